@@ -1,0 +1,112 @@
+// Holds the direction of imports: a file may import its own layer and those below, and never in a ring.
+
+import { execFileSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import path from "node:path";
+
+/**
+ * Folders with the layer they belong to, lowest first. The longest matching folder wins, and a folder
+ * named `records` below `ui/` is always in the records layer.
+ */
+const LAYERS = [
+  ["shared", 0],
+  ["host", 1],
+  ["ui/platform", 1],
+  ["ui/note", 2],
+  // records (3)
+  ["ui/shell/kit", 4],
+  ["ui/vault", 5],
+  ["ui/shell/note-session", 6],
+  ["ui/search", 6],
+  ["ui/editor", 7],
+  ["ui/search/view", 8],
+  ["ui/search/layouts", 8],
+  ["ui", 9],
+  ["core-pages", 10],
+  ["developer", 10],
+  ["dev", 11],
+  ["test", 11],
+];
+const RECORDS_LAYER = 3;
+
+const files = execFileSync("git", ["ls-files", "--cached", "--others", "--exclude-standard"], { encoding: "utf8" })
+  .split("\n")
+  .filter((file) => /\.(ts|tsx)$/.test(file) && !file.endsWith(".d.ts") && !file.endsWith(".config.ts"));
+const known = new Set(files);
+
+function layerOf(file) {
+  if (file.startsWith("ui/") && file.includes("/records/")) return RECORDS_LAYER;
+  let best = ["", Number.POSITIVE_INFINITY];
+  for (const layer of LAYERS) {
+    if (file.startsWith(`${layer[0]}/`) && layer[0].length > best[0].length) best = layer;
+  }
+  return best[1];
+}
+
+/** `host` and the interface share only `shared/`; a page knows no other page. */
+function refusal(from, to) {
+  const [fromTop, fromSecond] = from.split("/");
+  const [toTop, toSecond] = to.split("/");
+  const isTest = /\.test\.tsx?$/.test(from) || fromTop === "test" || fromTop === "dev";
+  if (fromTop === "core-pages" && toTop === "core-pages" && fromSecond !== toSecond)
+    return "a page imports another page";
+  if (isTest) return null;
+  if (fromTop === "host" && toTop !== "host" && toTop !== "shared") return "the host imports the interface";
+  if (fromTop !== "host" && toTop === "host") return "only the host imports the host";
+  if (fromTop !== "host" && to.startsWith("shared/fs/node/") && !from.startsWith("shared/fs/node/"))
+    return "shared/fs/node belongs to the host";
+  if (layerOf(from) < layerOf(to)) return "a lower layer imports a higher one";
+  return null;
+}
+
+function resolve(from, specifier) {
+  const base = path.posix.join(path.posix.dirname(from), specifier.replace(/\?.*$/, ""));
+  return [base, `${base}.ts`, `${base}.tsx`, `${base}/index.ts`, base.replace(/\.js$/, ".ts")].find((f) =>
+    known.has(f),
+  );
+}
+
+const IMPORT =
+  /(?:^|[\s;])(?:import|export)\s[^"'`;]*?from\s*["'](\.[^"']+)["']|(?:^|[\s;])import\s*["'](\.[^"']+)["']/g;
+const DYNAMIC = /\bimport\(\s*["'](\.[^"']+)["']\s*\)/g;
+
+const problems = [];
+const graph = new Map();
+for (const file of files) {
+  let text;
+  try {
+    text = readFileSync(file, "utf8");
+  } catch {
+    continue; // deleted, but still in the index
+  }
+  const targets = new Set();
+  for (const match of text.matchAll(IMPORT)) {
+    const target = resolve(file, match[1] ?? match[2]);
+    if (target) targets.add(target);
+  }
+  // A module loaded on demand can't close a ring, but it still has to lie below.
+  const late = [...text.matchAll(DYNAMIC)].map((match) => resolve(file, match[1])).filter(Boolean);
+  for (const target of [...targets, ...late]) {
+    const why = refusal(file, target);
+    if (why) problems.push(`${file} -> ${target}: ${why}`);
+  }
+  graph.set(file, [...targets]);
+}
+
+const state = new Map();
+function visit(file, trail) {
+  state.set(file, "open");
+  trail.push(file);
+  for (const next of graph.get(file) ?? []) {
+    if (state.get(next) === "open") {
+      problems.push(`import ring: ${[...trail.slice(trail.indexOf(next)), next].join(" -> ")}`);
+    } else if (!state.has(next)) visit(next, trail);
+  }
+  trail.pop();
+  state.set(file, "done");
+}
+for (const file of files) if (!state.has(file)) visit(file, []);
+
+for (const problem of problems) console.error(problem);
+if (problems.length > 0) process.exit(1);
+console.log(`layers hold in ${files.length} files`);
