@@ -1,0 +1,68 @@
+import type { StorageAvailability } from "./types";
+
+/**
+ * Operations that meet a lookalike: an entry that exists only under another letter case or Unicode form.
+ * Only the first four cross from the host to the window.
+ */
+export type PathIdentityOperation = "write" | "rename" | "rename-dir" | "stat" | (string & {});
+
+/** A path names an existing entry, but not by its exact name; going on would hit somebody else's file. */
+export class PathIdentityError extends Error {
+  override readonly name = "PathIdentityError";
+  readonly operation: PathIdentityOperation;
+  readonly requestedPath: string;
+  readonly actualPath: string | null;
+  readonly requestedName: string | null;
+  readonly actualName: string | null;
+
+  constructor(fields: {
+    operation: PathIdentityOperation;
+    requestedPath: string;
+    actualPath?: string | null;
+    requestedName?: string | null;
+    actualName?: string | null;
+    message?: string;
+  }) {
+    const actual = fields.actualName ?? fields.actualPath ?? "unknown";
+    super(
+      fields.message ?? `SAF ${fields.operation} changed path identity for ${fields.requestedPath}: actual ${actual}`,
+    );
+    this.operation = fields.operation;
+    this.requestedPath = fields.requestedPath;
+    this.actualPath = fields.actualPath ?? null;
+    this.requestedName = fields.requestedName ?? null;
+    this.actualName = fields.actualName ?? null;
+  }
+}
+
+/** The storage that holds the vault can't be used now. */
+export class VaultStorageUnavailableError extends Error {
+  override readonly name = "VaultStorageUnavailableError";
+
+  constructor(readonly availability: StorageAvailability) {
+    super(`Vault storage is ${availability.kind}`);
+  }
+}
+
+/** The error of a read that finds no such file. */
+export function fileNotFoundError(path: string): Error {
+  return new DOMException(`File not found: ${path}`, "NotFoundError");
+}
+
+/** The error of an exclusive create where something is already. */
+export function alreadyExistsError(): Error {
+  return new DOMException("File already exists", "AlreadyExistsError");
+}
+
+export function readCancelledError(): Error {
+  return new DOMException("The read was cancelled.", "AbortError");
+}
+
+/** Whether a caught value is an error of that name, whatever class it was made from. */
+export function isErrorNamed(error: unknown, name: string): boolean {
+  return typeof error === "object" && error !== null && (error as { name?: unknown }).name === name;
+}
+
+export function isNotFoundError(error: unknown): boolean {
+  return isErrorNamed(error, "NotFoundError");
+}

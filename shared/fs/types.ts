@@ -1,0 +1,174 @@
+/**
+ * The one road to the files of a vault. Every path is relative to the vault's root, with "/" between its
+ * components; the empty path names the root where an operation allows it. Times are milliseconds since
+ * the epoch (with a fraction on some systems), sizes are bytes.
+ *
+ * The `name` of an error is part of the contract (see `errors.ts`): "NotFoundError" for a missing file or one
+ * that exists only under another letter case or Unicode form, "AlreadyExistsError" from `writeNew`,
+ * "AbortError" for a cancelled operation, "TypeError" for a malformed argument, "RangeError" for a size limit,
+ * "PathIdentityError" for a write or rename that would hit such a lookalike entry.
+ */
+export interface IVaultFs {
+  /**
+   * The entries of a folder, without the folder itself; a folder's entry comes before its contents.
+   * A missing folder fails. Symbolic links appear only on request and are never entered.
+   */
+  list(folder: string, options?: VaultListOptions): AsyncIterable<VaultFsEntry>;
+  /** The whole file. */
+  read(path: string): Promise<VaultBytes>;
+  /** The whole file if it holds at most `maxBytes`; a larger one fails before any byte is read. */
+  readBounded(path: string, maxBytes: number, signal?: AbortSignal): Promise<VaultBytes>;
+  /** Creates a file where nothing is yet, whole or not at all, with missing parents. */
+  writeNew(path: string, bytes: Uint8Array): Promise<void>;
+  /** Creates or replaces a file, with missing parents; readers see the old bytes or the new, never a mixture. */
+  write(path: string, bytes: Uint8Array): Promise<void>;
+  /**
+   * Writes a file in place, with missing parents, and flushes it to stable storage. Only an adapter's own
+   * `write` and the atomic writes use it.
+   */
+  rawWrite?(path: string, bytes: Uint8Array): Promise<void>;
+  /** Removes a file; a missing one is fine. */
+  delete(path: string): Promise<void>;
+  /** Creates a folder with missing parents; an existing one and the root are fine. */
+  mkdir(path: string): Promise<void>;
+  /** Removes a folder; a missing one is fine, the root is refused, and so is a filled one unless `recursive`. */
+  deleteDir(path: string, options?: VaultDeleteDirOptions): Promise<void>;
+  /** Moves a file, creates missing parents and replaces a file at the new path. Durable once it returns. */
+  rename(from: string, to: string): Promise<void>;
+  /** Moves a folder with all it holds. */
+  renameDir(from: string, to: string): Promise<void>;
+  /** What is at the path, or null. A symbolic link is reported as such, never followed. */
+  stat(path: string): Promise<VaultFsStat | null>;
+  /** Every file and folder below `root` (by default the whole vault), without symbolic links. */
+  walk(root?: string): AsyncIterable<VaultFsEntry>;
+  /** `stat` of many paths; the map holds only those that exist. */
+  statMany(paths: readonly string[]): Promise<Map<string, VaultFsStat>>;
+  /** Whether `renameDir` moves a folder in one step. Folders are only moved where it does. */
+  supportsNativeDirectoryMove(): boolean;
+  /** Whether this storage can hold a path at all. Missing means yes. */
+  canRepresentPath?(path: string): boolean;
+  /** Tries to become the vault's single writer; null when another one holds it. */
+  acquireWriterGrant?(): Promise<VaultWriterGrant | null>;
+
+  // What only some storages offer. Callers look before they use it.
+
+  /** The storage's own atomic replace. */
+  writeAtomicDirect?(path: string, bytes: Uint8Array): Promise<void>;
+  /** An atomic write that fails unless what was stored has the expected SHA-256 (hexadecimal). */
+  writeVerified?(path: string, bytes: Uint8Array, expectedSha256: string): Promise<VerifiedWriteResult>;
+  copyVerified?(from: string, to: string, expectedSha256: string): Promise<VerifiedWriteResult>;
+  /** Hash, size and time of a stored file, without its bytes. */
+  hashFile?(path: string): Promise<VerifiedWriteResult>;
+  /** One shallow listing for each folder, in the order given. */
+  listMany?(folders: readonly string[]): Promise<VaultFsEntry[][]>;
+  /** Exactly one observation for each path, or null when the storage can't answer this batch. */
+  statManyExact?(paths: readonly string[]): Promise<Map<string, ExactStatObservation> | null>;
+  /** Asks the storage now. */
+  probeStorageAvailability?(): Promise<StorageAvailability>;
+  /** The last known answer. */
+  storageAvailability?(): StorageAvailability;
+  /** Hears every change of `kind`; the answer removes the listener. */
+  onStorageAvailabilityChange?(listener: (availability: StorageAvailability) => void): () => void;
+  initializeStorageHealth?(): Promise<StorageAvailability>;
+  /** Stages several verified writes; null when the caller should write them one by one. */
+  prepareVerifiedWriteSession?(items: readonly VerifiedWriteItem[]): Promise<VerifiedWriteSession | null>;
+  /** The same storage, with its work done at background priority. */
+  createBackgroundIoScope?(): IVaultFs;
+  /** The adapter itself refuses paths that leave the vault or differ in identity. */
+  readonly enforcesVaultJail?: boolean;
+  /** The adapter's writes are atomic and verified. */
+  readonly writesAreAtomicAndVerified?: boolean;
+}
+
+/** Bytes in memory of their own, as every read gives them. */
+export type VaultBytes = Uint8Array<ArrayBuffer>;
+
+export interface VaultListOptions {
+  readonly recursive?: boolean;
+  readonly includeSymbolicLinks?: boolean;
+}
+
+export interface VaultDeleteDirOptions {
+  readonly recursive?: boolean;
+}
+
+export interface VaultFsStat {
+  readonly kind: "file" | "dir";
+  /** 0 for a folder. */
+  readonly size: number;
+  /** 0 for a folder. */
+  readonly modifiedAt: number;
+  /** Set on a symbolic link only; its `kind` is "file", and size and time are its own. */
+  readonly symbolicLink?: true;
+}
+
+/** A listed entry; `path` starts at the vault's root, not at the listed folder. */
+export interface VaultFsEntry extends VaultFsStat {
+  readonly path: string;
+}
+
+/** The right to be a vault's only writer, held until released. Releasing twice is releasing once. */
+export interface VaultWriterGrant {
+  release(): Promise<void>;
+}
+
+export interface VerifiedWriteResult {
+  readonly size: number;
+  readonly modifiedAt: number;
+  /** 64 lower-case hexadecimal digits. */
+  readonly sha256: string;
+}
+
+export type ExactStatObservation =
+  | { readonly kind: "entry"; readonly stat: VaultFsStat }
+  | { readonly kind: "absent" }
+  /** Something is there, but under another letter case or Unicode form. */
+  | { readonly kind: "identity-mismatch" };
+
+export type StorageAvailability =
+  | { readonly kind: "available" }
+  | {
+      readonly kind: "temporarily-unavailable" | "permission-lost" | "recovery-required";
+      /** When the storage stopped being available. */
+      readonly since: number;
+    };
+
+/** Under which names a caller has recorded a staged write, so that a crash recovery may publish it. */
+export interface RecoveryAuthority {
+  readonly version: 1;
+  readonly itemReceiptId: string;
+  readonly sourceEntryId: string;
+}
+
+export interface VerifiedWriteItem {
+  readonly path: string;
+  readonly expectedSha256: string;
+  readonly byteLength: number;
+  readonly recoveryAuthority?: RecoveryAuthority;
+}
+
+export interface VerifiedWriteSession {
+  stage(path: string, bytes: Uint8Array): Promise<StagedVerifiedWrite>;
+  /** Gives up every staged write that wasn't committed. */
+  close(): Promise<void>;
+}
+
+export interface StagedVerifiedWrite {
+  readonly path: string;
+  readonly expectedSha256: string;
+  commit(): Promise<VerifiedWriteResult>;
+  abort(): Promise<void>;
+  finalize(): Promise<void>;
+}
+
+export type VaultWatchEvent =
+  | { readonly type: "created" | "modified" | "deleted"; readonly path: string }
+  | { readonly type: "renamed"; readonly from: string; readonly to: string };
+
+/** Tells what changes in a vault's files, whoever changed them. */
+export interface IVaultWatcher {
+  /** Watches a folder (the empty path for the whole vault); the answer ends the subscription. */
+  subscribe(root: string, listener: (event: VaultWatchEvent) => void): () => void;
+  /** Ends every subscription and waits until all is cleared away. */
+  dispose?(): Promise<void>;
+}
