@@ -1,0 +1,34 @@
+import type { AppInfo } from "./app-info";
+import type { LocalLlmBridge } from "./local-llm";
+import type { LocalModelsBridge } from "./local-models";
+import type { CaptionRequest, CaptionResponse, FetchedImage, FetchedPage } from "./native-fetch";
+import type { PluginNetworkBridge } from "./plugin-network";
+import type { ReminderNotificationPlan } from "./reminders";
+import type { UpdatesBridge } from "./updates";
+import type { OpenReply, VaultBridge } from "./vault";
+
+/** What the page finds on its global object: its only way to the host. */
+export interface QuimbelNative {
+  readonly reminders: { sync(plan: ReminderNotificationPlan): Promise<void> };
+  readonly appInfo: { get(): Promise<AppInfo> };
+  fetchImage(url: string): Promise<FetchedImage>;
+  fetchRecipePage(url: string): Promise<FetchedPage>;
+  readonly youtube: { fetchCaptions(request: CaptionRequest): Promise<CaptionResponse> };
+  readonly pluginNetwork: PluginNetworkBridge;
+  readonly updates: UpdatesBridge;
+  readonly vault: VaultBridge;
+  /** Opens a vault file with the system's default application. */
+  openVaultFile(identity: string, path: string): Promise<OpenReply>;
+  showVaultFileInFolder(identity: string, path: string): Promise<OpenReply>;
+}
+
+/** The host's answer to a member of a bridge object. */
+export type HostReply<Member extends (...args: never[]) => Promise<unknown>> = Awaited<ReturnType<Member>>;
+
+declare global {
+  var quimbelNative: QuimbelNative | undefined;
+  /** On macOS only. */
+  var quimbelLocalModels: LocalModelsBridge | undefined;
+  /** On macOS only. */
+  var quimbelLocalLlm: LocalLlmBridge | undefined;
+}
