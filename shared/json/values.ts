@@ -1,0 +1,85 @@
+/** An object written as `{…}` or read from JSON: no list, no instance of a class. */
+export type PlainObject = Record<string, unknown>;
+
+export function isPlainObject(value: unknown): value is PlainObject {
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
+  const prototype = Object.getPrototypeOf(value);
+  // The second test accepts objects of another realm, such as a frame or a worker's test harness.
+  return prototype === null || prototype === Object.prototype || Object.getPrototypeOf(prototype) === null;
+}
+
+/** The value itself when it is a plain object, else an empty one: how a reader looks into what may be anything. */
+export function asPlainObject(value: unknown): Readonly<PlainObject> {
+  return isPlainObject(value) ? value : {};
+}
+
+/** Whether `object` itself has the member. Names such as "constructor" are ordinary names in our documents. */
+export function hasOwn(object: object, name: string): boolean {
+  return Object.hasOwn(object, name);
+}
+
+/** The one order of names in everything that is hashed, merged or compared between devices: UTF-16 code units. */
+export function compareText(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}
+
+/**
+ * A deep copy that shares nothing with its input. Members without a value are left out, and so is a member
+ * named `__proto__`, which plain assignment elsewhere would turn into a prototype. Works without recursion,
+ * so that no depth of nesting can exhaust the stack.
+ */
+export function cloneJson<T>(value: T): T {
+  if (typeof value !== "object" || value === null) return value;
+  const root = emptyLike(value);
+  const pending: [source: object, copy: object][] = [[value, root]];
+  for (let next = pending.pop(); next; next = pending.pop()) {
+    const [source, copy] = next;
+    for (const name of Object.keys(source)) {
+      const member = (source as PlainObject)[name];
+      if (name === "__proto__" || (member === undefined && !Array.isArray(source))) continue;
+      if (typeof member === "object" && member !== null) {
+        const inner = emptyLike(member);
+        (copy as PlainObject)[name] = inner;
+        pending.push([member, inner]);
+      } else {
+        (copy as PlainObject)[name] = member;
+      }
+    }
+  }
+  return root as T;
+}
+
+function emptyLike(value: object): object {
+  return Array.isArray(value) ? new Array(value.length) : {};
+}
+
+/** Whether two JSON values say the same, whatever the order of members. A member without a value counts as missing. */
+export function jsonEqual(
+  a: unknown,
+  b: unknown,
+  sameScalar: (a: unknown, b: unknown) => boolean = (x, y) => x === y,
+): boolean {
+  const pending: [unknown, unknown][] = [[a, b]];
+  for (let next = pending.pop(); next; next = pending.pop()) {
+    const [left, right] = next;
+    if (left === right && typeof left === "object") continue;
+    if (Array.isArray(left) && Array.isArray(right)) {
+      if (left.length !== right.length) return false;
+      for (let index = 0; index < left.length; index++) pending.push([left[index], right[index]]);
+    } else if (isPlainObject(left) && isPlainObject(right)) {
+      const names = presentNames(left);
+      if (names.length !== presentNames(right).length) return false;
+      for (const name of names) {
+        if (!hasOwn(right, name)) return false;
+        pending.push([left[name], right[name]]);
+      }
+    } else if (!sameScalar(left, right)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+function presentNames(object: PlainObject): string[] {
+  return Object.keys(object).filter((name) => object[name] !== undefined);
+}
