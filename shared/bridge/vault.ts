@@ -1,4 +1,11 @@
-import type { VaultFileBridge } from "../fs/vault-bridge";
+import type {
+  VaultBytes,
+  VaultDeleteDirOptions,
+  VaultFsEntry,
+  VaultFsStat,
+  VaultListOptions,
+  VaultWatchEvent,
+} from "../fs/types";
 
 /** A vault as the window knows it. Its folder's path stays in the host. */
 export interface VaultSelection {
@@ -19,8 +26,46 @@ export interface OpenReply {
   readonly message?: string;
 }
 
+/** What the host pushes for one watch subscription, in the order in which it happened. */
+export interface VaultWatchBatch {
+  readonly identity: string;
+  readonly subscriptionId: number;
+  readonly events: readonly VaultWatchEvent[];
+}
+
+/**
+ * The file operations on the open vault. `identity` names it, followed by `#writer:<grant id>` once the
+ * caller holds a writer grant; the host then refuses the call when the grant is gone.
+ */
+export interface VaultFileBridge {
+  /** The grant's id; `null` while another writer holds the vault. */
+  acquireWriterGrant(identity: string): Promise<string | null>;
+  releaseWriterGrant(identity: string, grantId: string): Promise<void>;
+  list(identity: string, folder: string, options?: VaultListOptions): Promise<VaultFsEntry[]>;
+  read(identity: string, path: string): Promise<VaultBytes>;
+  readBounded(identity: string, path: string, maxBytes: number): Promise<VaultBytes>;
+  writeNew(identity: string, path: string, bytes: Uint8Array): Promise<void>;
+  write(identity: string, path: string, bytes: Uint8Array): Promise<void>;
+  delete(identity: string, path: string): Promise<void>;
+  mkdir(identity: string, path: string): Promise<void>;
+  deleteDir(identity: string, path: string, options?: VaultDeleteDirOptions): Promise<void>;
+  supportsNativeDirectoryMove(identity: string): Promise<boolean>;
+  rename(identity: string, from: string, to: string): Promise<void>;
+  renameDir(identity: string, from: string, to: string): Promise<void>;
+  /** `null` when nothing is there. */
+  stat(identity: string, path: string): Promise<VaultFsStat | null>;
+  walk(identity: string, root: string): Promise<VaultFsEntry[]>;
+  /** Pairs of the paths that exist. */
+  statMany(identity: string, paths: readonly string[]): Promise<[path: string, stat: VaultFsStat][]>;
+  /** Answers the subscription's id, always before its first batch. */
+  subscribe(identity: string, root: string): Promise<number>;
+  unsubscribe(identity: string, subscriptionId: number): Promise<void>;
+  /** Hears the batches of every subscription; the answer removes the listener. */
+  onWatchBatch(listener: (batch: VaultWatchBatch) => void): () => void;
+}
+
 /** Which folder is the vault, and the file operations on it. */
-export interface VaultBridge extends Required<VaultFileBridge> {
+export interface VaultBridge extends VaultFileBridge {
   /** `null` when no vault is open. */
   status(): Promise<VaultSelection | null>;
   /** Lets the user choose the vault's folder; `null` when the dialog was dismissed. */
@@ -38,5 +83,4 @@ export interface VaultBridge extends Required<VaultFileBridge> {
   /** Labels a recent vault; its folder keeps its name. An empty name removes the label. */
   renameRecent(identity: string, name: string): Promise<void>;
   revealRecent(identity: string): Promise<OpenReply>;
-  supportsNativeDirectoryMove(identity: string): Promise<boolean>;
 }
