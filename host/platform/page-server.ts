@@ -1,0 +1,121 @@
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { Readable } from "node:stream";
+import { type WebSocket, WebSocketServer } from "ws";
+import { APP_ORIGIN, BROWSER_HOST, BROWSER_ORIGIN } from "./origin";
+import type { SchemeHandler } from "./ports";
+
+/** The one address that answers without the secret; it only ever leads to the application's start. */
+export const ENTRY_PATH = "/?start";
+const BRIDGE_PATH = "/bridge";
+const COOKIE = "quimbel";
+const MAX_MESSAGE_BYTES = 2 ** 31 - 1;
+
+export interface PageServer {
+  readonly port: number;
+  /** The cookie that opens the application's pages; only the window gets it. */
+  readonly cookie: { readonly name: string; readonly value: string };
+  /** What the injected script must show to open the bridge's socket. */
+  readonly bridgeAddress: string;
+  /** Lets the window, which waits at `ENTRY_PATH`, go on to `url`. */
+  openEntry(url: string): void;
+  setHandler(handler: SchemeHandler): void;
+  onSocket(listener: (socket: WebSocket) => void): void;
+  close(): void;
+}
+
+/**
+ * Serves the application's pages and the bridge's socket on the loopback interface. Every other program on
+ * the machine can reach the port, so nothing is answered without the secret cookie and the exact host name.
+ */
+export async function startPageServer(): Promise<PageServer> {
+  const secret = randomBytes(32).toString("base64url");
+  const ticket = randomBytes(32).toString("base64url");
+  let handler: SchemeHandler = async () => new Response("Not ready", { status: 503 });
+  let openEntry: (path: string) => void = () => {};
+  const entry = new Promise<string>((resolve) => {
+    openEntry = resolve;
+  });
+
+  const server = createServer(async (request, response) => {
+    if (!isForUs(request)) return refuse(response, 403);
+    if (!hasSecret(request, secret)) {
+      if (request.method !== "GET" || request.url !== ENTRY_PATH) return refuse(response, 403);
+      response.writeHead(303, { Location: await entry, "Cache-Control": "no-store" }).end();
+      return;
+    }
+    try {
+      await answer(request, response, handler);
+    } catch {
+      if (!response.headersSent) refuse(response, 500);
+      else response.destroy();
+    }
+  });
+
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
+  let onSocket: (socket: WebSocket) => void = (socket) => socket.terminate();
+  server.on("upgrade", (request, socket, head) => {
+    const allowed =
+      isForUs(request) &&
+      hasSecret(request, secret) &&
+      request.headers.origin === BROWSER_ORIGIN &&
+      sameText(request.url ?? "", `${BRIDGE_PATH}?${ticket}`);
+    if (!allowed) {
+      socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+      return;
+    }
+    sockets.handleUpgrade(request, socket, head, (webSocket) => onSocket(webSocket));
+  });
+
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(0, "127.0.0.1", resolve);
+  });
+
+  return {
+    port: (server.address() as AddressInfo).port,
+    cookie: { name: COOKIE, value: secret },
+    bridgeAddress: `${BROWSER_ORIGIN.replace("http", "ws")}${BRIDGE_PATH}?${ticket}`,
+    openEntry,
+    setHandler(next) {
+      handler = next;
+    },
+    onSocket(listener) {
+      onSocket = listener;
+    },
+    close() {
+      for (const client of sockets.clients) client.terminate();
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
+
+async function answer(request: IncomingMessage, response: ServerResponse, handler: SchemeHandler): Promise<void> {
+  // The address goes to the handler as it was sent: parsing it here would hide a path that climbs out.
+  const reply = await handler({ method: request.method ?? "GET", url: APP_ORIGIN + (request.url ?? "/") });
+  response.writeHead(reply.status, Object.fromEntries(reply.headers));
+  if (!reply.body) response.end();
+  else Readable.fromWeb(reply.body as import("node:stream/web").ReadableStream).pipe(response);
+}
+
+function refuse(response: ServerResponse, status: number): void {
+  response.writeHead(status, { "Cache-Control": "no-store" }).end();
+}
+
+/** A page elsewhere can point a name of its own at this port; its requests carry that name. */
+function isForUs(request: IncomingMessage): boolean {
+  return request.headers.host === BROWSER_HOST;
+}
+
+function hasSecret(request: IncomingMessage, secret: string): boolean {
+  const cookies = (request.headers.cookie ?? "").split("; ");
+  return cookies.some((cookie) => sameText(cookie, `${COOKIE}=${secret}`));
+}
+
+function sameText(given: string, expected: string): boolean {
+  const a = Buffer.from(given);
+  const b = Buffer.from(expected);
+  return a.length === b.length && timingSafeEqual(a, b);
+}

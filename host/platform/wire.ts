@@ -1,0 +1,117 @@
+/**
+ * How messages cross the socket between the page and the host. A message is one text frame of JSON. Byte
+ * arrays are lifted out of it and follow in one binary frame, so that a large file is never turned into text.
+ */
+
+export type WireMessage =
+  | { readonly kind: "call"; readonly id: number; readonly channel: string; readonly args: readonly unknown[] }
+  | { readonly kind: "reply"; readonly id: number; readonly value?: unknown }
+  | { readonly kind: "failure"; readonly id: number; readonly message: string }
+  /** A one-way message, in either direction. */
+  | { readonly kind: "message"; readonly channel: string; readonly args: readonly unknown[] }
+  /** The page hears a channel from now on, or no longer does. */
+  | { readonly kind: "hearing"; readonly channel: string; readonly on: boolean }
+  | { readonly kind: "open-port"; readonly port: number; readonly channel: string; readonly message?: unknown }
+  | { readonly kind: "port"; readonly port: number; readonly data?: unknown }
+  | { readonly kind: "close-port"; readonly port: number };
+
+/** Where a byte array belongs in the message, and how long it is. */
+type Lifted = readonly [path: readonly (string | number)[], length: number];
+
+interface Frame {
+  readonly m: unknown;
+  readonly b?: readonly Lifted[];
+  /** Positions of `undefined` among a call's arguments, which JSON would turn into `null`. */
+  readonly u?: readonly number[];
+}
+
+export interface EncodedMessage {
+  readonly text: string;
+  readonly bytes: readonly Uint8Array[];
+}
+
+export function encodeMessage(message: WireMessage): EncodedMessage {
+  const bytes: Uint8Array[] = [];
+  const lifted: Lifted[] = [];
+  const m = liftBytes(message, [], (path, value) => {
+    lifted.push([path, value.byteLength]);
+    bytes.push(value);
+  });
+  const u = "args" in message ? message.args.flatMap((value, at) => (value === undefined ? [at] : [])) : [];
+  const frame: Frame = { m, ...(lifted.length > 0 && { b: lifted }), ...(u.length > 0 && { u }) };
+  return { text: JSON.stringify(frame), bytes };
+}
+
+/** Puts the frames of one socket together again and hands over each message once it is whole. */
+export function createDecoder(deliver: (message: WireMessage) => void): {
+  text(data: string): void;
+  binary(data: Uint8Array<ArrayBuffer>): void;
+} {
+  let waiting: Frame | null = null;
+  const finish = (frame: Frame) => {
+    const message = frame.m as WireMessage;
+    if ("args" in message) for (const at of frame.u ?? []) (message.args as unknown[])[at] = undefined;
+    deliver(message);
+  };
+  return {
+    text(data) {
+      const frame = JSON.parse(data) as Frame;
+      if (frame.b) waiting = frame;
+      else finish(frame);
+    },
+    binary(data) {
+      if (!waiting?.b) throw new Error("Bytes arrived without a message.");
+      const frame = waiting;
+      const lifted = waiting.b;
+      waiting = null;
+      let from = 0;
+      for (const [path, length] of lifted) {
+        // Each array gets a buffer of its own, since receivers may transfer or keep it.
+        putAt(frame.m, path, lifted.length === 1 ? data : data.slice(from, from + length));
+        from += length;
+      }
+      finish(frame);
+    },
+  };
+}
+
+/** The value with `null` in place of its byte arrays; the value itself when it holds none. */
+function liftBytes(
+  value: unknown,
+  path: readonly (string | number)[],
+  found: (path: readonly (string | number)[], bytes: Uint8Array) => void,
+): unknown {
+  if (typeof value !== "object" || value === null) return value;
+  if (value instanceof Uint8Array) {
+    found(path, value);
+    return null;
+  }
+  if (Array.isArray(value)) {
+    let copy: unknown[] | null = null;
+    for (let i = 0; i < value.length; i++) {
+      const item: unknown = value[i];
+      if (typeof item !== "object" || item === null) continue;
+      const lifted = liftBytes(item, [...path, i], found);
+      if (lifted === item) continue;
+      copy ??= value.slice();
+      copy[i] = lifted;
+    }
+    return copy ?? value;
+  }
+  let copy: Record<string, unknown> | null = null;
+  for (const [key, item] of Object.entries(value)) {
+    if (typeof item !== "object" || item === null) continue;
+    const lifted = liftBytes(item, [...path, key], found);
+    if (lifted === item) continue;
+    copy ??= { ...value };
+    copy[key] = lifted;
+  }
+  return copy ?? value;
+}
+
+function putAt(root: unknown, path: readonly (string | number)[], bytes: Uint8Array): void {
+  let holder = root as Record<string | number, unknown>;
+  for (const key of path.slice(0, -1)) holder = holder[key] as Record<string | number, unknown>;
+  const last = path.at(-1);
+  if (last !== undefined) holder[last] = bytes;
+}
