@@ -1,0 +1,2 @@
+export function buildIfChanged(): Promise<boolean>;
+export function runProgram(entry: string): Promise<unknown>;

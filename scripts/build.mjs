@@ -1,0 +1,83 @@
+// Builds the interface into build/app and the host into build/host.
+
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import { build as esbuild } from "esbuild";
+
+const root = path.dirname(import.meta.dirname);
+const stampFile = path.join(root, "build/.stamp");
+
+/** Changes whenever a source file does. Names, sizes and times tell that without reading the files. */
+function sourceStamp() {
+  const hash = createHash("sha256");
+  const add = (entry) => {
+    const stats = statSync(path.join(root, entry), { throwIfNoEntry: false });
+    if (!stats) return;
+    if (stats.isDirectory()) {
+      for (const name of readdirSync(path.join(root, entry)).sort()) add(`${entry}/${name}`);
+    } else if (!entry.endsWith(".test.ts")) hash.update(`${entry}\0${stats.size}\0${stats.mtimeMs}\0`);
+  };
+  for (const entry of ["shared", "host", "ui", "core-pages", "developer", "vite.config.ts", "package-lock.json"])
+    add(entry);
+  return hash.digest("hex");
+}
+
+async function buildHost() {
+  const common = { bundle: true, sourcemap: true, logLevel: "warning", absWorkingDir: root };
+  await esbuild({
+    ...common,
+    entryPoints: { main: "host/main.ts" },
+    outdir: "build/host",
+    outExtension: { ".js": ".mjs" },
+    platform: "node",
+    target: "node20",
+    format: "esm",
+    packages: "external",
+  });
+  await esbuild({
+    ...common,
+    entryPoints: { "window-bridge": "host/platform/window-bridge-entry.ts" },
+    outdir: "build/host",
+    platform: "browser",
+    target: "chrome120",
+    format: "iife",
+    sourcemap: false,
+    minify: true,
+  });
+}
+
+async function buildInterface() {
+  const { build } = await import("vite");
+  await build({ configFile: path.join(root, "vite.config.ts"), logLevel: "warn" });
+}
+
+/** Builds when a source file changed since the last build; says whether it did. */
+export async function buildIfChanged() {
+  const stamp = sourceStamp();
+  if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === stamp) return false;
+  await Promise.all([buildHost(), buildInterface()]);
+  mkdirSync(path.dirname(stampFile), { recursive: true });
+  writeFileSync(stampFile, stamp);
+  return true;
+}
+
+/** Bundles one TypeScript program of the repository into the cache and runs it in this process. */
+export async function runProgram(entry) {
+  const name = entry.replace(/[\\/]/g, "-").replace(/\.ts$/, ".mjs");
+  const outfile = path.join(root, ".cache/programs", `${process.pid}-${name}`);
+  await esbuild({
+    entryPoints: [entry],
+    outfile,
+    absWorkingDir: root,
+    bundle: true,
+    platform: "node",
+    target: "node20",
+    format: "esm",
+    packages: "external",
+    sourcemap: "inline",
+    logLevel: "warning",
+  });
+  return import(pathToFileURL(outfile).href);
+}

@@ -1,0 +1,127 @@
+// `npm start`, `npm test` and their like. Works on a fresh clone: it installs, builds what changed, and runs.
+import { spawn } from "node:child_process";
+import { existsSync, readFileSync, rmSync } from "node:fs";
+import path from "node:path";
+import { checkNode, ensureBrowser, ensurePackages, hasDisplay, SetupError } from "./setup.mjs";
+
+const root = path.dirname(import.meta.dirname);
+const [command, ...args] = process.argv.slice(2);
+
+/** Runs a program and settles with its exit code; with `quiet` its output shows only when it fails. */
+function run(title, file, parameters, { quiet = false, env = {} } = {}) {
+  return new Promise((resolve) => {
+    const started = Date.now();
+    const child = spawn(process.execPath, [file, ...parameters], {
+      cwd: root,
+      env: { ...process.env, ...env },
+      stdio: quiet ? ["ignore", "pipe", "pipe"] : "inherit",
+    });
+    let output = "";
+    child.stdout?.on("data", (chunk) => (output += chunk));
+    child.stderr?.on("data", (chunk) => (output += chunk));
+    child.on("close", (code, signal) => {
+      const ok = code === 0;
+      if (quiet) console.log(`${ok ? "✓" : "✗"} ${title} (${((Date.now() - started) / 1000).toFixed(1)} s)`);
+      if (quiet && !ok) console.log(output);
+      resolve(signal ? 1 : (code ?? 1));
+    });
+  });
+}
+
+const bin = (name, file) => path.join(root, "node_modules", name, file);
+
+async function build() {
+  const { buildIfChanged } = await import("./build.mjs");
+  return buildIfChanged();
+}
+
+async function start() {
+  const browser = ensureBrowser();
+  if (await build()) console.log("Built.");
+  const env = { QUIMBEL_BROWSER: browser };
+  if (!hasDisplay() && !process.env.QUIMBEL_HEADLESS) {
+    console.log("There is no display here, so the window opens without one. Ctrl+C closes it.");
+    env.QUIMBEL_HEADLESS = "1";
+  }
+  return run("window", "build/host/main.mjs", args, { env });
+}
+
+/** Runs one project of the test suite and gives how many tests passed and failed. */
+async function runTests(project, filters, env) {
+  const report = path.join(root, `.cache/tests-${project}.json`);
+  rmSync(report, { force: true });
+  const code = await run(
+    project,
+    bin("vitest", "vitest.mjs"),
+    [
+      "run",
+      `--project=${project}`,
+      "--passWithNoTests",
+      process.env.CI ? "--reporter=dot" : "--reporter=default",
+      "--reporter=json",
+      `--outputFile.json=${report}`,
+      ...filters,
+    ],
+    { env },
+  );
+  const counts = existsSync(report) ? JSON.parse(readFileSync(report, "utf8")) : {};
+  return {
+    code,
+    passed: counts.numPassedTests ?? 0,
+    failed: (counts.numFailedTests ?? 0) + (counts.numFailedTestSuites && !counts.numFailedTests ? 1 : 0),
+  };
+}
+
+async function test() {
+  const browser = ensureBrowser();
+  const env = { QUIMBEL_BROWSER: browser };
+  const checks = await Promise.all([
+    run("lint", "node_modules/@biomejs/biome/bin/biome", ["check", ".", "--error-on-warnings"], { quiet: true }),
+    run("import directions", "scripts/lint-layers.mjs", [], { quiet: true }),
+    run("types", bin("typescript", "bin/tsc"), ["--noEmit"], { quiet: true }),
+    build().then(
+      () => 0,
+      (error) => {
+        console.error(error);
+        return 1;
+      },
+    ),
+  ]);
+  const unit = await runTests("unit", args, env);
+  const window = checks[3] === 0 ? await runTests("e2e", args, env) : { code: 1, passed: 0, failed: 1 };
+  const failedChecks = checks.filter((code) => code !== 0).length;
+  console.log(`${unit.passed + window.passed} passed, ${unit.failed + window.failed + failedChecks} failed`);
+  return failedChecks + unit.code + window.code === 0 ? 0 : 1;
+}
+
+async function program(entry) {
+  const { runProgram } = await import("./build.mjs");
+  const { main } = await runProgram(entry);
+  return (await main(args)) ?? 0;
+}
+
+const commands = {
+  start,
+  test,
+  build: async () => {
+    console.log((await build()) ? "Built." : "Nothing changed.");
+    return 0;
+  },
+  bench: async () => {
+    process.env.QUIMBEL_BROWSER = ensureBrowser();
+    await build();
+    return program("test/bench/run.ts");
+  },
+  "sample-vault": () => program("dev/sample-vault/main.ts"),
+};
+
+try {
+  if (!Object.hasOwn(commands, command ?? ""))
+    throw new SetupError(`Usage: run.mjs ${Object.keys(commands).join("|")}`);
+  checkNode();
+  ensurePackages();
+  process.exitCode = await commands[command]();
+} catch (error) {
+  console.error(error instanceof SetupError ? error.message : error);
+  process.exitCode = 1;
+}

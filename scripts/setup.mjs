@@ -1,0 +1,132 @@
+// What the application needs on this machine, found or installed with nothing but Node's own modules.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+
+const root = path.dirname(import.meta.dirname);
+
+/** Something is missing that only a person can install: one sentence that says what and how. */
+export class SetupError extends Error {}
+
+export function checkNode() {
+  const major = Number(process.versions.node.split(".")[0]);
+  if (major < 20) throw new SetupError(`Quimbel needs Node.js 20 or later; this is ${process.version}.`);
+}
+
+function onPath(name) {
+  const endings = process.platform === "win32" ? [".exe", ".cmd", ""] : [""];
+  for (const folder of (process.env.PATH ?? "").split(path.delimiter)) {
+    for (const ending of endings) {
+      const file = path.join(folder, name + ending);
+      try {
+        if (folder) accessSync(file, constants.X_OK);
+        if (folder) return file;
+      } catch {}
+    }
+  }
+  return null;
+}
+
+/** Debian's packages, where we may install them; `false` where we may not or it didn't work. */
+function installFromDebian(packages, why) {
+  if (process.platform !== "linux" || process.getuid?.() !== 0 || !onPath("apt-get")) return false;
+  console.log(`Installing ${packages.join(", ")} (${why}) …`);
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  const run = (...args) => spawnSync("apt-get", args, { env, stdio: "ignore" }).status === 0;
+  const install = () => run("install", "-y", "--no-install-recommends", ...packages);
+  return install() || (run("update") && install());
+}
+
+const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+
+function runNpm(...args) {
+  return spawnSync(npm, args, { cwd: root, encoding: "utf8", shell: process.platform === "win32" });
+}
+
+/** Installs what the lock file names, when that differs from what is installed. */
+export function ensurePackages() {
+  const marker = path.join(root, "node_modules/.quimbel-installed");
+  const wanted = createHash("sha256")
+    .update(readFileSync(path.join(root, "package-lock.json")))
+    .update(process.version + process.platform + process.arch)
+    .digest("hex");
+  if (existsSync(marker) && readFileSync(marker, "utf8") === wanted) return;
+
+  console.log("Installing packages …");
+  // Without their scripts first: a package that has to be compiled then fails alone, and with a reason.
+  const installed = runNpm("ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error");
+  if (installed.status !== 0) {
+    const reason = (installed.stderr ?? "").split("\n").find((line) => /npm error (?!code)/.test(line)) ?? "";
+    throw new SetupError(`The packages could not be installed: ${reason.replace("npm error ", "") || "npm failed"}`);
+  }
+  const build = () => runNpm("rebuild", "better-sqlite3", "--loglevel=error").status === 0 && sqliteWorks();
+  if (!build()) {
+    const tools = ["python3", "make", "g++"].filter((tool) => !onPath(tool));
+    const repaired = tools.length > 0 && installFromDebian(tools, "to compile the vault's lock database") && build();
+    if (!repaired) {
+      throw new SetupError(
+        tools.length > 0
+          ? `Compiling the vault's lock database needs ${tools.join(", ")}: install them, on Debian with "apt install ${tools.join(" ")}", and start again.`
+          : 'The vault\'s lock database did not compile: "npm rebuild better-sqlite3" tells why.',
+      );
+    }
+  }
+  writeFileSync(marker, wanted);
+}
+
+function sqliteWorks() {
+  const probe = `new (require("better-sqlite3"))(":memory:").close()`;
+  return spawnSync(process.execPath, ["-e", probe], { cwd: root, stdio: "ignore" }).status === 0;
+}
+
+const BROWSER_NAMES = [
+  "chromium",
+  "chromium-browser",
+  "google-chrome",
+  "google-chrome-stable",
+  "microsoft-edge",
+  "brave-browser",
+];
+
+function usualPlaces() {
+  if (process.platform === "darwin") {
+    return ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"].flatMap((name) =>
+      ["/Applications", path.join(process.env.HOME ?? "", "Applications")].map(
+        (folder) => `${folder}/${name}.app/Contents/MacOS/${name}`,
+      ),
+    );
+  }
+  if (process.platform === "win32") {
+    const folders = [process.env.PROGRAMFILES, process.env["PROGRAMFILES(X86)"], process.env.LOCALAPPDATA].filter(
+      Boolean,
+    );
+    return folders.flatMap((folder) =>
+      ["Google\\Chrome", "Microsoft\\Edge", "Chromium"].map((name) =>
+        path.join(folder, name, "Application", name.endsWith("Edge") ? "msedge.exe" : "chrome.exe"),
+      ),
+    );
+  }
+  return ["/usr/bin/chromium", "/snap/bin/chromium", "/opt/google/chrome/chrome"];
+}
+
+/** The Chromium-based browser that shows the window: a setting, then PATH, then the usual places. */
+export function ensureBrowser() {
+  const chosen = process.env.QUIMBEL_BROWSER;
+  if (chosen) {
+    if (existsSync(chosen)) return chosen;
+    throw new SetupError(`QUIMBEL_BROWSER names ${chosen}, which does not exist.`);
+  }
+  const find = () => BROWSER_NAMES.map(onPath).find(Boolean) ?? usualPlaces().find((file) => existsSync(file));
+  const found = find() ?? (installFromDebian(["chromium"], "it shows the window") ? find() : undefined);
+  if (found) return found;
+  throw new SetupError(
+    process.platform === "linux"
+      ? 'Quimbel shows its window with a Chromium-based browser: install one, on Debian with "apt install chromium", or name it in QUIMBEL_BROWSER.'
+      : "Quimbel shows its window with a Chromium-based browser: install Chrome, Edge or Chromium, or name it in QUIMBEL_BROWSER.",
+  );
+}
+
+export function hasDisplay() {
+  return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
