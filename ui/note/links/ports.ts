@@ -1,0 +1,109 @@
+import type {
+  BacklinkEntry,
+  BacklinkRecord,
+  FileReferenceSpecs,
+  LinkedNoteMeta,
+  LinkFragmentKind,
+  LinkLocation,
+  OutgoingLink,
+  ResolvedOutgoingLink,
+  StoredFileReferenceSpecs,
+  StoredLinks,
+  WikilinkTarget,
+} from "./records";
+
+/** What the link index asks of the vault it serves. */
+export interface LinkIndexPorts<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
+  /** The note a link of this source means now. Its answer must not change while one call of the index runs. */
+  resolveWikilink(sourceId: string, target: WikilinkTarget): string | null;
+  getNoteMeta(noteId: string): Meta | null;
+}
+
+/** The wikilinks between the notes of the open vault, in memory. */
+export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
+  indexNoteLinks(noteId: string, body: string): void;
+  removeNoteLinks(noteId: string): void;
+  /** A note appeared (no old title), went (no new title) or was retitled: its links are looked up again. */
+  refreshLinksForTitle(noteId: string, oldTitle: string | null, newTitle: string | null): void;
+  /** Looks up every link again, as after loading the index or a change of bindings. */
+  rebuildLinkBacklinks(): void;
+  clearLinkIndex(): void;
+  /** Between these two, indexing only collects links; the end looks them all up in one go. Always end what you begin. */
+  beginLinkIndexBulk(): void;
+  endLinkIndexBulk(): void;
+
+  loadLinkIndex(links: unknown): void;
+  loadFileReferenceSpecs(specs: unknown): void;
+  serializeLinkIndex(): StoredLinks;
+  serializeFileReferenceSpecs(): StoredFileReferenceSpecs;
+
+  hasNoteLinks(noteId: string): boolean;
+  getOutgoingLinks(noteId: string): ResolvedOutgoingLink[];
+  /** The note's links by their text. */
+  getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink>;
+  getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null;
+  listLinkSources(): string[];
+  getBacklinkSources(noteId: string): ReadonlySet<string>;
+  /** The notes with links, not qualified by a folder, that name this title. */
+  linkSourcesForTitle(title: string): string[];
+
+  listBacklinks(noteId: string): BacklinkEntry<Meta>[];
+  listFragmentBacklinks(noteId: string, kind: LinkFragmentKind, ref: string): BacklinkEntry<Meta>[];
+  /** Offers the backlinks after the first `offset` one by one, until the visitor answers false. */
+  visitBacklinks(
+    noteId: string,
+    blockRef: string | null,
+    offset: number,
+    visitor: (item: { source: Meta; occurrence: LinkLocation | null }) => boolean,
+  ): { nextOffset: number; exhausted: boolean };
+  forEachBacklink(noteId: string, blockRef: string | null, callback: (record: BacklinkRecord<Meta>) => void): void;
+
+  /** Tells, after each change, the notes whose backlinks are no longer the same. */
+  onBacklinksChanged(listener: (noteIds: ReadonlySet<string>) => void): () => void;
+}
+
+/** A link that was rewritten, so that its binding can follow. */
+export interface LinkBindingRewrite {
+  readonly oldRaw: string;
+  readonly newRaw: string;
+}
+
+/** How link maintenance finds out where a link leads at this moment. */
+export interface LinkResolutionPort {
+  /** Honours bindings. Without it, titles decide. */
+  resolveWikilinkNow?(sourceId: string, target: WikilinkTarget): string | null;
+  resolveTitleNow(target: string): string | null;
+}
+
+/** How link maintenance reads and writes the notes whose links it keeps right. */
+export interface LinkRewritePort extends LinkResolutionPort {
+  readBody(sourceId: string): Promise<string>;
+  writeBody(
+    sourceId: string,
+    body: string,
+    details: {
+      readonly origin: string;
+      readonly sessionId: string;
+      readonly bindingRewrites?: readonly LinkBindingRewrite[];
+    },
+  ): Promise<void>;
+  shouldSkipSource?(sourceId: string): boolean;
+}
+
+/** Follows a run of link maintenance, and can stop it between two notes. */
+export interface LinkRewriteProgress {
+  onStart?(sourceCount: number): void;
+  onProgress?(written: number, sourceId: string): void;
+  shouldCancel?(): boolean;
+}
+
+export interface LinkRewriteResult {
+  readonly sessionId: string;
+  readonly sourcesRewritten: number;
+  readonly sourcesScanned: number;
+  /** Links of other notes that were given a folder so that they keep their target. */
+  readonly sideEffectRewrites: number;
+  readonly cancelled: boolean;
+  /** The notes a cancelled run did not reach, in order. */
+  readonly remaining: readonly string[];
+}
