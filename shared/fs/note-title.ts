@@ -1,0 +1,18 @@
+/** What can't stand in a file name on every system. White space has a rule of its own. */
+const FORBIDDEN_TITLE_CHARACTER = /[<>:"/\\|?*\u0000-\u0008\u000e-\u001f\u007f]/g;
+
+/** The sentence that tells a person why a title can't be used, or null. A note's title is also its file name. */
+export function noteTitleProblem(title: string): string | null {
+  const forbidden = new Set(title.match(FORBIDDEN_TITLE_CHARACTER));
+  if (forbidden.size > 0) {
+    const quoted = [...forbidden].map((character) => `"${character}"`).join(" ");
+    return `Titles can't contain ${quoted} because the title is also the file name.`;
+  }
+  if (/^[\s.]|[\s.]$/.test(title)) {
+    return "Titles can't start or end with a space or a dot because the title is also the file name.";
+  }
+  if (/\s\s|[^\S ]/.test(title)) {
+    return "Titles can't contain consecutive spaces, tabs or line breaks because the title is also the file name.";
+  }
+  return null;
+}

@@ -1,0 +1,83 @@
+/** Limits that the file systems of every platform keep, in UTF-8 bytes. */
+export const MAX_PATH_BYTES = 4096;
+export const MAX_COMPONENT_BYTES = 255;
+
+export type PortableComponentProblem = "reserved-character" | "trailing-space-or-dot" | "reserved-device-name";
+
+const RESERVED_CHARACTER = /[<>:"|?*\\\u0000-\u001f\u007f]/;
+/** Windows keeps these names for devices, whatever extension follows them. */
+const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)[1-9¹²³])(\..*)?$/is;
+
+/**
+ * The path when every device can store and exchange it, else null. This is the rule of what travels between
+ * devices and of what is admitted into shared folders; a person's own files may carry any name their system
+ * allows, so nothing that opens or saves a local file asks here.
+ */
+export function validateVaultRelativePath(path: unknown, allowRoot = false): string | null {
+  if (typeof path !== "string") return null;
+  if (path === "") return allowRoot ? path : null;
+  if (path !== path.normalize("NFC") || path !== path.trim()) return null;
+  // Drive prefixes need no test of their own: no component may hold a colon.
+  if (path.startsWith("/") || path.includes("\\") || utf8Length(path) > MAX_PATH_BYTES) return null;
+  for (const component of path.split("/")) {
+    // "." and ".." end with a dot, which is no portable name.
+    if (component === "" || portableComponentProblem(component) || utf8Length(component) > MAX_COMPONENT_BYTES) {
+      return null;
+    }
+  }
+  return path;
+}
+
+/** Brings a typed or imported path into canonical form. It may still be no valid path. */
+export function normalizeVaultPath(path: string): string {
+  return path
+    .normalize("NFC")
+    .trim()
+    .replace(/^\/+/, "")
+    .replace(/\/{2,}/g, "/");
+}
+
+export function normalizeVaultFilename(name: string): string {
+  return name.normalize("NFC");
+}
+
+/**
+ * A path put together from link text, without "." and ".." and without a leading "/". Empty when nothing
+ * remains or when it would leave the vault.
+ */
+export function normalizePathSegments(path: string): string {
+  const kept: string[] = [];
+  for (const segment of path.split("/")) {
+    if (segment === "" || segment === ".") continue;
+    if (segment !== "..") kept.push(segment);
+    else if (kept.pop() === undefined) return "";
+  }
+  return kept.join("/");
+}
+
+/** Why some file system that a vault may be synced to can't store this name, or null. */
+export function portableComponentProblem(component: string): PortableComponentProblem | null {
+  if (RESERVED_CHARACTER.test(component)) return "reserved-character";
+  if (component.endsWith(" ") || component.endsWith(".")) return "trailing-space-or-dot";
+  if (DEVICE_NAME.test(component)) return "reserved-device-name";
+  return null;
+}
+
+export function isPortableVaultPath(path: string): boolean {
+  return path.split("/").every((component) => portableComponentProblem(component) === null);
+}
+
+/** The name itself when it is portable, else the portable name closest to it. */
+export function suggestPortableName(name: string): string {
+  if (portableComponentProblem(name) === null) return name;
+  const cleaned = name.replace(new RegExp(RESERVED_CHARACTER, "g"), "-").replace(/[ .]+$/, "");
+  if (cleaned === "") return "-";
+  return DEVICE_NAME.test(cleaned) ? cleaned.replace(/^[^.]*/, "$&_") : cleaned;
+}
+
+const encoder = new TextEncoder();
+
+/** How many bytes a text takes in UTF-8. */
+export function utf8Length(text: string): number {
+  return encoder.encode(text).length;
+}
