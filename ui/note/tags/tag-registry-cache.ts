@@ -1,0 +1,196 @@
+import { InlineTagCounts } from "./inline-tag-counts";
+import type { TagColours, TagCount, TagData, TagNoteChange, TagRegistry, TagUsage } from "./records";
+import { TagRegistryStore } from "./tag-registry-store";
+
+export interface TagRegistryPorts {
+  readonly data: TagData;
+  readonly extractInlineTags: (body: string) => Iterable<string>;
+  /** Where "quimbel:tagRegistryChanged" and "quimbel:tagUsageChanged" are heard: the document. */
+  readonly events: EventTarget;
+  readonly now?: () => number;
+}
+
+/** How long a list of all tags serves before it is made anew. */
+const TAG_LIST_LIFETIME_MS = 5_000;
+
+/** The tags of the open vault: their colours, and how often and where they are used. */
+export class TagRegistryCache {
+  private readonly registry: TagRegistryStore;
+  private readonly inline: InlineTagCounts;
+  private readonly now: () => number;
+  private subscription: Promise<(() => void) | null> | null = null;
+  private list: { readonly tags: readonly TagCount[]; readonly madeAt: number } | null = null;
+
+  constructor(private readonly ports: TagRegistryPorts) {
+    this.registry = new TagRegistryStore(ports.data, () => this.announce("quimbel:tagRegistryChanged"));
+    this.inline = new InlineTagCounts(ports.data, ports.extractInlineTags);
+    this.now = ports.now ?? Date.now;
+  }
+
+  async loadTagRegistry(): Promise<TagRegistry> {
+    const registry = await this.registry.load();
+    this.followChanges();
+    return registry;
+  }
+
+  /** The registry as last read, for colouring at once. */
+  getCachedTagRegistry(): TagRegistry {
+    return this.registry.current;
+  }
+
+  ensureTagsRegistered(tags: readonly unknown[]): Promise<TagRegistry> {
+    return this.registry.register(tags);
+  }
+
+  setTagColour(tag: string, colours: TagColours): Promise<void> {
+    return this.registry.setColour(tag, colours);
+  }
+
+  clearTagColour(tag: string): Promise<void> {
+    return this.registry.clearColour(tag);
+  }
+
+  async removeTagFromRegistry(tag: string): Promise<void> {
+    await this.registry.remove(tag);
+    this.invalidateTagListCache();
+  }
+
+  loadInlineTagCounts(): Promise<ReadonlyMap<string, number>> {
+    return this.inline.load();
+  }
+
+  putInlineTagCounts(counts: ReadonlyMap<string, number>): Promise<void> {
+    this.invalidateTagListCache();
+    return this.inline.replace(counts);
+  }
+
+  async forgetInlineTag(tag: string): Promise<void> {
+    if (await this.inline.forget(tag)) this.invalidateTagListCache();
+  }
+
+  async rebuildInlineTagCounts(): Promise<ReadonlyMap<string, number>> {
+    const counts = await this.inline.rebuild();
+    this.invalidateTagListCache();
+    return counts;
+  }
+
+  /** Every tag with its number of uses, the most used first. */
+  async listTagsWithCounts(): Promise<readonly TagCount[]> {
+    if (this.list && this.now() - this.list.madeAt < TAG_LIST_LIFETIME_MS) return this.list.tags;
+    const counts = new Map<string, number>();
+    const add = (tag: string, amount: number) => counts.set(tag, (counts.get(tag) ?? 0) + amount);
+    for (const meta of this.ports.data.listAllMeta()) for (const tag of listedTags(meta.tags)) add(tag, 1);
+    const [inline] = await Promise.all([this.inline.load(), this.loadTagRegistry().catch(() => null)]);
+    for (const [tag, count] of inline) add(tag, count);
+    const registry = await this.registry.register([...counts.keys()]);
+    for (const tag of Object.keys(registry)) add(tag, 0);
+    const tags = [...counts].map(([tag, count]) => ({ tag, count })).sort((a, b) => b.count - a.count);
+    this.list = { tags, madeAt: this.now() };
+    return tags;
+  }
+
+  invalidateTagListCache(): void {
+    this.list = null;
+  }
+
+  /** Where each tag is used. */
+  async collectTagUsage(): Promise<Map<string, TagUsage>> {
+    const usage = new Map<string, TagUsage>();
+    const usageOf = (tag: string): TagUsage => {
+      let found = usage.get(tag);
+      if (!found) {
+        found = { count: 0, noteIds: [], inlineCount: 0, inlineNoteIds: [] };
+        usage.set(tag, found);
+      }
+      return found;
+    };
+    const notes = this.ports.data.listAllMeta();
+    for (const meta of notes) {
+      for (const tag of listedTags(meta.tags)) {
+        const found = usageOf(tag);
+        found.count += 1;
+        found.noteIds.push(meta.id);
+      }
+    }
+    for (const meta of notes) {
+      if (meta.private) continue;
+      const tags = this.inline.indexedTags(meta.id) ?? (await this.inline.readNoteTags(meta.id)) ?? [];
+      for (const tag of tags) {
+        const found = usageOf(tag);
+        found.inlineCount += 1;
+        found.inlineNoteIds.push(meta.id);
+      }
+    }
+    await this.loadTagRegistry();
+    for (const tag of Object.keys(await this.registry.register([...usage.keys()]))) usageOf(tag);
+    return usage;
+  }
+
+  /** Stops following the vault's changes. */
+  async dispose(): Promise<void> {
+    const unsubscribe = await this.subscription;
+    this.subscription = null;
+    unsubscribe?.();
+  }
+
+  private followChanges(): void {
+    const { data } = this.ports;
+    if (this.subscription || !data.subscribeChanges) return;
+    const subscribe = async () => (await data.subscribeChanges?.((changes) => this.notesChanged(changes))) ?? null;
+    this.subscription = subscribe().catch(() => {
+      // The next load of the registry tries again.
+      this.subscription = null;
+      return null;
+    });
+  }
+
+  private async notesChanged(changes: readonly TagNoteChange[]): Promise<void> {
+    const found = new Set<string>();
+    let usageChanged = false;
+    for (const change of changes.filter(touchesTags)) {
+      const inline = await this.inlineTagsOf(change);
+      const inlineChanged = inline !== null && this.inline.noteChanged(change.id, inline);
+      const listKept = change.kind === "updated" && change.changedKeys?.includes("tags") === false;
+      if (listKept && !inlineChanged) continue;
+      usageChanged = true;
+      for (const tag of [...listedTags(change.meta?.tags), ...(inline ?? [])]) found.add(tag);
+    }
+    if (!usageChanged) return;
+    this.invalidateTagListCache();
+    const known = this.registry.current;
+    try {
+      await this.registry.register([...found].filter((tag) => !known[tag]));
+    } catch (error) {
+      // The tags are in the notes; the next list registers them.
+      console.warn("New tags could not be registered", error);
+    }
+    this.announce("quimbel:tagUsageChanged");
+  }
+
+  /** The tags a change left in the note's text; null when it didn't touch them. */
+  private async inlineTagsOf(change: TagNoteChange): Promise<ReadonlySet<string> | null> {
+    if (change.kind === "deleted" || change.meta?.private) return new Set();
+    const { bodyChangedKeys } = change;
+    const bodyTouched = change.bodyChanged && (!bodyChangedKeys || bodyChangedKeys.includes("tags"));
+    if (change.kind !== "created" && !bodyTouched) return null;
+    return this.inline.readNoteTags(change.id);
+  }
+
+  private announce(type: string): void {
+    this.ports.events.dispatchEvent(new CustomEvent(type));
+  }
+}
+
+function touchesTags(change: TagNoteChange): boolean {
+  return (
+    change.kind === "created" ||
+    change.kind === "deleted" ||
+    change.changedKeys?.includes("tags") === true ||
+    change.bodyChangedKeys?.includes("tags") === true ||
+    (change.bodyChanged === true && !change.bodyChangedKeys)
+  );
+}
+
+function listedTags(tags: unknown): string[] {
+  return Array.isArray(tags) ? tags.filter((tag): tag is string => typeof tag === "string" && tag !== "") : [];
+}
