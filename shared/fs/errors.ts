@@ -66,3 +66,8 @@ export function isErrorNamed(error: unknown, name: string): boolean {
 export function isNotFoundError(error: unknown): boolean {
   return isErrorNamed(error, "NotFoundError");
 }
+
+/** Whether an operation failed because nothing is at its path, by our own error or the system's. */
+export function isMissingEntryError(error: unknown): boolean {
+  return isNotFoundError(error) || (error as { code?: unknown } | null)?.code === "ENOENT";
+}

@@ -1,0 +1,9 @@
+import { describeVaultFs } from "./contract";
+import { MemoryVaultFs } from "./memory-vault-fs";
+
+describeVaultFs("memory", async () => ({ fs: new MemoryVaultFs() }), { checksIdentity: true, caseFolding: false });
+
+describeVaultFs("memory without letter case", async () => ({ fs: new MemoryVaultFs({}, { caseFolding: true }) }), {
+  checksIdentity: true,
+  caseFolding: true,
+});
