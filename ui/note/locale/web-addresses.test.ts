@@ -1,0 +1,19 @@
+import { expect, it } from "vitest";
+import { findWebAddresses, findWebAddressesAndDomains } from "./web-addresses";
+
+it.each([
+  ["See (https://a.org/x_(y)).", ["https://a.org/x_(y)"], []],
+  ["a;http://localhost:3000/?q=1!", ["http://localhost:3000/?q=1"], []],
+  ["Zoë: HTTPS://X.ORG, example.com/page.", ["HTTPS://X.ORG"], ["example.com/page"]],
+  ["notes.md and main.py, but www.notes.md and notes.md/list", [], ["www.notes.md", "notes.md/list"]],
+  ["me@example.com, version 1.2.3, done.Next", [], []],
+  ["", [], []],
+])("finds the addresses in %j", (text, addresses, domains) => {
+  const found = findWebAddresses(text);
+  expect(found.map((range) => text.slice(range.from, range.to))).toEqual(addresses);
+  expect(found.map((range) => range.text)).toEqual(addresses);
+  expect(findWebAddressesAndDomains(text).map((range) => text.slice(range.from, range.to))).toEqual([
+    ...addresses,
+    ...domains,
+  ]);
+});
