@@ -1,6 +1,8 @@
 // Records read from files a person or another program wrote. Any text can be a key in them, `constructor` and
 // `__proto__` included, so they are built without a prototype and asked only for what they own.
 
+import { isPlainObject } from "../../../shared/json/values";
+
 export type PlainRecord<T = unknown> = Readonly<Record<string, T>>;
 
 /** An empty record in which every key is just a key. */
@@ -19,18 +21,11 @@ export function ownValue<T>(record: PlainRecord<T> | null | undefined, key: stri
   return record && Object.hasOwn(record, key) ? record[key] : undefined;
 }
 
-/** True for a map as JSON gives it: no list, no date, no instance of a class. */
-export function isPlainRecord(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== "object" || value === null) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === null || prototype === Object.prototype;
-}
-
 /** A copy that shares nothing with the original. */
 export function copyPlain<T>(value: T): T {
   if (Array.isArray(value)) return value.map(copyPlain) as T;
   if (value instanceof Date) return new Date(value) as T;
-  if (!isPlainRecord(value)) return value;
+  if (!isPlainObject(value)) return value;
   return recordFrom(Object.entries(value).map(([key, item]) => [key, copyPlain(item)] as const)) as T;
 }
 
@@ -40,18 +35,4 @@ export function deepFreeze<T>(value: T): T {
   Object.freeze(value);
   for (const item of Object.values(value)) deepFreeze(item);
   return value;
-}
-
-/** Equality of plain values, whatever the order of their keys. */
-export function samePlain(a: unknown, b: unknown): boolean {
-  if (Object.is(a, b)) return true;
-  if (Array.isArray(a)) {
-    return Array.isArray(b) && a.length === b.length && a.every((item, index) => samePlain(item, b[index]));
-  }
-  if (a instanceof Date) return b instanceof Date && a.getTime() === b.getTime();
-  if (!isPlainRecord(a) || !isPlainRecord(b)) return false;
-  const keys = Object.keys(a);
-  return (
-    keys.length === Object.keys(b).length && keys.every((key) => Object.hasOwn(b, key) && samePlain(a[key], b[key]))
-  );
 }

@@ -48,7 +48,7 @@ export const BUILT_IN_NOTE_TYPES: readonly BuiltinTypeDeclaration[] = [
     ...AUTHORED,
     type: "habit",
     label: "Habit",
-    materialisable: ["status", "habitSchedule", "habitQuantity", "habitUnit", "habitMode"],
+    materialisable: ["status", "habitSchedule"],
     headerKeys: ["status"],
     transitionMode: "generic",
     folder: "habits",
@@ -160,15 +160,57 @@ export function isBehaviouralNoteType(name: string): boolean {
 /** Header keys whose chip says what it shows, because the value alone doesn't. */
 export const HEADER_KEYS_WITH_LABEL: ReadonlySet<string> = new Set(["due", "start", "end"]);
 
-/** Habit settings that survive every change of type, so that a habit turned back finds its schedule again. */
-export const PROTECTED_HABIT_KEYS: ReadonlySet<string> = new Set([
-  "status",
+/** Edited together in the habit's schedule dialog, so a habit has no rows of their own for them. */
+export const HABIT_DIALOG_KEYS: ReadonlySet<string> = new Set([
   "due",
   "repeat",
-  "habitSchedule",
   "habitQuantity",
   "habitUnit",
   "habitMode",
+]);
+
+/** Habit settings that survive every change of type, so that a habit turned back finds its schedule again. */
+export const PROTECTED_HABIT_KEYS: ReadonlySet<string> = new Set([...HABIT_DIALOG_KEYS, "status", "habitSchedule"]);
+
+/** What the calendar service writes on the events it manages. A person's change there would be lost. */
+export const CALENDAR_MANAGED_KEYS: ReadonlySet<string> = new Set([
+  "id",
+  "type",
+  "title",
+  "created",
+  "updated",
+  "start",
+  "end",
+  "allDay",
+  "timezone",
+  "location",
+  "attendees",
+  "calendarManaged",
+  "calendarSchema",
+  "calendarFeedVersion",
+  "calendarEventKey",
+  "calendarProvider",
+  "calendarId",
+  "calendarLabel",
+  "calendarProviderEventId",
+  "calendarRecurrenceId",
+  "calendarStatus",
+  "calendarProviderUpdatedAt",
+  "providerEventUrl",
+  "meetingJoinUrl",
+  "calendarProjectionHash",
+]);
+
+/** Bookkeeping of features in a note's header that has no row and belongs to no one else. */
+export const APPLICATION_OWNED_KEYS: ReadonlySet<string> = new Set([
+  "dueAt",
+  "lastReviewAt",
+  "scheduledDays",
+  "learningSteps",
+  "shoppingMealIds",
+  "shoppingStaplesMode",
+  "locked",
+  "lockedAssets",
 ]);
 
 /** Names the interface gives to files that are no notes; the type picker leaves such custom types out. */
@@ -183,7 +225,6 @@ export const TYPE_RESOLUTION_LIMIT = 64;
 
 // The registry file
 
-export const NOTE_TYPE_REGISTRY_PATH = ".quimbel/note-types.json";
 /** No type name begins with it, so the file can carry other things beside the types. */
 export const REGISTRY_RESERVED_PREFIX = "$";
 export const BUILTIN_OVERRIDES_KEY = "$builtins";
@@ -192,8 +233,6 @@ export const SOURCE_REVISION_PATTERN = /^sha256:[0-9a-f]{64}$/;
 
 // Property files
 
-export const PROPERTY_DEFINITIONS_PATH = ".quimbel/property-defs.json";
-export const PROPERTY_ORDER_PATH = ".quimbel/property-order.json";
 /** The entry of the definitions file that holds the settings of built-in properties. */
 export const BUILTIN_CONFIGS_KEY = "$builtins";
 export const DATE_DISPLAY_FORMATS: readonly string[] = ["relative", "short", "long", "iso", "custom"];
@@ -295,10 +334,10 @@ const FIELD_ROWS: readonly FieldRow[] = [
   ["staple", "Staple", "checkbox"],
   ["defaultUnit", "Default unit", "text"],
 
-  ["emailFrom", "From", "text", KEPT],
-  ["emailTo", "To", "text", KEPT],
-  ["emailCc", "Cc", "text", KEPT],
-  ["emailDate", "Sent", "datetime", KEPT],
+  ["emailFrom", "From", "text"],
+  ["emailTo", "To", "text"],
+  ["emailCc", "Cc", "text"],
+  ["emailDate", "Sent", "datetime"],
   ["emailSource", "E-mail format", "text", KEPT],
   ["emailMessageId", "Message ID", "text", KEPT],
 

@@ -1,5 +1,7 @@
 import type { PropertyDefinitions } from "../properties/definition";
+import type { PropertyFieldSpec } from "../properties/field-spec";
 import type {
+  BuiltinTypeDeclaration,
   BuiltinTypeOverrides,
   NoteTypeDefinitions,
   NoteTypeDiagnostic,
@@ -23,6 +25,9 @@ export interface NoteTypeContext {
   readonly propertyDefs?: PropertyDefinitions;
   readonly builtinOverrides?: BuiltinTypeOverrides;
   readonly snapshot?: Partial<NoteTypeRegistrySnapshot> | null;
+  /** The built-in types and fields, when they aren't the application's own. */
+  readonly builtinDeclarations?: Readonly<Record<string, BuiltinTypeDeclaration>>;
+  readonly builtinFields?: Readonly<Record<string, PropertyFieldSpec>>;
 }
 
 /** The part of a note's index record by which the registry counts and lists notes. */

@@ -1,0 +1,49 @@
+import { emptyRecord } from "../properties/plain-data";
+import type { NoteTypeDefinitions, ResolvedNoteType } from "./note-type";
+import { createNoteTypeRegistry } from "./registry";
+import type { NoteTypeContext, NoteTypeRegistry } from "./registry-contract";
+
+let current: NoteTypeRegistry | null = null;
+
+/** The registry of the open vault, which everything uses that isn't handed one. */
+export function getNoteTypeRegistry(): NoteTypeRegistry {
+  // Before the vault's own is installed, one that knows the built-in types.
+  current ??= createNoteTypeRegistry({
+    data: {},
+    customProperties: { invalidateDefsCache() {}, getPropertyDefinitionsSnapshot: () => emptyRecord() },
+    markPropertyDefinitionsChanged: () => 0,
+  });
+  return current;
+}
+
+/** Makes a registry the application's own. Call it before anything subscribes. The answer takes it back. */
+export function installNoteTypeRegistry(registry: NoteTypeRegistry): () => void {
+  current = registry;
+  return () => {
+    if (current === registry) current = null;
+  };
+}
+
+const CONTEXT_KEYS = [
+  "definitions",
+  "noteTypes",
+  "snapshot",
+  "propertyDefinitions",
+  "propertyDefs",
+  "builtinOverrides",
+] as const;
+
+/** True for options that bring their own types and properties. */
+export function isNoteTypeContext(options: object): options is NoteTypeContext {
+  return CONTEXT_KEYS.some((key) => Object.hasOwn(options, key));
+}
+
+/** Resolves a type in the open vault, or against the given definitions or context. */
+export function resolveRegisteredNoteType(
+  name = "note",
+  context?: NoteTypeContext | NoteTypeDefinitions | null,
+): ResolvedNoteType {
+  if (!context || typeof context !== "object") return getNoteTypeRegistry().resolve(name);
+  const given = isNoteTypeContext(context) ? context : { definitions: context as NoteTypeDefinitions };
+  return getNoteTypeRegistry().resolve(name, given);
+}
