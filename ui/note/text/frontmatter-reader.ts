@@ -51,10 +51,17 @@ export interface HeaderEntry {
   readonly end: number;
 }
 
-export function readHeaderLines(lines: readonly string[]): { data: NoteFrontmatter; entries: HeaderEntry[] } {
+export interface HeaderContent {
+  readonly data: NoteFrontmatter;
+  readonly entries: readonly HeaderEntry[];
+  /** Of the entries with the same key, the one whose value counts. */
+  readonly holders: ReadonlyMap<string, HeaderEntry>;
+}
+
+export function readHeaderLines(lines: readonly string[]): HeaderContent {
   const data = newMap();
   const entries: HeaderEntry[] = [];
-  const levels = new Map<string, number>();
+  const holders = new Map<string, HeaderEntry>();
   let line = 0;
   while (line < lines.length) {
     const text = lines[line]!.trim();
@@ -66,16 +73,17 @@ export function readHeaderLines(lines: readonly string[]): { data: NoteFrontmatt
     const key = text.slice(0, colon).trim();
     const indent = indentOf(lines[line]!);
     const { value, end } = readKeyValue(lines, line, text.slice(colon + 1).trim(), -1);
-    entries.push({ key, value, indent, line, end });
+    const entry = { key, value, indent, line, end };
+    entries.push(entry);
     // Keys of nested maps read as keys of the note. They may add to it, but a nested `id` or `title` must
     // not take the place of the note's own.
-    if (indent <= (levels.get(key) ?? Number.POSITIVE_INFINITY)) {
+    if (indent <= (holders.get(key)?.indent ?? Number.POSITIVE_INFINITY)) {
       data[key] = value;
-      levels.set(key, indent);
+      holders.set(key, entry);
     }
     line = end;
   }
-  return { data, entries };
+  return { data, entries, holders };
 }
 
 export function isCommentOrBlank(line: string): boolean {
@@ -123,7 +131,8 @@ function readBlockText(lines: readonly string[], start: number, keepLast: boolea
     else break;
   }
   if (!keepLast) while (content.at(-1) === "") content.pop();
-  return { value: content.join("\n"), end: line };
+  // In a file with Windows line ends the last line brings a carriage return that isn't part of the text.
+  return { value: content.join("\n").replace(/\r$/, ""), end: line };
 }
 
 function readBlockList(lines: readonly string[], start: number, indent: number): Read<FrontmatterValue[]> {

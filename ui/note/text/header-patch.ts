@@ -1,0 +1,216 @@
+import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
+import {
+  type HeaderContent,
+  type HeaderEntry,
+  type HeaderLayout,
+  indentOf,
+  isCommentOrBlank,
+  readHeaderLines,
+} from "./frontmatter-reader";
+import { headerKeyOrder, isCanonicalEntry, writeKey, writeListItem } from "./frontmatter-writer";
+import type { FrontmatterValue, NoteFrontmatter } from "./records";
+
+/** The header of `text` with new properties: keys whose value stays keep their lines as they are. */
+export function patchHeader(text: string, layout: HeaderLayout, frontmatter: NoteFrontmatter): string {
+  const content = readHeaderLines(layout.lines);
+  // Without a prototype, so that asking for `constructor` finds only a key of that name.
+  const next: NoteFrontmatter = Object.assign(Object.create(null), frontmatter);
+  if (sameFrontmatter(content.data, next)) return text.slice(0, layout.closingStart + 3);
+  const lineEnd = text[3] === "\r" ? "\r\n" : "\n";
+  const lines = text.slice(layout.linesStart, layout.closingStart).split(/(?<=\n)/);
+  const patched = new HeaderPatch(lines, content, next, lineEnd).lines();
+  return `${text.slice(0, layout.linesStart)}${patched.join("")}---`;
+}
+
+/** The lines of one key, its value's included, and the comments and blank lines above. */
+interface Segment {
+  readonly entry: HeaderEntry;
+  readonly lead: readonly string[];
+  readonly lines: readonly string[];
+  /** Keys that were only read from the later lines of this one's text. */
+  readonly absorbed: readonly string[];
+}
+
+/** One key at the outer level with those nested below it. */
+interface Group {
+  readonly root: Segment;
+  readonly nested: readonly Segment[];
+}
+
+class HeaderPatch {
+  private readonly handled = new Set<string>();
+
+  constructor(
+    private readonly source: readonly string[],
+    private readonly content: HeaderContent,
+    private readonly frontmatter: NoteFrontmatter,
+    private readonly lineEnd: string,
+  ) {}
+
+  lines(): string[] {
+    const { segments, tail } = this.cut();
+    const outerIndent = segments[0]?.entry.indent ?? 0;
+    const units: { rank: number; lines: string[] }[] = [];
+    for (const group of groupSegments(segments, outerIndent)) {
+      units.push({ rank: this.rank(group.root.entry.key), lines: this.writeGroup(group) });
+    }
+    for (const key of headerKeyOrder(this.frontmatter)) {
+      if (this.handled.has(key)) continue;
+      units.push({ rank: this.rank(key), lines: this.fresh(writeKey(key, this.frontmatter[key], outerIndent)) });
+    }
+    units.sort((a, b) => a.rank - b.rank);
+    return joinUnits([...units.map((unit) => unit.lines), tail]);
+  }
+
+  private rank(key: string): number {
+    return isCanonicalEntry(key, this.frontmatter[key])
+      ? CANONICAL_FRONTMATTER_KEYS.indexOf(key)
+      : CANONICAL_FRONTMATTER_KEYS.length;
+  }
+
+  private fresh(lines: readonly string[]): string[] {
+    return lines.map((line) => line.replace(/\r$/, "") + this.lineEnd);
+  }
+
+  private cut(): { segments: Segment[]; tail: readonly string[] } {
+    const heads: { entry: HeaderEntry; start: number; absorbed: string[] }[] = [];
+    let consumed = 0;
+    for (const entry of this.content.entries) {
+      const last = heads.at(-1);
+      // Below a key that has a text of its own, deeper lines go on with that text, colon or not.
+      if (last && last.entry.value !== null && entry.indent > last.entry.indent) {
+        last.absorbed.push(entry.key);
+      } else {
+        heads.push({ entry, start: this.leadStart(entry.line, entry.indent, consumed), absorbed: [] });
+      }
+      consumed = entry.end;
+    }
+    const end = this.leadStart(this.source.length, heads[0]?.entry.indent ?? 0, consumed);
+    const segments = heads.map(({ entry, start, absorbed }, index) => ({
+      entry,
+      lead: this.source.slice(start, entry.line),
+      lines: this.source.slice(entry.line, heads[index + 1]?.start ?? end),
+      absorbed,
+    }));
+    return { segments, tail: this.source.slice(end) };
+  }
+
+  /** Where the comments and blank lines above `line` begin that don't belong to what stands before them. */
+  private leadStart(line: number, indent: number, consumed: number): number {
+    let start = line;
+    while (start > consumed) {
+      const above = this.source[start - 1]!;
+      if (!isCommentOrBlank(above) || (above.trim() !== "" && indentOf(above) > indent)) break;
+      start -= 1;
+    }
+    return start;
+  }
+
+  private writeGroup({ root, nested }: Group): string[] {
+    const lines = this.writeSegment(root, nested.length > 0);
+    // Once a key has a value, nothing can be nested below it.
+    const released = nested.length > 0 && (this.frontmatter[root.entry.key] ?? null) !== null;
+    for (const segment of nested) {
+      const written = this.writeSegment(segment, false);
+      const surplus = released ? segment.entry.indent - root.entry.indent : 0;
+      lines.push(...written.map((line) => line.slice(Math.min(surplus, indentOf(line)))));
+    }
+    return lines;
+  }
+
+  private writeSegment(segment: Segment, isParent: boolean): string[] {
+    const { entry, lead, lines } = segment;
+    const { key, value } = entry;
+    const next = this.frontmatter[key];
+    const isHolder = this.content.holders.get(key) === entry;
+    const removed = next === undefined || (next === null && this.content.data[key] !== null);
+    if (isHolder) this.handled.add(key);
+    if (!isHolder && (!removed || entry.indent > this.content.holders.get(key)!.indent)) return [...lead, ...lines];
+    if (isHolder && !removed && sameValue(value, next)) {
+      for (const other of segment.absorbed) {
+        if (sameValue(this.content.data[other], this.frontmatter[other])) this.handled.add(other);
+      }
+      return [...lead, ...lines];
+    }
+    for (const other of segment.absorbed) this.handled.add(other);
+    if (!removed) return [...lead, ...this.rewrite(segment, next)];
+    if (isParent) return [...lead, ...lines];
+    // What someone wrote beside a key isn't shown anywhere, so it must not go with it unseen.
+    return lead.filter((line) => line.trim() !== "");
+  }
+
+  private rewrite({ entry, lines }: Segment, next: FrontmatterValue): string[] {
+    const isBlockList = Array.isArray(entry.value) && lines[0]!.trim().endsWith(":");
+    if (isBlockList && Array.isArray(next) && next.length > 0 && ![...entry.value, ...next].some(isObject)) {
+      return this.rewriteBlockList(entry.value, lines, next);
+    }
+    return this.fresh(writeKey(entry.key, next, entry.indent));
+  }
+
+  /** A list with an item on each line keeps that form, and the lines of the items that stay. */
+  private rewriteBlockList(
+    old: readonly FrontmatterValue[],
+    lines: readonly string[],
+    next: readonly FrontmatterValue[],
+  ): string[] {
+    const itemLines = lines.slice(1).filter((line) => line.trim().startsWith("- "));
+    const indent = " ".repeat(indentOf(itemLines[0]!));
+    const kept = new Map(old.map((item, index) => [item, itemLines[index]!]));
+    const comments = lines.slice(1).filter((line) => line.trim().startsWith("#"));
+    const items = next.map((item) => kept.get(item) ?? this.fresh([`${indent}- ${writeListItem(item)}`])[0]!);
+    return [lines[0]!, ...items, ...comments];
+  }
+}
+
+/** A text that keeps its last empty lines must not gain those of what now follows it. */
+function joinUnits(units: readonly (readonly string[])[]): string[] {
+  const joined: string[] = [];
+  let growing = false;
+  for (const lines of units) {
+    const start = lines.findIndex((line) => line.trim() !== "");
+    if (start < 0 && growing) continue;
+    joined.push(...(growing ? lines.slice(start) : lines));
+    if (start >= 0) growing = lines.some((line) => /:\s*\|\+\s*$/.test(line));
+  }
+  return joined;
+}
+
+function groupSegments(segments: readonly Segment[], outerIndent: number): Group[] {
+  const groups: { root: Segment; nested: Segment[] }[] = [];
+  for (const segment of segments) {
+    const last = groups.at(-1);
+    if (last && segment.entry.indent > outerIndent) last.nested.push(segment);
+    else groups.push({ root: segment, nested: [] });
+  }
+  return groups;
+}
+
+function sameFrontmatter(old: NoteFrontmatter, next: NoteFrontmatter): boolean {
+  const keys = new Set([...Object.keys(old), ...Object.keys(next)]);
+  for (const key of keys) {
+    if (old[key] === null && next[key] === undefined) return false;
+    if (!sameValue(old[key], next[key])) return false;
+  }
+  return true;
+}
+
+/** Equal but for line ends, which texts in a file take from the file. */
+function sameValue(a: FrontmatterValue | undefined, b: FrontmatterValue | undefined): boolean {
+  if (typeof a === "string" && typeof b === "string") {
+    return a === b || a.replaceAll("\r\n", "\n") === b.replaceAll("\r\n", "\n");
+  }
+  if (Array.isArray(a) && Array.isArray(b)) {
+    return a.length === b.length && a.every((item, index) => sameValue(item, b[index]));
+  }
+  if (isObject(a) && isObject(b) && !Array.isArray(a) && !Array.isArray(b)) {
+    const keys = Object.keys(a);
+    return (
+      keys.length === Object.keys(b).length && keys.every((key) => Object.hasOwn(b, key) && sameValue(a[key], b[key]))
+    );
+  }
+  return (a ?? null) === (b ?? null);
+}
+
+function isObject(value: FrontmatterValue | undefined): value is FrontmatterValue[] | NoteFrontmatter {
+  return typeof value === "object" && value !== null;
+}

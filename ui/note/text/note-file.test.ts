@@ -1,0 +1,189 @@
+import fc from "fast-check";
+import { describe, expect, it } from "vitest";
+import { parseFrontmatter } from "./frontmatter-reader";
+import { noteFileText, patchNoteFile, patchNoteFileBytes } from "./note-file";
+import type { FrontmatterValue, NoteFrontmatter } from "./records";
+
+const imported = `---
+# Where it comes from
+sources:
+  - https://a.b/c   # read twice
+  - "x: y"
+summary: >
+  Folded text
+  with a colon: here
+author: 'O''Neill'
+# Its name
+title:   "A Book"
+geo:
+  lat: 1.50
+  # east
+  lng: 2
+tags:
+  - one
+  - two
+rating: 007
+empty:
+
+# The end
+---
+
+Body  
+`;
+
+/** Saves `text` with some properties changed; a value of undefined removes the key. */
+function save(text: string, changes: Record<string, FrontmatterValue | undefined>, body?: string): string {
+  const { data, content } = parseFrontmatter(text.replace(/^\ufeff/, ""));
+  const next: NoteFrontmatter = { ...data, ...changes };
+  for (const key of Object.keys(changes)) if (changes[key] === undefined) delete next[key];
+  return patchNoteFile(text, next, body ?? content);
+}
+
+describe("saving a note", () => {
+  it("changes nothing when nothing changed", () => {
+    for (const text of [
+      imported,
+      imported.replaceAll("\n", "\r\n"),
+      `\ufeff${imported}`,
+      "",
+      "a\r\nb\n",
+      "---\na: 1\n---",
+    ]) {
+      expect(save(text, {})).toBe(text);
+    }
+  });
+
+  it("keeps the lines of every other property, and moves comments with their key", () => {
+    expect(save(imported, { rating: 8, id: "n1" })).toBe(`---
+id: n1
+# Its name
+title:   "A Book"
+tags:
+  - one
+  - two
+# Where it comes from
+sources:
+  - https://a.b/c   # read twice
+  - "x: y"
+summary: >
+  Folded text
+  with a colon: here
+author: 'O''Neill'
+geo:
+  lat: 1.50
+  # east
+  lng: 2
+rating: 8
+empty:
+
+# The end
+---
+
+Body  
+`);
+  });
+
+  const small = "---\na: 1\nb:\n  c: 2\n  d: 3\n# List\nl:\n    - x\n    - 'y'\nt: one\n  two: three\n---\nBody\n";
+  it.each<[string, Record<string, FrontmatterValue | undefined>, string, string]>([
+    ["a nested key", { c: 5 }, "  c: 2", "  c: 5"],
+    ["a key with nested ones", { b: "x" }, "b:\n  c: 2\n  d: 3", "b: x\nc: 2\nd: 3"],
+    ["an item more", { l: ["x", "z: 1", "y"] }, "- x\n", '- x\n    - "z: 1"\n'],
+    ["an item less", { l: ["y"] }, "    - x\n", ""],
+    ["a text of several lines", { t: "new" }, "t: one\n  two: three", "t: new"],
+    ["a removed key", { l: undefined }, "l:\n    - x\n    - 'y'\n", ""],
+    ["a key that shares its name with an inherited member", { constructor: "x" }, "three\n", "three\nconstructor: x\n"],
+  ])("changes only the lines of %s", (_, changes, from, to) => {
+    expect(save(small, changes)).toBe(small.replace(from, to));
+    expect(save(small.replaceAll("\n", "\r\n"), changes)).toBe(small.replace(from, to).replaceAll("\n", "\r\n"));
+  });
+
+  it.each([
+    [
+      "Windows line ends",
+      "---\r\na: 1\r\n---\r\n\r\none\r\ntwo\r\n",
+      "one\nnew\ntwo\n",
+      "---\r\na: 1\r\n---\r\n\r\none\r\nnew\r\ntwo\r\n",
+    ],
+    ["mixed line ends", "one\r\ntwo\nthree\r\nfour\r\n", "one\ntwo\n3\nfour\n", "one\r\ntwo\n3\r\nfour\r\n"],
+    ["a body that has its own", "one\r\ntwo\r\n", "one\r\n2\n", "one\r\n2\n"],
+    ["blank lines before the body", "---\na: 1\n---\n\n\none", "one two", "---\na: 1\n---\n\n\none two"],
+    ["a header at the very end", "---\na: 1\n---", "one", "---\na: 1\n---\none"],
+    ["a body that looks like a header", "one", "---\na: 1\n---\n", "---\n---\n---\na: 1\n---\n"],
+  ])("writes a new body with %s", (_, text, body, expected) => {
+    expect(save(text, {}, body)).toBe(expected);
+  });
+
+  it("doesn't pile up blank lines that an editor puts before the body", () => {
+    const once = save("---\na: 1\n---\nx", {}, "\n\nx");
+    expect(once).toBe("---\na: 1\n---\n\n\nx");
+    expect(save(once, {}, "\n\nx!")).toBe("---\na: 1\n---\n\n\nx!");
+  });
+
+  it("gives a foreign file a header and leaves the rest", () => {
+    const bytes = new TextEncoder().encode("\ufeffone\r\n");
+    const saved = patchNoteFileBytes(bytes, { id: "n1" }, "one\n");
+    expect(new TextDecoder("utf-8", { ignoreBOM: true }).decode(saved)).toBe("\ufeff---\r\nid: n1\r\n---\r\none\r\n");
+  });
+});
+
+describe("any header", () => {
+  const pieces = [
+    "a: 1",
+    "b: 'x'",
+    "title: T",
+    "tags: [x, 'y, z']",
+    "tags: word",
+    "private: false",
+    "private: true",
+    "id: i # note",
+    "c:\n- x\n- y: 1\n  z: |\n    long\n\n    text",
+    "d: |+\n  text\n\n",
+    "e: >-\n  folded: yes\n  and on",
+    "f:\n  id: other\n  g:\n    h: 1",
+    "h: top",
+    "i:",
+    "j: [a,\n  inner: 1]",
+    "k: ~",
+    "a: again",
+    "  ",
+    "# comment",
+    "  # inner",
+    "stray",
+    "l: {x: 1}",
+    "m:\n  - 12:30\n  # c\n  - 5",
+  ];
+  const header = fc.array(fc.constantFrom(...pieces), { maxLength: 9 }).map((all) => all.join("\n"));
+  const values = fc.constantFrom<FrontmatterValue | undefined>(
+    "new",
+    5,
+    "two\nlines",
+    ["x", "q: r"],
+    [{ n: 1 }],
+    true,
+    undefined,
+    " blank",
+  );
+  const keys = fc.constantFrom("a", "b", "c", "d", "e", "i", "j", "m", "l", "title", "private", "id", "new", "created");
+  const changes = fc.dictionary(keys, values, { maxKeys: 3 });
+
+  it("reads back with the changes and nothing else", () => {
+    fc.assert(
+      fc.property(header, changes, fc.constantFrom("\n", "\r\n"), (lines, changed, lineEnd) => {
+        const text = `---\n${lines}\n---\nBody`.replaceAll("\n", lineEnd);
+        const before = parseFrontmatter(text).data;
+        const after = parseFrontmatter(save(text, changed)).data;
+        const wanted = parseFrontmatter(noteFileText(changed, "")).data;
+        const plain = (value: unknown) => JSON.parse(JSON.stringify(value ?? null).replaceAll("\\r\\n", "\\n"));
+        for (const key of new Set([...Object.keys(before), ...Object.keys(changed)])) {
+          // Text that only looked like a key goes with the text it belongs to.
+          if (key === "folded" || key === "inner") continue;
+          const expected = Object.hasOwn(changed, key) ? wanted[key] : before[key];
+          // What stood below a removed `id` as another map's key then reads as the note's.
+          if (key === "id" && expected === undefined) continue;
+          expect([key, plain(after[key])]).toEqual([key, plain(expected)]);
+        }
+      }),
+      { numRuns: 3000 },
+    );
+  });
+});

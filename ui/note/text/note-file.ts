@@ -1,0 +1,100 @@
+import { locateHeader, parseFrontmatter } from "./frontmatter-reader";
+import { serializeFrontmatter } from "./frontmatter-writer";
+import { patchHeader } from "./header-patch";
+import type { NoteFrontmatter } from "./records";
+
+const BYTE_ORDER_MARK = "\ufeff";
+
+/** The text of a new note file. */
+export function noteFileText(frontmatter: NoteFrontmatter, body: string): string {
+  return `${serializeFrontmatter(frontmatter)}\n${body}`;
+}
+
+/** The bytes of a new note file. */
+export function serializeNoteFile(frontmatter: NoteFrontmatter, body: string): Uint8Array<ArrayBuffer> {
+  return new TextEncoder().encode(noteFileText(frontmatter, body));
+}
+
+/**
+ * The text of a note file after a change of its properties or its body. What didn't change keeps its bytes:
+ * keys with the value they had keep their lines, comments and quotes; line ends, blank lines after the header
+ * and a byte-order mark stay. A body from an editor, which knows line feeds only, gets the file's line ends.
+ *
+ * A key that is absent from `frontmatter` is removed; one without a value stays when the file has it so.
+ */
+export function patchNoteFile(previous: string, frontmatter: NoteFrontmatter, body: string): string {
+  const mark = previous.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : "";
+  const text = previous.slice(mark.length);
+  const lineEnd = usualLineEnd(text);
+  const layout = locateHeader(text);
+  if (!layout) {
+    const newBody = keepLineEnds(text, body, lineEnd);
+    const header = serializeFrontmatter(frontmatter);
+    // A body that begins like a header needs one before it, or it would be read as such.
+    if (header === serializeFrontmatter({}) && parseFrontmatter(newBody).content === newBody) return mark + newBody;
+    return mark + withLineEnds(`${header}\n`, lineEnd) + newBody;
+  }
+  const oldBody = text.slice(layout.bodyStart);
+  const newBody = keepLineEnds(oldBody, body, lineEnd);
+  const gap = gapBefore(newBody, text.slice(layout.closingStart + 3, layout.bodyStart), oldBody, lineEnd);
+  return mark + patchHeader(text, layout, frontmatter) + gap + newBody.replace(/^(?:\r?\n)+/, "");
+}
+
+/** Like `patchNoteFile`, on the file's bytes. Decoding them elsewhere easily loses the byte-order mark. */
+export function patchNoteFileBytes(
+  previous: Uint8Array,
+  frontmatter: NoteFrontmatter,
+  body: string,
+): Uint8Array<ArrayBuffer> {
+  const text = new TextDecoder("utf-8", { ignoreBOM: true }).decode(previous);
+  return new TextEncoder().encode(patchNoteFile(text, frontmatter, body));
+}
+
+/**
+ * The line breaks between header and body. They are not part of a body that was read, but an editor may put
+ * some before it: they take the place of those that are there, and never add up from save to save.
+ */
+function gapBefore(newBody: string, gap: string, oldBody: string, lineEnd: string): string {
+  const leading = /^(?:\r?\n)*/.exec(newBody)![0];
+  const wanted = newBody === "" || (gap === "" && newBody === oldBody) ? leading : lineEnd + leading;
+  return countBreaks(wanted) > countBreaks(gap) ? wanted : gap;
+}
+
+function countBreaks(text: string): number {
+  return text.split("\n").length - 1;
+}
+
+function usualLineEnd(text: string): "\n" | "\r\n" {
+  if (!text.includes("\r\n")) return "\n";
+  const windows = text.split("\r\n").length - 1;
+  return windows * 2 >= countBreaks(text) ? "\r\n" : "\n";
+}
+
+function withLineEnds(text: string, lineEnd: string): string {
+  return lineEnd === "\n" ? text : text.replace(/\r?\n/g, lineEnd);
+}
+
+/** Gives a text without carriage returns the line ends of the text it replaces, line by line where they match. */
+function keepLineEnds(oldText: string, newText: string, lineEnd: string): string {
+  if (newText.includes("\r")) return newText;
+  if (!oldText.includes("\r")) return withLineEnds(newText, lineEnd);
+  const oldParts = oldText.split(/(\r\n?|\n)/);
+  const newLines = newText.split("\n");
+  const oldCount = (oldParts.length + 1) / 2;
+  const shared = Math.min(oldCount, newLines.length);
+  let before = 0;
+  while (before < shared && oldParts[before * 2] === newLines[before]) before += 1;
+  let after = 0;
+  while (after < shared - before && oldParts[(oldCount - 1 - after) * 2] === newLines[newLines.length - 1 - after]) {
+    after += 1;
+  }
+  const afterStart = newLines.length - after;
+  const parts: string[] = [];
+  newLines.forEach((line, index) => {
+    parts.push(line);
+    if (index === newLines.length - 1) return;
+    const oldIndex = index < before ? index : index >= afterStart - 1 ? index - newLines.length + oldCount : -1;
+    parts.push(oldParts[oldIndex * 2 + 1] ?? lineEnd);
+  });
+  return parts.join("");
+}
