@@ -1,0 +1,30 @@
+/** The strings this device keeps for the application. */
+export type DeviceStore = Pick<Storage, "getItem" | "setItem" | "removeItem">;
+
+/** The vault that is open on this device. Preferences of one vault are filed under it. */
+export const ACTIVE_VAULT_KEY = "quimbel-active-vault";
+/** What the person chose on the welcome page. */
+export const ONBOARDING_CHOICE_KEY = "quimbel-onboarding-choice";
+/** Which vaults sync, as a JSON object by vault key. */
+export const SYNC_META_KEY = "quimbel-sync-meta";
+/** Kept for each vault, with its key at the end. */
+export const VAULT_KEY_PREFIXES = ["quimbel:workspace:", "quimbel:file-panel-focus:", "quimbel:file-sort:"] as const;
+
+/** A store that can't be read counts as empty: browsers lock it up in some modes. */
+export function readDeviceKey(store: DeviceStore, key: string): string | null {
+  try {
+    return store.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** Writes or, with null, removes a string. What can't be stored is asked for again next time. */
+export function writeDeviceKey(store: DeviceStore, key: string, value: string | null): void {
+  try {
+    if (value === null) store.removeItem(key);
+    else store.setItem(key, value);
+  } catch {
+    // See above.
+  }
+}
