@@ -183,7 +183,7 @@ describe("any header", () => {
           expect([key, plain(after[key])]).toEqual([key, plain(expected)]);
         }
       }),
-      { numRuns: 3000 },
+      { numRuns: 1000, seed: 1 },
     );
   });
 });

@@ -1,0 +1,22 @@
+import { withoutReturn } from "./source-lines";
+
+/** An open block of fenced code. */
+export interface Fence {
+  readonly char: "`" | "~";
+  readonly length: number;
+}
+
+/** The fence that a line opens, or null. */
+export function openFence(line: string): Fence | null {
+  const match = /^ {0,3}(`{3,}|~{3,})(.*)$/.exec(withoutReturn(line));
+  if (!match) return null;
+  const run = match[1]!;
+  // After backticks another one means code within the line.
+  if (run[0] === "`" && match[2]!.includes("`")) return null;
+  return { char: run[0] as Fence["char"], length: run.length };
+}
+
+export function closesFence(line: string, fence: Fence): boolean {
+  const match = /^ {0,3}(`{3,}|~{3,})[ \t]*$/.exec(withoutReturn(line));
+  return match !== null && match[1]![0] === fence.char && match[1]!.length >= fence.length;
+}

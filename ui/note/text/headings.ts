@@ -1,0 +1,189 @@
+import { closesFence, type Fence, openFence } from "./fences";
+import { withoutReturn } from "./source-lines";
+
+/** A heading line that begins with `#`. Offsets are those within the line. */
+export interface AtxHeading {
+  readonly level: number;
+  readonly indent: number;
+  readonly hashFrom: number;
+  readonly hashTo: number;
+  readonly contentFrom: number;
+  readonly contentTo: number;
+  readonly text: string;
+}
+
+export interface MarkdownLineClass {
+  readonly fenced: boolean;
+  readonly opens: boolean;
+  readonly closes: boolean;
+  readonly heading: AtxHeading | null;
+  /** The fence left open after the line. */
+  readonly openFence: Fence | null;
+}
+
+export interface FencedRange {
+  readonly lineStart: number;
+  readonly lineEnd: number;
+  readonly closed: boolean;
+  readonly fence: Fence;
+}
+
+export interface HeadingAtLine extends AtxHeading {
+  readonly lineStart: number;
+}
+
+export interface MarkdownLineScan {
+  readonly lines: readonly string[];
+  /** One byte for each line, 1 when it belongs to fenced code, its fences included. */
+  readonly fenced: Uint8Array;
+  readonly fences: readonly FencedRange[];
+  readonly headings: readonly HeadingAtLine[];
+}
+
+export interface HeadingOutlineNode {
+  readonly type: "heading" | "bulleted-heading";
+  readonly level: number;
+  readonly text: string;
+  readonly lineStart: number;
+  /** The line before the next heading of any level. */
+  readonly lineEnd: number;
+  readonly children: readonly HeadingOutlineNode[];
+}
+
+export function parseAtxHeadingLine(line: string): AtxHeading | null {
+  const text = withoutReturn(line);
+  const match = /^( {0,3})(#{1,6})(?=[ \t]|$)/.exec(text);
+  if (!match) return null;
+  const indent = match[1]!.length;
+  const level = match[2]!.length;
+  let contentFrom = indent + level;
+  while (isBlank(text[contentFrom])) contentFrom += 1;
+  let contentTo = text.length;
+  while (contentTo > contentFrom && isBlank(text[contentTo - 1])) contentTo -= 1;
+  let closing = contentTo;
+  while (closing > contentFrom && text[closing - 1] === "#") closing -= 1;
+  if (closing < contentTo && (closing === contentFrom || isBlank(text[closing - 1]))) {
+    contentTo = closing;
+    while (contentTo > contentFrom && isBlank(text[contentTo - 1])) contentTo -= 1;
+  }
+  return {
+    level,
+    indent,
+    hashFrom: indent,
+    hashTo: indent + level,
+    contentFrom,
+    contentTo,
+    text: text.slice(contentFrom, contentTo),
+  };
+}
+
+/** Says what a line is, given the fence that the lines before it left open. */
+export function classifyMarkdownLine(line: string, fence: Fence | null): MarkdownLineClass {
+  if (fence) {
+    const closes = closesFence(line, fence);
+    return { fenced: true, opens: false, closes, heading: null, openFence: closes ? null : fence };
+  }
+  const opened = openFence(line);
+  if (opened) return { fenced: true, opens: true, closes: false, heading: null, openFence: opened };
+  return { fenced: false, opens: false, closes: false, heading: parseAtxHeadingLine(line), openFence: null };
+}
+
+/** Finds the fenced code and the headings outside it, in a body or in its lines. */
+export function scanFencesAndHeadings(source: string | readonly string[]): MarkdownLineScan {
+  const lines = (typeof source === "string" ? source.split("\n") : source).map(withoutReturn);
+  const fenced = new Uint8Array(lines.length);
+  const fences: FencedRange[] = [];
+  const headings: HeadingAtLine[] = [];
+  let open: { lineStart: number; fence: Fence } | null = null;
+  lines.forEach((line, lineStart) => {
+    const found = classifyMarkdownLine(line, open?.fence ?? null);
+    if (found.fenced) fenced[lineStart] = 1;
+    if (found.heading) headings.push({ ...found.heading, lineStart });
+    if (found.opens) open = { lineStart, fence: found.openFence! };
+    if (found.closes && open) {
+      fences.push({ lineStart: open.lineStart, lineEnd: lineStart + 1, closed: true, fence: open.fence });
+      open = null;
+    }
+  });
+  const unclosed = open as { lineStart: number; fence: Fence } | null;
+  if (unclosed) fences.push({ ...unclosed, lineEnd: lines.length, closed: false });
+  return { lines, fenced, fences, headings };
+}
+
+/** For each heading the last line of its own text, and the last line of its section with all below it. */
+export function computeHeadingExtents(
+  headings: readonly { readonly lineStart: number; readonly level: number }[],
+  lineCount: number,
+): { bodyEnd: number[]; sectionEnd: number[] } {
+  const bodyEnd = headings.map((_, index) => (headings[index + 1]?.lineStart ?? lineCount) - 1);
+  const sectionEnd = headings.map(() => lineCount - 1);
+  const open: number[] = [];
+  headings.forEach(({ level, lineStart }, index) => {
+    while (open.length > 0 && headings[open.at(-1)!]!.level >= level) sectionEnd[open.pop()!] = lineStart - 1;
+    open.push(index);
+  });
+  return { bodyEnd, sectionEnd };
+}
+
+/** The headings of a body as a tree. */
+export function parseHeadingOutline(body: string, { includeBulleted = false } = {}): HeadingOutlineNode[] {
+  const { lines, fenced, headings } = scanFencesAndHeadings(body);
+  const entries: Omit<HeadingOutlineNode, "lineEnd" | "children">[] = headings.map(({ level, text, lineStart }) => ({
+    type: "heading",
+    level,
+    text,
+    lineStart,
+  }));
+  if (includeBulleted) {
+    lines.forEach((line, lineStart) => {
+      const found = fenced[lineStart] ? null : parseBulletedHeading(line);
+      if (found && found.text !== "") entries.push({ type: "bulleted-heading", ...found, lineStart });
+    });
+    entries.sort((a, b) => a.lineStart - b.lineStart);
+  }
+  const roots: HeadingOutlineNode[] = [];
+  const open: { level: number; children: HeadingOutlineNode[] }[] = [];
+  entries.forEach((entry, index) => {
+    const children: HeadingOutlineNode[] = [];
+    const node = { ...entry, lineEnd: (entries[index + 1]?.lineStart ?? lines.length) - 1, children };
+    while (open.length > 0 && open.at(-1)!.level >= entry.level) open.pop();
+    (open.at(-1)?.children ?? roots).push(node);
+    open.push(node);
+  });
+  return roots;
+}
+
+/** The heading that a list item consists of, as in `- ## Aims`, or null. */
+export function parseBulletedHeading(line: string): { level: number; text: string } | null {
+  const marker = /^[ \t]*(?:[-*+]|\d{1,9}[.)])[ \t]+/.exec(line);
+  const heading = marker && parseAtxHeadingLine(line.slice(marker[0].length));
+  return heading && { level: heading.level, text: heading.text };
+}
+
+/** The first heading with this text, its anchors not counted. */
+export function findHeadingByText(body: string, heading: string): HeadingOutlineNode | null {
+  const wanted = heading.trim();
+  const find = (nodes: readonly HeadingOutlineNode[]): HeadingOutlineNode | null => {
+    for (const node of nodes) {
+      const text = cleanHeadingText(node.text);
+      if (text === wanted) return { ...node, text };
+      const below = find(node.children);
+      if (below) return below;
+    }
+    return null;
+  };
+  return find(parseHeadingOutline(body));
+}
+
+/** A heading's text without the anchors that links and mind maps leave in it. */
+export function cleanHeadingText(text: string): string {
+  return text
+    .replace(/(?<![ \t])[ \t]*<!--mm:[a-z\d]{2,16}(?: bg=#[a-f\d]{6})?-->/gi, "")
+    .replace(/(?<!\s)\s*<!--\^=[\w-]{8,}-->\s*$/, "")
+    .replace(/(?<!\s)\s+\^[a-z\d-]+\s*$/i, "")
+    .trim();
+}
+
+function isBlank(char: string | undefined): boolean {
+  return char === " " || char === "\t";
+}
