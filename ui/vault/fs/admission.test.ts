@@ -1,0 +1,79 @@
+import { describe, expect, it } from "vitest";
+import { checkAssetAdmission, checkNoteAdmission } from "./admission";
+import { classifyVaultPath } from "./classification";
+
+it.each([
+  ["a//b.md", "invalid-path"],
+  ["Why?.md", "invalid-path"],
+  [".quimbel/Shared-Workspace.json", "share-control"],
+  [".quimbel/plugins", "executable-plugin"],
+  [".quimbel/plugins/clock/readme.md", "executable-plugin"],
+  ["tools/Setup.EXE", "executable-plugin"],
+  [".obsidian/app.json", "credentials-settings"],
+  [".quimbel/sync-binding.json", "credentials-settings"],
+  [".git/notes.md", "owner-internal-state"],
+  [".quimbel/trash/a.md", "owner-internal-state"],
+  ["shared/.quimbel/state/file-references-v1/1.json", "derived-metadata"],
+  ["notes/Plan.Canvas.json", "note-sidecar"],
+  ["notes/Plan.Markdown", "ordinary-note"],
+  ["notes/Photo.PNG", "ordinary-asset"],
+  ["notes/readme", "ordinary-asset"],
+])("classifies %s as %s", (path, category) => {
+  expect(classifyVaultPath(path)).toMatchObject({ path: category === "invalid-path" ? null : path, category });
+});
+
+it.each([
+  ["a.canvas.json", "canvas"],
+  ["a.excalidraw", "drawing"],
+  ["a.ink.json", "ink"],
+])("tells the kind of the sidecar %s", (path, sidecarKind) => {
+  expect(classifyVaultPath(path)).toMatchObject({ sidecarKind });
+});
+
+const bytes = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0));
+
+it.each([
+  ["---\nid: n1\n---\ntext", "n1", { ok: true }],
+  ["no header", undefined, { ok: true }],
+  ["---\nid: n2\nprivate: true\n---\n", "n1", { ok: false, code: "private-note" }],
+  ["---\nid: n2\n---\n", "n1", { ok: false, code: "note-identity-changed" }],
+  ["\xff\xfe", undefined, { ok: false, code: "malformed-note" }],
+])("judges the note %j", (text, id, admission) => {
+  expect(checkNoteAdmission(bytes(text), id)).toEqual(admission);
+});
+
+describe("asset admission", () => {
+  it.each([
+    ["a.png", "\x89PNG\r\n\x1a\n…", true],
+    ["a.PNG", "\xff\xd8\xff", false],
+    ["a.jpeg", "\xff\xd8\xff", true],
+    ["a.webp", "RIFF....WEBP", true],
+    ["a.wav", "RIFF....WEBP", false],
+    ["a.avif", "....ftypmif1", true],
+    ["a.mp3", "\xff\xfb", true],
+    ["a.docx", "PK\x03\x04 [Content_Types].xml word/document.xml", true],
+    ["a.xlsx", "PK\x03\x04 [Content_Types].xml word/document.xml", false],
+    ["a.json", `{"a":1}`, true],
+    ["a.json", `{"a":`, false],
+    ["a.csv", "a;b", true],
+    ["a.csv", "a\xff", false],
+  ])("looks into %s: %j", (path, content, admitted) => {
+    const admission = checkAssetAdmission(path, bytes(content));
+    expect(admission).toMatchObject(admitted ? { ok: true } : { ok: false, code: "mime-mismatch" });
+    expect(admission).toHaveProperty("mime");
+  });
+
+  it.each([
+    [".quimbel/a.png", 1, "invalid-path"],
+    ["a.md", 1, "invalid-path"],
+    ["a.png", 11, "oversized"],
+    ["a.png", -1, "oversized"],
+    ["a.xyz", 1, "unsupported-type"],
+  ])("refuses %s of %i bytes", (path, size, code) => {
+    expect(checkAssetAdmission(path, size, 10)).toEqual({ ok: false, code });
+  });
+
+  it("goes by the size when that is all it has", () => {
+    expect(checkAssetAdmission("a.png", 0)).toEqual({ ok: true, mime: "image/png" });
+  });
+});

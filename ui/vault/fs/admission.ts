@@ -1,0 +1,125 @@
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { classifyVaultPath, extensionOf } from "./classification";
+
+export const DEFAULT_MAX_ASSET_BYTES = 100 * 1024 * 1024;
+
+export type NoteAdmission =
+  | { readonly ok: true }
+  | { readonly ok: false; readonly code: "private-note" | "note-identity-changed" | "malformed-note" };
+
+export type AssetAdmission =
+  | { readonly ok: true; readonly mime: string }
+  | { readonly ok: false; readonly code: "invalid-path" | "oversized" | "unsupported-type" }
+  | { readonly ok: false; readonly code: "mime-mismatch"; readonly mime: string };
+
+/** Whether a note's bytes may be shared, or taken in from a share. */
+export function checkNoteAdmission(bytes: Uint8Array, expectedNoteId?: string): NoteAdmission {
+  try {
+    const { data } = parseFrontmatter(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+    if (data.private === true) return { ok: false, code: "private-note" };
+    if (expectedNoteId !== undefined && data.id !== expectedNoteId) return { ok: false, code: "note-identity-changed" };
+    return { ok: true };
+  } catch {
+    return { ok: false, code: "malformed-note" };
+  }
+}
+
+/** Whether an asset may be shared or taken in: by its path and size, and by its content when that is given. */
+export function checkAssetAdmission(
+  path: string,
+  content: number | Uint8Array,
+  maxBytes = DEFAULT_MAX_ASSET_BYTES,
+): AssetAdmission {
+  if (classifyVaultPath(path).category !== "ordinary-asset") return { ok: false, code: "invalid-path" };
+  const size = typeof content === "number" ? content : content.byteLength;
+  if (!Number.isSafeInteger(size) || size < 0 || size > maxBytes) return { ok: false, code: "oversized" };
+  const type = ASSET_TYPES.get(extensionOf(path));
+  if (!type) return { ok: false, code: "unsupported-type" };
+  const [mime, hasSignature] = type;
+  if (typeof content !== "number" && !hasSignature(content)) return { ok: false, code: "mime-mismatch", mime };
+  return { ok: true, mime };
+}
+
+type Signature = (bytes: Uint8Array) => boolean;
+
+/** Whether the bytes hold `expected`, a text or byte values, at an offset. */
+function holds(bytes: Uint8Array, offset: number, expected: string | readonly number[]): boolean {
+  const values = typeof expected === "string" ? [...expected].map((character) => character.charCodeAt(0)) : expected;
+  return values.every((value, index) => bytes[offset + index] === value);
+}
+
+const startsWith =
+  (...beginnings: (string | readonly number[])[]): Signature =>
+  (bytes) =>
+    beginnings.some((beginning) => holds(bytes, 0, beginning));
+
+const riff =
+  (form: string): Signature =>
+  (bytes) =>
+    holds(bytes, 0, "RIFF") && holds(bytes, 8, form);
+
+const isMp3: Signature = (bytes) => holds(bytes, 0, "ID3") || (bytes[0] === 0xff && (bytes[1]! & 0xe0) === 0xe0);
+const isMp4: Signature = (bytes) => holds(bytes, 4, "ftyp");
+const isAvif: Signature = (bytes) => isMp4(bytes) && ["avif", "avis", "mif1"].some((brand) => holds(bytes, 8, brand));
+
+/** An office document is an archive whose list of contents names the folder of its kind. */
+const office =
+  (folder: string): Signature =>
+  (bytes) => {
+    if (!holds(bytes, 0, [0x50, 0x4b, 0x03, 0x04])) return false;
+    const text = new TextDecoder().decode(bytes.subarray(0, 4 * 1024 * 1024));
+    return text.includes("[Content_Types].xml") && text.includes(folder);
+  };
+
+const isText: Signature = (bytes) => {
+  try {
+    return !new TextDecoder("utf-8", { fatal: true }).decode(bytes).includes("\0");
+  } catch {
+    return false;
+  }
+};
+
+const isJson: Signature = (bytes) => {
+  try {
+    JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+    return true;
+  } catch {
+    return false;
+  }
+};
+
+const isJpeg = startsWith([0xff, 0xd8, 0xff]);
+const OFFICE_MIME = "application/vnd.openxmlformats-officedocument";
+
+const ASSET_TYPES = new Map<string, readonly [mime: string, hasSignature: Signature]>([
+  ["png", ["image/png", startsWith([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])]],
+  ["jpg", ["image/jpeg", isJpeg]],
+  ["jpeg", ["image/jpeg", isJpeg]],
+  ["gif", ["image/gif", startsWith("GIF87a", "GIF89a")]],
+  ["webp", ["image/webp", riff("WEBP")]],
+  ["bmp", ["image/bmp", startsWith("BM")]],
+  ["avif", ["image/avif", isAvif]],
+  ["svg", ["image/svg+xml", isText]],
+  ["pdf", ["application/pdf", startsWith("%PDF-")]],
+  ["mp3", ["audio/mpeg", isMp3]],
+  ["wav", ["audio/wav", riff("WAVE")]],
+  ["ogg", ["audio/ogg", startsWith("OggS")]],
+  ["mp4", ["video/mp4", isMp4]],
+  ["webm", ["video/webm", startsWith([0x1a, 0x45, 0xdf, 0xa3])]],
+  ["docx", [`${OFFICE_MIME}.wordprocessingml.document`, office("word/")]],
+  ["xlsx", [`${OFFICE_MIME}.spreadsheetml.sheet`, office("xl/")]],
+  ["pptx", [`${OFFICE_MIME}.presentationml.presentation`, office("ppt/")]],
+  ["json", ["application/json", isJson]],
+  ["txt", ["text/plain", isText]],
+  ["log", ["text/plain", isText]],
+  ["csv", ["text/csv", isText]],
+  ["tsv", ["text/tab-separated-values", isText]],
+  ["xml", ["application/xml", isText]],
+  ["yaml", ["application/yaml", isText]],
+  ["yml", ["application/yaml", isText]],
+  ["ics", ["text/calendar", isText]],
+  ["vcf", ["text/vcard", isText]],
+  ["vtt", ["text/vtt", isText]],
+  ["srt", ["application/x-subrip", isText]],
+  ["bib", ["application/x-bibtex", isText]],
+]);

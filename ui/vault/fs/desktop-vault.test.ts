@@ -1,0 +1,154 @@
+import { describe, expect, it, vi } from "vitest";
+import { writeVaultErrorRecord } from "../../../shared/bridge/vault-error";
+import { describeVaultFs } from "../../../shared/fs/contract";
+import { PathIdentityError } from "../../../shared/fs/errors";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import type { VaultWatchEvent } from "../../../shared/fs/types";
+import { DesktopVaultFs } from "./desktop-vault-fs";
+import { DesktopVaultWatcher } from "./desktop-vault-watcher";
+import { createMemoryVaultBridge } from "./memory-vault-bridge";
+import { decodeVaultIpcError, rebuildVaultIpcError } from "./vault-bridge";
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+const IDENTITY = "desktop:1a2b";
+
+for (const caseFolding of [false, true]) {
+  describeVaultFs(
+    `the desktop adapter${caseFolding ? " without letter case" : ""}`,
+    async () => ({
+      fs: new DesktopVaultFs(IDENTITY, createMemoryVaultBridge(new MemoryVaultFs({}, { caseFolding }), IDENTITY)),
+    }),
+    { checksIdentity: true, caseFolding },
+  );
+}
+
+describe("the writer grant of the desktop adapter", () => {
+  it("travels with every call from then on, also once it is released", async () => {
+    const bridge = createMemoryVaultBridge(new MemoryVaultFs(), IDENTITY);
+    const fs = new DesktopVaultFs(IDENTITY, bridge);
+    await fs.write("a.md", bytes("a"));
+    const grant = await fs.acquireWriterGrant();
+    await fs.write("a.md", bytes("b"));
+    await grant?.release();
+    await grant?.release();
+    await expect(fs.read("a.md")).rejects.toThrow("discard this stale filesystem session");
+    expect(bridge.calls.map(([operation, identity]) => [operation, identity])).toEqual([
+      ["write", IDENTITY],
+      ["acquireWriterGrant", IDENTITY],
+      ["write", `${IDENTITY}#writer:grant-1`],
+      ["releaseWriterGrant", IDENTITY],
+      ["read", `${IDENTITY}#writer:grant-1`],
+    ]);
+  });
+
+  it.each(["under_score", "x".repeat(129), ""])("refuses the malformed id %.20s", async (grantId) => {
+    const bridge = createMemoryVaultBridge(new MemoryVaultFs({ "a.md": "a" }), IDENTITY);
+    const fs = new DesktopVaultFs(IDENTITY, { ...bridge, acquireWriterGrant: async () => grantId });
+    await expect(fs.acquireWriterGrant()).rejects.toThrow("Invalid native writer grant");
+    expect((await fs.read("a.md")).length).toBe(1);
+  });
+});
+
+it("drops the bytes of a read that was cancelled on the way", async () => {
+  const bridge = createMemoryVaultBridge(new MemoryVaultFs({ "a.md": "a" }), IDENTITY);
+  const controller = new AbortController();
+  const reading = new DesktopVaultFs(IDENTITY, bridge).readBounded("a.md", 10, controller.signal);
+  controller.abort();
+  await expect(reading).rejects.toMatchObject({ name: "AbortError", message: "The read was cancelled." });
+  expect(bridge.calls).toHaveLength(1);
+});
+
+it("holds only portable names on Windows", () => {
+  const fs = new DesktopVaultFs(IDENTITY, createMemoryVaultBridge(new MemoryVaultFs(), IDENTITY));
+  vi.stubGlobal("navigator", { userAgent: "Mozilla/5.0 (Windows NT 10.0)" });
+  expect([fs.canRepresentPath("12:30.md"), fs.canRepresentPath("a/b.md")]).toEqual([false, true]);
+  vi.stubGlobal("navigator", { userAgent: "Mozilla/5.0 (X11; Linux x86_64)" });
+  expect(fs.canRepresentPath("12:30.md")).toBe(true);
+  vi.unstubAllGlobals();
+});
+
+describe("failures of the host", () => {
+  const failure = (record: Parameters<typeof writeVaultErrorRecord>[0]) =>
+    new Error(`Error invoking quimbel:vault:write: ${writeVaultErrorRecord(record)}`);
+
+  it.each([
+    [{ name: "NotFoundError", message: "gone" }, DOMException],
+    [{ name: "TypeError", message: "bad" }, TypeError],
+    [{ name: "RangeError", message: "big" }, RangeError],
+    [{ name: "Error", message: "ENOSPC: no space left", code: "ENOSPC" }, Error],
+    [{ name: "NotAllowedError", message: "no", code: "EACCES" }, DOMException],
+    [{ name: "SystemError", message: "odd" }, Error],
+  ])("arrive as they were raised: %j", (record, kind) => {
+    const error = rebuildVaultIpcError(failure(record)) as Error;
+    expect(error).toBeInstanceOf(kind);
+    expect(error).toMatchObject(record);
+  });
+
+  it("keep the path identity only of known operations", () => {
+    const record = { name: "PathIdentityError", message: "lookalike" };
+    const identity = { operation: "write", requestedPath: "a.md" };
+    const known = rebuildVaultIpcError(failure({ ...record, identity }));
+    expect(known).toBeInstanceOf(PathIdentityError);
+    expect(known).toMatchObject({ ...record, ...identity });
+    const unknown = rebuildVaultIpcError(failure({ ...record, identity: { ...identity, operation: "delete" } }));
+    expect(unknown).not.toBeInstanceOf(PathIdentityError);
+    expect(unknown).toMatchObject(record);
+  });
+
+  it("stay as they are when the host didn't describe them", () => {
+    for (const error of [new Error("The channel closed."), new Error("[quimbel-vault-error]{"), undefined]) {
+      expect(rebuildVaultIpcError(error)).toBe(error);
+      expect(decodeVaultIpcError(error)).toBeNull();
+    }
+  });
+});
+
+describe("the desktop watcher", () => {
+  const open = () => {
+    const bridge = createMemoryVaultBridge(new MemoryVaultFs(), IDENTITY);
+    const seen: VaultWatchEvent[] = [];
+    return { bridge, seen, watcher: new DesktopVaultWatcher(IDENTITY, bridge) };
+  };
+  const settled = () => new Promise((resolve) => setImmediate(resolve));
+  const created = { type: "created", path: "a.md" } as const;
+  const deleted = { type: "deleted", path: "a.md" } as const;
+
+  it("hands over the events of its own subscriptions, in order", async () => {
+    const { bridge, seen, watcher } = open();
+    const stop = watcher.subscribe("notes", (event) => seen.push(event));
+    await settled();
+    const id = [...bridge.subscriptions.keys()][0]!;
+    expect(bridge.subscriptions.get(id)).toBe("notes");
+    bridge.push(id, [created, deleted]);
+    bridge.push(id, [created], "desktop:other");
+    bridge.push(id + 1, [created]);
+    expect(seen).toEqual([created, deleted]);
+    stop();
+    stop();
+    bridge.push(id, [created]);
+    await settled();
+    expect(seen).toHaveLength(2);
+    expect(bridge.calls.map(([operation]) => operation)).toEqual(["subscribe", "unsubscribe"]);
+  });
+
+  it("ends a subscription that was stopped before it stood", async () => {
+    const { bridge, watcher } = open();
+    watcher.subscribe("", () => {})();
+    await settled();
+    expect(bridge.calls.map(([operation]) => operation)).toEqual(["subscribe", "unsubscribe"]);
+    expect(bridge.subscriptions.size).toBe(0);
+  });
+
+  it("leaves nothing behind when it is disposed", async () => {
+    const { bridge, seen, watcher } = open();
+    watcher.subscribe("", (event) => seen.push(event));
+    await settled();
+    const id = [...bridge.subscriptions.keys()][0]!;
+    watcher.subscribe("late", (event) => seen.push(event));
+    await Promise.all([watcher.dispose(), watcher.dispose()]);
+    expect(bridge.subscriptions.size).toBe(0);
+    bridge.push(id, [created]);
+    expect(seen).toEqual([]);
+    expect(() => watcher.subscribe("", () => {})).toThrow("disposed");
+  });
+});

@@ -1,0 +1,71 @@
+import type { VaultFileBridge } from "../../../shared/bridge/vault";
+import { readVaultErrorRecord, type VaultErrorRecord } from "../../../shared/bridge/vault-error";
+import { PathIdentityError } from "../../../shared/fs/errors";
+
+const IDENTITY_OPERATIONS = new Set(["write", "rename", "rename-dir", "stat"]);
+
+/** Names that callers know from the browser's own file access. */
+const PLATFORM_ERRORS = new Set([
+  "AbortError",
+  "InvalidModificationError",
+  "InvalidStateError",
+  "NoModificationAllowedError",
+  "NotAllowedError",
+  "NotFoundError",
+  "QuotaExceededError",
+  "SecurityError",
+  "TypeMismatchError",
+]);
+
+/** The host's vault operations, as the page finds them. */
+export function getDesktopVaultBridge(): VaultFileBridge {
+  const bridge = globalThis.quimbelNative?.vault;
+  if (!bridge) throw new Error("The desktop vault bridge is unavailable.");
+  return bridge;
+}
+
+/** What the host said about a failed call; null when the failure came from elsewhere. */
+export function decodeVaultIpcError(error: unknown): VaultErrorRecord | null {
+  const message = typeof error === "string" ? error : (error as { message?: unknown } | null)?.message;
+  const record = typeof message === "string" ? readVaultErrorRecord(message) : null;
+  if (!record?.identity || IDENTITY_OPERATIONS.has(record.identity.operation)) return record;
+  const { identity: _, ...rest } = record;
+  return rest;
+}
+
+/** The error as a storage on this side would have raised it; a failure the host didn't describe stays as it is. */
+export function rebuildVaultIpcError(error: unknown): unknown {
+  const record = decodeVaultIpcError(error);
+  if (!record) return error;
+  const rebuilt = errorOf(record);
+  // Platform errors inherit a number under this name, which plain assignment can't cover.
+  if (record.code !== undefined) Object.defineProperty(rebuilt, "code", { value: record.code, enumerable: true });
+  return rebuilt;
+}
+
+function errorOf({ name, message, identity }: VaultErrorRecord): Error {
+  if (identity) return new PathIdentityError({ ...identity, message });
+  if (PLATFORM_ERRORS.has(name)) return new DOMException(message, name);
+  if (name === "TypeError") return new TypeError(message);
+  if (name === "RangeError") return new RangeError(message);
+  return Object.assign(new Error(message), { name });
+}
+
+/** The bridge with failures that read like those of any other storage. */
+export function wrapVaultBridge<Bridge extends VaultFileBridge>(bridge: Bridge): Bridge {
+  const wrapped: Record<string, unknown> = {};
+  for (const [name, member] of Object.entries(bridge)) {
+    if (typeof member !== "function") wrapped[name] = member;
+    else if (name === "onWatchBatch") wrapped[name] = member.bind(bridge);
+    else {
+      wrapped[name] = async (...args: unknown[]) => {
+        try {
+          return await member.apply(bridge, args);
+        } catch (error) {
+          throw rebuildVaultIpcError(error);
+        }
+      };
+    }
+  }
+  return wrapped as unknown as Bridge;
+}
