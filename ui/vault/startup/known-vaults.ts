@@ -122,6 +122,6 @@ function forgetSyncMeta(store: DeviceStore, key: string): void {
 }
 
 function randomKey(): string {
-  if (globalThis.crypto?.randomUUID) return crypto.randomUUID();
+  if (typeof crypto.randomUUID === "function") return crypto.randomUUID();
   return `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 10)}`;
 }
