@@ -386,25 +386,25 @@ export const BUILTIN_META_KEYS: ReadonlySet<string> = new Set([
   "inkFile",
 ]);
 
-/** The look of built-in values that nobody gave colours. The theme may set the custom properties. */
+/** The look of built-in values that nobody gave colours, in the colours of the theme. */
 export const BUILTIN_VALUE_COLORS: Readonly<Record<string, Readonly<Record<string, ColorPair>>>> = recordFrom([
   [
     "priority",
     recordFrom([
-      ["critical", { color: "var(--priority-critical, #d92d20)" }],
-      ["high", { color: "var(--priority-high, #e8590c)" }],
-      ["medium", { color: "var(--priority-medium, #b78103)" }],
-      ["low", { color: "var(--priority-low, #2f7dd1)" }],
-      ["very-low", { color: "var(--priority-very-low, #7a8491)" }],
+      ["critical", { color: "var(--hue-red)" }],
+      ["high", { color: "var(--hue-orange)" }],
+      ["medium", { color: "var(--hue-yellow)" }],
+      ["low", { color: "var(--hue-blue)" }],
+      ["very-low", { color: "var(--color-text-muted)" }],
     ]),
   ],
   [
     "status",
     recordFrom([
-      ["todo", { color: "var(--status-todo, #7a8491)" }],
-      ["in-progress", { color: "var(--status-in-progress, #2f7dd1)" }],
-      ["done", { color: "var(--status-done, #2b8a3e)" }],
-      ["cancelled", { color: "var(--status-cancelled, #7a8491)" }],
+      ["todo", { color: "var(--color-text-muted)" }],
+      ["in-progress", { color: "var(--hue-blue)" }],
+      ["done", { color: "var(--hue-green)" }],
+      ["cancelled", { color: "var(--color-text-muted)" }],
     ]),
   ],
 ]);

@@ -34,7 +34,7 @@ const CONTEXT_KEYS = [
 ] as const;
 
 /** True for options that bring their own types and properties. */
-export function isNoteTypeContext(options: object): options is NoteTypeContext {
+export function isNoteTypeContext(options: object): boolean {
   return CONTEXT_KEYS.some((key) => Object.hasOwn(options, key));
 }
 
@@ -44,6 +44,8 @@ export function resolveRegisteredNoteType(
   context?: NoteTypeContext | NoteTypeDefinitions | null,
 ): ResolvedNoteType {
   if (!context || typeof context !== "object") return getNoteTypeRegistry().resolve(name);
-  const given = isNoteTypeContext(context) ? context : { definitions: context as NoteTypeDefinitions };
+  const given = isNoteTypeContext(context)
+    ? (context as NoteTypeContext)
+    : { definitions: context as NoteTypeDefinitions };
   return getNoteTypeRegistry().resolve(name, given);
 }
