@@ -52,23 +52,38 @@ export function readJsonText(text: string, bounds: JsonBounds): JsonText {
   } catch (error) {
     return { ok: false, code: "not-json", message: error instanceof Error ? error.message : String(error) };
   }
-  // Level by level, so that the depth is known without a stack.
+  if (nestsDeeperThan(value, bounds.maxDepth)) {
+    return { ok: false, code: "too-deep", message: `The file nests values deeper than ${bounds.maxDepth} levels.` };
+  }
+  if (holdsPrototypeName(value)) {
+    return { ok: false, code: "forbidden-name", message: 'The file holds a member named "__proto__".' };
+  }
+  return { ok: true, value };
+}
+
+/** Whether a value read from JSON nests deeper than a limit; the root is at 0. Works without recursion. */
+export function nestsDeeperThan(value: unknown, maxDepth: number): boolean {
   let level: unknown[] = [value];
   for (let depth = 0; level.length > 0; depth++) {
-    if (depth > bounds.maxDepth) {
-      return { ok: false, code: "too-deep", message: `The file nests values deeper than ${bounds.maxDepth} levels.` };
-    }
+    if (depth > maxDepth) return true;
     const next: unknown[] = [];
     for (const item of level) {
-      if (typeof item !== "object" || item === null) continue;
-      if (Object.hasOwn(item, "__proto__")) {
-        return { ok: false, code: "forbidden-name", message: 'The file holds a member named "__proto__".' };
-      }
-      for (const member of Object.values(item)) next.push(member);
+      if (typeof item === "object" && item !== null) for (const member of Object.values(item)) next.push(member);
     }
     level = next;
   }
-  return { ok: true, value };
+  return false;
+}
+
+function holdsPrototypeName(value: unknown): boolean {
+  const pending: unknown[] = [value];
+  while (pending.length > 0) {
+    const item = pending.pop();
+    if (typeof item !== "object" || item === null) continue;
+    if (Object.hasOwn(item, "__proto__")) return true;
+    for (const member of Object.values(item)) pending.push(member);
+  }
+  return false;
 }
 
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;

@@ -18,6 +18,18 @@ export function hasOwn(object: object, name: string): boolean {
   return Object.hasOwn(object, name);
 }
 
+/**
+ * A number as loosely written files hold it: the text "12" counts, an empty text and null read as 0. Anything
+ * that is no scalar is not a number.
+ */
+export function readNumber(value: unknown): number {
+  return typeof value === "object" && value !== null
+    ? Number.NaN
+    : typeof value === "symbol"
+      ? Number.NaN
+      : Number(value);
+}
+
 /** The one order of names in everything that is hashed, merged or compared between devices: UTF-16 code units. */
 export function compareText(a: string, b: string): number {
   return a < b ? -1 : a > b ? 1 : 0;

@@ -1,0 +1,254 @@
+import { readJsonText } from "../../../shared/json/bounds";
+import { canonicalDocument } from "../../../shared/json/canonical-json";
+import { asPlainObject, cloneJson, compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
+import { DEFAULT_SEARCH_QUERY, SEARCH_CONFIG_BOUNDS } from "./constants";
+
+/** A test of one field of the rows that a query found. */
+export interface FieldComparison {
+  readonly property: string;
+  readonly operator: string;
+  readonly value?: unknown;
+  readonly value2?: unknown;
+}
+
+/** A named filter that the views of a configuration share. */
+export interface FilterPreset {
+  readonly id: string;
+  readonly name: string;
+  /** An expression of the search language. */
+  readonly query: string;
+  readonly filters: readonly FieldComparison[];
+}
+
+export interface SearchColumn {
+  readonly key: string;
+  readonly visible?: boolean;
+  readonly width?: number | null;
+  readonly pinned?: boolean;
+  readonly labelOverride?: string;
+  readonly footer?: unknown;
+  readonly [member: string]: unknown;
+}
+
+export interface SearchSort {
+  readonly key: string;
+  readonly dir: "asc" | "desc";
+}
+
+/** One layout of a search's results. */
+export interface SearchViewDefinition {
+  readonly id: string;
+  readonly name: string;
+  /** "table", "board", "bento", "list", "calendar" or the global id of a plug-in's presentation. */
+  readonly type: string;
+  readonly columns: readonly SearchColumn[];
+  readonly sort: readonly SearchSort[];
+  readonly filter: readonly FieldComparison[];
+  /** Narrows the configuration's query. */
+  readonly filterQuery: string;
+  readonly activeFilterPresetId: string | null;
+  readonly group: Readonly<PlainObject> | null;
+  readonly pagination?: Readonly<PlainObject>;
+  readonly derivedColumns?: Readonly<PlainObject>;
+  readonly manualOrder?: Readonly<PlainObject>;
+  readonly options?: Readonly<PlainObject>;
+  readonly [member: string]: unknown;
+}
+
+/** The settings for rows created in a view. An absent one leaves the choice to the query. */
+export interface NewRowSettings {
+  readonly newRowType?: string;
+  /** The empty text is the root of the vault. */
+  readonly newRowSubdir?: string;
+  readonly suppressTypeMismatchConfirm?: true;
+  readonly suppressFolderConfirm?: true;
+}
+
+/** All that a search view stores about itself. */
+export interface SearchConfig extends NewRowSettings {
+  readonly query: string;
+  readonly filterPresets: readonly FilterPreset[];
+  readonly activeView: string;
+  /** Never empty. */
+  readonly views: readonly SearchViewDefinition[];
+  readonly defaultTemplate: string | null;
+  /** Keys the view state of the search node. */
+  readonly id?: string;
+}
+
+/** What each setting for new rows accepts. They once stood in the views. */
+const NEW_ROW_CHECKS: Readonly<Record<keyof NewRowSettings, (value: unknown) => boolean>> = {
+  newRowType: (value) => typeof value === "string" && value.trim() !== "",
+  newRowSubdir: (value) => typeof value === "string",
+  suppressTypeMismatchConfirm: (value) => value === true,
+  suppressFolderConfirm: (value) => value === true,
+};
+
+export const DEFAULT_CONFIG: SearchConfig = {
+  query: DEFAULT_SEARCH_QUERY,
+  filterPresets: [],
+  activeView: "v1",
+  views: [
+    {
+      id: "v1",
+      name: "All",
+      type: "table",
+      columns: [
+        { key: "title", visible: true, width: 260 },
+        { key: "tags", visible: true },
+        { key: "updated", visible: true },
+      ],
+      sort: [{ key: "updated", dir: "desc" }],
+      filter: [],
+      filterQuery: "",
+      activeFilterPresetId: null,
+      group: null,
+    },
+  ],
+  defaultTemplate: null,
+};
+
+/** The configuration that a stored value means. It takes anything and never fails. */
+export function normalizeSearchConfig(value: unknown): SearchConfig {
+  const fallback = cloneJson(DEFAULT_CONFIG);
+  if (!isPlainObject(value)) return fallback;
+  const stored = Array.isArray(value["views"]) ? value["views"].filter(isPlainObject) : [];
+  const filterPresets = normalizeFilterPresets(value["filterPresets"]);
+  const presetIds = new Set(filterPresets.map((preset) => preset.id));
+  const viewIds = new Set<string>();
+  const views = (stored.length > 0 ? stored : fallback.views).map((view, index) => {
+    const id = uniqueText(view["id"], `view-${index + 1}`, viewIds);
+    return normalizeView(view, id, presetIds);
+  });
+  const { query, activeView, defaultTemplate, id } = value;
+  const trimmedId = typeof id === "string" ? id.trim() : "";
+  return {
+    query: typeof query === "string" ? query : fallback.query,
+    filterPresets,
+    activeView: typeof activeView === "string" && viewIds.has(activeView) ? activeView : views[0]!.id,
+    views,
+    defaultTemplate: typeof defaultTemplate === "string" ? defaultTemplate : null,
+    ...(trimmedId && { id: trimmedId }),
+    ...liftConfigLevelSettings(value, stored),
+  };
+}
+
+/**
+ * The settings for new rows, taken from the views when the configuration has none. A setting that the
+ * configuration holds without a value is gone for good, whatever an old view still says.
+ */
+export function liftConfigLevelSettings(config: Readonly<PlainObject>, views: readonly unknown[]): NewRowSettings {
+  const records = views.filter(isPlainObject);
+  const active = records.filter((view) => view["id"] === config["activeView"]);
+  const sources = [...active.slice(0, 1), ...records.filter((view) => view !== active[0])];
+  const settings: PlainObject = {};
+  for (const [key, accepts] of Object.entries(NEW_ROW_CHECKS)) {
+    const holder = Object.hasOwn(config, key) ? config : sources.find((view) => accepts(view[key]));
+    if (holder && accepts(holder[key])) settings[key] = holder[key];
+  }
+  return settings;
+}
+
+export function normalizeFilterPresets(value: unknown): FilterPreset[] {
+  if (!Array.isArray(value)) return [];
+  const ids = new Set<string>();
+  const names = new Set<string>();
+  return value
+    .filter(isPlainObject)
+    .map((entry) => ({
+      entry,
+      query: typeof entry["query"] === "string" ? entry["query"].trim() : "",
+      filters: cloneJson(comparisonsOf(entry["filters"])),
+    }))
+    .filter(({ query, filters }) => query !== "" || filters.length > 0)
+    .map(({ entry, query, filters }, index) => ({
+      id: uniqueText(entry["id"], `filter-preset-${index + 1}`, ids),
+      name: uniqueText(entry["name"], `Filter ${index + 1}`, names),
+      query,
+      filters,
+    }));
+}
+
+export type ParsedSearchConfig =
+  | { readonly config: SearchConfig; readonly error: null }
+  /** The text can't be read: the default configuration stands in, and `error` says why. */
+  | { readonly config: SearchConfig; readonly error: string };
+
+export function parseSearchConfig(text: unknown): ParsedSearchConfig {
+  const source = typeof text === "string" ? text.trim() : "";
+  if (!source) return { config: cloneJson(DEFAULT_CONFIG), error: null };
+  const json = readJsonText(source, SEARCH_CONFIG_BOUNDS);
+  if (!json.ok) return { config: cloneJson(DEFAULT_CONFIG), error: json.message };
+  return { config: normalizeSearchConfig(json.value), error: null };
+}
+
+/** The text of a configuration: the same for equal ones, however their members are ordered. */
+export function serializeSearchConfig(config: unknown): string {
+  const { filterPresets, views, ...others } = normalizeSearchConfig(config);
+  return canonicalDocument({
+    ...others,
+    filterPresets: filterPresets.map((preset) => ({ ...preset, filters: sortMembers(preset.filters) })),
+    views: views.map((view) => {
+      const { id, name, type, ...rest } = view;
+      return { id, name, type, ...(sortMembers(rest) as PlainObject) };
+    }),
+  });
+}
+
+function normalizeView(view: Readonly<PlainObject>, id: string, presetIds: ReadonlySet<string>): SearchViewDefinition {
+  const { name, type, filterQuery, activeFilterPresetId, group, ...others }: PlainObject = cloneJson(view);
+  for (const key of Object.keys(NEW_ROW_CHECKS)) delete others[key];
+  for (const key of ["pagination", "derivedColumns", "manualOrder", "options"]) {
+    if (!isPlainObject(others[key])) delete others[key];
+  }
+  const preset = typeof activeFilterPresetId === "string" ? activeFilterPresetId : "";
+  return {
+    ...others,
+    id,
+    name: typeof name === "string" && name.trim() ? name : "View",
+    type: typeof type === "string" && type.trim() ? type : "table",
+    columns: columnsOf(others["columns"]),
+    sort: sortOf(others["sort"]),
+    filter: comparisonsOf(others["filter"]),
+    filterQuery: typeof filterQuery === "string" ? filterQuery : "",
+    activeFilterPresetId: presetIds.has(preset) ? preset : null,
+    group: isPlainObject(group) ? group : null,
+  };
+}
+
+function columnsOf(value: unknown): SearchColumn[] {
+  const columns = new Map<string, SearchColumn>();
+  for (const column of Array.isArray(value) ? value : []) {
+    const { key } = asPlainObject(column);
+    if (typeof key === "string" && key.trim() && !columns.has(key)) columns.set(key, column);
+  }
+  return [...columns.values()];
+}
+
+function sortOf(value: unknown): SearchSort[] {
+  if (!Array.isArray(value)) return [];
+  return value.flatMap((entry) => {
+    const { key, dir } = asPlainObject(entry);
+    return typeof key === "string" && key.trim() ? [{ key, dir: dir === "desc" ? "desc" : "asc" } as const] : [];
+  });
+}
+
+function comparisonsOf(value: unknown): FieldComparison[] {
+  return Array.isArray(value) ? value.filter((entry) => typeof asPlainObject(entry)["property"] === "string") : [];
+}
+
+/** A stored text when it is usable and not yet taken, else the fallback, numbered further until it is free. */
+function uniqueText(value: unknown, fallback: string, taken: Set<string>): string {
+  let text = typeof value === "string" && value.trim() ? value : fallback;
+  if (taken.has(text)) text = fallback;
+  for (let number = 2; taken.has(text); number++) text = `${fallback} (${number})`;
+  taken.add(text);
+  return text;
+}
+
+function sortMembers(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(sortMembers);
+  if (!isPlainObject(value)) return value;
+  const members = Object.entries(value).sort(([a], [b]) => compareText(a, b));
+  return Object.fromEntries(members.map(([name, member]) => [name, sortMembers(member)]));
+}

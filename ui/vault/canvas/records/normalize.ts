@@ -1,0 +1,203 @@
+import { asPlainObject, cloneJson, isPlainObject, type PlainObject, readNumber } from "../../../../shared/json/values";
+import { hexColorOr } from "../../../item-card/records/colors";
+import { DEFAULT_CARD_PREVIEW_PARAGRAPHS } from "../../../item-card/records/constants";
+import { normalizeItemCard } from "../../../item-card/records/item-card";
+import { normalizeItemCardTarget } from "../../../item-card/records/targets";
+import { normalizeAggregateWidget } from "./aggregate-widget";
+import { refitArrowNode } from "./arrows";
+import {
+  AGGREGATE_WIDGET_NODE,
+  ANNOTATION_FONT_FAMILIES,
+  ANNOTATION_NODE,
+  ARROW_NODE,
+  BLOCK_CARD_NODE,
+  CANVAS_LAYOUT_STAMP_FIELD,
+  CANVAS_VERSION,
+  DEFAULT_ANNOTATION_FONT_SIZE,
+  DEFAULT_FRAME_BACKGROUND_COLOR,
+  DEFAULT_FRAME_TITLE,
+  DEFAULT_VIEWPORT,
+  defaultSizeForType,
+  FRAME_NODE,
+  ITEM_CARD_NODE,
+  LINK_CARD_NODE,
+  MAX_ANNOTATION_FONT_SIZE,
+  MIN_ANNOTATION_FONT_SIZE,
+  MINDMAP_NODE,
+  minimumSizeForType,
+  NOTE_CARD_NODE,
+  PILE_NODE,
+} from "./constants";
+import { normalizeCanvasLayoutStamp } from "./layout-stamps";
+import { providerForUrl } from "./link-card";
+import { normalizeFrameMemberships, normalizePileMemberships, normalizePileProps, textIds } from "./memberships";
+import { normalizeMindmapProps } from "./mindmap-state";
+import type { CanvasDocument, CanvasNode, CanvasProps, CanvasViewport } from "./types";
+
+/**
+ * The canvas that a stored or received value means. It takes anything, repairs what it can and drops what it
+ * can't, and shares nothing with its input. Whether a file may be written again is for `readCanvasFile` to say.
+ */
+export function normalizeCanvas(value: unknown): CanvasDocument {
+  const { version, nodes, edges, viewport } = asPlainObject(value);
+  const read = Array.isArray(nodes) ? nodes.map(normalizeNode).filter((node) => node !== null) : [];
+  return {
+    version: typeof version === "number" && Number.isFinite(version) ? version : CANVAS_VERSION,
+    // Piles first: one that goes for lack of cards is no longer a child of its frame.
+    nodes: normalizeFrameMemberships(normalizePileMemberships(read)),
+    edges: Array.isArray(edges) ? edges.filter(isPlainObject).map(cloneJson) : [],
+    viewport: normalizeViewport(viewport),
+  };
+}
+
+export function emptyCanvas(): CanvasDocument {
+  return { version: CANVAS_VERSION, nodes: [], edges: [], viewport: { ...DEFAULT_VIEWPORT } };
+}
+
+/** The node that a stored value means, or null when it lacks an id or a type. */
+export function normalizeNode(value: unknown): CanvasNode | null {
+  if (!isPlainObject(value)) return null;
+  const { id, type: storedType } = value;
+  if (typeof id !== "string" || !id.trim() || typeof storedType !== "string" || !storedType.trim()) return null;
+  const type = storedType === NOTE_CARD_NODE ? ITEM_CARD_NODE : storedType;
+  const size = defaultSizeForType(type);
+  const minimum = minimumSizeForType(type);
+  const stamp = normalizeCanvasLayoutStamp(value[CANVAS_LAYOUT_STAMP_FIELD]);
+  const node: CanvasNode = {
+    id,
+    type,
+    x: finiteOr(value["x"], 0),
+    y: finiteOr(value["y"], 0),
+    width: Math.max(minimum.width, finiteOr(value["width"], size.width)),
+    height: Math.max(minimum.height, finiteOr(value["height"], size.height)),
+    props: normalizeProps(storedType, cloneJson(asPlainObject(value["props"]))),
+    ...(stamp && { [CANVAS_LAYOUT_STAMP_FIELD]: stamp }),
+  };
+  return type === ARROW_NODE ? refitArrowNode(node) : node;
+}
+
+export function normalizeViewport(value: unknown): CanvasViewport {
+  const { x, y, zoom } = asPlainObject(value);
+  const isUsable = [x, y, zoom].every(Number.isFinite) && (zoom as number) > 0;
+  return isUsable ? { x: x as number, y: y as number, zoom: zoom as number } : { ...DEFAULT_VIEWPORT };
+}
+
+/** The props of free text on the board. */
+export function normalizeAnnotationProps(value: unknown): CanvasProps {
+  const props = cloneJson(asPlainObject(value));
+  const fontSize = props["fontSize"] === null ? Number.NaN : readNumber(props["fontSize"]);
+  return {
+    ...props,
+    text: textOr(props["text"], ""),
+    fontFamily: ANNOTATION_FONT_FAMILIES.find((family) => family === props["fontFamily"]) ?? "handwriting",
+    fontSize: Number.isFinite(fontSize)
+      ? Math.min(MAX_ANNOTATION_FONT_SIZE, Math.max(MIN_ANNOTATION_FONT_SIZE, fontSize))
+      : DEFAULT_ANNOTATION_FONT_SIZE,
+  };
+}
+
+/** A locked node stays where it is. */
+export function isCanvasNodeLocked(node: { readonly props?: CanvasProps } | null | undefined): boolean {
+  return node?.props?.["locked"] === true;
+}
+
+/** A new id, unique within any canvas. */
+export function nextCanvasNodeId(prefix: string): string {
+  return `${prefix}-${crypto.randomUUID()}`;
+}
+
+/** By the type as stored: a note card of early canvases carries the id of its note and nothing we keep. */
+function normalizeProps(storedType: string, props: CanvasProps): CanvasProps {
+  switch (storedType) {
+    case NOTE_CARD_NODE:
+      return hasNoteId(props) ? noteCardProps(props["noteId"]) : itemCardProps(props);
+    case ITEM_CARD_NODE:
+      return itemCardProps(props);
+    case LINK_CARD_NODE:
+      return linkCardProps(props);
+    case BLOCK_CARD_NODE: {
+      const target = normalizeItemCardTarget(props["target"]);
+      return {
+        ...props,
+        target: target?.kind === "block" ? target : null,
+        mode: props["mode"] === "section" ? "section" : "paragraph",
+        lastKnownText: textOr(props["lastKnownText"], ""),
+        backgroundColor: hexColorOr(props["backgroundColor"], ""),
+      };
+    }
+    case MINDMAP_NODE:
+      return normalizeMindmapProps(props);
+    case FRAME_NODE: {
+      const { title } = props;
+      const backgroundColor = hexColorOr(props["backgroundColor"], DEFAULT_FRAME_BACKGROUND_COLOR);
+      return {
+        ...props,
+        title: typeof title === "string" && title.trim() ? title : DEFAULT_FRAME_TITLE,
+        childIds: textIds(props["childIds"]),
+        backgroundColor,
+        borderColor: hexColorOr(props["borderColor"], backgroundColor),
+      };
+    }
+    case PILE_NODE:
+      return normalizePileProps(props);
+    case AGGREGATE_WIDGET_NODE:
+      return aggregateProps(props);
+    case ANNOTATION_NODE:
+      return normalizeAnnotationProps(props);
+    default:
+      // Arrows get theirs when they are fitted; search widgets and types of later versions keep them.
+      return props;
+  }
+}
+
+function itemCardProps(props: CanvasProps): CanvasProps {
+  // Cards stored before there was a choice show their note's content.
+  const card: PlainObject = normalizeItemCard(
+    Object.hasOwn(props, "displayMode") ? props : { ...props, displayMode: "preview" },
+  );
+  if (isPlainObject(card["mindmapState"])) card["mindmapState"] = normalizeMindmapProps(card["mindmapState"]);
+  else delete card["mindmapState"];
+  return card;
+}
+
+function hasNoteId(props: CanvasProps): boolean {
+  return normalizeItemCard({ noteId: props["noteId"] }).target !== null;
+}
+
+function noteCardProps(noteId: unknown): CanvasProps {
+  return {
+    target: { kind: "meta", id: String(noteId).trim() },
+    displayMode: "card",
+    cardProperties: [],
+    showFieldLabels: true,
+    previewParagraphs: DEFAULT_CARD_PREVIEW_PARAGRAPHS,
+    backgroundColor: "",
+  };
+}
+
+function linkCardProps(props: CanvasProps): CanvasProps {
+  const storedUrl = props["url"];
+  const targetUrl = asPlainObject(props["target"])["url"];
+  const url = (typeof storedUrl === "string" ? storedUrl : textOr(targetUrl, "")).trim();
+  return {
+    ...props,
+    url,
+    target: normalizeItemCardTarget(props["target"]) ?? normalizeItemCardTarget({ kind: "url", url }),
+    title: textOr(props["title"], ""),
+    provider: textOr(props["provider"], providerForUrl(url)),
+  };
+}
+
+/** Early aggregate cards kept their configuration in the props themselves. */
+function aggregateProps(props: CanvasProps): CanvasProps {
+  const isEarly = !Object.hasOwn(props, "aggregate");
+  return { ...props, aggregate: normalizeAggregateWidget(isEarly ? props : props["aggregate"]) };
+}
+
+function finiteOr(value: unknown, fallback: number): number {
+  return typeof value === "number" && Number.isFinite(value) ? value : fallback;
+}
+
+function textOr(value: unknown, fallback: string): string {
+  return typeof value === "string" ? value : fallback;
+}
