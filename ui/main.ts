@@ -1,0 +1,26 @@
+import { applyTheme, readStoredTheme } from "./shell/kit/theme-presets";
+import { getStartupSnapshot, startupProgress } from "./shell/startup/startup-progress";
+import { StartupProgressView } from "./shell/startup/startup-progress-view";
+
+declare global {
+  /** For support: how this window's start went. */
+  var __quimbelStartupDiagnostics: typeof getStartupSnapshot;
+}
+
+applyTheme(readStoredTheme());
+globalThis.__quimbelStartupDiagnostics = getStartupSnapshot;
+StartupProgressView(startupProgress, document);
+
+// Not awaited at the top: that would hold back the page's load event.
+void openShell();
+
+async function openShell(): Promise<void> {
+  try {
+    const { shellReady } = await import("./shell/shell");
+    await shellReady;
+    startupProgress.finish();
+  } catch (error) {
+    console.error("[shell] start-up failed", error);
+    startupProgress.finish(true, error);
+  }
+}

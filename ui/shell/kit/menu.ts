@@ -1,0 +1,131 @@
+import type { IconNode } from "lucide";
+import { buildElement } from "./build-element";
+import { createIcon, type IconName } from "./icons";
+import { openPopover, type PopoverAnchor, type PopoverHandle } from "./popover";
+
+export interface MenuAction {
+  readonly label: string;
+  readonly onSelect: () => void;
+  readonly icon?: IconName | IconNode;
+  /** Keys that do the same, as the user reads them. */
+  readonly shortcut?: string;
+  /** Given, the entry shows whether it is on. */
+  readonly checked?: boolean;
+  readonly disabled?: boolean;
+  /** For what deletes or replaces. */
+  readonly danger?: boolean;
+}
+
+export type MenuEntry = MenuAction | { readonly heading: string } | "separator";
+
+export interface MenuOptions {
+  /** The button that opens the menu, or the point of a right click. */
+  readonly anchor: PopoverAnchor;
+  readonly label: string;
+  readonly entries: readonly MenuEntry[];
+  readonly align?: "start" | "end";
+  readonly onClose?: () => void;
+}
+
+/** Letters typed within this time search for one word. */
+const TYPE_AHEAD_MS = 700;
+
+/**
+ * Opens a menu. Arrows, Home and End move through it, letters jump to an entry, Enter and Space choose, Escape
+ * and Tab leave it. The menu is closed and the focus is back before an entry acts.
+ */
+export function openMenu(options: MenuOptions): PopoverHandle {
+  const actions = options.entries.filter(
+    (entry): entry is MenuAction => typeof entry === "object" && "onSelect" in entry,
+  );
+  const marked = actions.some((action) => action.icon || action.checked !== undefined);
+  const items: HTMLElement[] = [];
+  const content = options.entries.map((entry) => {
+    if (entry === "separator") return buildElement("div", { class: "kit-menu-separator", role: "separator" });
+    if ("heading" in entry) return buildElement("div", { class: "kit-menu-heading", text: entry.heading });
+    const item = buildItem(entry, marked, () => choose(entry));
+    items.push(item);
+    return item;
+  });
+
+  const popover = openPopover(
+    {
+      anchor: options.anchor,
+      label: options.label,
+      role: "menu",
+      class: "kit-menu",
+      align: options.align,
+      onKey: handleKey,
+      onClose: options.onClose,
+    },
+    ...content,
+  );
+  let typed = "";
+  let typedAt = Number.NEGATIVE_INFINITY;
+  (items.find((item) => item.getAttribute("aria-checked") === "true") ?? items[0] ?? popover.element).focus();
+
+  function choose(action: MenuAction): void {
+    if (action.disabled) return;
+    popover.close();
+    action.onSelect();
+  }
+
+  function handleKey(event: KeyboardEvent): boolean {
+    const at = items.indexOf(document.activeElement as HTMLElement);
+    const target = targetOf(event, at);
+    if (event.key === "Tab") popover.close();
+    else if (target) target.focus();
+    else if (event.key === "Enter" || event.key === " ") items[at]?.click();
+    else return false;
+    event.preventDefault();
+    event.stopPropagation();
+    return true;
+  }
+
+  function targetOf(event: KeyboardEvent, at: number): HTMLElement | undefined {
+    if (event.key === "ArrowDown") return items[(at + 1) % items.length];
+    if (event.key === "ArrowUp") return items.at(at <= 0 ? -1 : at - 1);
+    if (event.key === "Home") return items[0];
+    if (event.key === "End") return items.at(-1);
+    return event.ctrlKey || event.metaKey || event.altKey ? undefined : searchTyped(event, at);
+  }
+
+  function searchTyped(event: KeyboardEvent, at: number): HTMLElement | undefined {
+    const fresh = event.timeStamp - typedAt > TYPE_AHEAD_MS;
+    if (event.key.length !== 1 || (event.key === " " && (fresh || !typed))) return undefined;
+    typed = (fresh ? "" : typed) + event.key.toLocaleLowerCase();
+    typedAt = event.timeStamp;
+    // The same letter again steps through the entries that begin with it.
+    const repeated = [...typed].every((letter) => letter === typed[0]);
+    const wanted = repeated ? typed[0]! : typed;
+    const start = repeated ? at + 1 : at;
+    return [...items.slice(start), ...items.slice(0, start)].find((item) =>
+      (item.dataset.label ?? "").startsWith(wanted),
+    );
+  }
+
+  return popover;
+}
+
+function buildItem(action: MenuAction, marked: boolean, onClick: () => void): HTMLElement {
+  const checkable = action.checked !== undefined;
+  const icon = checkable ? (action.checked ? "check" : undefined) : action.icon;
+  const item = buildElement(
+    "button",
+    {
+      type: "button",
+      class: action.danger ? "kit-menu-item kit-menu-item--danger" : "kit-menu-item",
+      role: checkable ? "menuitemcheckbox" : "menuitem",
+      "aria-checked": checkable ? String(action.checked) : undefined,
+      "aria-disabled": action.disabled ? "true" : undefined,
+      "data-label": action.label.toLocaleLowerCase(),
+      tabindex: "-1",
+      onClick,
+      onPointermove: () => item.focus({ preventScroll: true }),
+    },
+    marked && buildElement("span", { class: "kit-menu-mark" }, icon && createIcon(icon)),
+    buildElement("span", { class: "kit-menu-label", text: action.label }),
+    action.shortcut && buildElement("span", { class: "kit-menu-shortcut", text: action.shortcut }),
+  );
+  return item;
+}

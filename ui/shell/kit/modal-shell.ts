@@ -1,0 +1,150 @@
+import { buildElement, uniqueElementId } from "./build-element";
+import { rememberFocus, trapTab } from "./focus";
+import { openKeyLayer } from "./key-layers";
+import "./modal-shell.css";
+
+export { buildElement, uniqueElementId };
+
+export interface ModalShellOptions {
+  /** Prefix of the test identifiers and of the title's element id. */
+  readonly testIdPrefix: string;
+  /** Called after the user dismissed the shell. */
+  readonly onCancel?: () => void;
+  /** Asked first when Escape is pressed; true keeps the shell open. */
+  readonly onBeforeEscape?: (event: KeyboardEvent) => boolean;
+  /** False hides the close button and ignores Escape and presses beside the card. */
+  readonly dismissible?: boolean;
+}
+
+export interface ModalShellHandle {
+  readonly overlay: HTMLElement;
+  readonly card: HTMLElement;
+  readonly titleEl: HTMLElement;
+  readonly body: HTMLElement;
+  readonly footer: HTMLElement;
+  readonly titleId: string;
+  /** Closes without calling `onCancel`. */
+  close(): void;
+  /** Closes, then calls `onCancel`. */
+  cancel(): void;
+  isClosed(): boolean;
+}
+
+/** What the ready dialogs ask of a shell beyond what other callers need. */
+export interface ModalFrameOptions extends ModalShellOptions {
+  /** Offered every key first; true means it is dealt with. */
+  readonly onKey?: (event: KeyboardEvent) => boolean;
+  /** False lets a press beside the card pass, so that typed text isn't lost to a stray click. */
+  readonly dismissOnPress?: boolean;
+}
+
+/**
+ * An empty dialog over the whole window: fill `titleEl`, `body` and `footer`, focus the first control, and
+ * call `close()` when there is an answer. Focus stays inside and goes back to where it was.
+ */
+export function createModalShell(options: ModalShellOptions): ModalShellHandle {
+  if (!options?.testIdPrefix) throw new TypeError("createModalShell: testIdPrefix required");
+  // What was typed here may be a passphrase: it doesn't outlive the dialog.
+  return openModalFrame(options, (overlay) => {
+    for (const input of overlay.querySelectorAll("input")) input.value = "";
+  });
+}
+
+/** The shell itself; `onClosing` runs while its elements still stand in the document. */
+export function openModalFrame(
+  options: ModalFrameOptions,
+  onClosing: (overlay: HTMLElement) => void = () => {},
+): ModalShellHandle {
+  const { testIdPrefix: prefix, dismissible = true, dismissOnPress = dismissible } = options;
+  const titleId = uniqueElementId(`${prefix}-title`);
+  const closeButton = buildElement("button", {
+    type: "button",
+    class: "auth-modal-close",
+    "aria-label": "Close",
+    "data-testid": `${prefix}-close`,
+    hidden: !dismissible,
+    text: "✕",
+    onClick: () => cancel(),
+  });
+  const titleEl = buildElement("h2", { id: titleId, class: "auth-modal-title", "data-testid": `${prefix}-title` });
+  const body = buildElement("div", { class: "auth-modal-body" });
+  const footer = buildElement("div", { class: "auth-modal-footer", "data-testid": `${prefix}-footer` });
+  const card = buildElement(
+    "div",
+    {
+      class: "auth-modal-card",
+      role: "dialog",
+      "aria-modal": "true",
+      "aria-labelledby": titleId,
+      "data-testid": `${prefix}-card`,
+      "data-quimbel-dialog": "true",
+    },
+    [closeButton, titleEl, body, footer],
+  );
+  const overlay = buildElement(
+    "div",
+    { class: "auth-modal-overlay", "data-testid": `${prefix}-overlay`, onMousedown: pressBeside },
+    card,
+  );
+
+  const restoreFocus = rememberFocus();
+  const leaveKeys = openKeyLayer({ element: overlay, handleKey });
+  document.body.append(overlay);
+  let closed = false;
+
+  function close(): void {
+    if (closed) return;
+    closed = true;
+    onClosing(overlay);
+    overlay.remove();
+    leaveKeys();
+    restoreFocus();
+  }
+
+  function cancel(): void {
+    if (closed) return;
+    close();
+    options.onCancel?.();
+  }
+
+  function pressBeside(event: MouseEvent): void {
+    if (event.target !== overlay) return;
+    // Otherwise the focus would fall to the page behind.
+    event.preventDefault();
+    if (dismissOnPress) cancel();
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    if (options.onKey?.(event)) return;
+    if (event.key === "Tab") trapTab(event, card);
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    if (!dismissible || options.onBeforeEscape?.(event)) event.stopPropagation();
+    else cancel();
+  }
+
+  return { overlay, card, titleEl, body, footer, titleId, close, cancel, isClosed: () => closed };
+}
+
+/**
+ * Gives a card a middle that scrolls between a fixed header and a fixed footer, and returns that middle.
+ * Everything between the two moves into it.
+ */
+export function createDialogScrollBody(
+  card: HTMLElement,
+  footer: HTMLElement,
+  { header = card.firstElementChild }: { readonly header?: Element | null } = {},
+): HTMLElement {
+  const body = buildElement("div", { class: "quimbel-dialog-scroll-body", "data-dialog-scroll-body": "true" });
+  let next = header && header !== footer ? header.nextSibling : card.firstChild;
+  while (next && next !== footer) {
+    const moved = next;
+    next = next.nextSibling;
+    body.append(moved);
+  }
+  card.insertBefore(body, footer);
+  card.classList.add("quimbel-dialog-scroll-card");
+  const { marginTop, paddingTop } = getComputedStyle(footer);
+  if (!Number.parseFloat(marginTop) && !Number.parseFloat(paddingTop)) footer.style.marginTop = "0.75rem";
+  return body;
+}

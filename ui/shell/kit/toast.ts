@@ -1,0 +1,106 @@
+import { buildElement } from "./build-element";
+import "./toast.css";
+
+export type ToastDismissReason = "action" | "close" | "timeout" | "programmatic";
+
+export interface ToastAction {
+  readonly label: string;
+  readonly onClick: () => void;
+}
+
+export interface ToastOptions {
+  /** The sentence to show; an empty one shows nothing. */
+  readonly message: string;
+  /** More to read, behind a link with this label. */
+  readonly detail?: { readonly label: string; readonly text: string };
+  readonly action?: ToastAction;
+  readonly secondaryAction?: ToastAction;
+  /** Milliseconds until the toast goes by itself, 6000 by default; 0 makes it stay. */
+  readonly duration?: number;
+  readonly onDismiss?: (event: { readonly reason: ToastDismissReason }) => void;
+}
+
+const CONTAINER_ID = "quimbel-toast-container";
+const DEFAULT_DURATION_MS = 6000;
+const LEAVING_MS = 200;
+
+/** Tells the user about an outcome without asking anything. The answer takes the toast away early. */
+export function showToast(options: ToastOptions): (reason?: ToastDismissReason) => void {
+  if (!options.message) return () => {};
+  const actions = [options.action, options.secondaryAction].filter(
+    (action) => typeof action?.onClick === "function",
+  ) as ToastAction[];
+
+  const toast = buildElement("div", { class: "quimbel-toast" }, [
+    buildElement("span", { class: "quimbel-toast-content" }, [
+      buildElement("span", { class: "quimbel-toast-message", text: options.message }),
+      ...buildDetail(options.detail),
+    ]),
+    actions.map(({ label, onClick }) =>
+      buildElement("button", {
+        type: "button",
+        class: "quimbel-toast-action",
+        text: label,
+        onClick: () => {
+          callSafely(onClick);
+          dismiss("action");
+        },
+      }),
+    ),
+    buildElement("button", {
+      type: "button",
+      class: "quimbel-toast-close",
+      "aria-label": "Dismiss",
+      text: "✕",
+      onClick: () => dismiss("close"),
+    }),
+  ]);
+  toastContainer().append(toast);
+
+  const duration = options.duration ?? DEFAULT_DURATION_MS;
+  const timer = duration > 0 ? setTimeout(() => dismiss("timeout"), duration) : undefined;
+  let dismissed = false;
+
+  function dismiss(reason: ToastDismissReason = "programmatic"): void {
+    if (dismissed) return;
+    dismissed = true;
+    clearTimeout(timer);
+    callSafely(() => options.onDismiss?.({ reason }));
+    toast.classList.add("quimbel-toast--leaving");
+    setTimeout(() => toast.remove(), LEAVING_MS);
+  }
+  return dismiss;
+}
+
+function toastContainer(): HTMLElement {
+  const existing = document.getElementById(CONTAINER_ID);
+  if (existing) return existing;
+  const container = buildElement("div", { id: CONTAINER_ID, role: "status", "aria-live": "polite" });
+  document.body.append(container);
+  return container;
+}
+
+function buildDetail(detail: ToastOptions["detail"]): HTMLElement[] {
+  if (!detail?.label || !detail.text) return [];
+  const text = buildElement("span", { class: "quimbel-toast-detail", hidden: true, text: detail.text });
+  const link = buildElement("button", {
+    type: "button",
+    class: "quimbel-toast-detail-link",
+    "aria-expanded": "false",
+    text: detail.label,
+    onClick: () => {
+      text.hidden = !text.hidden;
+      link.setAttribute("aria-expanded", String(!text.hidden));
+    },
+  });
+  return [link, text];
+}
+
+/** A caller's fault must not keep its toast on the screen. */
+function callSafely(work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    console.error("[shell] a toast's callback failed", error);
+  }
+}
