@@ -18,9 +18,10 @@ export class HeldFolder {
     private readonly handle: number | null,
   ) {}
 
-  static async open(path: string): Promise<HeldFolder> {
+  static async open(path: string, options: { readonly followLink?: boolean } = {}): Promise<HeldFolder> {
     if (!HANDLES) return new HeldFolder(await realpath(path), null);
-    const handle = await open(path, fs.constants.O_RDONLY | fs.constants.O_DIRECTORY);
+    const { O_RDONLY, O_DIRECTORY, O_NOFOLLOW } = fs.constants;
+    const handle = await open(path, O_RDONLY | O_DIRECTORY | (options.followLink === false ? O_NOFOLLOW : 0));
     return new HeldFolder(`${HANDLES}/${handle}`, handle);
   }
 
@@ -34,7 +35,7 @@ export class HeldFolder {
     if (this.handle === null) return realpath(this.way);
     const path = fs.readlinkSync(this.way);
     if (path.endsWith(DELETED) && fs.fstatSync(this.handle).nlink === 0) {
-      throw Object.assign(new Error(`ENOENT: no such file or directory, '${path}'`), { code: "ENOENT" });
+      throw missingError(path);
     }
     return path;
   }
@@ -62,3 +63,8 @@ export async function realPathOfFile(handle: number, path: string): Promise<stri
 
 /** What Linux appends to the path of an open file that has none any more. */
 const DELETED = " (deleted)";
+
+/** The system's own error for a path that leads to nothing. */
+export function missingError(path: string): Error {
+  return Object.assign(new Error(`ENOENT: no such file or directory, '${path}'`), { code: "ENOENT" });
+}

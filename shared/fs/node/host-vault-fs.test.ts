@@ -1,0 +1,128 @@
+import { execFileSync } from "node:child_process";
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { describeVaultFs } from "../contract";
+import { HostVaultFs } from "./host-vault-fs";
+
+let base: string;
+let root: string;
+let vault: HostVaultFs;
+
+beforeEach(() => {
+  base = fs.mkdtempSync(path.join(fs.realpathSync(os.tmpdir()), "quimbel-vault-"));
+  root = path.join(base, "vault");
+  fs.mkdirSync(root);
+  vault = new HostVaultFs(root);
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  fs.rmSync(base, { recursive: true });
+});
+
+describeVaultFs("host", async () => ({ fs: vault }), { checksIdentity: false, caseFolding: false });
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+const text = async (vaultPath: string) => new TextDecoder().decode(await vault.read(vaultPath));
+/** Puts a file with its folders on disk, beside the port; paths start above the vault. */
+function put(file: string, content = file): void {
+  fs.mkdirSync(path.dirname(path.join(base, file)), { recursive: true });
+  fs.writeFileSync(path.join(base, file), content);
+}
+const onDisk = (file: string) => fs.readFileSync(path.join(base, file), "utf8");
+
+it("neither follows nor replaces a link, nor reaches anything through one", async () => {
+  put("outside/secret.md", "secret");
+  put("vault/notes/a.md", "a");
+  const link = (from: string, to: string) => fs.symlinkSync(path.join(base, to), path.join(root, from));
+  link("out.md", "outside/secret.md");
+  link("out", "outside");
+  link("in.md", "vault/notes/a.md");
+  link("in", "vault/notes");
+
+  for (const vaultPath of ["out.md", "out/secret.md", "out/nothing.md", "out/no/folder.md"]) {
+    const refused = { name: "TypeError", message: "Vault path resolves outside the selected root." };
+    await expect(vault.read(vaultPath)).rejects.toMatchObject(refused);
+    await expect(vault.stat(vaultPath)).rejects.toMatchObject(refused);
+    await expect(vault.write(vaultPath, bytes("x"))).rejects.toMatchObject(refused);
+    await expect(vault.writeNew(vaultPath, bytes("x"))).rejects.toMatchObject(refused);
+    await expect(vault.delete(vaultPath)).rejects.toMatchObject(refused);
+    await expect(vault.rename("notes/a.md", vaultPath)).rejects.toMatchObject(refused);
+    await expect(vault.rename(vaultPath, "b.md")).rejects.toMatchObject(refused);
+  }
+  for (const vaultPath of ["in.md", "in/a.md"]) {
+    const refused = { name: "VaultPathIdentityError" };
+    await expect(vault.read(vaultPath)).rejects.toMatchObject(refused);
+    await expect(vault.write(vaultPath, bytes("x"))).rejects.toMatchObject(refused);
+    await expect(vault.delete(vaultPath)).rejects.toMatchObject(refused);
+  }
+  expect((await vault.statMany(["out.md", "out/secret.md", "in.md", "in/a.md"])).size).toBe(0);
+
+  const listed = [];
+  for await (const entry of vault.walk()) listed.push(entry.path);
+  expect(listed.sort()).toEqual(["notes", "notes/a.md"]);
+  const links = [];
+  for await (const entry of vault.list("", { includeSymbolicLinks: true })) if (entry.symbolicLink) links.push(entry);
+  expect(links.map((entry) => `${entry.kind} ${entry.path}`).sort()).toEqual([
+    "file in",
+    "file in.md",
+    "file out",
+    "file out.md",
+  ]);
+
+  link("notes/escape", "outside");
+  await vault.deleteDir("notes", { recursive: true });
+  expect([onDisk("outside/secret.md"), fs.existsSync(path.join(root, "notes"))]).toEqual(["secret", false]);
+});
+
+it("finds what is stored in another Unicode form, shows it once and never makes a second of it", async () => {
+  put("vault/Re\u0301sume\u0301/cafe\u0301.md", "old");
+  put("vault/both/e\u0301.md", "hidden");
+  put("vault/both/\u00e9.md", "shown");
+  const file = "R\u00e9sum\u00e9/caf\u00e9.md";
+  expect(await text(file)).toBe("old");
+  expect([...(await vault.statMany([file])).keys()]).toEqual([file]);
+  await vault.write(file, bytes("new"));
+  await expect(vault.writeNew(file, bytes("x"))).rejects.toMatchObject({ name: "AlreadyExistsError" });
+  expect(await text(file)).toBe("new");
+
+  const listed = [];
+  for await (const entry of vault.walk()) if (entry.kind === "file") listed.push(entry.path);
+  expect(listed.sort()).toEqual([file, "both/\u00e9.md"]);
+  expect(await text("both/\u00e9.md")).toBe("shown");
+  await vault.rename(file, "caf\u00e9.md");
+  expect(onDisk("vault/caf\u00e9.md")).toBe("new");
+});
+
+it("keeps a private file private, and takes any name that fits the disk", async () => {
+  put("vault/a.md");
+  fs.chmodSync(path.join(root, "a.md"), 0o600);
+  await vault.write("a.md", bytes("new"));
+  expect(fs.statSync(path.join(root, "a.md")).mode & 0o777).toBe(0o600);
+
+  const long = `${"日".repeat(84)}.md`;
+  await vault.writeNew(long, bytes("long"));
+  await vault.write(long, bytes("longer"));
+  expect(await text(long)).toBe("longer");
+});
+
+it("reports an entry it can't examine instead of calling it absent", async () => {
+  await vault.mkdir("a");
+  const tooLong = `a/${"n".repeat(300)}`;
+  await expect(vault.stat(tooLong)).rejects.toMatchObject({ code: "ENAMETOOLONG" });
+  await expect(vault.statMany(["a", tooLong])).rejects.toMatchObject({ code: "ENAMETOOLONG" });
+});
+
+it.runIf(process.platform === "linux")("isn't held up by a pipe", async () => {
+  execFileSync("mkfifo", [path.join(root, "pipe.md")]);
+  await expect(vault.read("pipe.md")).rejects.toMatchObject({ name: "NotFoundError" });
+  expect(await vault.stat("pipe.md")).toBeNull();
+});
+
+it("creates files where the disk has no hard links, and still replaces none", async () => {
+  vi.spyOn(fs.promises, "link").mockRejectedValue(Object.assign(new Error("link"), { code: "EPERM" }));
+  await vault.writeNew("a.md", bytes("one"));
+  await expect(vault.writeNew("a.md", bytes("two"))).rejects.toMatchObject({ name: "AlreadyExistsError" });
+  expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["one", ["a.md"]]);
+});

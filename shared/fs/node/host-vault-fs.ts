@@ -1,0 +1,331 @@
+import fs from "node:fs";
+import { promisify } from "node:util";
+import { atomicWrite } from "../atomic-write";
+import { alreadyExistsError, fileNotFoundError, readCancelledError } from "../errors";
+import { isPortableVaultPath } from "../paths";
+import { tempName } from "../temp-names";
+import type {
+  IVaultFs,
+  VaultBytes,
+  VaultDeleteDirOptions,
+  VaultFsEntry,
+  VaultFsStat,
+  VaultListOptions,
+  VaultWriterGrant,
+} from "../types";
+import { HeldFolder } from "./held-folder";
+import { codeOf, isMissing, isRefusal, joinPath, splitPath, statEntries, VaultTree } from "./vault-tree";
+import { acquireSqliteWriterGrant } from "./writer-grant";
+
+const fsync = promisify(fs.fsync);
+const open = promisify(fs.open);
+const readdir = promisify(fs.readdir);
+const rename = promisify(fs.rename);
+const rmdir = promisify(fs.rmdir);
+const unlink = promisify(fs.unlink);
+const readInto = promisify(fs.read);
+const writeFrom = promisify(fs.write);
+
+/** The most that the system reads in one call. */
+const MAX_READ_BYTES = 2 ** 30;
+/** How many folders of a tree are read at once. */
+const FOLDERS_AT_ONCE = 8;
+/** What file systems without hard links answer to a new one. */
+const NO_HARD_LINKS: ReadonlySet<unknown> = new Set(["EPERM", "ENOTSUP", "EOPNOTSUPP", "ENOSYS", "EISDIR"]);
+
+/**
+ * The host's way to the files of an open vault. A path that leads through a link, or to a name stored in another
+ * letter case, fails with `VaultPathIdentityError`; one that leads out of the vault with a `TypeError`.
+ */
+export class HostVaultFs implements IVaultFs {
+  private readonly tree: VaultTree;
+
+  /** `root` is a real path. */
+  constructor(readonly root: string) {
+    this.tree = new VaultTree(root);
+  }
+
+  list(folder: string, options: VaultListOptions = {}): AsyncGenerator<VaultFsEntry> {
+    return this.entries(folder, options.recursive === true, options.includeSymbolicLinks === true);
+  }
+
+  walk(root = ""): AsyncGenerator<VaultFsEntry> {
+    return this.entries(root, true, false);
+  }
+
+  read(path: string): Promise<VaultBytes> {
+    return this.readBounded(path, Number.MAX_SAFE_INTEGER);
+  }
+
+  async readBounded(path: string, maxBytes: number, signal?: AbortSignal): Promise<VaultBytes> {
+    if (!Number.isSafeInteger(maxBytes) || maxBytes < 0) {
+      throw new TypeError("maxBytes must be a non-negative safe integer");
+    }
+    const checkSignal = () => {
+      if (signal?.aborted) throw readCancelledError();
+    };
+    checkSignal();
+    const handle = await this.tree.openFile(path).catch((error) => {
+      throw isMissing(error) ? fileNotFoundError(path) : error;
+    });
+    try {
+      const stats = fs.fstatSync(handle);
+      if (!stats.isFile()) throw fileNotFoundError(path);
+      if (stats.size > maxBytes) throw new RangeError(`File exceeds the ${maxBytes}-byte read limit`);
+      const bytes = new Uint8Array(stats.size);
+      for (let at = 0; at < bytes.length; ) {
+        checkSignal();
+        const { bytesRead } = await readInto(handle, bytes, at, Math.min(bytes.length - at, MAX_READ_BYTES), at);
+        if (bytesRead === 0) throw new DOMException(`File changed while reading: ${path}`, "NotFoundError");
+        at += bytesRead;
+      }
+      return bytes;
+    } finally {
+      fs.closeSync(handle);
+    }
+  }
+
+  async writeNew(path: string, bytes: Uint8Array): Promise<void> {
+    await this.tree.checkSpelling(path);
+    await this.tree.at(path, { createParents: true }, async ({ folder, name, at, stats }) => {
+      if (stats) throw alreadyExistsError();
+      const temp = folder.entry(tempName(name, bytes.byteLength));
+      try {
+        await createFlushed(temp, bytes);
+        // Unlike a rename, a link never replaces what somebody else has put there meanwhile.
+        await fs.promises.link(temp, at).catch((error) => {
+          if (!NO_HARD_LINKS.has(codeOf(error))) throw error;
+          // Then only a crash right now can leave the file unfinished.
+          return createFlushed(at, bytes);
+        });
+      } catch (error) {
+        throw codeOf(error) === "EEXIST" ? alreadyExistsError() : error;
+      } finally {
+        await unlink(temp).catch(() => {});
+      }
+      await folder.flush();
+    });
+  }
+
+  async write(path: string, bytes: Uint8Array): Promise<void> {
+    await this.tree.checkSpelling(path);
+    await this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
+      const inFolder = {
+        rename: (from: string, to: string) => rename(folder.entry(from), folder.entry(to)),
+        delete: (temp: string) => unlink(folder.entry(temp)),
+      };
+      await atomicWrite(inFolder, (temp, data) => createFlushed(folder.entry(temp), data, stats?.mode), name, bytes);
+      await folder.flush();
+    });
+  }
+
+  async delete(path: string): Promise<void> {
+    await this.tree.checkSpelling(path);
+    await ignoreMissing(this.tree.at(path, {}, ({ at }) => unlink(at)));
+  }
+
+  async mkdir(path: string): Promise<void> {
+    await this.tree.checkSpelling(path);
+    await this.tree.createFolder(path);
+  }
+
+  async deleteDir(path: string, options: VaultDeleteDirOptions = {}): Promise<void> {
+    if (path === "") throw new Error("Cannot delete vault root");
+    await this.tree.checkSpelling(path);
+    await ignoreMissing(this.tree.at(path, {}, ({ at }) => (options.recursive === true ? removeTree(at) : rmdir(at))));
+  }
+
+  async rename(from: string, to: string): Promise<void> {
+    const caseOnly = from !== to && from.toLowerCase() === to.toLowerCase();
+    await this.tree.checkSpelling(from);
+    await this.tree.checkSpelling(caseOnly ? splitPath(to)[0] : to);
+    await this.tree.at(from, {}, (source) =>
+      this.tree.at(to, { createParents: true, anyCase: caseOnly }, async ({ folder, name, at }) => {
+        await rename(source.at, at);
+        if (caseOnly && (await this.tree.ignoresCase()) && !(await readdir(folder.entry())).includes(name)) {
+          // Where both names meet in one entry, some systems take the rename for done. The name on the way tells
+          // a later start where the file belongs.
+          const between = folder.entry(tempName(name));
+          await rename(source.at, between);
+          await rename(between, at).catch(async (error) => {
+            await rename(between, source.at).catch(() => {});
+            throw error;
+          });
+        }
+        await folder.flush();
+      }),
+    );
+  }
+
+  renameDir(from: string, to: string): Promise<void> {
+    return this.rename(from, to);
+  }
+
+  async stat(path: string): Promise<VaultFsStat | null> {
+    try {
+      return await this.tree.at(path, {}, async ({ stats }) => stats && describe(stats));
+    } catch (error) {
+      if (isMissing(error)) return null;
+      throw error;
+    }
+  }
+
+  /** Leaves out every path that doesn't name its entry exactly. */
+  async statMany(paths: readonly string[]): Promise<Map<string, VaultFsStat>> {
+    const folders = new Map<string, string[]>();
+    for (const path of paths) {
+      const [folder, name] = splitPath(path);
+      const names = folders.get(folder);
+      if (names) names.push(name);
+      else folders.set(folder, [name]);
+    }
+    const found = new Map<string, VaultFsStat>();
+    await inTurns([...folders], FOLDERS_AT_ONCE, async ([folder, names]) => {
+      const all = await this.tree.atMany(folder, names).catch((error) => {
+        if (isMissing(error) || isRefusal(error)) return [];
+        throw error;
+      });
+      all.forEach((stats, index) => {
+        const stat = stats && describe(stats);
+        if (stat) found.set(joinPath(folder, names[index] as string), stat);
+      });
+    });
+    // In the order asked for, whichever folder answered first.
+    const inOrder = new Map<string, VaultFsStat>();
+    for (const path of paths) {
+      const stat = found.get(path);
+      if (stat) inOrder.set(path, stat);
+    }
+    return inOrder;
+  }
+
+  supportsNativeDirectoryMove(): boolean {
+    return true;
+  }
+
+  canRepresentPath(path: string): boolean {
+    return process.platform !== "win32" || isPortableVaultPath(path);
+  }
+
+  acquireWriterGrant(): Promise<VaultWriterGrant | null> {
+    return acquireSqliteWriterGrant(this.root);
+  }
+
+  /** Folders come before their contents; the one found last is read next. */
+  private async *entries(root: string, recursive: boolean, links: boolean): AsyncGenerator<VaultFsEntry> {
+    const waiting: { readonly path: string; entries?: Promise<readonly VaultFsEntry[]> }[] = [{ path: root }];
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+      const entries = await (next.entries ?? this.readFolder(next.path, next.path === root, links));
+      if (recursive) {
+        for (const entry of entries) if (entry.kind === "dir") waiting.push({ path: entry.path });
+        for (const ahead of waiting.slice(-FOLDERS_AT_ONCE)) {
+          ahead.entries ??= this.readFolder(ahead.path, false, links);
+          // Whoever comes to it hears of its failure; a caller that stopped before doesn't care.
+          ahead.entries.catch(() => {});
+        }
+      }
+      yield* entries;
+    }
+  }
+
+  private async readFolder(path: string, mustExist: boolean, links: boolean): Promise<readonly VaultFsEntry[]> {
+    try {
+      return await this.tree.inFolder(path, async (folder) => {
+        const all = withoutDoubles(await readdir(folder.entry(), { withFileTypes: true }));
+        const files = all.filter((entry) => entry.isFile() || (links && entry.isSymbolicLink()));
+        const stats = new Map<string, fs.Stats | null>();
+        for (const file of await statEntries(
+          folder,
+          files.map((entry) => entry.name),
+        ))
+          stats.set(file.name, file.stats);
+
+        const entries: VaultFsEntry[] = [];
+        for (const entry of all) {
+          const stat = entry.isDirectory() ? FOLDER : describe(stats.get(entry.name));
+          if (stat) entries.push({ path: joinPath(path, entry.name.normalize("NFC")), ...stat });
+        }
+        return entries;
+      });
+    } catch (error) {
+      // Gone since its own folder was read.
+      if (!mustExist && (isMissing(error) || isRefusal(error))) return [];
+      throw isMissing(error) ? fileNotFoundError(path) : error;
+    }
+  }
+}
+
+const FOLDER: VaultFsStat = { kind: "dir", size: 0, modifiedAt: 0 };
+
+/** `null` for what is neither file, folder nor link. */
+function describe(stats: fs.Stats | null | undefined): VaultFsStat | null {
+  if (stats?.isDirectory()) return FOLDER;
+  const file = { kind: "file", size: stats?.size ?? 0, modifiedAt: stats?.mtimeMs ?? 0 } as const;
+  if (stats?.isFile()) return file;
+  return stats?.isSymbolicLink() ? { ...file, symbolicLink: true } : null;
+}
+
+/** Of two names that differ only in Unicode form, the one that a path reaches. */
+function withoutDoubles(entries: fs.Dirent[]): fs.Dirent[] {
+  const isComposed = (name: string) => name === name.normalize("NFC");
+  if (entries.every((entry) => isComposed(entry.name))) return entries;
+  const names = new Set(entries.map((entry) => entry.name));
+  return entries.filter((entry) => isComposed(entry.name) || !names.has(entry.name.normalize("NFC")));
+}
+
+/** Creates a file and has its bytes on stable storage before it returns. A file it can't finish is gone again. */
+async function createFlushed(path: string, bytes: Uint8Array, mode?: number): Promise<void> {
+  const handle = await open(path, "wx");
+  try {
+    if (mode !== undefined) keepMode(handle, mode);
+    for (let at = 0; at < bytes.length; ) {
+      at += (await writeFrom(handle, bytes, at, bytes.length - at)).bytesWritten;
+    }
+    await fsync(handle);
+  } catch (error) {
+    await unlink(path).catch(() => {});
+    throw error;
+  } finally {
+    fs.closeSync(handle);
+  }
+}
+
+/** A private file stays private when it is replaced. */
+function keepMode(handle: number, mode: number): void {
+  if (((fs.fstatSync(handle).mode ^ mode) & 0o777) === 0) return;
+  try {
+    fs.fchmodSync(handle, mode & 0o777);
+  } catch {
+    // Some file systems keep no modes.
+  }
+}
+
+/** Removes a folder with all it holds, and never what a link in it leads to. */
+async function removeTree(path: string): Promise<void> {
+  const folder = await HeldFolder.open(path, { followLink: false });
+  try {
+    const entries = await readdir(folder.entry(), { withFileTypes: true });
+    for (const entry of entries) {
+      const at = folder.entry(entry.name);
+      await ignoreMissing(entry.isDirectory() ? removeTree(at) : unlink(at));
+    }
+  } finally {
+    folder.close();
+  }
+  await rmdir(path);
+}
+
+async function ignoreMissing(work: Promise<void>): Promise<void> {
+  await work.catch((error) => {
+    if (!isMissing(error)) throw error;
+  });
+}
+
+/** Works on a few items at a time. */
+async function inTurns<T>(items: readonly T[], atOnce: number, work: (item: T) => Promise<void>): Promise<void> {
+  let next = 0;
+  const lane = async () => {
+    while (next < items.length) await work(items[next++] as T);
+  };
+  await Promise.all(Array.from({ length: atOnce }, lane));
+}

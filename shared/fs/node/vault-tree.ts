@@ -1,0 +1,298 @@
+import fs from "node:fs";
+import path from "node:path";
+import { promisify } from "node:util";
+import { HeldFolder, missingError, realPathOfFile } from "./held-folder";
+
+const open = promisify(fs.open);
+const lstat = promisify(fs.lstat);
+const mkdir = promisify(fs.mkdir);
+const readdir = promisify(fs.readdir);
+const realpath = promisify(fs.realpath.native);
+
+/** The path leads to an entry whose own path is another: through a link, or in other letter case. */
+export class VaultPathIdentityError extends Error {
+  override readonly name = "VaultPathIdentityError";
+
+  constructor() {
+    super("Vault path does not match the exact on-disk path identity.");
+  }
+}
+
+/** A name in a held folder. */
+export interface FolderEntry {
+  /** As stored, which may be another Unicode form of the name asked for. */
+  readonly name: string;
+  /** By which path to reach it. */
+  readonly at: string;
+  /** Of the entry itself, not of what a link leads to; `null` when nothing is there. */
+  readonly stats: fs.Stats | null;
+}
+
+export interface TreeEntry extends FolderEntry {
+  readonly folder: HeldFolder;
+}
+
+/**
+ * The folder of a vault, as seen by vault paths (NFC, "/" between the names, "" for the folder itself). A path
+ * reaches the entry that is stored under exactly its names and nothing else: no link is followed, neither out of
+ * the vault nor within it, also when somebody exchanges folders for links while an operation runs. Only the Unicode
+ * form of a stored name doesn't matter.
+ */
+export class VaultTree {
+  private caseIgnored: boolean | null = null;
+
+  /** `root` is a real path. */
+  constructor(readonly root: string) {}
+
+  /** Runs `use` with the folder at `vaultPath`. */
+  async inFolder<T>(vaultPath: string, use: (folder: HeldFolder) => Promise<T>): Promise<T> {
+    const folder = await this.hold(vaultPath, false);
+    try {
+      return await use(folder);
+    } finally {
+      folder.close();
+    }
+  }
+
+  /** Runs `use` with the entry at `vaultPath`, whether it exists or not. Its folder must exist, or is created. */
+  async at<T>(
+    vaultPath: string,
+    options: { readonly createParents?: boolean; readonly anyCase?: boolean },
+    use: (entry: TreeEntry) => Promise<T>,
+  ): Promise<T> {
+    const [parent, name] = splitPath(vaultPath);
+    const folder = await this.hold(parent, options.createParents === true);
+    try {
+      const found = await findEntry(folder, name);
+      await this.checkEntry(found, vaultPath, options.anyCase);
+      const result = await use({ folder, ...found });
+      // Tells a writer that its file is no longer where it was put.
+      if (options.createParents) await this.check(await folder.realPath(), parent);
+      return result;
+    } finally {
+      folder.close();
+    }
+  }
+
+  /** What is stored in one folder under exactly these names; `null` for everything else. */
+  atMany(folderPath: string, names: readonly string[]): Promise<(fs.Stats | null)[]> {
+    return this.inFolder(folderPath, async (folder) => {
+      const statsOf = async (entry: FolderEntry, name: string) => {
+        try {
+          await this.checkEntry(entry, joinPath(folderPath, name));
+          return entry.stats;
+        } catch (error) {
+          if (isRefusal(error)) return null;
+          throw error;
+        }
+      };
+      const entries = await findEntries(folder, names);
+      return Promise.all(entries.map((entry, index) => statsOf(entry, names[index] as string)));
+    });
+  }
+
+  /** Creates a folder with its missing parents. */
+  async createFolder(vaultPath: string): Promise<void> {
+    (await this.hold(vaultPath, true)).close();
+  }
+
+  /** Opens a file for reading. A pipe doesn't hold it up, a link isn't followed. */
+  async openFile(vaultPath: string): Promise<number> {
+    const flags = fs.constants.O_RDONLY | (fs.constants.O_NOFOLLOW ?? 0) | (fs.constants.O_NONBLOCK ?? 0);
+    const direct = path.join(this.root, vaultPath);
+    let handle: number;
+    try {
+      handle = await open(direct, flags);
+    } catch (error) {
+      // By this very path there is nothing, or a link. `at` finds other Unicode forms and tells links apart.
+      if (!isMissing(error) && codeOf(error) !== "ELOOP") throw error;
+      return this.at(vaultPath, {}, ({ at, stats }) => {
+        if (!stats || stats.isSymbolicLink()) throw missingError(vaultPath);
+        return open(at, flags);
+      });
+    }
+    try {
+      await this.check(await realPathOfFile(handle, direct), vaultPath);
+      return handle;
+    } catch (error) {
+      fs.closeSync(handle);
+      throw error;
+    }
+  }
+
+  /**
+   * Refuses a path that names an existing entry in another letter case, on a volume where such names meet. Whoever
+   * is about to write asks this first, since Linux doesn't tell how a name is stored there.
+   */
+  async checkSpelling(vaultPath: string): Promise<void> {
+    if (vaultPath === "" || !(await this.ignoresCase())) return;
+    let folder = this.root;
+    for (const name of vaultPath.split("/")) {
+      const names = await readdir(folder).catch(() => []);
+      const stored = names.find((other) => other.normalize("NFC") === name);
+      if (stored === undefined) {
+        const folded = foldCase(name);
+        if (names.some((other) => foldCase(other) === folded)) throw new VaultPathIdentityError();
+        return;
+      }
+      folder = path.join(folder, stored);
+    }
+  }
+
+  /** Whether names that differ only in letter case meet in one entry. */
+  async ignoresCase(): Promise<boolean> {
+    if (this.caseIgnored !== null) return this.caseIgnored;
+    for (const name of await readdir(this.root)) {
+      if (!/^[ -~]*[a-z][ -~]*$/i.test(name)) continue;
+      const other = name === name.toUpperCase() ? name.toLowerCase() : name.toUpperCase();
+      const [one, two] = await Promise.all(
+        [name, other].map((each) => lstat(path.join(this.root, each)).catch(() => null)),
+      );
+      if (!one) continue;
+      this.caseIgnored = one.ino === two?.ino && one.dev === two.dev;
+      return this.caseIgnored;
+    }
+    return false;
+  }
+
+  private async hold(vaultPath: string, create: boolean): Promise<HeldFolder> {
+    try {
+      return await this.holdChecked(path.join(this.root, vaultPath), vaultPath);
+    } catch (error) {
+      if (!isMissing(error) || vaultPath === "") throw error;
+    }
+    // The folders above are looked at too, so that nobody learns through a link what exists outside.
+    const [parent, name] = splitPath(vaultPath);
+    const above = await this.hold(parent, create);
+    try {
+      const found = await findEntry(above, name);
+      if (!found.stats && create) {
+        await mkdir(found.at).catch((error) => {
+          if (codeOf(error) !== "EEXIST") throw error;
+        });
+        await above.flush();
+      }
+      return await this.holdChecked(found.at, vaultPath);
+    } finally {
+      above.close();
+    }
+  }
+
+  private async holdChecked(at: string, vaultPath: string): Promise<HeldFolder> {
+    const folder = await HeldFolder.open(at);
+    try {
+      await this.check(await folder.realPath(), vaultPath);
+      return folder;
+    } catch (error) {
+      folder.close();
+      throw error;
+    }
+  }
+
+  private async check(real: string, vaultPath: string): Promise<void> {
+    const found = this.relative(real);
+    if (found === vaultPath) return;
+    // Linux names an entry as it was first asked for, which needn't be as it is stored.
+    if (process.platform === "linux" && foldCase(found) === foldCase(vaultPath) && (await this.ignoresCase())) return;
+    throw new VaultPathIdentityError();
+  }
+
+  /** Refuses an entry that is a link or, where the system tells, is stored in another letter case. */
+  private async checkEntry(entry: FolderEntry, vaultPath: string, anyCase = false): Promise<void> {
+    if (entry.stats?.isSymbolicLink()) await this.refuseLink(entry.at);
+    else if (entry.stats && !anyCase && process.platform !== "linux") {
+      await this.check(await realpath(entry.at), vaultPath);
+    }
+  }
+
+  private async refuseLink(at: string): Promise<void> {
+    let target: string;
+    try {
+      target = await realpath(at);
+    } catch (error) {
+      // Leads nowhere, so there is nothing to protect; whatever is done is done to the link itself.
+      if (isMissing(error)) return;
+      throw error;
+    }
+    this.relative(target);
+    throw new VaultPathIdentityError();
+  }
+
+  /** The vault path of a real path, which must lie inside. */
+  private relative(real: string): string {
+    const relative = path.relative(this.root, real);
+    if (relative === ".." || relative.startsWith(`..${path.sep}`) || path.isAbsolute(relative)) {
+      throw new TypeError("Vault path resolves outside the selected root.");
+    }
+    return relative.split(path.sep).join("/").normalize("NFC");
+  }
+}
+
+/** Whether an error says that a path leads to an entry, but not to one that it may name. */
+export function isRefusal(error: unknown): boolean {
+  return error instanceof VaultPathIdentityError || error instanceof TypeError;
+}
+
+/** Whether an error says that nothing is there. */
+export function isMissing(error: unknown): boolean {
+  const code = codeOf(error);
+  return code === "ENOENT" || code === "ENOTDIR";
+}
+
+export function codeOf(error: unknown): unknown {
+  return (error as { code?: unknown } | null)?.code;
+}
+
+export function joinPath(folder: string, name: string): string {
+  return folder === "" ? name : `${folder}/${name}`;
+}
+
+export function splitPath(vaultPath: string): [parent: string, name: string] {
+  const slash = vaultPath.lastIndexOf("/");
+  return [vaultPath.slice(0, Math.max(slash, 0)), vaultPath.slice(slash + 1)];
+}
+
+/** Looks for names as they are, then for other Unicode forms of those that aren't there. */
+export async function findEntries(folder: HeldFolder, names: readonly string[]): Promise<FolderEntry[]> {
+  const found = await statEntries(folder, names);
+  if (!found.some((entry) => !entry.stats && hasOtherForms(entry.name))) return found;
+  const stored = new Map((await readdir(folder.entry())).map((name) => [name.normalize("NFC"), name]));
+  return statEntries(
+    folder,
+    found.map((entry) => (entry.stats ? entry.name : (stored.get(entry.name) ?? entry.name))),
+  );
+}
+
+async function findEntry(folder: HeldFolder, name: string): Promise<FolderEntry> {
+  const [entry] = await findEntries(folder, [name]);
+  return entry as FolderEntry;
+}
+
+/** All at once and with one promise for all: a tenth of the time of awaiting each. */
+export function statEntries(folder: HeldFolder, names: readonly string[]): Promise<FolderEntry[]> {
+  return new Promise((resolve, reject) => {
+    const entries = new Array<FolderEntry>(names.length);
+    let left = names.length;
+    let failure: Error | null = null;
+    if (left === 0) resolve(entries);
+    names.forEach((name, index) => {
+      const at = folder.entry(name);
+      fs.lstat(at, (error, stats) => {
+        if (error && !isMissing(error)) failure ??= error;
+        entries[index] = { name, at, stats: error ? null : stats };
+        // Whoever called closes the folder then, so a failure waits for the others too.
+        if (--left > 0) return;
+        if (failure) reject(failure);
+        else resolve(entries);
+      });
+    });
+  });
+}
+
+function hasOtherForms(name: string): boolean {
+  return name.normalize("NFD") !== name;
+}
+
+function foldCase(name: string): string {
+  return name.normalize("NFC").toLowerCase();
+}
