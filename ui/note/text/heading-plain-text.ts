@@ -1,0 +1,41 @@
+import { parser, Strikethrough } from "@lezer/markdown";
+import { cleanHeadingText } from "./headings";
+
+const headingParser = parser.configure([Strikethrough]);
+
+const MARKUP = new Set([
+  "HeaderMark",
+  "EmphasisMark",
+  "StrikethroughMark",
+  "CodeMark",
+  "LinkMark",
+  "LinkLabel",
+  "LinkTitle",
+  "HTMLTag",
+  "Comment",
+  "ProcessingInstruction",
+]);
+
+/** A heading as it reads in a list of contents: without anchors and inline Markdown, links by their text. */
+export function headingPlainText(text: string): string {
+  const source = `# ${cleanHeadingText(text)
+    .replace(/!?\[\[(?:[^[\]|]*\|)?([^[\]]*)\]\]/g, "$1")
+    .replace(/==([^=]+)==/g, "$1")}`;
+  let plain = "";
+  let at = 0;
+  headingParser.parse(source).iterate({
+    enter: (node) => {
+      if (node.name === "Escape") {
+        plain += source.slice(at, node.from);
+        at = node.from + 1;
+        return;
+      }
+      // The address of a link is markup; one in angle brackets is all there is to read.
+      const isAddress = node.name === "URL" && ["Link", "Image"].includes(node.node.parent?.name ?? "");
+      if (!isAddress && !MARKUP.has(node.name)) return;
+      plain += source.slice(at, node.from);
+      at = node.to;
+    },
+  });
+  return (plain + source.slice(at)).replace(/\s+/g, " ").trim();
+}
