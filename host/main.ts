@@ -1,35 +1,118 @@
-import { readFile } from "node:fs/promises";
-import os from "node:os";
 import path from "node:path";
-import { fileURLToPath } from "node:url";
-import { APP_INFO_IPC } from "../shared/bridge/channels";
+import { version } from "../package.json";
+import { registerAppInfoIpc } from "./app-info";
+import { installAppMenu } from "./app-menu";
+import { registerAppProtocol } from "./application-scheme";
+import { createFileLogger, type FileLogger } from "./file-logger";
+import { configureNavigation, registerYouTubeEmbedReferer } from "./navigation";
+import { APP_URL, isTrustedAppUrl } from "./navigation-rules";
 import { startDesktop } from "./platform/desktop";
+import type { AppWindow, ChannelEvent, Desktop } from "./platform/ports";
+import { prepareToQuit } from "./prepare-to-quit";
+import { userDataFolder } from "./user-data-folder";
+import { isBoundsVisible, loadWindowBounds, MINIMUM_WINDOW_SIZE, saveWindowBounds } from "./window-state";
 
-const here = path.dirname(fileURLToPath(import.meta.url));
-const userData = process.env["QUIMBEL_USER_DATA"] ?? path.join(os.homedir(), ".config", "quimbel");
+const here = import.meta.dirname;
+const userData = userDataFolder();
 
-const desktop = await startDesktop({
-  userData,
-  bridgeScript: path.join(here, "window-bridge.js"),
-  env: process.env,
-});
-desktop.scheme.handle(async () => {
-  const page = await readFile(path.join(here, "../app/index.html")).catch(
-    () => "<!doctype html><title>Quimbel</title>",
-  );
-  return new Response(page, { headers: { "Content-Type": "text/html; charset=utf-8" } });
-});
-desktop.channels.handle(APP_INFO_IPC, () => ({ version: "0.1.0", platform: process.platform }));
+let mainWindow: AppWindow | null = null;
 
-const window = await desktop.createWindow({
-  title: "Quimbel",
-  backgroundColor: "#f7f0e3",
-  bounds: null,
-  defaultSize: { width: 1280, height: 800 },
-  minimumSize: { width: 720, height: 520 },
-  isVisible: () => true,
-});
-window.on("readyToShow", () => console.log("ready"));
-window.on("closed", () => process.exit(0));
-for (const signal of ["SIGTERM", "SIGINT"] as const) process.on(signal, () => window.requestClose());
-await window.load("app://quimbel/");
+/** Only the application's own page in the main window may call the host. */
+function isTrustedIpcSender({ sender, frame }: ChannelEvent): boolean {
+  return mainWindow !== null && sender === mainWindow.contents && frame.isTopLevel && isTrustedAppUrl(frame.url);
+}
+
+async function startApplication(): Promise<void> {
+  const desktop = await startDesktop({
+    userData,
+    bridgeScript: path.join(here, "window-bridge.js"),
+    env: process.env,
+  });
+  if (!desktop) {
+    console.log("Quimbel is already running; its window is in front now.");
+    return;
+  }
+  const logger = createFileLogger(userData);
+  logger.info("application_start");
+
+  registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger);
+  registerYouTubeEmbedReferer(desktop.requestHeaders);
+  registerAppInfoIpc({
+    channels: desktop.channels,
+    isTrustedSender: isTrustedIpcSender,
+    getInfo: () => ({ version, platform: process.platform }),
+  });
+
+  quitOnSignals(desktop);
+  await createMainWindow(desktop, logger);
+  installAppMenu({ menu: desktop.menu, developerTools: desktop.developerTools, shell: desktop.shell, logger });
+  desktop.onActivate(() => {
+    if (mainWindow) showMainWindow();
+    else createMainWindow(desktop, logger).catch(fail);
+  });
+}
+
+async function createMainWindow(desktop: Desktop, logger: FileLogger): Promise<void> {
+  const stateFile = path.join(userData, "window-state.json");
+  const window = await desktop.createWindow({
+    bounds: loadWindowBounds(stateFile),
+    defaultSize: { width: 1280, height: 800 },
+    minimumSize: MINIMUM_WINDOW_SIZE,
+    isVisible: isBoundsVisible,
+  });
+  mainWindow = window;
+  configureNavigation(window, desktop.shell);
+  window.beforeLeave(() => prepareToQuit({ channels: desktop.channels, window, isTrustedSender: isTrustedIpcSender }));
+
+  window.on("readyToShow", () => console.log("ready"));
+  window.on("loadFailed", () => logger.error("renderer_load_failed"));
+  window.on("processGone", () => logger.error("renderer_process_gone"));
+  window.on("unresponsive", () => logger.warn("renderer_unresponsive"));
+  window.on("closed", (crashed) => {
+    mainWindow = null;
+    const bounds = window.bounds();
+    if (bounds) saveWindowBounds(stateFile, bounds);
+    if (crashed) logger.error("renderer_process_gone");
+    // On macOS an application outlives its window, and its reminders still come.
+    if (crashed || process.platform !== "darwin") quit(desktop, crashed ? 1 : 0);
+  });
+  await window.load(APP_URL).catch(() => logger.error("application_load_failed"));
+}
+
+function showMainWindow(): void {
+  mainWindow?.show().catch(() => {});
+}
+
+let quitting = false;
+
+async function quit(desktop: Desktop, code: number): Promise<void> {
+  if (quitting) return;
+  quitting = true;
+  await desktop.close();
+  process.exit(code);
+}
+
+function quitOnSignals(desktop: Desktop): void {
+  let asked = false;
+  for (const signal of ["SIGTERM", "SIGINT"] as const) {
+    process.on(signal, async () => {
+      // Whoever asks twice doesn't want to wait for the interface.
+      if (!asked) {
+        asked = true;
+        await mainWindow?.requestClose();
+        if (mainWindow) {
+          asked = false;
+          return;
+        }
+      }
+      await quit(desktop, 0);
+    });
+  }
+}
+
+function fail(error: unknown): void {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+}
+
+startApplication().catch(fail);

@@ -53,6 +53,16 @@ function add<T>(all: Map<string, Set<T>>, channel: string, listener: T): () => v
   return () => set.delete(listener);
 }
 
+/** Holds bytes until the page has fetched them, once. */
+export interface ByteStore {
+  /** Gives the address of the bytes. */
+  leave(bytes: readonly Uint8Array[]): string;
+  /** The page that the bytes were for is gone. */
+  clear(): void;
+}
+
+const FETCHED_FROM_BYTES = 512 * 1024;
+
 /** The host's end of the sockets that one window's pages open, one after another. */
 export class PageConnection implements WindowContents {
   private socket: WebSocket | null = null;
@@ -62,13 +72,14 @@ export class PageConnection implements WindowContents {
   constructor(
     readonly id: number,
     private readonly registry: ChannelRegistry,
+    private readonly store: ByteStore,
   ) {}
 
   send(channel: string, ...args: unknown[]): void {
     if (this.socket) post(this.socket, { kind: "message", channel, args });
   }
 
-  isListening(channel: string): boolean {
+  hears(channel: string): boolean {
     return this.heard.has(channel);
   }
 
@@ -79,6 +90,7 @@ export class PageConnection implements WindowContents {
   /** Takes the socket of the page that is now in the window; the previous page's is cut. */
   attach(socket: WebSocket): void {
     this.socket?.terminate();
+    this.store.clear();
     this.socket = socket;
     const heard = new Set<string>();
     this.heard = heard;
@@ -90,7 +102,7 @@ export class PageConnection implements WindowContents {
       switch (message.kind) {
         case "call":
           this.registry.call(event, message.channel, message.args).then(
-            (value) => post(socket, { kind: "reply", id: message.id, value }),
+            (value) => post(socket, { kind: "reply", id: message.id, value }, this.leaveBytes),
             (error) => post(socket, { kind: "failure", id: message.id, message: messageOf(error) }),
           );
           break;
@@ -128,10 +140,17 @@ export class PageConnection implements WindowContents {
     socket.on("close", () => {
       for (const port of [...ports.values()]) port.closed();
       if (this.socket !== socket) return;
+      this.store.clear();
       this.socket = null;
       this.heard = new Set();
     });
   }
+
+  /** Large contents are fetched by the page; small ones are quicker on the socket. */
+  private readonly leaveBytes = (bytes: readonly Uint8Array[]): string | null => {
+    const length = bytes.reduce((sum, part) => sum + part.byteLength, 0);
+    return length >= FETCHED_FROM_BYTES ? this.store.leave(bytes) : null;
+  };
 
   destroy(): void {
     this.destroyed = true;
@@ -186,9 +205,9 @@ class PagePort implements HostPort {
   }
 }
 
-function post(socket: WebSocket, message: WireMessage): void {
+function post(socket: WebSocket, message: WireMessage, leave?: (bytes: readonly Uint8Array[]) => string | null): void {
   if (socket.readyState !== socket.OPEN) return;
-  const { text, bytes } = encodeMessage(message);
+  const { text, bytes } = encodeMessage(message, leave);
   socket.send(text);
   if (bytes.length > 0) socket.send(bytes.length === 1 ? bytes[0]! : Buffer.concat(bytes));
 }

@@ -1,62 +1,117 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { BrowserPipe } from "./browser-pipe";
-import { BrowserWindow } from "./browser-window";
+import { BrowserWindow, type HeaderRule } from "./browser-window";
 import { ChannelRegistry } from "./channels";
 import { findBrowser } from "./find-browser";
+import { endLeftoverBrowser } from "./leftover-browser";
+import { createApplicationMenu } from "./menu";
+import { createNotifier } from "./notifier";
 import { BROWSER_HOST, BROWSER_ORIGIN } from "./origin";
 import { ENTRY_PATH, startPageServer } from "./page-server";
-import type { AppWindow, HostChannels, PrivateScheme, WindowOptions } from "./ports";
+import { PLATFORM_CHANNELS } from "./platform-channels";
+import type { Desktop, WindowOptions } from "./ports";
+import { createPowerEvents } from "./power-events";
+import { claimInstance } from "./single-instance";
+import { createFolderPicker, createShell, runProgram } from "./system-programs";
 
 export interface DesktopOptions {
+  /** The application's own folder among the user's. The browser's profile lies in it. */
   readonly userData: string;
   /** The file with the script that gives the page its bridge. */
   readonly bridgeScript: string;
   readonly env: NodeJS.ProcessEnv;
 }
 
-export interface Desktop {
-  readonly channels: HostChannels;
-  readonly scheme: PrivateScheme;
-  createWindow(options: WindowOptions): Promise<AppWindow>;
-  close(): void;
-}
-
-/** Everything the host needs of the desktop, on top of the system's own browser. */
-export async function startDesktop({ userData, bridgeScript, env }: DesktopOptions): Promise<Desktop> {
-  const registry = new ChannelRegistry();
+/**
+ * Everything the host needs of the desktop, built on the system's own browser. Gives `null` when the
+ * application already runs on this user-data folder; its window has then been brought to the front.
+ */
+export async function startDesktop({ userData, bridgeScript, env }: DesktopOptions): Promise<Desktop | null> {
+  const claim = await claimInstance(userData);
+  if (!claim) return null;
+  const profile = path.join(userData, "browser");
+  const channels = new ChannelRegistry();
   const server = await startPageServer();
+  const power = createPowerEvents();
+  const headerRules: HeaderRule[] = [];
+  let window: BrowserWindow | null = null;
+  let browser: BrowserPipe | null = null;
+  let toolsId: string | null = null;
+  const currentWindow = () => window;
+
+  server.onSocket((socket) => (window ? window.attachSocket(socket) : socket.terminate()));
+  channels.on(PLATFORM_CHANNELS.windowChanged, (_event, focused) => {
+    window?.handleWindowChange(focused === true).catch(() => {});
+  });
+  channels.on(PLATFORM_CHANNELS.openWindow, (_event, url, frameName) => {
+    window?.handleWindowRequest(String(url), String(frameName));
+  });
+
   return {
-    channels: registry,
+    channels,
     scheme: { handle: (handler) => server.setHandler(handler) },
+    requestHeaders: { set: (urlPatterns, name, value) => void headerRules.push({ urlPatterns, name, value }) },
+    folderPicker: createFolderPicker(),
+    shell: createShell(),
+    notifier: createNotifier(channels, currentWindow, runProgram),
+    menu: createApplicationMenu(channels, currentWindow),
+    power,
+    developerTools: {
+      async toggle() {
+        if (toolsId && browser) {
+          const targetId = toolsId;
+          toolsId = null;
+          const closed = await browser.send("Target.closeTarget", { targetId }).catch(() => null);
+          // The user may have closed them by hand since; then this call opens them again.
+          if (closed) return;
+        }
+        toolsId = (await window?.openDeveloperTools()) ?? null;
+      },
+    },
     async createWindow(options) {
       const executable = findBrowser(env);
-      if (!executable) throw new Error("No Chromium-based browser was found; QUIMBEL_BROWSER can name one.");
-      const browser = new BrowserPipe(executable, browserArguments(server.port, userData, options, env), env);
+      if (!executable) {
+        throw new Error("No Chromium-based browser was found. Install one, or name its path in QUIMBEL_BROWSER.");
+      }
+      await endLeftoverBrowser(profile);
+      const started = new BrowserPipe(executable, browserArguments(server.port, profile, options, env), env);
+      browser = started;
       const settings = { origin: BROWSER_ORIGIN, address: server.bridgeAddress, platform: process.platform };
-      const window = await BrowserWindow.open(
+      window = await BrowserWindow.open(
         {
-          browser,
-          registry,
+          browser: started,
+          registry: channels,
+          bytes: server.bytes,
           cookie: server.cookie,
           injectedScript: `{const QUIMBEL_BRIDGE=${JSON.stringify(settings)};${readFileSync(bridgeScript, "utf8")}\n}`,
           openEntry: server.openEntry,
+          headerRules,
         },
         options,
       );
-      server.onSocket((socket) => window.contents.attach(socket));
+      window.on("closed", () => started.send("Browser.close").catch(() => {}));
       return window;
     },
-    close: () => server.close(),
+    onActivate: (listener) => claim.onActivate(listener),
+    async close() {
+      power.stop();
+      if (browser) {
+        await browser.send("Browser.close").catch(() => {});
+        await browser.exited;
+      }
+      server.close();
+      claim.release();
+    },
   };
 }
 
-function browserArguments(port: number, userData: string, options: WindowOptions, env: NodeJS.ProcessEnv): string[] {
+function browserArguments(port: number, profile: string, options: WindowOptions, env: NodeJS.ProcessEnv): string[] {
   const { bounds, defaultSize } = options;
   const { width, height } = bounds ?? defaultSize;
   return [
     `--app=${BROWSER_ORIGIN}${ENTRY_PATH}`,
-    `--user-data-dir=${path.join(userData, "browser")}`,
+    `--user-data-dir=${profile}`,
     `--host-resolver-rules=MAP ${BROWSER_HOST}:80 127.0.0.1:${port}`,
     // Without it a bar in the window warns of the resolver rule.
     "--test-type",
@@ -70,6 +125,7 @@ function browserArguments(port: number, userData: string, options: WindowOptions
     "--disable-features=HttpsUpgrades",
     `--window-size=${width},${height}`,
     ...(bounds ? [`--window-position=${bounds.x},${bounds.y}`] : []),
+    // The browser's sandbox refuses to work for the system's administrator.
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
     ...(env["QUIMBEL_HEADLESS"] ? ["--headless=new"] : []),
     ...(env["QUIMBEL_TEST_PORT"] ? ["--remote-debugging-port=0"] : []),

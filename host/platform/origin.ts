@@ -16,6 +16,11 @@ export function toBrowserUrl(appUrl: string): string {
   return swapOrigin(appUrl, APP_ORIGIN, BROWSER_ORIGIN);
 }
 
+/** Whether the browser shows one of the application's pages at an address. */
+export function isAppPage(browserUrl: string): boolean {
+  return toAppUrl(browserUrl) !== browserUrl;
+}
+
 function swapOrigin(url: string, from: string, to: string): string {
   if (!url.startsWith(from)) return url;
   const rest = url.slice(from.length);

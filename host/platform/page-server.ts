@@ -1,14 +1,16 @@
-import { randomBytes, timingSafeEqual } from "node:crypto";
+import { randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
+import type { ByteStore } from "./channels";
 import { APP_ORIGIN, BROWSER_HOST, BROWSER_ORIGIN } from "./origin";
 import type { SchemeHandler } from "./ports";
 
 /** The one address that answers without the secret; it only ever leads to the application's start. */
 export const ENTRY_PATH = "/?start";
 const BRIDGE_PATH = "/bridge";
+const BYTES_PATH = "/bridge/bytes/";
 const COOKIE = "quimbel";
 const MAX_MESSAGE_BYTES = 2 ** 31 - 1;
 
@@ -18,6 +20,8 @@ export interface PageServer {
   readonly cookie: { readonly name: string; readonly value: string };
   /** What the injected script must show to open the bridge's socket. */
   readonly bridgeAddress: string;
+  /** Bytes too large for the bridge's socket. */
+  readonly bytes: ByteStore;
   /** Lets the window, which waits at `ENTRY_PATH`, go on to `url`. */
   openEntry(url: string): void;
   setHandler(handler: SchemeHandler): void;
@@ -46,12 +50,20 @@ export async function startPageServer(): Promise<PageServer> {
       return;
     }
     try {
-      await answer(request, response, handler);
+      if (request.url?.startsWith(BYTES_PATH)) answerBytes(response, takeBytes(request.url));
+      else await answer(request, response, handler);
     } catch {
       if (!response.headersSent) refuse(response, 500);
       else response.destroy();
     }
   });
+
+  const left = new Map<string, readonly Uint8Array[]>();
+  function takeBytes(address: string): readonly Uint8Array[] | undefined {
+    const bytes = left.get(address);
+    left.delete(address);
+    return bytes;
+  }
 
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
   let onSocket: (socket: WebSocket) => void = (socket) => socket.terminate();
@@ -77,6 +89,14 @@ export async function startPageServer(): Promise<PageServer> {
     port: (server.address() as AddressInfo).port,
     cookie: { name: COOKIE, value: secret },
     bridgeAddress: `${BROWSER_ORIGIN.replace("http", "ws")}${BRIDGE_PATH}?${ticket}`,
+    bytes: {
+      leave(bytes) {
+        const address = BYTES_PATH + randomUUID();
+        left.set(address, bytes);
+        return address;
+      },
+      clear: () => left.clear(),
+    },
     openEntry,
     setHandler(next) {
       handler = next;
@@ -98,6 +118,18 @@ async function answer(request: IncomingMessage, response: ServerResponse, handle
   response.writeHead(reply.status, Object.fromEntries(reply.headers));
   if (!reply.body) response.end();
   else Readable.fromWeb(reply.body as import("node:stream/web").ReadableStream).pipe(response);
+}
+
+function answerBytes(response: ServerResponse, bytes: readonly Uint8Array[] | undefined): void {
+  if (!bytes) {
+    refuse(response, 404);
+    return;
+  }
+  const length = bytes.reduce((sum, part) => sum + part.byteLength, 0);
+  // Kept in no cache: it would cost more than the transfer, and leave contents on the disk.
+  response.writeHead(200, { "Content-Length": length, "Cache-Control": "no-store" });
+  for (const part of bytes) response.write(part);
+  response.end();
 }
 
 function refuse(response: ServerResponse, status: number): void {

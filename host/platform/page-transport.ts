@@ -31,7 +31,7 @@ export function createPageTransport(address: string, platform: string): BridgeTr
         ports.delete(message.port);
         break;
     }
-  });
+  }, fetchBytes);
   socket.onmessage = ({ data }) => {
     if (typeof data === "string") decoder.text(data);
     else decoder.binary(new Uint8Array(data as ArrayBuffer));
@@ -98,6 +98,12 @@ export function createPageTransport(address: string, platform: string): BridgeTr
       post({ kind: "open-port", port: id, channel, message });
     },
   };
+}
+
+async function fetchBytes(address: string): Promise<Uint8Array<ArrayBuffer>> {
+  const response = await fetch(address);
+  if (!response.ok) throw new Error(CONNECTION_LOST);
+  return new Uint8Array(await response.arrayBuffer());
 }
 
 const CONNECTION_LOST = "The connection to the application's host process is lost.";

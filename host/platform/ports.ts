@@ -5,8 +5,6 @@ export interface WindowContents {
   readonly id: number;
   /** Pushes a message to the page; dropped when the page is gone. */
   send(channel: string, ...args: unknown[]): void;
-  /** Whether the page hears what is sent on a channel. */
-  isListening(channel: string): boolean;
   isDestroyed(): boolean;
 }
 
@@ -67,40 +65,129 @@ export interface PrivateScheme {
   handle(handler: SchemeHandler): void;
 }
 
+/** Decides where the window's page may go. */
+export interface NavigationPolicy {
+  /** Whether the window may load `url`; a refused address is the policy's to deal with. */
+  mayNavigate(url: string): boolean;
+  /** Whether a new window may open as a restricted popup; a refused address is the policy's to deal with. */
+  mayOpenPopup(url: string, frameName: string): boolean;
+  /** Whether an open popup may load `url`. */
+  mayPopupNavigate(url: string): boolean;
+  /** Hears which window a popup asked for. It never gets one. */
+  popupAskedForWindow(url: string): void;
+}
+
 export interface WindowOptions {
-  readonly title: string;
-  readonly backgroundColor: string;
   /** Where the window stood last; `null` leaves the place to the system. */
   readonly bounds: Rectangle | null;
   readonly defaultSize: { readonly width: number; readonly height: number };
   readonly minimumSize: { readonly width: number; readonly height: number };
-  /** Whether the wanted place can be seen on the screens that are there now. */
-  readonly isVisible: (bounds: Rectangle, displays: readonly Rectangle[]) => boolean;
+  /** Whether `bounds` can be reached on the work areas that are there now; asked once the system knows them. */
+  isVisible(bounds: Rectangle, displays: readonly Rectangle[]): boolean;
 }
 
 export interface AppWindowEvents {
-  /** The page has loaded for the first time. */
+  /** The first page has loaded. */
   readyToShow: () => void;
-  /** A page has replaced the one before, a reload included. */
+  /** A page has replaced the one before; a reload counts. */
   navigated: () => void;
   loadFailed: () => void;
   /** The process that ran the page has died. */
   processGone: () => void;
   unresponsive: () => void;
-  closed: () => void;
+  /** The window is gone; `crashed` tells that nobody had closed it. */
+  closed: (crashed: boolean) => void;
 }
 
 export interface AppWindow {
   readonly contents: WindowContents;
+  setNavigationPolicy(policy: NavigationPolicy): void;
   load(url: string): Promise<void>;
   /** Brings the window to the front and gives it the focus. */
   show(): Promise<void>;
-  bounds(): Promise<Rectangle | null>;
-  /** Asked before the window closes; the window stays while the answer is out, and for good on `false`. */
-  onCloseRequest(handler: () => Promise<boolean>): void;
+  isFocused(): boolean;
+  /** Whether the page hears what is sent to it on a channel. */
+  hears(channel: string): boolean;
+  /** Where the window stands, or stood when it closed. */
+  bounds(): Rectangle | null;
   on<Name extends keyof AppWindowEvents>(event: Name, listener: AppWindowEvents[Name]): () => void;
-  /** Closes as if the user had asked for it. */
+  /** Asked before the page is left, by closing or by reloading; `false` keeps it. */
+  beforeLeave(handler: () => Promise<boolean>): void;
+  /** Closes as if the user had asked for it. Settles once the window is closed or has been kept. */
   requestClose(): Promise<void>;
-  /** Closes without asking. */
+}
+
+export interface SystemNotification {
+  close(): void;
+}
+
+export interface Notifier {
+  isSupported(): boolean;
+  show(options: { title: string; body: string; onClick: () => void }): SystemNotification;
+}
+
+/** What a menu item does of itself, with the system's usual label and keys. */
+export type MenuRole =
+  | "quit"
+  | "undo"
+  | "redo"
+  | "cut"
+  | "copy"
+  | "paste"
+  | "selectAll"
+  | "reload"
+  | "forceReload"
+  | "resetZoom"
+  | "zoomIn"
+  | "zoomOut"
+  | "fullScreen"
+  | "minimize"
+  | "close";
+
+export type MenuItem =
+  | { readonly role: MenuRole }
+  | { readonly separator: true }
+  | { readonly label: string; readonly enabled: boolean; readonly click: () => void };
+
+export interface Menu {
+  readonly label: string;
+  readonly items: readonly MenuItem[];
+}
+
+export interface ApplicationMenu {
+  set(menus: readonly Menu[]): void;
+}
+
+export interface DeveloperTools {
+  /** Opens or closes the tools of the window; nothing without a window. */
+  toggle(): Promise<void>;
+}
+
+export interface PowerEvents {
+  /** The machine has woken from sleep. */
+  onResume(listener: () => void): () => void;
+}
+
+/** Rewrites request headers of the window's frames. */
+export interface RequestHeaders {
+  /** Sets a header on every request whose address matches one of the patterns, with `*` for any text. */
+  set(urlPatterns: readonly string[], name: string, value: string): void;
+}
+
+/** The desktop as the host sees it. */
+export interface Desktop {
+  readonly channels: HostChannels;
+  readonly scheme: PrivateScheme;
+  readonly requestHeaders: RequestHeaders;
+  readonly folderPicker: FolderPicker;
+  readonly shell: Shell;
+  readonly notifier: Notifier;
+  readonly menu: ApplicationMenu;
+  readonly developerTools: DeveloperTools;
+  readonly power: PowerEvents;
+  createWindow(options: WindowOptions): Promise<AppWindow>;
+  /** The user started the application while it was running. */
+  onActivate(listener: () => void): () => void;
+  /** Ends what the desktop layer runs, the browser included. */
   close(): Promise<void>;
 }

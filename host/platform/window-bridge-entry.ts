@@ -1,12 +1,21 @@
+import { decideNavigation } from "../navigation-rules";
 import { exposeBridge } from "../window-bridge";
+import { toAppUrl } from "./origin";
+import { installMenu } from "./page-menu";
+import { installNotifications } from "./page-notifications";
 import { createPageTransport } from "./page-transport";
+import { installWindowBehaviour } from "./page-window";
 
-/** Filled in by the host when it injects this script. */
+/** Written before this script by the host that injects it. */
 declare const QUIMBEL_BRIDGE: { readonly origin: string; readonly address: string; readonly platform: string };
 
 // The script runs in every frame before the frame's own scripts; only the application's window gets a bridge.
 if (window === window.top && location.origin === QUIMBEL_BRIDGE.origin) {
-  exposeBridge(createPageTransport(QUIMBEL_BRIDGE.address, QUIMBEL_BRIDGE.platform), (name, value) => {
-    Object.defineProperty(globalThis, name, { value, enumerable: true });
+  const transport = createPageTransport(QUIMBEL_BRIDGE.address, QUIMBEL_BRIDGE.platform);
+  exposeBridge(transport, (name, value) => Object.defineProperty(globalThis, name, { value, enumerable: true }));
+  installWindowBehaviour(transport, (url, frameName) => {
+    return decideNavigation(toAppUrl(url), frameName) === "calendar-oauth-popup";
   });
+  installNotifications(transport);
+  installMenu(transport);
 }

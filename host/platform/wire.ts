@@ -1,6 +1,7 @@
 /**
  * How messages cross the socket between the page and the host. A message is one text frame of JSON. Byte
  * arrays are lifted out of it and follow in one binary frame, so that a large file is never turned into text.
+ * The host may leave a reply's bytes at an address instead: a browser reads much faster there than from a socket.
  */
 
 export type WireMessage =
@@ -23,14 +24,21 @@ interface Frame {
   readonly b?: readonly Lifted[];
   /** Positions of `undefined` among a call's arguments, which JSON would turn into `null`. */
   readonly u?: readonly number[];
+  /** Where the bytes wait, when they don't follow in the next frame. */
+  readonly at?: string;
 }
 
 export interface EncodedMessage {
   readonly text: string;
+  /** What the binary frame after the text holds, in this order; empty when none follows. */
   readonly bytes: readonly Uint8Array[];
 }
 
-export function encodeMessage(message: WireMessage): EncodedMessage {
+/** `leave` may take the bytes over and give the address from which the receiver fetches them. */
+export function encodeMessage(
+  message: WireMessage,
+  leave?: (bytes: readonly Uint8Array[]) => string | null,
+): EncodedMessage {
   const bytes: Uint8Array[] = [];
   const lifted: Lifted[] = [];
   const m = liftBytes(message, [], (path, value) => {
@@ -38,39 +46,48 @@ export function encodeMessage(message: WireMessage): EncodedMessage {
     bytes.push(value);
   });
   const u = "args" in message ? message.args.flatMap((value, at) => (value === undefined ? [at] : [])) : [];
-  const frame: Frame = { m, ...(lifted.length > 0 && { b: lifted }), ...(u.length > 0 && { u }) };
-  return { text: JSON.stringify(frame), bytes };
+  const at = bytes.length > 0 ? leave?.(bytes) : null;
+  const frame: Frame = { m, ...(lifted.length > 0 && { b: lifted }), ...(u.length > 0 && { u }), ...(at && { at }) };
+  return { text: JSON.stringify(frame), bytes: at ? [] : bytes };
 }
 
 /** Puts the frames of one socket together again and hands over each message once it is whole. */
-export function createDecoder(deliver: (message: WireMessage) => void): {
+export function createDecoder(
+  deliver: (message: WireMessage) => void,
+  fetchBytes?: (address: string) => Promise<Uint8Array<ArrayBuffer>>,
+): {
   text(data: string): void;
   binary(data: Uint8Array<ArrayBuffer>): void;
 } {
   let waiting: Frame | null = null;
-  const finish = (frame: Frame) => {
+  const finish = (frame: Frame, data?: Uint8Array<ArrayBuffer>) => {
     const message = frame.m as WireMessage;
+    let from = 0;
+    for (const [path, length] of frame.b ?? []) {
+      if (!data || from + length > data.byteLength) throw new Error("A message came without all of its bytes.");
+      // Each array gets a buffer of its own, since receivers may transfer or keep it.
+      putAt(message, path, length === data.byteLength ? data : data.slice(from, from + length));
+      from += length;
+    }
     if ("args" in message) for (const at of frame.u ?? []) (message.args as unknown[])[at] = undefined;
     deliver(message);
   };
   return {
     text(data) {
       const frame = JSON.parse(data) as Frame;
-      if (frame.b) waiting = frame;
-      else finish(frame);
+      if (!frame.b) finish(frame);
+      else if (!frame.at) waiting = frame;
+      else {
+        fetchBytes?.(frame.at).then(
+          (bytes) => finish(frame, bytes),
+          (error) => deliver({ kind: "failure", id: (frame.m as { id: number }).id, message: String(error) }),
+        );
+      }
     },
     binary(data) {
-      if (!waiting?.b) throw new Error("Bytes arrived without a message.");
       const frame = waiting;
-      const lifted = waiting.b;
       waiting = null;
-      let from = 0;
-      for (const [path, length] of lifted) {
-        // Each array gets a buffer of its own, since receivers may transfer or keep it.
-        putAt(frame.m, path, lifted.length === 1 ? data : data.slice(from, from + length));
-        from += length;
-      }
-      finish(frame);
+      if (frame) finish(frame, data);
     },
   };
 }

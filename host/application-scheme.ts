@@ -1,0 +1,121 @@
+import { readFile, stat } from "node:fs/promises";
+import path from "node:path";
+import { MEDIA_EMBED_ORIGINS } from "./build-settings";
+import type { FileLogger } from "./file-logger";
+import { APP_URL } from "./navigation-rules";
+import type { PrivateScheme, SchemeRequest } from "./platform/ports";
+
+/** Serves the interface's files from the bundle folder under the application's own addresses. */
+export function registerAppProtocol(scheme: PrivateScheme, bundleFolder: string, logger: FileLogger | null): void {
+  scheme.handle((request) => answer(request, bundleFolder, logger));
+}
+
+async function answer(request: SchemeRequest, bundleFolder: string, logger: FileLogger | null): Promise<Response> {
+  if (request.method !== "GET" && request.method !== "HEAD") return plainResponse(405, "Method not allowed");
+  const wanted = resolveBundlePath(bundleFolder, request.url);
+  if (!wanted) return plainResponse(400, "Invalid application path");
+  // An address that is no file is a place inside the application, which the start page knows how to show.
+  const file = (await isFile(wanted)) ? wanted : path.join(bundleFolder, "index.html");
+  if (!(await isFile(file))) return plainResponse(404, "Application bundle not found");
+  try {
+    const content = await readFile(file);
+    const headers = { ...responseHeadersForPath(file), "Content-Length": String(content.byteLength) };
+    return new Response(request.method === "HEAD" ? null : content, { headers });
+  } catch {
+    logger?.error("protocol_response_failed");
+    return plainResponse(500, "Application resource unavailable");
+  }
+}
+
+/** The file that an address names, or `null` when it isn't ours or leads out of the bundle folder. */
+export function resolveBundlePath(bundleFolder: string, url: string): string | null {
+  if (!url.startsWith(APP_URL)) return null;
+  let name: string;
+  try {
+    name = decodeURIComponent(url.slice(APP_URL.length).replace(/[?#].*$/s, ""));
+  } catch {
+    return null;
+  }
+  if (name.includes("\0")) return null;
+  const file = path.join(bundleFolder, name);
+  const inside = path.relative(bundleFolder, file);
+  return inside === ".." || inside.startsWith(`..${path.sep}`) || path.isAbsolute(inside) ? null : file;
+}
+
+const CONTENT_TYPES: Readonly<Record<string, string>> = {
+  ".css": "text/css; charset=utf-8",
+  ".gif": "image/gif",
+  ".html": "text/html; charset=utf-8",
+  ".ico": "image/x-icon",
+  ".jpg": "image/jpeg",
+  ".js": "text/javascript; charset=utf-8",
+  ".json": "application/json; charset=utf-8",
+  ".map": "application/json; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".mp3": "audio/mpeg",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".ttf": "font/ttf",
+  ".txt": "text/plain; charset=utf-8",
+  ".wasm": "application/wasm",
+  ".wav": "audio/wav",
+  ".webmanifest": "application/manifest+json",
+  ".webp": "image/webp",
+  ".woff": "font/woff",
+  ".woff2": "font/woff2",
+};
+
+/**
+ * What the interface's pages may load and do. No markup of a note can run a script: scripts come from the
+ * bundle alone, never from a page's text.
+ */
+const CONTENT_POLICY = [
+  "default-src 'self'",
+  // SQLite, the key derivation and the plug-in checks are WebAssembly.
+  "script-src 'self' 'wasm-unsafe-eval'",
+  "worker-src 'self'",
+  // The editor, formulas and diagrams place their parts with style attributes.
+  "style-src 'self' 'unsafe-inline'",
+  "font-src 'self' data:",
+  // Notes show pictures and recordings of the vault (blob:) and of the web.
+  "img-src 'self' blob: data: https:",
+  "media-src 'self' blob: data: https:",
+  // The account service, sync and the AI providers, some of whose addresses the user sets. `blob:` and
+  // `data:` read what the page already holds.
+  "connect-src 'self' blob: data: https: wss:",
+  // An embedded page could send what it has read by leaving for another site, so the sites are named.
+  `frame-src 'self' ${MEDIA_EMBED_ORIGINS.join(" ")}`,
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'self'",
+].join("; ");
+
+export function responseHeadersForPath(filePath: string): Record<string, string> {
+  const extension = path.extname(filePath).toLowerCase();
+  // The build puts a digest into the names of these files, so a changed file has a new address.
+  const lasting = path.basename(path.dirname(filePath)) === "assets";
+  return {
+    "Content-Type": CONTENT_TYPES[extension] ?? "application/octet-stream",
+    "Cache-Control": lasting ? "public, max-age=31536000, immutable" : "no-cache",
+    "X-Content-Type-Options": "nosniff",
+    "Cross-Origin-Resource-Policy": "same-origin",
+    "Referrer-Policy": "no-referrer",
+    ...(extension === ".html" && {
+      "Content-Security-Policy": CONTENT_POLICY,
+      // A calendar's sign-in window reports its end to the page that opened it.
+      "Cross-Origin-Opener-Policy": "same-origin-allow-popups",
+    }),
+  };
+}
+
+export function plainResponse(status: number, text: string): Response {
+  return new Response(text, { status, headers: { "Content-Type": "text/plain; charset=utf-8" } });
+}
+
+export async function isFile(file: string): Promise<boolean> {
+  return stat(file).then(
+    (entry) => entry.isFile(),
+    () => false,
+  );
+}

@@ -1,0 +1,38 @@
+import { PRODUCT_WEB_ORIGIN, VIDEO_EMBED_ORIGINS } from "./build-settings";
+import { decideNavigation, isAllowedCalendarOAuthNavigation } from "./navigation-rules";
+import type { AppWindow, RequestHeaders, Shell } from "./platform/ports";
+
+/** Keeps the window on the application's pages and hands everything else to the system, or to nobody. */
+export function configureNavigation(window: AppWindow, shell: Shell): void {
+  window.setNavigationPolicy({
+    mayNavigate(url) {
+      if (decideNavigation(url) === "internal") return true;
+      openExternal(url, shell);
+      return false;
+    },
+    mayOpenPopup(url, frameName) {
+      const decision = decideNavigation(url, frameName);
+      if (decision === "calendar-oauth-popup") return true;
+      if (decision === "internal") window.load(url).catch(() => {});
+      else openExternal(url, shell);
+      return false;
+    },
+    mayPopupNavigate: isAllowedCalendarOAuthNavigation,
+    popupAskedForWindow: (url) => openExternal(url, shell),
+  });
+}
+
+/** Hands an address to the system's browser or mail program, and ignores what isn't meant for them. */
+export function openExternal(url: string, shell: Shell): void {
+  // Without such a program there is nothing to do and nobody to tell.
+  if (decideNavigation(url) === "external") shell.openExternal(url).catch(() => {});
+}
+
+/**
+ * The video platform plays an embedded video only for a page on the web, so its players are told that the
+ * product's website shows them.
+ */
+export function registerYouTubeEmbedReferer(headers: RequestHeaders): void {
+  const patterns = VIDEO_EMBED_ORIGINS.map((origin) => `${origin}/embed/*`);
+  headers.set(patterns, "Referer", `${PRODUCT_WEB_ORIGIN}/`);
+}

@@ -1,0 +1,100 @@
+import { randomBytes } from "node:crypto";
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { connect, createServer, type Server } from "node:net";
+import path from "node:path";
+import Database from "better-sqlite3";
+
+export interface InstanceClaim {
+  /** Hears each later start on the same folder. */
+  onActivate(listener: () => void): () => void;
+  release(): void;
+}
+
+const LOCK_FILE = "instance.lock";
+const ADDRESS_FILE = "instance.json";
+const ANSWER = "shown";
+const ATTEMPTS = 100;
+const PAUSE_MS = 100;
+
+/**
+ * Makes this process the only one on a user-data folder. Gives `null` when another one is; that one has then
+ * been told to show its window. The lock belongs to the system, so a killed process leaves none behind.
+ */
+export async function claimInstance(userData: string): Promise<InstanceClaim | null> {
+  mkdirSync(userData, { recursive: true });
+  for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    const lock = takeLock(path.join(userData, LOCK_FILE));
+    if (lock) return listen(userData, lock);
+    if (await activateOther(path.join(userData, ADDRESS_FILE))) return null;
+    // The other one is just starting, and not listening yet, or just ending.
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+  }
+  throw new Error("Quimbel is already running, but does not answer.");
+}
+
+function takeLock(file: string): Database.Database | null {
+  const database = new Database(file, { timeout: 0 });
+  try {
+    database.exec("BEGIN EXCLUSIVE");
+    return database;
+  } catch (error) {
+    database.close();
+    if ((error as { code?: string }).code === "SQLITE_BUSY") return null;
+    throw error;
+  }
+}
+
+async function listen(userData: string, lock: Database.Database): Promise<InstanceClaim> {
+  const token = randomBytes(32).toString("base64url");
+  const listeners = new Set<() => void>();
+  const server: Server = createServer((socket) => {
+    let said = "";
+    socket.setEncoding("utf8");
+    socket.on("error", () => socket.destroy());
+    socket.on("data", (text: string) => {
+      said += text;
+      if (said === `${token}\n`) {
+        for (const listener of [...listeners]) listener();
+        socket.end(ANSWER);
+      } else if (said.length > token.length) socket.destroy();
+    });
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(0, "127.0.0.1", resolve);
+  });
+  const { port } = server.address() as { port: number };
+  const file = path.join(userData, ADDRESS_FILE);
+  writeFileSync(`${file}.tmp`, JSON.stringify({ port, token }), { mode: 0o600 });
+  renameSync(`${file}.tmp`, file);
+  return {
+    onActivate(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    release() {
+      server.close();
+      lock.close();
+    },
+  };
+}
+
+function activateOther(addressFile: string): Promise<boolean> {
+  let address: { port: number; token: string };
+  try {
+    address = JSON.parse(readFileSync(addressFile, "utf8"));
+  } catch {
+    return Promise.resolve(false);
+  }
+  return new Promise((resolve) => {
+    let answer = "";
+    const socket = connect(address.port, "127.0.0.1", () => socket.write(`${address.token}\n`));
+    socket.setEncoding("utf8");
+    socket.setTimeout(2_000, () => socket.destroy());
+    socket.on("data", (text: string) => {
+      answer += text;
+    });
+    socket.on("error", () => {});
+    socket.on("close", () => resolve(answer === ANSWER));
+  });
+}

@@ -1,0 +1,126 @@
+import { spawn } from "node:child_process";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import type { FolderPicker, Shell } from "./ports";
+
+export interface ProgramResult {
+  readonly code: number;
+  readonly output: string;
+}
+
+/** Runs a program to its end; `null` when it isn't installed. */
+export type RunProgram = (
+  file: string,
+  args: readonly string[],
+  /** Lets the program live on without us, and takes it as a success once it has run that long. */
+  options?: { readonly settledAfterMs: number },
+) => Promise<ProgramResult | null>;
+
+export const runProgram: RunProgram = (file, args, options) =>
+  new Promise((resolve) => {
+    const stdio = options ? "ignore" : (["ignore", "pipe", "ignore"] as const);
+    const child = spawn(file, args, { detached: options !== undefined, stdio: stdio as "pipe" });
+    let output = "";
+    child.stdout?.setEncoding("utf8").on("data", (text: string) => {
+      output += text;
+    });
+    child.on("error", () => resolve(null));
+    child.on("close", (code) => resolve({ code: code ?? 1, output }));
+    if (!options) return;
+    child.unref();
+    setTimeout(() => resolve({ code: 0, output }), options.settledAfterMs).unref();
+  });
+
+/** Asks for a folder with the system's own dialog. */
+export function createFolderPicker(run: RunProgram = runProgram, platform: string = process.platform): FolderPicker {
+  return {
+    async pickFolder({ title, defaultPath }) {
+      for (const [file, args] of folderDialogs(platform, title, defaultPath)) {
+        const result = await run(file, args);
+        if (!result) continue;
+        // Names may end in spaces; only the line's end belongs to the program.
+        const chosen = result.output.replace(/\r?\n$/, "");
+        if (result.code !== 0 || chosen === "") return null;
+        return chosen.length > 1 ? chosen.replace(/[/\\]$/, "") : chosen;
+      }
+      throw new Error("No program for choosing a folder is installed. Install zenity or kdialog.");
+    },
+  };
+}
+
+function folderDialogs(platform: string, title: string, defaultPath?: string): (readonly [string, string[]])[] {
+  if (platform === "darwin") {
+    const script = [
+      "on run argv",
+      "if (count of argv) > 1 then",
+      "return POSIX path of (choose folder with prompt (item 1 of argv) default location POSIX file (item 2 of argv))",
+      "end if",
+      "return POSIX path of (choose folder with prompt (item 1 of argv))",
+      "end run",
+    ];
+    const given = [title, ...(defaultPath ? [defaultPath] : [])];
+    return [["osascript", [...script.flatMap((line) => ["-e", line]), ...given]]];
+  }
+  if (platform === "win32") {
+    const quote = (text: string) => `'${text.replaceAll("'", "''")}'`;
+    const script = [
+      "[Console]::OutputEncoding = [Text.Encoding]::UTF8",
+      "Add-Type -AssemblyName System.Windows.Forms",
+      "$dialog = New-Object System.Windows.Forms.FolderBrowserDialog",
+      `$dialog.Description = ${quote(title)}`,
+      ...(defaultPath ? [`$dialog.SelectedPath = ${quote(defaultPath)}`] : []),
+      "if ($dialog.ShowDialog() -eq 'OK') { $dialog.SelectedPath } else { exit 1 }",
+    ];
+    return [["powershell", ["-NoProfile", "-STA", "-Command", script.join("; ")]]];
+  }
+  const start = defaultPath ? path.join(defaultPath, "/") : undefined;
+  return [
+    ["zenity", ["--file-selection", "--directory", `--title=${title}`, ...(start ? [`--filename=${start}`] : [])]],
+    ["kdialog", ["--title", title, "--getexistingdirectory", start ?? "."]],
+  ];
+}
+
+/** Opens files and addresses with the system's default applications. */
+export function createShell(run: RunProgram = runProgram, platform: string = process.platform): Shell {
+  const opener = platform === "darwin" ? "open" : "xdg-open";
+  // Some desktops keep the opener running for as long as the application that it has started.
+  const opened = { settledAfterMs: 2_000 };
+  const open = async (target: string): Promise<string> => {
+    if (platform === "win32") {
+      // Explorer reports failure even when it has opened the file.
+      const result = await run("explorer", [target], opened);
+      return result ? "" : "The file could not be opened.";
+    }
+    const result = await run(opener, [target], opened);
+    if (!result) return `The program ${opener} is not installed.`;
+    return result.code === 0 ? "" : (FAILURES[result.code] ?? "The file could not be opened.");
+  };
+  return {
+    openPath: open,
+    async showItemInFolder(item) {
+      if (platform === "darwin") return (await run("open", ["-R", item]))?.code === 0 ? "" : "The file was not found.";
+      if (platform === "win32") return (await run("explorer", [`/select,${item}`])) ? "" : "The file was not found.";
+      const shown = await run("dbus-send", [
+        "--session",
+        "--print-reply",
+        "--dest=org.freedesktop.FileManager1",
+        "/org/freedesktop/FileManager1",
+        "org.freedesktop.FileManager1.ShowItems",
+        `array:string:${pathToFileURL(item).href.replaceAll(",", "%2C")}`,
+        "string:",
+      ]);
+      return shown?.code === 0 ? "" : open(path.dirname(item));
+    },
+    async openExternal(url) {
+      const problem = await open(url);
+      if (problem) throw new Error(problem);
+    },
+  };
+}
+
+/** What `xdg-open` means by its exit codes. */
+const FAILURES: Readonly<Record<number, string>> = {
+  2: "The file does not exist.",
+  3: "No application is set up to open this.",
+  4: "The application could not open this.",
+};
