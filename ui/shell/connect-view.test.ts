@@ -2,6 +2,8 @@
 import { expect, it, vi } from "vitest";
 import { createConnectView } from "./connect-view";
 
+/** Every promise that can settle by now has settled. */
+const settled = () => new Promise((resolve) => setTimeout(resolve));
 const abort = Object.assign(new Error("Folder selection cancelled."), { name: "AbortError" });
 
 function show(chooseVaultFolder: () => Promise<unknown>, canChooseFolder = true) {
@@ -15,16 +17,23 @@ it("goes on once a folder is connected, and can be asked again after a cancel", 
   const choose = vi.fn().mockRejectedValueOnce(abort).mockResolvedValueOnce({});
   const { button, connected } = show(choose);
   button!.click();
-  await vi.waitFor(() => expect(button!.disabled).toBe(false));
-  expect([connected.mock.calls.length, document.querySelector(".quimbel-toast")]).toEqual([0, null]);
+  expect(button!.disabled).toBe(true);
+  await settled();
+  expect([button!.disabled, connected.mock.calls.length, document.querySelector(".quimbel-toast")]).toEqual([
+    false,
+    0,
+    null,
+  ]);
   button!.click();
-  await vi.waitFor(() => expect(connected).toHaveBeenCalledTimes(1));
+  await settled();
+  expect(connected).toHaveBeenCalledTimes(1);
 });
 
 it("says so when the folder could not be connected", async () => {
   const { button, connected } = show(() => Promise.reject(new Error("read-only disk")));
   button!.click();
-  await vi.waitFor(() => expect(document.querySelector(".quimbel-toast-detail")?.textContent).toBe("read-only disk"));
+  await settled();
+  expect(document.querySelector(".quimbel-toast-detail")?.textContent).toBe("read-only disk");
   expect(connected).not.toHaveBeenCalled();
 });
 

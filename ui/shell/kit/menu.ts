@@ -62,7 +62,10 @@ export function openMenu(options: MenuOptions): PopoverHandle {
   );
   let typed = "";
   let typedAt = Number.NEGATIVE_INFINITY;
-  (items.find((item) => item.getAttribute("aria-checked") === "true") ?? items[0] ?? popover.element).focus();
+  // A list of choices opens on the present one.
+  const choices = actions.every((action) => action.checked !== undefined);
+  const present = choices ? actions.findIndex((action) => action.checked) : 0;
+  (items[Math.max(0, present)] ?? popover.element).focus();
 
   function choose(action: MenuAction): void {
     if (action.disabled) return;
