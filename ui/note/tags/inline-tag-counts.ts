@@ -1,3 +1,4 @@
+import { collectInlineTagsAndMentions } from "../text/inline-tags";
 import type { TagData } from "./records";
 
 type CountData = Pick<
@@ -30,10 +31,7 @@ export class InlineTagCounts {
   private dirty = false;
   private saveTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(
-    private readonly data: CountData,
-    private readonly extractInlineTags: (body: string) => Iterable<string>,
-  ) {}
+  constructor(private readonly data: CountData) {}
 
   async load(): Promise<ReadonlyMap<string, number>> {
     this.loaded ??= this.read();
@@ -95,7 +93,7 @@ export class InlineTagCounts {
   async readNoteTags(noteId: string): Promise<ReadonlySet<string> | null> {
     try {
       const note = await this.data.get(noteId);
-      return note?.content ? new Set(this.extractInlineTags(note.content)) : null;
+      return note?.content ? collectInlineTagsAndMentions(note.content) : null;
     } catch {
       // A note that went away or is out of reach has no uses to show.
       return null;

@@ -39,11 +39,7 @@ function setUp(notes: Record<string, Omit<Note, "id">>, stored: { registry?: str
   for (const type of ["quimbel:tagRegistryChanged", "quimbel:tagUsageChanged"]) {
     events.addEventListener(type, () => heard.push(type));
   }
-  const tags = new TagRegistryCache({
-    data,
-    events,
-    extractInlineTags: (body) => [...body.matchAll(/#(\w+)/g)].map((match) => match[1] ?? ""),
-  });
+  const tags = new TagRegistryCache({ data, events });
   return { tags, notes, data, files, calls, heard, tell: (changes: TagNoteChange[]) => tell(changes) };
 }
 

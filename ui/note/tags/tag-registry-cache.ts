@@ -4,7 +4,6 @@ import { TagRegistryStore } from "./tag-registry-store";
 
 export interface TagRegistryPorts {
   readonly data: TagData;
-  readonly extractInlineTags: (body: string) => Iterable<string>;
   /** Where "quimbel:tagRegistryChanged" and "quimbel:tagUsageChanged" are heard: the document. */
   readonly events: EventTarget;
   readonly now?: () => number;
@@ -23,7 +22,7 @@ export class TagRegistryCache {
 
   constructor(private readonly ports: TagRegistryPorts) {
     this.registry = new TagRegistryStore(ports.data, () => this.announce("quimbel:tagRegistryChanged"));
-    this.inline = new InlineTagCounts(ports.data, ports.extractInlineTags);
+    this.inline = new InlineTagCounts(ports.data);
     this.now = ports.now ?? Date.now;
   }
 
