@@ -1,4 +1,5 @@
 import { openFence } from "./fences";
+import { BacktickRuns, type TextSpan } from "./inline-code";
 
 /** A piece of TeX in a line, its dollar signs included. */
 export interface MathRegion {
@@ -37,7 +38,7 @@ export function findInlineMathRegions(text: string, from = 0, to = text.length):
 
 export interface InlineRegions {
   readonly math: MathRegion[];
-  readonly code: { readonly from: number; readonly to: number }[];
+  readonly code: TextSpan[];
 }
 
 /** The math and the code spans between two offsets of a text. */
@@ -88,8 +89,7 @@ const MARKUP_CLOSERS: readonly (readonly [string, string])[] = [
 
 /** Walks one line or paragraph. Remembers what it looked for in vain, so that hostile text costs linear time. */
 class InlineScanner {
-  /** Where the runs of backticks begin, by their length. */
-  private backticks: Map<number, number[]> | null = null;
+  private backticks: BacktickRuns | null = null;
   private readonly missing = new Map<string, number>();
 
   constructor(
@@ -99,7 +99,7 @@ class InlineScanner {
 
   scan(from: number): InlineRegions {
     const math: MathRegion[] = [];
-    const code: { from: number; to: number }[] = [];
+    const code: TextSpan[] = [];
     let depth = 0;
     let at = from;
     while (at < this.end) {
@@ -179,31 +179,8 @@ class InlineScanner {
   }
 
   private skipCode(at: number): number {
-    const runEnd = this.runEnd(at);
-    const length = runEnd - at;
-    const starts = this.backtickRuns().get(length) ?? [];
-    let low = 0;
-    let high = starts.length;
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (starts[middle]! < runEnd) low = middle + 1;
-      else high = middle;
-    }
-    return low < starts.length ? starts[low]! + length : runEnd;
-  }
-
-  private backtickRuns(): Map<number, number[]> {
-    if (this.backticks) return this.backticks;
-    this.backticks = new Map();
-    let at = this.text.indexOf("`");
-    while (at >= 0 && at < this.end) {
-      const runEnd = this.runEnd(at);
-      const starts = this.backticks.get(runEnd - at);
-      if (starts) starts.push(at);
-      else this.backticks.set(runEnd - at, [at]);
-      at = this.text.indexOf("`", runEnd);
-    }
-    return this.backticks;
+    this.backticks ??= new BacktickRuns(this.text, this.end);
+    return this.backticks.skip(at);
   }
 
   /** Past an HTML tag, a comment or an address in angle brackets, or past the bracket alone. */

@@ -1,5 +1,7 @@
+import { FencedCodeTracker } from "./code-blocks";
 import { indentOf } from "./frontmatter-reader";
-import { classifyDisplayMathLine, type MathRegion, matchDisplayMathOpener, scanInlineRegions } from "./inline-math";
+import { type TextSpan, touchesSpan } from "./inline-code";
+import { classifyDisplayMathLine, matchDisplayMathOpener, scanInlineRegions } from "./inline-math";
 import { withoutReturn } from "./source-lines";
 
 /**
@@ -19,21 +21,16 @@ function tagPattern(sign: string): RegExp {
 /** The tags and mentions in a body, mentions with their `@`, outside code and math. */
 export function collectInlineTagsAndMentions(body: string): Set<string> {
   const found = new Set<string>();
-  let fence: string | null = null;
+  const fences = new FencedCodeTracker();
   let inMath = false;
   for (const rawLine of body.split("\n")) {
     const line = withoutReturn(rawLine);
-    if (fence !== null) {
-      if (closesCode(line, fence)) fence = null;
-      continue;
-    }
     if (inMath) {
       const { kind } = classifyDisplayMathLine(line, indentOf(line));
       inMath = kind === "content";
       if (kind !== "stop") continue;
     }
-    fence = opensCode(line);
-    if (fence !== null || UNSEARCHED_LINE.test(line)) continue;
+    if (fences.isCode(line) || UNSEARCHED_LINE.test(line)) continue;
     const indent = indentOf(line);
     const math = indent < 4 ? matchDisplayMathOpener(line, indent) : null;
     if (math) {
@@ -47,32 +44,11 @@ export function collectInlineTagsAndMentions(body: string): Set<string> {
 
 function collectFromLine(line: string, found: Set<string>): void {
   const { math, code } = scanInlineRegions(line);
-  const hidden = [...math, ...code].sort((a, b) => a.from - b.from);
-  for (const match of line.matchAll(inlineTagPattern)) if (!isHidden(match, hidden)) found.add(match[1]!);
-  for (const match of line.matchAll(inlineMentionPattern)) if (!isHidden(match, hidden)) found.add(`@${match[1]}`);
-}
-
-function isHidden(match: RegExpExecArray, hidden: readonly Pick<MathRegion, "from" | "to">[]): boolean {
-  let low = 0;
-  let high = hidden.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (hidden[middle]!.to <= match.index) low = middle + 1;
-    else high = middle;
-  }
-  return low < hidden.length && hidden[low]!.from < match.index + match[0].length;
+  const hidden: TextSpan[] = [...math, ...code].sort((a, b) => a.from - b.from);
+  const isVisible = (match: RegExpExecArray) => !touchesSpan(hidden, match.index, match.index + match[0].length);
+  for (const match of line.matchAll(inlineTagPattern)) if (isVisible(match)) found.add(match[1]!);
+  for (const match of line.matchAll(inlineMentionPattern)) if (isVisible(match)) found.add(`@${match[1]}`);
 }
 
 /** Lines of markup alone: comments, in which structure is kept, and the addresses of reference links. */
 const UNSEARCHED_LINE = /^\s*(?:<!--.*-->\s*$|\[[^\]^][^\]]*\]:)/;
-
-/** Code may stand in a list or a quote, at any depth. */
-function opensCode(line: string): string | null {
-  const match = /^[\s>]*(?:(?:[-*+]|\d{1,9}[.)])\s+)*(`{3,}(?=[^`]*$)|~{3,})/.exec(line);
-  return match ? match[1]! : null;
-}
-
-function closesCode(line: string, fence: string): boolean {
-  const run = /^[\s>]*(`{3,}|~{3,})\s*$/.exec(line)?.[1];
-  return run !== undefined && run[0] === fence[0] && run.length >= fence.length;
-}

@@ -1,0 +1,182 @@
+import type { SyntaxNode, Tree } from "@lezer/common";
+import { parser } from "@lezer/markdown";
+import { firstIndex, type TextSpan, touchesSpan } from "../text/inline-code";
+import type { LinkDestination, LinkDestinationKind, LinkDestinationList, WikilinkOccurrence } from "./records";
+import { extractWikilinks } from "./wikilinks";
+
+/** Code that stands for a region of another kind; its text says which. */
+const REGION_INFO = "quimbel-region";
+
+const HIDDEN_NODES = new Set(["FencedCode", "CodeBlock", "InlineCode", "HTMLBlock", "CommentBlock"]);
+
+/** Every link of a body, in any syntax, outside code and HTML. */
+export function extractLinkDestinations(
+  body: string,
+  wikilinks: readonly WikilinkOccurrence[] = extractWikilinks(body),
+): LinkDestinationList {
+  // Without a closing bracket there is no link, and a note of plain text needs no parser.
+  if (!body.includes("]") && !body.includes("<") && !body.includes(REGION_INFO)) return asList([], false);
+  const found = scanTree(body, parser.parse(withLineFeeds(body)));
+  const destinations: LinkDestination[] = [];
+  for (const occurrence of wikilinks) {
+    if (touchesSpan(found.hidden, occurrence.start, occurrence.start + 1)) continue;
+    const opening = body.indexOf("[[", occurrence.start) + 2;
+    const from = opening + /^\s*/.exec(occurrence.raw)![0].length;
+    destinations.push({
+      ...destinationAt(body, { from, to: from + occurrence.target.trim().length }),
+      kind: occurrence.isTransclusion ? "wiki-image" : "wikilink",
+      location: occurrence.start,
+      occurrenceRange: { from: occurrence.start, to: occurrence.end },
+      bindingSpec: occurrence.raw,
+    });
+  }
+  for (const link of found.links) {
+    const next = firstIndex(wikilinks, (occurrence) => occurrence.end > link.range.from);
+    if (next < wikilinks.length && wikilinks[next]!.start <= link.range.from) continue;
+    const address = link.address ?? found.definitions.get(link.label);
+    if (!address) continue;
+    destinations.push({
+      ...destinationAt(body, address),
+      kind: link.kind,
+      location: link.range.from,
+      occurrenceRange: link.range,
+    });
+  }
+  destinations.sort((a, b) => a.location - b.location);
+  return asList(destinations, found.unsupported);
+}
+
+interface FoundLink {
+  readonly kind: LinkDestinationKind;
+  readonly range: TextSpan;
+  readonly address: TextSpan | null;
+  /** Under which the address stands elsewhere, when the link has none of its own. */
+  readonly label: string;
+}
+
+interface TreeScan {
+  readonly hidden: readonly TextSpan[];
+  readonly links: readonly FoundLink[];
+  readonly definitions: ReadonlyMap<string, TextSpan>;
+  readonly unsupported: boolean;
+}
+
+function scanTree(body: string, tree: Tree): TreeScan {
+  const hidden: TextSpan[] = [];
+  const links: FoundLink[] = [];
+  const definitions = new Map<string, TextSpan>();
+  let unsupported = false;
+  tree.iterate({
+    enter: ({ name, from, to, node }) => {
+      if (HIDDEN_NODES.has(name)) {
+        hidden.push({ from, to });
+        if (name === "FencedCode" && !isKnownRegion(body, node)) unsupported = true;
+        return false;
+      }
+      if (name === "LinkReference") {
+        const label = node.getChild("LinkLabel");
+        const address = node.getChild("URL");
+        const key = label && labelKey(body.slice(label.from + 1, label.to - 1));
+        if (key && address && !definitions.has(key)) definitions.set(key, address);
+        return false;
+      }
+      if (name === "Autolink") {
+        const address = node.getChild("URL")!;
+        links.push({ kind: "markdown-link", range: spanOf(address), address, label: "" });
+        return false;
+      }
+      if (name !== "Link" && name !== "Image") return true;
+      const kind = name === "Link" ? "markdown-link" : "markdown-image";
+      links.push({ kind, range: { from, to }, address: node.getChild("URL"), label: linkLabel(body, node) });
+      // A picture may stand for the text of a link. The text of a picture is never a link.
+      return name === "Link";
+    },
+  });
+  return { hidden, links, definitions, unsupported };
+}
+
+function linkLabel(body: string, node: SyntaxNode): string {
+  const label = node.getChild("LinkLabel");
+  if (label && label.to - label.from > 2) return labelKey(body.slice(label.from + 1, label.to - 1));
+  const textStart = body.indexOf("[", node.from) + 1;
+  return labelKey(body.slice(textStart, body.indexOf("]", textStart)));
+}
+
+function labelKey(label: string): string {
+  return label.trim().replace(/\s+/g, " ").toLowerCase().toUpperCase();
+}
+
+/** Fenced code is as it should be unless it claims to be a region and doesn't say which. */
+function isKnownRegion(body: string, node: SyntaxNode): boolean {
+  const info = node.getChild("CodeInfo");
+  if (!info || body.slice(info.from, info.to).trim() !== REGION_INFO) return true;
+  const text = node.getChildren("CodeText").map(({ from, to }) => body.slice(from, to));
+  if (text.length === 0) return true;
+  try {
+    const value: unknown = JSON.parse(text.join(""));
+    if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
+    const entries = Object.entries(value);
+    return entries.length === 1 && entries[0]![0] === "id" && typeof entries[0]![1] === "string";
+  } catch {
+    return false;
+  }
+}
+
+function destinationAt(body: string, span: TextSpan): Pick<LinkDestination, "destination" | "from" | "to"> {
+  const isBracketed = span.to - span.from > 1 && body[span.from] === "<" && body[span.to - 1] === ">";
+  const from = isBracketed ? span.from + 1 : span.from;
+  const to = isBracketed ? span.to - 1 : span.to;
+  return { destination: body.slice(from, to), from, to };
+}
+
+function spanOf({ from, to }: TextSpan): TextSpan {
+  return { from, to };
+}
+
+function asList(destinations: LinkDestination[], unsupported: boolean): LinkDestinationList {
+  return Object.assign(destinations, { unsupported });
+}
+
+/** The parser knows line feeds only. The text keeps its length, and so the offsets in it. */
+function withLineFeeds(body: string): string {
+  return body.includes("\r") ? body.replace(/\r(\n?)/g, (_, lineFeed: string) => (lineFeed ? " \n" : "\n")) : body;
+}
+
+/** Where a link leads within the vault. */
+export interface LocalLinkDestination {
+  readonly path: string;
+  /** The query or anchor behind the path, as written. */
+  readonly suffix: string;
+  /** The path counts from the root of the vault. */
+  readonly root: boolean;
+}
+
+/** Reads the destination of a Markdown link as a path, or gives null when it leads elsewhere. */
+export function parseLocalLinkDestination(destination: string): LocalLinkDestination | null {
+  const text = destination.replace(/\\([!-/:-@[-`{-~])/g, "$1");
+  if (text === "" || text.startsWith("#") || text.startsWith("//") || /^[a-z][a-z\d+.-]*:/i.test(text)) return null;
+  const split = text.search(/[?#]/);
+  const path = split < 0 ? text : text.slice(0, split);
+  try {
+    return { path: decodeURIComponent(path), suffix: text.slice(path.length), root: path.startsWith("/") };
+  } catch {
+    return null;
+  }
+}
+
+export interface EmbedTarget {
+  readonly target: string;
+  readonly alias: string;
+  readonly embed: boolean;
+}
+
+/** Reads the value of an image property: an embed, or the plain name of a file. */
+export function parseEmbedTarget(value: unknown): EmbedTarget | null {
+  const text = value === null || value === undefined ? "" : String(value).trim();
+  if (text === "") return null;
+  const inner = /^!\[\[(.*)\]\]$/s.exec(text)?.[1];
+  if (inner === undefined) return { target: text, alias: "", embed: false };
+  const bar = inner.indexOf("|");
+  const target = (bar < 0 ? inner : inner.slice(0, bar)).trim();
+  return target === "" ? null : { target, alias: bar < 0 ? "" : inner.slice(bar + 1).trim(), embed: true };
+}

@@ -1,0 +1,138 @@
+import { FencedCodeTracker } from "../text/code-blocks";
+import { findCodeSpans, touchesSpan } from "../text/inline-code";
+import type { LinkSpecSummary, LinkTargetSpec, OutgoingLink, WikilinkOccurrence, WikilinkTarget } from "./records";
+
+/** The text between the brackets may hold pairs of single ones, as in `[[Plan [draft]]]`. */
+const WIKILINK = /(!?)\[\[(?!\[)([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]\]/g;
+
+/** Takes the inside of a wikilink apart. Nothing is trimmed, so that every part can be put back as it was. */
+export function parseWikilinkTarget(inner: string): WikilinkTarget {
+  const bar = inner.indexOf("|");
+  const escaped = bar > 0 && inner[bar - 1] === "\\";
+  const path = bar < 0 ? inner : inner.slice(0, escaped ? bar - 1 : bar);
+  const alias = bar < 0 ? {} : { alias: inner.slice(bar + 1) };
+  const escapedAlias = escaped ? ({ escapedAlias: true } as const) : {};
+  const hash = path.indexOf("#");
+  const caret = path.indexOf("^", hash + 1);
+  const target = path.slice(0, hash >= 0 ? hash : caret >= 0 ? caret : undefined);
+  const heading = hash >= 0 ? { heading: path.slice(hash + 1, caret >= 0 ? caret : undefined) } : {};
+  const block = caret >= 0 ? { block: path.slice(caret + 1) } : {};
+  return { target, ...alias, ...escapedAlias, ...heading, ...block };
+}
+
+/** Every wikilink of a body in order, but for those in fenced code and in code within a line. */
+export function extractWikilinks(body: string): WikilinkOccurrence[] {
+  const found: WikilinkOccurrence[] = [];
+  if (!body.includes("[[")) return found;
+  const fences = new FencedCodeTracker();
+  const lineBreak = body.includes("\r") ? /\r\n?|\n/g : /\n/g;
+  let start = 0;
+  while (start < body.length) {
+    lineBreak.lastIndex = start;
+    const match = lineBreak.exec(body);
+    const line = body.slice(start, match?.index ?? body.length);
+    if (!fences.isCode(line) && line.includes("[[")) collectFromLine(line, start, found);
+    if (!match) break;
+    start = lineBreak.lastIndex;
+  }
+  return found;
+}
+
+function collectFromLine(line: string, lineStart: number, found: WikilinkOccurrence[]): void {
+  const code = findCodeSpans(line);
+  for (const match of line.matchAll(WIKILINK)) {
+    const raw = match[2]!;
+    const end = match.index + match[0].length;
+    if (raw.trim() === "" || touchesSpan(code, match.index, end)) continue;
+    const target = parseWikilinkTarget(raw);
+    found.push({
+      raw,
+      isTransclusion: match[1] === "!",
+      start: lineStart + match.index,
+      end: lineStart + end,
+      qualified: target.target.includes("/"),
+      ...target,
+    });
+  }
+}
+
+/**
+ * Gives wikilinks a new inside. `replace` answers the new text between the brackets, or null to leave a link;
+ * everything else in the body keeps its bytes.
+ */
+export function rewriteWikilinks(
+  body: string,
+  replace: (occurrence: WikilinkOccurrence) => string | null,
+): { newBody: string; rewriteCount: number } {
+  const parts: string[] = [];
+  let at = 0;
+  for (const occurrence of extractWikilinks(body)) {
+    const inner = replace(occurrence);
+    if (inner === null || inner === occurrence.raw) continue;
+    parts.push(body.slice(at, occurrence.start), occurrence.isTransclusion ? "![[" : "[[", inner, "]]");
+    at = occurrence.end;
+  }
+  if (parts.length === 0) return { newBody: body, rewriteCount: 0 };
+  return { newBody: parts.join("") + body.slice(at), rewriteCount: parts.length / 4 };
+}
+
+/** What a link leads to, its alias left out. */
+export function linkTargetSpec({ target, heading, block }: WikilinkTarget): LinkTargetSpec {
+  return { target, ...(heading === undefined ? {} : { heading }), ...(block === undefined ? {} : { block }) };
+}
+
+/** The distinct links of an indexed note, or null while the index knows no more than their text. */
+export function summarizeIndexedLinkSpecs(links: Iterable<OutgoingLink>): LinkSpecSummary[] | null {
+  const summaries: LinkSpecSummary[] = [];
+  for (const { raw, hasWikilink, hasTransclusion } of links) {
+    if (hasWikilink === null || hasTransclusion === null) return null;
+    summaries.push({ raw, spec: linkTargetSpec(parseWikilinkTarget(raw)), hasWikilink, hasTransclusion });
+  }
+  return summaries.sort(byRaw);
+}
+
+/** The distinct link targets of a body. */
+export function collectLinkSpecSummaries(body: string): LinkSpecSummary[] {
+  const summaries = new Map<string, LinkSpecSummary>();
+  for (const occurrence of extractWikilinks(body)) {
+    const spec = linkTargetSpec(occurrence);
+    const key = JSON.stringify([spec.target, spec.heading, spec.block]);
+    const known = summaries.get(key);
+    summaries.set(key, {
+      raw: known?.raw ?? occurrence.raw,
+      spec,
+      hasWikilink: known?.hasWikilink || !occurrence.isTransclusion,
+      hasTransclusion: known?.hasTransclusion || occurrence.isTransclusion,
+    });
+  }
+  return [...summaries.values()].sort(byRaw);
+}
+
+function byRaw(a: LinkSpecSummary, b: LinkSpecSummary): number {
+  return a.raw.localeCompare(b.raw);
+}
+
+/**
+ * The end of a note's folder that tells it from the other notes with its title, or null when its title alone
+ * already leads to it or no folder can tell.
+ */
+export function shortestFolderQualifier(
+  note: { readonly subdir: string },
+  others: readonly { readonly subdir: string }[],
+): string | null {
+  const folder = folderSegments(note.subdir);
+  const otherFolders = others.map(({ subdir }) => folderSegments(subdir));
+  if (folder.length === 0 || otherFolders.every((other) => other.length > folder.length)) return null;
+  for (let length = 1; length <= folder.length; length += 1) {
+    const suffix = folder.slice(-length);
+    const isShared = otherFolders.some((other) =>
+      suffix.every((segment, index) => segment === other.at(index - length)),
+    );
+    if (!isShared) return suffix.join("/");
+  }
+  return folder.join("/");
+}
+
+function folderSegments(subdir: string): string[] {
+  return subdir.split("/").filter((segment) => segment !== "");
+}
