@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { IVaultFs } from "../../../shared/fs/types";
-import { chooseDesktopVaultFolder, requestDesktopVaultFolder, VAULT_FOLDER_CHANGED } from "./desktop-vault-folder";
+import { chooseDesktopVaultFolder, requestDesktopVaultFolder } from "./desktop-vault-folder";
+import { VAULT_FOLDER_CHANGED } from "./vault-folder";
 
 it("announces a chosen folder and fails with an abort error when the person cancels", async () => {
   const window = new EventTarget();

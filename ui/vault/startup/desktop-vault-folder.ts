@@ -1,9 +1,7 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import { type DeviceStore, ONBOARDING_CHOICE_KEY, writeDeviceKey } from "./device-keys";
 import type { DesktopVaultPort, DesktopVaultSelection } from "./ports";
-
-/** Sent on the window after a folder was chosen; `detail.handle` is the browser's handle of it, or null. */
-export const VAULT_FOLDER_CHANGED = "quimbel:vault-folder-changed";
+import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED, type VaultFolderChoice } from "./vault-folder";
 
 /** Lets the person choose the vault's folder; fails with an abort error when they cancel. */
 export async function requestDesktopVaultFolder(
@@ -20,20 +18,6 @@ export interface DesktopSetupPort {
   cancelSetupFolder(): Promise<unknown>;
   activateSetupFolder(identity: string): Promise<DesktopVaultSelection>;
   renameRecent(identity: string, name: string): Promise<unknown>;
-}
-
-/** What `establish` has to tell of the workspace that it built. */
-export interface EstablishedWorkspace {
-  readonly display: { readonly name: string };
-}
-
-/** A workspace that stands in a folder of its own and waits to be switched to. */
-export interface VaultFolderChoice<T> {
-  readonly result: T;
-  /** How the folder is found again. */
-  readonly record: { readonly kind: "android" | "desktop" | "browser"; readonly key: string };
-  /** Makes the folder the vault; the caller reloads the window. */
-  activate(): Promise<void>;
 }
 
 export interface DesktopSetupPorts {

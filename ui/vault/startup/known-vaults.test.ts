@@ -1,34 +1,16 @@
 import { IDBFactory } from "fake-indexeddb";
 import { describe, expect, it } from "vitest";
 import { KnownVaults } from "./known-vaults";
-import {
-  ACTIVE_FOLDER,
-  type KnownVaultRecord,
-  openVaultHandleDatabase,
-  type VaultHandleDatabase,
-} from "./vault-handle-database";
+import { memoryHandleDatabase } from "./memory-handle-database";
+import { ACTIVE_FOLDER, openVaultHandleDatabase } from "./vault-handle-database";
 
 function folder(name: string, id: string): FileSystemDirectoryHandle {
   return { name, id, isSameEntry: async (other: { id?: string }) => other.id === id } as never;
 }
 
-/** Handles have methods, which only a browser's database can store. */
-function memoryDatabase(): VaultHandleDatabase {
-  const handles = new Map<string, FileSystemDirectoryHandle>();
-  const vaults = new Map<string, KnownVaultRecord>();
-  return {
-    getHandle: async (key) => handles.get(key) ?? null,
-    putHandle: async (key, handle) => void handles.set(key, handle),
-    listVaults: async () => [...vaults.values()],
-    getVault: async (key) => vaults.get(key) ?? null,
-    putVault: async (record) => void vaults.set(record.key, record),
-    deleteVault: async (key) => void vaults.delete(key),
-  };
-}
-
 function setUp(stored: Record<string, string> = {}) {
   const keys = new Map(Object.entries(stored));
-  const database = memoryDatabase();
+  const database = memoryHandleDatabase();
   const forgotten: string[] = [];
   let clock = 0;
   const vaults = new KnownVaults({

@@ -1,0 +1,79 @@
+import { expect, it } from "vitest";
+import { BrowserVaultFolder } from "./browser-vault-folder";
+import { KnownVaults } from "./known-vaults";
+import { memoryHandleDatabase } from "./memory-handle-database";
+import { ACTIVE_FOLDER } from "./vault-handle-database";
+
+/** A folder of the browser, with what the person allows. */
+function folder(name: string, permission: PermissionState = "granted", children: Record<string, unknown> = {}) {
+  const handle = {
+    name,
+    isSameEntry: async (other: unknown) => other === handle,
+    queryPermission: async () => permission,
+    requestPermission: async () => permission,
+    keys: () => Object.keys(children)[Symbol.iterator](),
+    async getDirectoryHandle(child: string, options?: { create?: boolean }) {
+      if (options?.create) children[child] ??= folder(child);
+      if (!children[child]) throw new DOMException("missing", "NotFoundError");
+      return children[child];
+    },
+  };
+  return handle as unknown as FileSystemDirectoryHandle;
+}
+
+function setUp(picks: FileSystemDirectoryHandle[] | null, root = folder("")) {
+  const database = memoryHandleDatabase();
+  const keys = new Map<string, string>();
+  const store = {
+    getItem: (key: string) => keys.get(key) ?? null,
+    setItem: (key: string, value: string) => void keys.set(key, value),
+    removeItem: (key: string) => void keys.delete(key),
+  };
+  const vaults = new KnownVaults({ database, store, forgetSearchCache: async () => {} });
+  const open = () =>
+    new BrowserVaultFolder({
+      database,
+      vaults,
+      window: new EventTarget(),
+      ...(picks && { pickFolder: async () => picks.shift()! }),
+      privateStorageRoot: async () => root,
+    });
+  return { database, vaults, open };
+}
+
+it("opens the chosen folder at the next start, while the browser still allows it", async () => {
+  const notes = folder("Notes");
+  const { open, vaults, database } = setUp([notes]);
+  expect([await open().hasVaultFolder(), await open().peekVaultFolder()]).toEqual([false, null]);
+  await open().requestVaultFolder();
+  expect(await open().getGrantedVaultFolder()).toBe(notes);
+  expect((await vaults.listKnownVaults()).map(({ key }) => key)).toEqual([vaults.getActiveVaultKey()]);
+
+  await database.putHandle(ACTIVE_FOLDER, folder("Notes", "prompt"));
+  const later = open();
+  expect([await later.hasVaultFolder(), await later.getGrantedVaultFolder()]).toEqual([false, null]);
+  expect((await later.peekVaultFolder())?.name).toBe("Notes");
+});
+
+it("says which browsers can open folders", async () => {
+  await expect(setUp(null).open().requestVaultFolder()).rejects.toThrow("Please use Chrome or Edge.");
+});
+
+it("keeps using an earlier folder in private storage", async () => {
+  const earlier = folder("quimbel-test");
+  const used = setUp([], folder("", "granted", { "quimbel-test": earlier })).open();
+  expect(await used.openPrivateStorageVaultFolder()).toBe(earlier);
+  expect(used.isPrivateStorageActive()).toBe(true);
+  expect((await setUp([]).open().openPrivateStorageVaultFolder()).name).toBe("quimbel-vault");
+});
+
+it("gives each shared workspace a folder below the one chosen once", async () => {
+  const { open, vaults } = setUp([folder("Shared")]);
+  const establish = async () => ({ display: { name: "Team" } });
+  const first = await open().chooseBrowserVaultFolder(establish, ["ann", "team"], () => ({}) as never);
+  const second = await open().chooseBrowserVaultFolder(establish, ["ben", "team"], () => ({}) as never);
+  expect(second.record.key).not.toBe(first.record.key);
+  expect(vaults.getActiveVaultKey()).toBeNull();
+  await second.activate();
+  expect(vaults.getActiveVaultKey()).toBe(second.record.key);
+});
