@@ -40,3 +40,13 @@ export function collectNoteTypeProblems(
       : issues.filter((issue) => issue.type === type || ("path" in issue && issue.path === `$.${type}`)),
   );
 }
+
+/** The custom types that list the property themselves. */
+export function findTypeReferencesToProperty(
+  key: string,
+  options: { readonly definitions: NoteTypeDefinitions },
+): string[] {
+  return Object.entries(options.definitions)
+    .filter(([, definition]) => definition.properties.some((entry) => entry.key === key))
+    .map(([name]) => name);
+}

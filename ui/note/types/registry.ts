@@ -22,7 +22,8 @@ export interface NoteTypeData extends TypedNoteSource {
 
 /** The cache of property definitions that the registry keeps fresh while it watches. */
 export interface PropertyDefinitionCache {
-  invalidateDefsCache(): void;
+  /** The next load reads the file again. With `forget`, what is known is dropped at once. */
+  invalidateDefsCache(forget?: boolean): void;
   loadDefs?(): Promise<PropertyDefinitions>;
   getPropertyDefinitionsSnapshot(): PropertyDefinitions;
 }
@@ -228,7 +229,7 @@ class Registry implements NoteTypeRegistry {
     this.file = EMPTY_FILE;
     this.propertyDefinitions = NO_DEFINITIONS;
     this.snapshot = null;
-    if (clearPropertyCache) this.ports.customProperties.invalidateDefsCache();
+    if (clearPropertyCache) this.ports.customProperties.invalidateDefsCache(true);
   }
 
   private notify(): void {

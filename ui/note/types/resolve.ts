@@ -1,5 +1,6 @@
 import { isPlainObject } from "../../../shared/json/values";
-import type { PropertyDefinition, PropertyDefinitions } from "../properties/definition";
+import type { PropertyDefinitions } from "../properties/definition";
+import { isDerivedPropertyDefinition } from "../properties/derived";
 import type { PropertyFieldSpec } from "../properties/field-spec";
 import { deepFreeze, ownValue } from "../properties/plain-data";
 import {
@@ -218,16 +219,6 @@ export function checkTypePropertyKey(
     return refuse("ineligible-property", `Property “${key}” is not eligible for note-type materialisation.`);
   }
   return isDerivedPropertyDefinition(definition) ? null : { builtin: false, calculated: false };
-}
-
-/** True for calculated, lookup and rollup properties, whose value is computed and never stored in a note. */
-export function isDerivedPropertyDefinition(definition: PropertyDefinition | null | undefined): boolean {
-  return definition?.type === "calculated" || isRelationDefinition(definition);
-}
-
-/** True for lookups and rollups, which read their value from related notes. */
-export function isRelationDefinition(definition: PropertyDefinition | null | undefined): boolean {
-  return definition?.type === "lookup" || definition?.type === "rollup";
 }
 
 function addTypeProperty(collector: PropertyCollector, from: string, entry: TypePropertyEntry): void {

@@ -1,0 +1,185 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import type { PropertyDefinition } from "./definition";
+import { type PropertyDefinitionData, PropertyDefinitionStore } from "./definition-store";
+import { editPropertyDefinition } from "./edit-definition";
+import { renameListOptionValues } from "./rename-option-values";
+
+/** The definitions file with the queue that the data layer gives it. */
+class DefinitionsFile implements PropertyDefinitionData {
+  writes = 0;
+  private queue: Promise<unknown> = Promise.resolve();
+
+  constructor(public text: string) {}
+
+  get map() {
+    return JSON.parse(this.text) as Record<string, PropertyDefinition>;
+  }
+  async getPropertyDefs(): Promise<unknown> {
+    return JSON.parse(this.text);
+  }
+  async writePropertyDefinitions(map: object) {
+    this.writes += 1;
+    this.text = JSON.stringify(map);
+  }
+  registerPropertyDefs(map: Readonly<Record<string, PropertyDefinition>>) {
+    return this.lockPropertyDefs(async () => {
+      const current = this.map;
+      const added = Object.keys(map).filter((key) => !Object.hasOwn(current, key));
+      this.text = JSON.stringify({ ...map, ...current });
+      return added;
+    });
+  }
+  lockPropertyDefs<T>(work: () => Promise<T>): Promise<T> {
+    const turn = this.queue.then(work);
+    this.queue = turn.catch(() => {});
+    return turn;
+  }
+}
+
+let file: DefinitionsFile;
+let store: PropertyDefinitionStore;
+beforeEach(() => {
+  file = new DefinitionsFile('{"mood":{"type":"list","label":"Mood","options":["High"],"showInFileBrowser":true}}');
+  store = new PropertyDefinitionStore(file);
+});
+
+describe("changing property definitions", () => {
+  it("loses none of the changes that overlap", async () => {
+    await Promise.all([
+      store.savePropertyDefinition("isbn", { type: "text" }),
+      store.registerPropertyDefinitions({ author: { type: "text" } }),
+      store.saveBuiltinPropertyConfig("due", {
+        columnWidth: "240.6",
+        columnMinWidth: 0,
+        format: "custom",
+        customFormat: "  ",
+      }),
+      store.savePropertyDefinition("constructor", { type: "number", showInFileBrowser: true }),
+      store.addListOptionFromEditor("mood", "high"),
+      store.deletePropertyDefinition("nothing"),
+    ]);
+    expect(file.map).toEqual({
+      mood: { type: "list", label: "Mood", options: ["High"], showInFileBrowser: true },
+      isbn: { type: "text" },
+      author: { type: "text" },
+      constructor: { type: "number" },
+      $builtins: { version: 1, properties: { due: { columnWidth: 241, format: "custom" } } },
+    });
+    expect(Object.keys(store.getPropertyDefinitionsSnapshot()).sort()).toEqual([
+      "author",
+      "constructor",
+      "isbn",
+      "mood",
+    ]);
+    expect(store.getBuiltinPropertyConfig("due")).toEqual({ columnWidth: 241, format: "custom" });
+    await store.saveBuiltinPropertyConfig("due", {});
+    expect(file.map).not.toHaveProperty("$builtins");
+  });
+
+  it("shows one property in the file browser", async () => {
+    await store.savePropertyDefinition("stage", { type: "list", showInFileBrowser: true });
+    expect(file.map["mood"]).not.toHaveProperty("showInFileBrowser");
+    expect(file.map["stage"]).toHaveProperty("showInFileBrowser", true);
+  });
+
+  it("adds a typed choice once, where that is allowed", async () => {
+    expect(await store.addListOptionFromEditor("mood", " HIGH ")).toEqual({ value: "High" });
+    expect(file.writes).toBe(0);
+    await expect(store.addListOptionFromEditor("mood", "Low")).rejects.toThrow("does not allow new options");
+    await store.savePropertyDefinition("mood", { ...file.map["mood"], allowNewOptions: true });
+    expect(await store.addListOptionFromEditor("mood", "Low")).toEqual({ value: "Low" });
+    expect(file.map["mood"]?.options).toEqual(["High", { value: "Low" }]);
+  });
+
+  it.each([
+    ["status", {}, "“Status” is a built-in property."],
+    ["$builtins", {}, "“$builtins” is kept by the application."],
+    ["a: b", {}, "A property name can’t contain a colon or a line break."],
+    ["friend", { type: "reference", query: " " }, "Reference properties need a non-empty candidate query."],
+    ["odd", [], "Property “odd” does not have a valid definition."],
+  ])("refuses %s before anything is written", async (key, definition, message) => {
+    const all = { fine: {}, [key]: definition as PropertyDefinition };
+    await expect(store.savePropertyDefinition(key, definition as PropertyDefinition)).rejects.toThrow(message);
+    await expect(store.registerPropertyDefinitions(all)).rejects.toThrow(message);
+    expect(Object.keys(file.map)).toEqual(["mood"]);
+  });
+
+  it.each(["{", "[]"])("never writes over a file that it can't read: %s", async (text) => {
+    file.text = text;
+    await expect(store.savePropertyDefinition("isbn", { type: "text" })).rejects.toThrow();
+    expect(file.text).toBe(text);
+  });
+});
+
+describe("the copy of the definitions", () => {
+  it("moves its revision with the content, and keeps showing the old one until the new is there", async () => {
+    await store.loadDefs();
+    const revision = store.markPropertyDefinitionsChanged();
+    store.invalidateDefsCache();
+    expect(Object.keys(store.getPropertyDefinitionsSnapshot())).toEqual(["mood"]);
+    await store.loadDefs();
+    expect(store.markPropertyDefinitionsChanged()).toBe(revision);
+    file.text = "{}";
+    await store.loadDefs();
+    expect(Object.keys(store.getPropertyDefinitionsSnapshot())).toEqual(["mood"]);
+    store.invalidateDefsCache();
+    await store.loadDefs();
+    expect(store.markPropertyDefinitionsChanged()).toBeGreaterThan(revision);
+  });
+
+  it("takes nothing from a vault that was left meanwhile", async () => {
+    const load = store.loadDefs();
+    const save = store.savePropertyDefinition("isbn", { type: "text" });
+    store.invalidateDefsCache(true);
+    await Promise.all([load, save]);
+    expect(store.getPropertyDefinitionsSnapshot()).toEqual({});
+    expect(file.map).toHaveProperty("isbn");
+  });
+});
+
+it("opens the editor that fits the property", async () => {
+  file.text = '{"total":{"type":"rollup","label":"Total"}}';
+  await store.loadDefs();
+  const opened: unknown[] = [];
+  const dialogs = {
+    openPropertyConfigPanel: async (_: unknown, property: object) => {
+      opened.push(property);
+      return null;
+    },
+    showPromptDialog: async (options: object) => {
+      opened.push(options);
+      return "  ";
+    },
+  };
+  await editPropertyDefinition("due", dialogs, store);
+  await editPropertyDefinition("new", dialogs, store);
+  expect(await editPropertyDefinition("total", dialogs, store)).toEqual({
+    name: "total",
+    def: { type: "rollup", label: "total" },
+  });
+  expect(opened).toMatchObject([
+    { key: "due", builtin: true, def: { label: "Due", conditionalType: "date" } },
+    { key: "new", builtin: false, def: { type: "text" } },
+    { heading: "Edit rollup property", defaultValue: "Total" },
+  ]);
+});
+
+it("gives notes the new value of a renamed choice, and passes over the one it can't change", async () => {
+  const updated: unknown[] = [];
+  const notes = {
+    listAllMeta: () => [
+      { id: "1", custom: { mood: "High" } },
+      { id: "2", custom: { mood: "Low" } },
+      { id: "3", custom: { mood: "High" } },
+      { id: "4", mood: "High" },
+      { id: "5" },
+    ],
+    update: async (...change: unknown[]) => {
+      if (change[0] === "3") throw new Error("locked");
+      updated.push(change);
+    },
+  };
+  expect(await renameListOptionValues("mood", { High: "Great" }, notes)).toBe(2);
+  expect(updated[0]).toEqual(["1", { mood: "Great" }, undefined, "property-option-rename"]);
+  expect(await renameListOptionValues("mood", {}, notes)).toBe(0);
+});

@@ -1,0 +1,271 @@
+import { asPlainObject, isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
+import { BUILTIN_CONFIGS_KEY, BUILTIN_PROPERTY_FIELDS, isBuiltinProperty } from "../types/builtins";
+import { normalizeBuiltinPropertyConfig } from "./builtin-config";
+import { isConfigurableBuiltin } from "./capabilities";
+import type { BuiltinPropertyConfig, ListOption, PropertyDefinition, PropertyDefinitions } from "./definition";
+import { listOptionsOf } from "./list-options";
+import { copyPlain, deepFreeze, emptyRecord, ownValue, recordFrom } from "./plain-data";
+import { validatePropertyDefinition } from "./property-keys";
+
+/** The property definitions file, as the data layer of the open vault offers it. */
+export interface PropertyDefinitionData {
+  /** The whole file as a fresh map. A file that can't be read fails the call. */
+  getPropertyDefs(): Promise<unknown>;
+  writePropertyDefinitions(map: PlainObject): Promise<void>;
+  /** Adds the definitions whose keys are free, in a turn of its own of the file's queue. */
+  registerPropertyDefs(map: PropertyDefinitions): Promise<readonly string[]>;
+  /**
+   * Runs `work` in a turn of the file's queue, where registrations and every other writer of the file wait too.
+   * Reading and writing inside `work` must not queue again.
+   */
+  lockPropertyDefs<T>(work: () => Promise<T>): Promise<T>;
+}
+
+export interface PropertyFieldListing {
+  readonly key: string;
+  readonly type: string;
+  readonly label: string;
+  readonly builtin: boolean;
+  readonly configurable: boolean;
+}
+
+/**
+ * The vault's property definitions: a copy for rendering, and the road on which each change goes to the file.
+ * A change reads the file, alters its own part and writes the rest back, so that overlapping changes all last.
+ */
+export class PropertyDefinitionStore {
+  private definitions: PropertyDefinitions = NO_DEFINITIONS;
+  private configs: Readonly<Record<string, BuiltinPropertyConfig>> = NO_DEFINITIONS;
+  private revision = 0;
+  private isFresh = false;
+  private running: Promise<PropertyDefinitions> | null = null;
+  /** Moves on whenever what a running load will bring is no longer wanted. */
+  private epoch = 0;
+  /** Moves on when another vault opens, whose copy a late change must not touch. */
+  private vault = 0;
+  private readonly listeners = new Set<() => void>();
+
+  constructor(private readonly data: PropertyDefinitionData) {}
+
+  /** The definitions, read from the file unless the copy is known to be current. */
+  loadDefs(): Promise<PropertyDefinitions> {
+    if (this.isFresh) return Promise.resolve(this.definitions);
+    if (this.running) return this.running;
+    const { epoch } = this;
+    const load = this.data
+      .getPropertyDefs()
+      .then((read) => {
+        // Overtaken by a change or another vault: what was read leaves no trace here.
+        if (this.epoch === epoch) this.adopt(readable(read));
+        return this.definitions;
+      })
+      .finally(() => {
+        if (this.running === load) this.running = null;
+      });
+    this.running = load;
+    return load;
+  }
+
+  /**
+   * Makes the next load read the file again. Until then the old definitions still show, unless `forget` drops
+   * them: they are another vault's.
+   */
+  invalidateDefsCache(forget = false): void {
+    this.epoch += 1;
+    this.isFresh = false;
+    this.running = null;
+    if (forget) {
+      this.vault += 1;
+      this.definitions = NO_DEFINITIONS;
+      this.configs = NO_DEFINITIONS;
+    }
+  }
+
+  /** The custom definitions as last loaded, at once. */
+  getPropertyDefinitionsSnapshot(): PropertyDefinitions {
+    return this.definitions;
+  }
+
+  /** A number that moves with every change of the definitions. */
+  markPropertyDefinitionsChanged(): number {
+    return this.revision;
+  }
+
+  /** Hears of every change, whoever made it. The answer removes the listener. */
+  onChange(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  /** The display settings of a built-in property; null when the key has none to set. */
+  getBuiltinPropertyConfig(key: string): BuiltinPropertyConfig | null {
+    return isConfigurableBuiltin(key) ? (ownValue(this.configs, key) ?? {}) : null;
+  }
+
+  /** Every known property, built-in ones first. */
+  listPropertyFields(): PropertyFieldListing[] {
+    return [
+      ...Object.values(BUILTIN_PROPERTY_FIELDS)
+        .filter((field) => !field.hidden)
+        .map(({ key, type, label }) => ({
+          key,
+          type,
+          label,
+          builtin: true,
+          configurable: isConfigurableBuiltin(key),
+        })),
+      ...Object.entries(this.definitions).map(([key, definition]) => ({
+        key,
+        type: definition.type ?? "text",
+        label: definition.label || key,
+        builtin: false,
+        configurable: false,
+      })),
+    ];
+  }
+
+  async savePropertyDefinition(key: string, definition: PropertyDefinition): Promise<void> {
+    assertStorable(key, definition);
+    await this.change((map) => {
+      const { showInFileBrowser, ...saved } = copyPlain(definition);
+      const shows = definition.type === "list" && showInFileBrowser === true;
+      // One property at a time shows in the file browser.
+      if (shows) {
+        for (const [other, own] of Object.entries(map)) {
+          if (!isPlainObject(own) || own["showInFileBrowser"] !== true) continue;
+          const { showInFileBrowser: _, ...rest } = own;
+          map[other] = rest;
+        }
+      }
+      map[key] = shows ? { ...saved, showInFileBrowser } : saved;
+      return map;
+    });
+  }
+
+  /** Removes a definition. The notes keep their values. */
+  async deletePropertyDefinition(key: string): Promise<void> {
+    if (key === BUILTIN_CONFIGS_KEY) return;
+    await this.change((map) => {
+      if (!Object.hasOwn(map, key)) return null;
+      delete map[key];
+      return map;
+    });
+  }
+
+  /** Adds the definitions whose keys are free, all or none being valid, and gives the keys that were added. */
+  async registerPropertyDefinitions(map: PropertyDefinitions): Promise<readonly string[]> {
+    for (const [key, definition] of Object.entries(map)) assertStorable(key, definition);
+    const added = await this.data.registerPropertyDefs(map);
+    this.invalidateDefsCache();
+    await this.loadDefs();
+    return added;
+  }
+
+  async saveBuiltinPropertyConfig(key: string, input: unknown): Promise<void> {
+    if (!isBuiltinProperty(key)) throw new Error(`Unknown built-in property: ${key}`);
+    const config = normalizeBuiltinPropertyConfig(key, input);
+    await this.change((map) => {
+      const properties = recordFrom(Object.entries(storedConfigs(map)));
+      if (Object.keys(config).length > 0) properties[key] = config;
+      else delete properties[key];
+      if (Object.keys(properties).length > 0) map[BUILTIN_CONFIGS_KEY] = { version: 1, properties };
+      else delete map[BUILTIN_CONFIGS_KEY];
+      return map;
+    });
+  }
+
+  /** The choice that a typed text stands for, added to the property when that is allowed. */
+  async addListOptionFromEditor(key: string, typed: string): Promise<ListOption> {
+    const text = typed.trim();
+    if (text === "") throw new Error("List options cannot be empty.");
+    let option: ListOption = { value: text };
+    await this.change((map) => {
+      const definition = ownValue(map, key) as PropertyDefinition | undefined;
+      if (definition?.type !== "list") throw new Error("List property definition not found.");
+      const known = listOptionsOf(definition).find(
+        ({ value }) => value.toLocaleLowerCase() === text.toLocaleLowerCase(),
+      );
+      if (known) {
+        option = known;
+        return null;
+      }
+      if (definition.allowNewOptions !== true) {
+        throw new Error("This property does not allow new options from the editor.");
+      }
+      const options = Array.isArray(definition.options) ? definition.options : [];
+      map[key] = { ...definition, options: [...options, option] };
+      return map;
+    });
+    return option;
+  }
+
+  /** Alters the file in one turn of its queue. `edit` may change the map it gets; null writes nothing. */
+  private change(edit: (map: PlainObject) => PlainObject | null): Promise<void> {
+    const { vault } = this;
+    return this.data.lockPropertyDefs(async () => {
+      const { epoch } = this;
+      const current = readable(await this.data.getPropertyDefs());
+      const edited = edit(recordFrom(Object.entries(current)));
+      if (edited) await this.data.writePropertyDefinitions(edited);
+      if (this.vault !== vault) return;
+      const isOvertaken = this.epoch !== epoch;
+      this.epoch += 1;
+      this.running = null;
+      this.adopt(edited ?? current);
+      // The file may have changed once more, so the next load still has to look.
+      if (isOvertaken) this.isFresh = false;
+    });
+  }
+
+  private adopt(map: PlainObject): void {
+    const definitions = deepFreeze(
+      recordFrom(
+        Object.entries(copyPlain(map)).filter(([key, value]) => key !== BUILTIN_CONFIGS_KEY && isPlainObject(value)),
+      ),
+    ) as PropertyDefinitions;
+    const configs = deepFreeze(
+      recordFrom(
+        Object.entries(storedConfigs(map))
+          .filter(([key]) => isBuiltinProperty(key))
+          .map(([key, config]) => [key, normalizeBuiltinPropertyConfig(key, config)] as const),
+      ),
+    );
+    this.isFresh = true;
+    if (jsonEqual(definitions, this.definitions) && jsonEqual(configs, this.configs)) return;
+    this.definitions = definitions;
+    this.configs = configs;
+    this.notifyPropertyDefinitionsChanged();
+  }
+
+  private notifyPropertyDefinitionsChanged(): void {
+    this.revision += 1;
+    for (const listener of [...this.listeners]) {
+      try {
+        listener();
+      } catch (error) {
+        console.error("A listener of property definitions failed", error);
+      }
+    }
+  }
+}
+
+const NO_DEFINITIONS: PropertyDefinitions = Object.freeze(emptyRecord<never>());
+
+/** The file's map. Anything else is someone's damaged file, which a save would wipe out. */
+function readable(read: unknown): PlainObject {
+  if (isPlainObject(read)) return read;
+  throw new Error("The property definitions could not be read.");
+}
+
+function storedConfigs(map: PlainObject): Readonly<PlainObject> {
+  return asPlainObject(asPlainObject(ownValue(map, BUILTIN_CONFIGS_KEY))["properties"]);
+}
+
+function assertStorable(key: string, definition: PropertyDefinition): void {
+  const problem =
+    validatePropertyDefinition(key, definition) ??
+    (definition.type === "reference" && (typeof definition.query !== "string" || definition.query.trim() === "")
+      ? "Reference properties need a non-empty candidate query."
+      : null);
+  if (problem) throw new Error(problem);
+}

@@ -1,0 +1,59 @@
+import type { BuiltinPropertyConfig, PropertyDefinition } from "./definition";
+import type { PropertyDefinitionStore } from "./definition-store";
+import { isDerivedProperty } from "./derived";
+import { ownValue } from "./plain-data";
+import { builtinPropertyDefinition, getPropertyDefinitionStore } from "./services";
+
+export interface EditedProperty {
+  readonly name: string;
+  readonly def: PropertyDefinition | BuiltinPropertyConfig;
+}
+
+/** The dialogs in which a person changes a property. Each answers null when it is cancelled. */
+export interface PropertyEditorDialogs {
+  openPropertyConfigPanel(
+    keysInUse: ReadonlySet<string>,
+    property: { readonly key: string; readonly def: object; readonly builtin: boolean },
+  ): Promise<EditedProperty | null>;
+  showPromptDialog(options: {
+    readonly heading: string;
+    readonly message: string;
+    readonly defaultValue: string;
+    readonly confirmText: string;
+  }): Promise<string | null>;
+}
+
+/** Opens the editor that fits the property. It stores nothing; the caller does. */
+export async function editPropertyDefinition(
+  key: string,
+  dialogs: PropertyEditorDialogs,
+  store: PropertyDefinitionStore = getPropertyDefinitionStore(),
+): Promise<EditedProperty | null> {
+  if (store.getBuiltinPropertyConfig(key)) {
+    const def = builtinPropertyDefinition(key, store) ?? {};
+    return dialogs.openPropertyConfigPanel(new Set(), { key, def, builtin: true });
+  }
+  const definition = ownValue(store.getPropertyDefinitionsSnapshot(), key) ?? { type: "text" };
+  return isDerivedProperty(definition)
+    ? editDerivedPropertyLabel(key, definition, dialogs)
+    : dialogs.openPropertyConfigPanel(new Set(), { key, def: definition, builtin: false });
+}
+
+/** Asks for another label of a lookup or rollup. What it reads is changed by adding a new column to a view. */
+export async function editDerivedPropertyLabel(
+  key: string,
+  definition: PropertyDefinition,
+  dialogs: Pick<PropertyEditorDialogs, "showPromptDialog">,
+): Promise<EditedProperty | null> {
+  const kind = definition.type === "rollup" ? "rollup" : "lookup";
+  const label = await dialogs.showPromptDialog({
+    heading: `Edit ${kind} property`,
+    message:
+      kind === "lookup"
+        ? "This property shows a value from related notes. Rename it here; change what it reads by adding a new column from a view’s Related notes picker."
+        : "This property totals related notes. Rename it here; change what it calculates by adding a new rollup column from a view.",
+    defaultValue: definition.label || key,
+    confirmText: "Save",
+  });
+  return label === null ? null : { name: key, def: { ...definition, label: label.trim() || key } };
+}

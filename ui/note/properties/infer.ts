@@ -1,0 +1,83 @@
+import { isBuiltinProperty } from "../types/builtins";
+import { isEmptyValue } from "./conditional-formatting";
+import type { PropertyDefinition, PropertyDefinitions } from "./definition";
+import { recordFrom } from "./plain-data";
+import { validatePropertyDefinition } from "./property-keys";
+
+const MAX_INFERRED_OPTIONS = 100;
+const DATE_TEXT = /^\d{4}-\d{2}-\d{2}(?:[T ]\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:?\d{2})?)?$/;
+
+export type InferredPropertyType = "checkbox" | "number" | "date" | "text";
+
+/** The type that fits all the values. */
+export function inferPropertyType(samples: readonly unknown[]): InferredPropertyType {
+  const values = filledValues(samples);
+  if (values.length === 0) return "text";
+  if (values.every((value) => typeof value === "boolean")) return "checkbox";
+  if (values.every((value) => typeof value === "number" && Number.isFinite(value))) return "number";
+  const areDates = values.every((value) => value instanceof Date && !Number.isNaN(value.getTime()));
+  const areDateTexts = values.every((value) => typeof value === "string" && DATE_TEXT.test(value.trim()));
+  return areDates || areDateTexts ? "date" : "text";
+}
+
+/** A definition for a property of which only values are known. */
+export function inferPropertyDefinition(
+  label: string,
+  samples: readonly unknown[],
+  type: string = inferPropertyType(samples),
+): PropertyDefinition {
+  if (type === "reference") return { type, label, query: "type:note" };
+  if (type !== "list") return { type, label };
+  const byLowerCase = new Map<string, string>();
+  for (const value of filledValues(samples)) {
+    if (typeof value !== "string") continue;
+    const text = value.toLocaleLowerCase();
+    if (!byLowerCase.has(text)) byLowerCase.set(text, value);
+  }
+  const options = [...byLowerCase.values()].slice(0, MAX_INFERRED_OPTIONS).map((value) => ({ value }));
+  return { type, label, options, allowNewOptions: true };
+}
+
+/** Definitions for the properties of a note's header that the vault doesn't know yet. */
+export function inferPropertyDefinitions(
+  frontmatter: Readonly<Record<string, unknown>>,
+  known: PropertyDefinitions,
+): PropertyDefinitions {
+  return recordFrom(
+    Object.entries(frontmatter)
+      .filter(([key]) => !Object.hasOwn(known, key) && validatePropertyDefinition(key) === null)
+      .map(([key, value]) => [key, inferPropertyDefinition(key, [value])] as const),
+  );
+}
+
+/** A property found in notes and defined nowhere. */
+export interface UnregisteredProperty {
+  readonly key: string;
+  readonly values: readonly unknown[];
+  /** How many files hold the key. */
+  readonly count: number;
+  readonly suggestedType: string;
+}
+
+/** The properties that index records hold and no definition describes, in the order of their keys. */
+export function detectUnregisteredProperties(
+  records: Iterable<{ readonly custom?: Readonly<Record<string, unknown>> | null }>,
+  definitions: PropertyDefinitions,
+): UnregisteredProperty[] {
+  const found = new Map<string, unknown[]>();
+  for (const { custom } of records) {
+    for (const [key, value] of Object.entries(custom ?? {})) {
+      if (isBuiltinProperty(key) || Object.hasOwn(definitions, key) || validatePropertyDefinition(key)) continue;
+      const values = found.get(key);
+      if (values) values.push(value);
+      else found.set(key, [value]);
+    }
+  }
+  return [...found]
+    .map(([key, values]) => ({ key, values, count: values.length, suggestedType: inferPropertyType(values) }))
+    .sort((a, b) => a.key.localeCompare(b.key));
+}
+
+function filledValues(samples: readonly unknown[]): unknown[] {
+  return samples.flat(Number.POSITIVE_INFINITY).filter((value) => !isEmptyValue(value));
+}

@@ -1,0 +1,64 @@
+import { isPlainObject } from "../../../shared/json/values";
+import {
+  APPLICATION_OWNED_KEYS,
+  BUILTIN_CONFIGS_KEY,
+  BUILTIN_PROPERTY_FIELDS,
+  CALENDAR_MANAGED_KEYS,
+  isBuiltinProperty,
+} from "../types/builtins";
+
+const MAX_KEY_LENGTH = 200;
+const MAX_AUDITED_KEY_LENGTH = 128;
+const MAX_AUDITED_KEY_BYTES = 512;
+
+/** Why a custom property can't have this key or definition, as a sentence for people; null when it can. */
+export function validatePropertyDefinition(key: unknown, definition?: unknown): string | null {
+  if (typeof key !== "string" || key.trim() === "") return "A property needs a name.";
+  if (key !== key.trim()) return "A property name can’t begin or end with a space.";
+  if (key.length > MAX_KEY_LENGTH) return `A property name can have at most ${MAX_KEY_LENGTH} characters.`;
+  // A note's header ends a key at the first colon, and reads these first characters as something else.
+  if (/[:\u0000-\u001f\u007f]/.test(key)) return "A property name can’t contain a colon or a line break.";
+  if (/^(?:#|- |---)/.test(key)) return "A property name can’t begin with “#” or “-”.";
+  if (isBuiltinProperty(key)) return `“${BUILTIN_PROPERTY_FIELDS[key]?.label ?? key}” is a built-in property.`;
+  if (isApplicationOwnedKey(key)) return `“${key}” is kept by the application.`;
+  if (definition !== undefined && !isPlainObject(definition)) {
+    return `Property “${key}” does not have a valid definition.`;
+  }
+  return null;
+}
+
+/** Keys by which features keep their own state in a note's header. */
+export function isApplicationOwnedKey(key: string): boolean {
+  return (
+    key === BUILTIN_CONFIGS_KEY ||
+    APPLICATION_OWNED_KEYS.has(key) ||
+    (CALENDAR_MANAGED_KEYS.has(key) && !isBuiltinProperty(key))
+  );
+}
+
+/** Whether the name of a property says that it holds a secret. Imports and audits never touch it. */
+export function isSecretLikePropertyKey(key: string): boolean {
+  return /(?:^|[-_.])(?:api[-_]?key|credential|password|secret|token)(?:$|[-_.])/i.test(hyphenated(key));
+}
+
+/** Whether the name of a property says that a service of the application keeps its books there. */
+export function isInternalPropertyKey(key: string): boolean {
+  return /^(?:calendar|sync|share|provider|quimbel)/i.test(key);
+}
+
+/** Whether a key can stand in the property catalogue and in an audit. */
+export function isAuditablePropertyKey(key: string): boolean {
+  return (
+    key !== "" &&
+    key === key.trim() &&
+    key === key.normalize("NFC") &&
+    key.length <= MAX_AUDITED_KEY_LENGTH &&
+    new TextEncoder().encode(key).length <= MAX_AUDITED_KEY_BYTES &&
+    !/\p{Cc}/u.test(key) &&
+    !["__proto__", "constructor", "prototype"].includes(key)
+  );
+}
+
+function hyphenated(key: string): string {
+  return key.replace(/([a-z0-9])([A-Z])/g, "$1-$2").replace(/([A-Z])([A-Z][a-z])/g, "$1-$2");
+}

@@ -1,0 +1,73 @@
+import { BUILTIN_PROPERTY_FIELDS } from "../types/builtins";
+import { builtinPropertyCapabilities } from "./capabilities";
+import type { BuiltinPropertyCapabilities, BuiltinPropertyConfig, Theme } from "./definition";
+import { PropertyDefinitionStore } from "./definition-store";
+import type { PropertyCalculations, PropertyFieldContext } from "./field-specs";
+import { ownValue } from "./plain-data";
+
+/** What properties need of the rest of the application. */
+export interface PropertyServices {
+  readonly store: PropertyDefinitionStore;
+  currentTheme(): Theme;
+  readonly calculations?: PropertyCalculations;
+}
+
+let installed: PropertyServices | null = null;
+
+/** Makes these the services of the open vault. The answer takes them back. */
+export function installPropertyServices(services: PropertyServices): () => void {
+  installed = services;
+  return () => {
+    if (installed === services) installed = null;
+  };
+}
+
+/** The property definitions of the open vault, which everything uses that isn't handed a store. */
+export function getPropertyDefinitionStore(): PropertyDefinitionStore {
+  return (installed ?? NO_VAULT).store;
+}
+
+/** What rows of properties are built from, as of now. */
+export function propertyFieldContext(
+  { store, currentTheme, calculations } = installed ?? NO_VAULT,
+): PropertyFieldContext {
+  return {
+    definitions: store.getPropertyDefinitionsSnapshot(),
+    getBuiltinPropertyConfig: (key) => store.getBuiltinPropertyConfig(key),
+    theme: currentTheme(),
+    calculations,
+    addListOption: (key, text) => store.addListOptionFromEditor(key, text),
+  };
+}
+
+/** A built-in property as settings and cards show it: its row, what may be set, and what the vault has set. */
+export type BuiltinPropertyDefinition = BuiltinPropertyCapabilities &
+  BuiltinPropertyConfig & { readonly key: string; readonly label: string; readonly type: string };
+
+export function builtinPropertyDefinition(
+  key: string,
+  store: Pick<PropertyDefinitionStore, "getBuiltinPropertyConfig"> = getPropertyDefinitionStore(),
+): BuiltinPropertyDefinition | null {
+  const field = ownValue(BUILTIN_PROPERTY_FIELDS, key);
+  if (!field) return null;
+  const { label, type } = field;
+  // The stored colours by value take the place of the mark that colours are possible.
+  return {
+    key,
+    label,
+    type,
+    ...builtinPropertyCapabilities(key),
+    ...store.getBuiltinPropertyConfig(key),
+  } as BuiltinPropertyDefinition;
+}
+
+const noVault = () => Promise.reject(new Error("No vault is open."));
+const NO_VAULT: PropertyServices = {
+  store: new PropertyDefinitionStore({
+    getPropertyDefs: async () => ({}),
+    writePropertyDefinitions: noVault,
+    registerPropertyDefs: noVault,
+    lockPropertyDefs: noVault,
+  }),
+  currentTheme: () => "dark",
+};
