@@ -207,6 +207,15 @@ describe("journal recovery", () => {
     }
   });
 
+  it("leaves a write alone that is on its way", async () => {
+    const fs = new MemoryVaultFs();
+    const journal = keepJournal(fs);
+    const write = await prepareAtomicWrite(fs, (temp) => fs.rawWrite(temp, bytes("new")), fs.rename.bind(fs), "a.md");
+    expect(await recoverAtomicWriteJournal(fs, journal)).toMatchObject({ recovered: 0, failed: 0 });
+    await write.commit();
+    expect(fs.texts()).toEqual({ "a.md": "new" });
+  });
+
   it("never undoes what was written after the crash", async () => {
     const fs = new MemoryVaultFs({ ".a.md.tmp-1": "one two three" });
     await fs.write("a.md", bytes("one"));

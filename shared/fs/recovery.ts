@@ -1,5 +1,5 @@
 import { sha256Hex } from "../json/digest";
-import { isByteLength, isRecoveryAuthority, isSha256 } from "./atomic-write";
+import { activeAtomicWriteTemps, isByteLength, isRecoveryAuthority, isSha256 } from "./atomic-write";
 import type { AtomicWriteJournalEntry, AtomicWritePublishProof, AtomicWriteRecovery } from "./atomic-write-types";
 import type { IVaultFs, VaultFsStat } from "./types";
 
@@ -20,6 +20,8 @@ export async function recoverAtomicWriteJournal(
   let failed = 0;
   const publishProofs: AtomicWritePublishProof[] = [];
   for (const [tempPath, entry] of [...entries]) {
+    // Not left behind by a crash, but on its way right now.
+    if (activeAtomicWriteTemps.has(tempPath)) continue;
     try {
       const outcome = await settle(fs, entry);
       if (typeof outcome === "object") {
