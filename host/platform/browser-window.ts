@@ -28,6 +28,7 @@ const PERMISSIONS = ["notifications", "clipboard-read", "clipboard-write", "pers
 const MAX_CRASHES = 3;
 const CRASH_WINDOW_MS = 60_000;
 const HEARTBEAT_MS = 10_000;
+const REQUEST_MS = 500;
 
 type Leaving =
   /** Nobody wants to leave: the next attempt asks the application first. */
@@ -211,9 +212,18 @@ export class BrowserWindow implements AppWindow {
     });
     browser.exited.then(({ code }) => this.end(code !== 0));
     this.onPage("Page.loadEventFired", () => this.handleLoad());
+    this.onPage("Page.frameRequestedNavigation", ({ frameId, url, reason }) => {
+      if (frameId !== this.targetId) return;
+      const destination = { url, reload: reason === "reload" };
+      this.destination = destination;
+      // Some requests lead nowhere, and nothing tells: a mail address, a download. The question comes at once.
+      setTimeout(() => {
+        if (this.destination === destination) this.destination = null;
+      }, REQUEST_MS).unref();
+    });
     this.onPage("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
-      if (frameId !== this.targetId || /^sameDocument/.test(navigationType)) return;
-      this.destination = { url, reload: navigationType !== "differentDocument" };
+      if (frameId !== this.targetId || /sameDocument/i.test(navigationType)) return;
+      this.destination = { url, reload: /^reload/.test(navigationType) };
     });
     this.onPage("Page.frameNavigated", ({ frame }) => {
       if (!frame.parentId) this.handleNavigation(frame);
@@ -355,6 +365,7 @@ export class BrowserWindow implements AppWindow {
     const { destination } = this;
     this.destination = null;
     if (!destination) this.leave(() => this.page("Page.close"));
+    else if (!isAppPage(destination.url)) this.policy?.mayNavigate(toAppUrl(destination.url));
     else if (destination.reload) this.leave(() => this.page("Page.reload"));
     else this.leave(() => this.page("Page.navigate", { url: destination.url }));
   }

@@ -55,8 +55,8 @@ function redirectNewWindows(transport: BridgeTransport, opensPopup: (url: string
     const link = event.composedPath().find((node): node is HTMLAnchorElement => node instanceof HTMLAnchorElement);
     if (!link?.href || link.hasAttribute("download")) return;
     const aside = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
-    const staysHere = link.target === "" || link.target === "_self" || link.target === "_top";
-    if (staysHere && !aside) return;
+    const sameWindow = ["", "_self", "_top", "_parent"].includes(link.target);
+    if (sameWindow && !aside && link.origin === location.origin) return;
     event.preventDefault();
     request(link.href, "");
   };

@@ -1,0 +1,116 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { attachToWindow, type BuiltHost, buildHost, temporaryFolder, testEnvironment } from "./platform/testing";
+
+/** Saves when the host asks for it, and takes a moment to do so. */
+const INTERFACE = `quimbelNative.updates.onPrepareToQuit(async () => {
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  await quimbelNative.vault.status().catch(() => {});
+  localStorage.setItem("saved", "yes");
+});`;
+
+let host: BuiltHost;
+const cleanups: (() => unknown)[] = [];
+
+beforeAll(async () => {
+  host = await buildHost({ "index.html": "<script src='/main.js'></script>", "main.js": INTERFACE });
+  cleanups.push(host.remove);
+});
+afterAll(async () => {
+  for (const cleanup of cleanups.reverse()) await cleanup();
+});
+
+interface Running {
+  readonly process: ChildProcess;
+  readonly ended: Promise<{ code: number | null; output: string }>;
+}
+
+/** Starts the host; settles when its window has loaded or when it has ended without one. */
+async function start(userData: string): Promise<Running> {
+  const child = spawn(process.execPath, [path.join(host.folder, "host/main.mjs")], {
+    env: { ...testEnvironment, QUIMBEL_USER_DATA: userData },
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  cleanups.push(() => child.kill("SIGKILL"));
+  let output = "";
+  const ready = new Promise<void>((resolve) => {
+    child.stdout.setEncoding("utf8").on("data", (text: string) => {
+      output += text;
+      if (output.includes("ready\n")) resolve();
+    });
+  });
+  const ended = new Promise<{ code: number | null; output: string }>((resolve) => {
+    child.once("close", (code) => resolve({ code, output }));
+  });
+  await Promise.race([ready, ended]);
+  return { process: child, ended };
+}
+
+async function ownFolder(): Promise<string> {
+  const folder = await temporaryFolder();
+  cleanups.push(folder.remove);
+  return folder.path;
+}
+
+describe.concurrent("the application", { timeout: 20_000 }, () => {
+  it("lets the interface save before it ends, and remembers its window", async () => {
+    const userData = await ownFolder();
+    const first = await start(userData);
+    first.process.kill("SIGTERM");
+    expect(await first.ended).toEqual({ code: 0, output: "ready\n" });
+    const state = JSON.parse(await readFile(path.join(userData, "window-state.json"), "utf8"));
+    expect(state).toMatchObject({ width: 1280, height: 800 });
+    const second = await start(userData);
+    const { browser, page } = await attachToWindow(userData);
+    expect(await page.evaluate(() => localStorage.getItem("saved"))).toBe("yes");
+    // A click on the window's close button comes to the page in the same way.
+    await page.mouse.click(5, 5);
+    page.on("dialog", () => {}); // Else the driver answers the question in place of the host.
+    await page.evaluate(() => localStorage.removeItem("saved"));
+    await (await page.context().newCDPSession(page)).send("Page.close");
+    expect((await second.ended).code).toBe(0);
+    await browser.close();
+    const third = await start(userData);
+    const again = await attachToWindow(userData);
+    expect(await again.page.evaluate(() => localStorage.getItem("saved"))).toBe("yes");
+    await again.browser.close();
+    third.process.kill("SIGTERM");
+    await third.ended;
+  });
+
+  it("shows its window when it is started a second time", async () => {
+    const userData = await ownFolder();
+    const first = await start(userData);
+    const second = await start(userData);
+    expect(await second.ended).toEqual({
+      code: 0,
+      output: "Quimbel is already running; its window is in front now.\n",
+    });
+    first.process.kill("SIGTERM");
+    expect((await first.ended).code).toBe(0);
+  });
+
+  it("starts again at once after it was killed", async () => {
+    const userData = await ownFolder();
+    const first = await start(userData);
+    first.process.kill("SIGKILL");
+    await first.ended;
+    const second = await start(userData);
+    const { browser, page } = await attachToWindow(userData);
+    expect(await page.evaluate(() => typeof quimbelNative)).toBe("object");
+    await browser.close();
+    second.process.kill("SIGTERM");
+    expect(await second.ended).toEqual({ code: 0, output: "ready\n" });
+  });
+
+  it("ends with an error when its browser dies", async () => {
+    const userData = await ownFolder();
+    const running = await start(userData);
+    const { browser } = await attachToWindow(userData);
+    const session = await browser.newBrowserCDPSession();
+    session.send("Browser.crash").catch(() => {});
+    expect((await running.ended).code).toBe(1);
+  });
+});

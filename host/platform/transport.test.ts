@@ -1,0 +1,133 @@
+import { once } from "node:events";
+import { MessageChannel } from "node:worker_threads";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { WebSocket, WebSocketServer } from "ws";
+import type { BridgeTransport } from "../../shared/bridge/transport";
+import { ChannelRegistry, PageConnection } from "./channels";
+import { createPageTransport } from "./page-transport";
+import type { HostPort } from "./ports";
+
+const registry = new ChannelRegistry();
+const store = { leave: vi.fn(() => "/left"), clear: vi.fn() };
+const connection = new PageConnection(1, registry, store);
+const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+let page: BridgeTransport;
+
+beforeAll(async () => {
+  vi.stubGlobal("WebSocket", WebSocket);
+  server.on("connection", (socket) => connection.attach(socket));
+  if (!server.address()) await once(server, "listening");
+});
+
+beforeEach(async () => {
+  const { port } = server.address() as { port: number };
+  page = createPageTransport(`ws://127.0.0.1:${port}`, "linux");
+  await page.invoke("test:none").catch(() => {});
+});
+
+afterAll(() => {
+  vi.unstubAllGlobals();
+  for (const client of server.clients) client.terminate();
+  server.close();
+});
+
+describe("a call", () => {
+  it.each([
+    ["plain values", [1, "ü", null, [true], { deep: { er: 1.5 } }]],
+    ["no arguments", []],
+    ["undefined arguments keep their place", ["a", undefined, "b", undefined]],
+    ["one byte array", [new Uint8Array([1, 2, 255])]],
+    ["byte arrays anywhere", [{ files: [{ name: "a", bytes: new Uint8Array([1]) }, { bytes: new Uint8Array(3) }] }, 7]],
+    ["an empty byte array", [{ bytes: new Uint8Array(0) }, new Uint8Array([9])]],
+  ])("carries %s there and back", async (_, args) => {
+    registry.removeHandler("test:echo");
+    const heard = vi.fn((_event, ...given) => given);
+    registry.handle("test:echo", heard);
+    const before = structuredClone(args);
+    const answer = await page.invoke("test:echo", ...args);
+    expect(heard.mock.lastCall?.slice(1).map(plain)).toEqual(args);
+    // A list inside a value follows JSON; only arguments keep their holes.
+    expect((answer as unknown[]).map(plain)).toEqual(args.map((value) => value ?? null));
+    expect(args).toEqual(before);
+  });
+
+  it("sends exactly the viewed part of a larger buffer, and gives each array a buffer of its own", async () => {
+    registry.handle("test:slice", (_event, bytes) => ({ a: bytes, b: bytes }));
+    const view = new Uint8Array([0, 1, 2, 3, 4]).subarray(1, 3);
+    const { a, b } = (await page.invoke("test:slice", view)) as Record<string, Uint8Array>;
+    expect([a, b].map(plain)).toEqual([new Uint8Array([1, 2]), new Uint8Array([1, 2])]);
+    expect(a?.buffer).not.toBe(b?.buffer);
+  });
+
+  it("fails with the host's message, and names a channel that nobody answers", async () => {
+    registry.handle("test:fail", () => {
+      throw new TypeError("Not like this.");
+    });
+    await expect(page.invoke("test:fail")).rejects.toThrow("Not like this.");
+    await expect(page.invoke("test:nobody")).rejects.toThrow("test:nobody");
+  });
+
+  it("fails when the connection ends before the answer", async () => {
+    registry.handle("test:never", () => new Promise(() => {}));
+    const call = page.invoke("test:never");
+    await page.invoke("test:none").catch(() => {});
+    for (const client of server.clients) client.terminate();
+    await expect(call).rejects.toThrow("lost");
+    await expect(page.invoke("test:echo")).rejects.toThrow("lost");
+  });
+});
+
+it("pushes to those who listen, and knows whether anybody does", async () => {
+  const heard = vi.fn();
+  const off = page.on("test:push", heard);
+  const offSame = page.on("test:push", heard);
+  await page.invoke("test:none").catch(() => {});
+  expect(connection.hears("test:push")).toBe(true);
+  connection.send("test:push", 1, new Uint8Array([5]));
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2));
+  expect(heard.mock.lastCall?.map(plain)).toEqual([1, new Uint8Array([5])]);
+  off();
+  off();
+  await page.invoke("test:none").catch(() => {});
+  expect(connection.hears("test:push")).toBe(true);
+  offSame();
+  await page.invoke("test:none").catch(() => {});
+  expect(connection.hears("test:push")).toBe(false);
+});
+
+it("joins a message port with its other end on the host, until either closes it", async () => {
+  const opened = new Promise<{ message: unknown; port: HostPort }>((resolve) => {
+    registry.onPort("test:port", (_event, message, port) => resolve({ message, port }));
+  });
+  const { port1, port2 } = new MessageChannel();
+  page.postPort("test:port", { ask: 1 }, port2 as unknown as MessagePort);
+  port1.postMessage("early");
+  const { message, port } = await opened;
+  expect(message).toEqual({ ask: 1 });
+  const heard = vi.fn();
+  await vi.waitFor(() => {
+    port.onMessage(heard);
+    expect(heard).toHaveBeenCalledWith("early");
+  });
+  port.postMessage({ bytes: new Uint8Array([3]) });
+  const [answer] = await once(port1, "message");
+  expect(plain(answer.bytes)).toEqual(new Uint8Array([3]));
+  const closed = once(port1, "close");
+  port.close();
+  await closed;
+});
+
+it("closes a port that nobody on the host wants", async () => {
+  const { port1, port2 } = new MessageChannel();
+  const closed = once(port1, "close");
+  page.postPort("test:unwanted", null, port2 as unknown as MessagePort);
+  await closed;
+});
+
+/** Node's buffers are byte arrays of a class of their own, which comparisons would notice. */
+function plain(value: unknown): unknown {
+  if (value instanceof Uint8Array) return Uint8Array.from(value);
+  if (Array.isArray(value)) return value.map(plain);
+  if (typeof value !== "object" || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, plain(item)]));
+}

@@ -1,0 +1,142 @@
+import fs from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { VaultWatchEvent } from "../../shared/fs/types";
+import { type NoticeListener, RecursiveWatcher } from "./recursive-watcher";
+
+let base: string;
+let root: string;
+let stop: () => void;
+let events: string[];
+let heard: () => void;
+
+const at = (file: string) => path.join(root, file);
+function put(file: string, content = file): void {
+  fs.mkdirSync(path.dirname(at(file)), { recursive: true });
+  fs.writeFileSync(at(file), content);
+}
+/** As every careful program saves. */
+function replace(file: string, content: string): void {
+  put(`${file}.part`, content);
+  fs.renameSync(at(`${file}.part`), at(file));
+}
+const listener = (event: VaultWatchEvent) => {
+  events.push(event.type === "renamed" ? "renamed" : `${event.type} ${event.path}`);
+  heard();
+};
+/** Waits for as many events, whatever their order. */
+async function next(count: number): Promise<string[]> {
+  while (events.length < count) {
+    await new Promise<void>((resolve) => {
+      heard = resolve;
+    });
+  }
+  return events.splice(0).sort();
+}
+
+beforeEach(async () => {
+  base = fs.mkdtempSync(path.join(fs.realpathSync(os.tmpdir()), "quimbel-watch-"));
+  root = path.join(base, "vault");
+  fs.mkdirSync(root);
+  events = [];
+  heard = () => {};
+  stop = () => {};
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  fs.rmSync(base, { recursive: true });
+});
+
+async function watch(): Promise<void> {
+  stop = await new RecursiveWatcher({ settleMs: 30 }).subscribe(root, listener);
+}
+
+it("hears of every change of a file, also after it was replaced and in folders that came later", async () => {
+  put("a.md");
+  put("d2/b.md");
+  put("d20/c.md");
+  await watch();
+
+  for (const content of ["one", "two 2", "three 3"]) {
+    replace("a.md", content);
+    replace("d20/c.md", content);
+    expect(await next(2)).toEqual(["modified a.md", "modified d20/c.md"]);
+  }
+  fs.rmSync(at("d2"), { recursive: true });
+  expect(await next(1)).toEqual(["deleted d2/b.md"]);
+  put("d2/sub/new.md");
+  put("d20/c.md", "after its neighbour was removed");
+  expect(await next(2)).toEqual(["created d2/sub/new.md", "modified d20/c.md"]);
+  replace("d2/sub/new.md", "in the folder of the same name");
+  expect(await next(1)).toEqual(["modified d2/sub/new.md"]);
+});
+
+it("reports the files of a folder that moves in, within or out, and goes on hearing of them", async () => {
+  fs.mkdirSync(path.join(base, "elsewhere/sub"), { recursive: true });
+  for (const name of ["1.md", "2.md", "sub/3.md"]) fs.writeFileSync(path.join(base, "elsewhere", name), name);
+  await watch();
+  const files = (type: string, folder: string) =>
+    ["1.md", "2.md", "sub/3.md"].map((name) => `${type} ${folder}/${name}`);
+
+  fs.renameSync(path.join(base, "elsewhere"), at("in"));
+  expect(await next(3)).toEqual(files("created", "in"));
+  fs.renameSync(at("in"), at("within"));
+  expect(await next(6)).toEqual([...files("created", "within"), ...files("deleted", "in")]);
+  replace("within/sub/3.md", "changed");
+  expect(await next(1)).toEqual(["modified within/sub/3.md"]);
+  fs.renameSync(at("within"), path.join(base, "elsewhere"));
+  expect(await next(3)).toEqual(files("deleted", "within"));
+});
+
+it("says nothing of what came and went, of folders and of links", async () => {
+  await watch();
+  put("short.md");
+  fs.rmSync(at("short.md"));
+  fs.mkdirSync(at("empty"));
+  fs.symlinkSync(base, at("link"));
+  put("last.md");
+  expect(await next(1)).toEqual(["created last.md"]);
+});
+
+it("reports no deletion when the vault itself is gone", async () => {
+  put("a.md");
+  put("b/c.md");
+  await watch();
+  fs.renameSync(root, path.join(base, "unplugged"));
+  fs.mkdirSync(root);
+  // Another watch that settles later shows that this one had its time.
+  const other = path.join(base, "other");
+  fs.mkdirSync(other);
+  const seen = new Promise<void>((resolve) => {
+    const late = new RecursiveWatcher({ settleMs: 60 }).subscribe(other, async () => {
+      (await late)();
+      resolve();
+    });
+    late.then(() => fs.writeFileSync(path.join(other, "x.md"), "x"));
+  });
+  await seen;
+  expect(events).toEqual([]);
+});
+
+it("waits until a slow write has come to rest", async () => {
+  vi.useFakeTimers();
+  let notice: NoticeListener = () => {};
+  const watchFactory = (_folder: string, listen: NoticeListener) => {
+    notice = listen;
+    return () => {};
+  };
+  const watcher = new RecursiveWatcher({ watchFactory });
+  stop = await watcher.subscribe(root, listener);
+  const heardOf = vi.fn();
+  for (const piece of ["a", "b", "c", "d"]) {
+    fs.appendFileSync(at("slow.md"), piece);
+    notice("slow.md", false);
+    await vi.advanceTimersByTimeAsync(499);
+    heardOf(events.length);
+  }
+  expect(heardOf.mock.calls).toEqual([[0], [0], [0], [0]]);
+  await vi.advanceTimersByTimeAsync(2);
+  expect(await next(1)).toEqual(["created slow.md"]);
+});

@@ -1,0 +1,296 @@
+import fs from "node:fs";
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import { isMissing, lstatMany } from "../../shared/fs/node/lstat-many";
+import { joinPath } from "../../shared/fs/node/vault-tree";
+import type { VaultWatchEvent } from "../../shared/fs/types";
+import { DEFAULT_WRITE_STABILITY_THRESHOLD_MS } from "../../shared/fs/write-stability";
+
+/** Hears that something happened at `name`, relative to the watched folder. `null` when the system doesn't say where. */
+export type NoticeListener = (name: string | null, mayBeFolder: boolean) => void;
+
+/** Watches one folder; the answer ends that. `failed` is called when the system gives up on it. */
+export type WatchFactory = (folder: string, notice: NoticeListener, failed: () => void) => () => void;
+
+export interface RecursiveWatcherOptions {
+  readonly watchFactory?: WatchFactory;
+  /** Whether one watch covers everything below its folder. */
+  readonly watchesTrees?: boolean;
+  readonly settleMs?: number;
+}
+
+/** How long until a tree is compared again of which some folder couldn't be watched. */
+const UNWATCHED_INTERVAL_MS = 30_000;
+
+/**
+ * Linux has no watch for a whole tree, and the stand-in that Node offers loses a file after its first atomic
+ * replace. So each folder there has a watch of its own.
+ */
+const WATCHES_TREES = process.platform !== "linux";
+
+export const defaultWatchFactory: WatchFactory = (folder, notice, failed) => {
+  const watch = fs.watch(folder, { recursive: WATCHES_TREES }, (type, name) => notice(name, type === "rename"));
+  watch.on("error", failed);
+  return () => watch.close();
+};
+
+/** Reports every file below a folder that was created, changed or removed, once it has come to rest. */
+export class RecursiveWatcher {
+  constructor(private readonly options: RecursiveWatcherOptions = {}) {}
+
+  /**
+   * Answers when every file there is known, so that no later change is missed. Paths of events start at `root`, in
+   * the Unicode form in which they are stored.
+   */
+  async subscribe(root: string, listener: (event: VaultWatchEvent) => void): Promise<() => void> {
+    const watch = new TreeWatch(root, listener, this.options);
+    try {
+      await watch.start();
+    } catch (error) {
+      watch.end();
+      throw error;
+    }
+    return () => watch.end();
+  }
+}
+
+interface FileRecord {
+  readonly size: number;
+  readonly mtimeMs: number;
+}
+
+interface FolderWatch {
+  /** Tells a folder from another that took its place; `null` when its watch can't be relied on. */
+  readonly ino: number | null;
+  readonly close: () => void;
+}
+
+/** What a look at the disk has found below some path. */
+interface Findings {
+  readonly files: Map<string, FileRecord>;
+  /** Folders that couldn't be read; what was known below them stays as it is. */
+  readonly unreadable: string[];
+}
+
+class TreeWatch {
+  private readonly files = new Map<string, FileRecord>();
+  private readonly folders = new Map<string, FolderWatch>();
+  /** When each changing path comes to rest, the earliest first: the wait is the same for all. */
+  private readonly settling = new Map<string, number>();
+  private timer: NodeJS.Timeout | null = null;
+  private rescan: NodeJS.Timeout | null = null;
+  /** Everything that looks at the disk, one piece after another. */
+  private work: Promise<void> = Promise.resolve();
+  private rootStats: fs.Stats | null = null;
+  private ended = false;
+
+  private readonly watchFactory: WatchFactory;
+  private readonly watchesTrees: boolean;
+  private readonly settleMs: number;
+
+  constructor(
+    private readonly root: string,
+    private readonly listener: (event: VaultWatchEvent) => void,
+    options: RecursiveWatcherOptions,
+  ) {
+    this.watchFactory = options.watchFactory ?? defaultWatchFactory;
+    this.watchesTrees = options.watchesTrees ?? WATCHES_TREES;
+    this.settleMs = options.settleMs ?? DEFAULT_WRITE_STABILITY_THRESHOLD_MS;
+  }
+
+  async start(): Promise<void> {
+    this.rootStats = fs.lstatSync(this.root);
+    const { files } = await this.look("", this.rootStats);
+    for (const [file, record] of files) this.files.set(file, record);
+  }
+
+  end(): void {
+    this.ended = true;
+    if (this.timer) clearTimeout(this.timer);
+    if (this.rescan) clearTimeout(this.rescan);
+    for (const folder of this.folders.values()) folder.close();
+    this.folders.clear();
+    this.files.clear();
+    this.settling.clear();
+  }
+
+  /** Something happened at a path: its wait starts anew. */
+  private touch(changed: string): void {
+    if (this.ended) return;
+    // Moves it to the end.
+    this.settling.delete(changed);
+    this.settling.set(changed, performance.now() + this.settleMs);
+    this.timer ??= setTimeout(() => this.settle(), this.settleMs);
+  }
+
+  private settle(): void {
+    const now = performance.now();
+    const rested: string[] = [];
+    let next: number | undefined;
+    for (const [changed, due] of this.settling) {
+      // Timers may fire a little early.
+      if (due > now + 1) {
+        next = due;
+        break;
+      }
+      rested.push(changed);
+    }
+    for (const changed of rested) this.settling.delete(changed);
+    this.timer = next === undefined ? null : setTimeout(() => this.settle(), next - now);
+    if (rested.length > 0) this.queue(() => this.compare(rested));
+  }
+
+  private queue(piece: () => Promise<void>): void {
+    this.work = this.work.then(async () => {
+      if (!this.ended) await piece();
+    });
+    // What couldn't be looked at is as it was known; the next notice brings another look.
+    this.work = this.work.catch(() => {});
+  }
+
+  /** Brings the records of rested paths in line with the disk and reports the differences. */
+  private async compare(rested: readonly string[]): Promise<void> {
+    const found = await lstatMany(rested.map((each) => path.join(this.root, each)));
+    if (found.includes(null) && !this.rootStands()) return;
+    for (const [index, stats] of found.entries()) {
+      const changed = rested[index] as string;
+      if (stats instanceof Error) continue;
+      if (stats?.isDirectory() || this.folders.has(changed)) await this.compareTree(changed, stats);
+      else this.update(changed, stats?.isFile() ? recordOf(stats) : null);
+    }
+  }
+
+  private async compareTree(folder: string, stats: fs.Stats | null): Promise<void> {
+    const { files, unreadable } = await this.look(folder, stats);
+    if (this.ended || !this.rootStands()) return;
+    const gone = [...this.files.keys()].filter(
+      (known) =>
+        isAtOrBelow(known, folder) && !files.has(known) && !unreadable.some((closed) => isAtOrBelow(known, closed)),
+    );
+    for (const known of gone) if (!this.settling.has(known)) this.update(known, null);
+    for (const [file, record] of files) if (!this.settling.has(file)) this.update(file, record);
+  }
+
+  private update(file: string, now: FileRecord | null): void {
+    const before = this.files.get(file);
+    if (now) this.files.set(file, now);
+    else this.files.delete(file);
+    if (this.ended || (!before && !now)) return;
+    if (before?.size === now?.size && before?.mtimeMs === now?.mtimeMs) return;
+    this.listener({ type: !before ? "created" : now ? "modified" : "deleted", path: file });
+  }
+
+  /** A new name may be a folder, which must be watched at once: what is put into it may still be changing. */
+  private async discover(name: string): Promise<void> {
+    const [stats] = await lstatMany([path.join(this.root, name)]);
+    if (!stats || stats instanceof Error || !stats.isDirectory() || this.folders.get(name)?.ino === stats.ino) return;
+    const { files } = await this.look(name, stats);
+    for (const file of files.keys()) this.touch(file);
+  }
+
+  /** Finds the files at and below a path, watching each folder before it is read. */
+  private async look(start: string, startStats: fs.Stats | null): Promise<Findings> {
+    const findings: Findings = { files: new Map(), unreadable: [] };
+    const visit = async (folder: string, stats: fs.Stats): Promise<void> => {
+      if (this.ended) return;
+      this.watch(folder, stats.ino);
+      let names: string[];
+      try {
+        names = await readdir(path.join(this.root, folder));
+      } catch (error) {
+        if (!isMissing(error)) findings.unreadable.push(folder);
+        return;
+      }
+      const found = await lstatMany(names.map((name) => path.join(this.root, folder, name)));
+      const below: Promise<void>[] = [];
+      for (const [index, entry] of found.entries()) {
+        const name = joinPath(folder, names[index] as string);
+        if (entry instanceof Error) findings.unreadable.push(name);
+        else if (entry?.isDirectory()) below.push(visit(name, entry));
+        else if (entry?.isFile()) findings.files.set(name, recordOf(entry));
+      }
+      await Promise.all(below);
+    };
+
+    if (startStats?.isDirectory()) await visit(start, startStats);
+    else {
+      this.unwatch(start);
+      if (startStats?.isFile()) findings.files.set(start, recordOf(startStats));
+    }
+    return findings;
+  }
+
+  private watch(folder: string, ino: number): void {
+    const known = this.folders.get(folder);
+    if (known?.ino === ino) return;
+    if (known && known.ino !== null) this.unwatch(folder);
+    if (this.watchesTrees && folder !== "") {
+      this.folders.set(folder, { ino, close: () => {} });
+      return;
+    }
+    const notice: NoticeListener = (name, mayBeFolder) => {
+      if (this.ended) return;
+      if (name === null) return this.touch(folder);
+      const changed = joinPath(folder, name.split(path.sep).join("/"));
+      this.touch(changed);
+      if (!mayBeFolder) return;
+      this.queue(() => this.discover(changed));
+      // This is also how a folder tells that it was moved or removed itself.
+      if (name === path.basename(path.join(this.root, folder))) {
+        this.distrust(folder);
+        this.queue(() => this.discover(folder));
+      }
+    };
+    try {
+      const close = this.watchFactory(path.join(this.root, folder), notice, () => {
+        this.distrust(folder);
+        this.rescanLater();
+      });
+      this.folders.set(folder, { ino, close });
+    } catch {
+      // Gone already, or the system allows no more watches.
+      this.folders.set(folder, { ino: null, close: () => {} });
+      this.rescanLater();
+    }
+  }
+
+  private unwatch(folder: string): void {
+    for (const [watched, { close }] of this.folders) {
+      if (!isAtOrBelow(watched, folder)) continue;
+      close();
+      this.folders.delete(watched);
+    }
+  }
+
+  /** The next look at the folder watches it anew. */
+  private distrust(folder: string): void {
+    this.unwatch(folder);
+    if (!this.ended) this.folders.set(folder, { ino: null, close: () => {} });
+  }
+
+  private rescanLater(): void {
+    if (this.ended) return;
+    this.rescan ??= setTimeout(() => {
+      this.rescan = null;
+      this.touch("");
+    }, UNWATCHED_INTERVAL_MS);
+  }
+
+  /** With its disk pulled out, a vault isn't a vault whose files were deleted. */
+  private rootStands(): boolean {
+    try {
+      const { ino, dev } = fs.lstatSync(this.root);
+      return ino === this.rootStats?.ino && dev === this.rootStats.dev;
+    } catch {
+      return false;
+    }
+  }
+}
+
+function recordOf({ size, mtimeMs }: fs.Stats): FileRecord {
+  return { size, mtimeMs };
+}
+
+function isAtOrBelow(file: string, folder: string): boolean {
+  return folder === "" || file === folder || file.startsWith(`${folder}/`);
+}
