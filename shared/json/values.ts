@@ -41,12 +41,21 @@ export function compareText(a: string, b: string): number {
  * so that no depth of nesting can exhaust the stack.
  */
 export function cloneJson<T>(value: T): T {
+  return clone(value, Object.keys);
+}
+
+/** A copy whose objects list their members in code-unit order at every depth. */
+export function sortMembers<T>(value: T): T {
+  return clone(value, (object) => Object.keys(object).sort(compareText));
+}
+
+function clone<T>(value: T, namesOf: (object: object) => string[]): T {
   if (typeof value !== "object" || value === null) return value;
   const root = emptyLike(value);
   const pending: [source: object, copy: object][] = [[value, root]];
   for (let next = pending.pop(); next; next = pending.pop()) {
     const [source, copy] = next;
-    for (const name of Object.keys(source)) {
+    for (const name of Array.isArray(source) ? Object.keys(source) : namesOf(source)) {
       const member = (source as PlainObject)[name];
       if (name === "__proto__" || (member === undefined && !Array.isArray(source))) continue;
       if (typeof member === "object" && member !== null) {

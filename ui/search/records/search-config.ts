@@ -1,6 +1,6 @@
 import { readJsonText } from "../../../shared/json/bounds";
 import { canonicalDocument } from "../../../shared/json/canonical-json";
-import { asPlainObject, cloneJson, compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
+import { asPlainObject, cloneJson, isPlainObject, type PlainObject, sortMembers } from "../../../shared/json/values";
 import { DEFAULT_SEARCH_QUERY, SEARCH_CONFIG_BOUNDS } from "./constants";
 
 /** A test of one field of the rows that a query found. */
@@ -190,7 +190,7 @@ export function serializeSearchConfig(config: unknown): string {
     filterPresets: filterPresets.map((preset) => ({ ...preset, filters: sortMembers(preset.filters) })),
     views: views.map((view) => {
       const { id, name, type, ...rest } = view;
-      return { id, name, type, ...(sortMembers(rest) as PlainObject) };
+      return { id, name, type, ...sortMembers(rest) };
     }),
   });
 }
@@ -244,11 +244,4 @@ function uniqueText(value: unknown, fallback: string, taken: Set<string>): strin
   for (let number = 2; taken.has(text); number++) text = `${fallback} (${number})`;
   taken.add(text);
   return text;
-}
-
-function sortMembers(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(sortMembers);
-  if (!isPlainObject(value)) return value;
-  const members = Object.entries(value).sort(([a], [b]) => compareText(a, b));
-  return Object.fromEntries(members.map(([name, member]) => [name, sortMembers(member)]));
 }
