@@ -4,12 +4,18 @@ import type { BuiltinPropertyCapabilities, BuiltinPropertyConfig, Theme } from "
 import { PropertyDefinitionStore } from "./definition-store";
 import type { PropertyCalculations, PropertyFieldContext } from "./field-specs";
 import { ownValue } from "./plain-data";
+import type { DerivedValueSource, RelationEngine } from "./relation-engine";
 
 /** What properties need of the rest of the application. */
 export interface PropertyServices {
   readonly store: PropertyDefinitionStore;
   currentTheme(): Theme;
   readonly calculations?: PropertyCalculations;
+  readonly relations?: RelationEngine;
+  readonly derivedValues?: DerivedValueSource;
+  /** The meal planner's slots, in the person's order. */
+  mealPlanningSlots?(): readonly string[];
+  mealSlotLabel?(slot: string): string;
 }
 
 let installed: PropertyServices | null = null;
@@ -25,6 +31,20 @@ export function installPropertyServices(services: PropertyServices): () => void 
 /** The property definitions of the open vault, which everything uses that isn't handed a store. */
 export function getPropertyDefinitionStore(): PropertyDefinitionStore {
   return (installed ?? NO_VAULT).store;
+}
+
+export function getRelationEngine(): RelationEngine | null {
+  return installed?.relations ?? null;
+}
+
+export function getDerivedValueSource(): DerivedValueSource | null {
+  return installed?.derivedValues ?? null;
+}
+
+/** The slots a meal can be planned for, with their names. */
+export function getMealSlots(): readonly { readonly slot: string; readonly label: string }[] {
+  const slots = installed?.mealPlanningSlots?.() ?? [];
+  return slots.map((slot) => ({ slot, label: installed?.mealSlotLabel?.(slot) ?? slot }));
 }
 
 /** What rows of properties are built from, as of now. */
