@@ -63,7 +63,9 @@ export function buildAnchorIndex(body: string | null | undefined): AnchorIndex {
   const blocksByAnchor = new Map<string, MarkdownBlock[]>();
   for (const block of blocks) {
     if (block.anchorId === null) continue;
-    blocksByAnchor.set(block.anchorId, [...(blocksByAnchor.get(block.anchorId) ?? []), block]);
+    const named = blocksByAnchor.get(block.anchorId);
+    if (named) named.push(block);
+    else blocksByAnchor.set(block.anchorId, [block]);
   }
   const headings = blocks.flatMap(({ kind, lineStart }) => {
     const heading = kind === "heading" ? parseAtxHeadingLine(lines[lineStart] ?? "") : null;
