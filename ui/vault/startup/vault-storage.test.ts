@@ -107,8 +107,7 @@ describe("VaultStorage on the desktop", () => {
   it("scans at the first input only, rests and wakes with the application, and ends with the window", async () => {
     const { storage, log, window, lifecycle } = setUp("vault-1");
     await storage.openVaultStorage();
-    const fs = {} as IVaultFs;
-    storage.registerDataLayerLifecycle(dataLayer(log), fs);
+    storage.registerDataLayerLifecycle(dataLayer(log), {} as IVaultFs);
     log.length = 0;
     window.dispatchEvent(new Event("pointerdown"));
     window.dispatchEvent(new Event("click"));

@@ -1,4 +1,5 @@
 import type { IVaultFs, IVaultWatcher, StorageAvailability } from "../../../shared/fs/types";
+import { scheduleLeftoverSweep } from "../fs/leftover-sweep";
 import type { AppLifecycleRegistry } from "./app-lifecycle";
 import { armDeferredScan, followAppLifecycle } from "./data-layer-lifecycle";
 import { acquireDiscoveryLock } from "./discovery-lock";
@@ -63,7 +64,8 @@ export class VaultStorage<Data extends ManagedDataLayer> {
   private opening: Promise<VaultStorageOpenResult> | null = null;
   private recovery: StorageRecovery | null = null;
   private leaveLifecycle: (() => void) | null = null;
-  private disarmScan: (() => void) | null = null;
+  /** Calls off what was put off until later. */
+  private postponed: (() => void)[] = [];
 
   constructor(
     private readonly ports: VaultStoragePorts<Data>,
@@ -128,7 +130,8 @@ export class VaultStorage<Data extends ManagedDataLayer> {
         : null;
     this.composition = { config: guarded, data: dataGate.value, watcher: config.watcher, dataGate, fsGate, repair };
     this.registerDataLayerLifecycle(data, config.fs);
-    this.disarmScan = armDeferredScan(data, ports.window);
+    this.postponed = [armDeferredScan(data, ports.window)];
+    if (config.maintenancePolicy.sweepLeftovers) this.postponed.push(scheduleLeftoverSweep(fsGate.value));
     return { vaultReady: true };
   }
 
@@ -138,7 +141,7 @@ export class VaultStorage<Data extends ManagedDataLayer> {
     if (!closing) return;
     this.composition = null;
     this.leaveLifecycle?.();
-    this.disarmScan?.();
+    for (const callOff of this.postponed.splice(0)) callOff();
     this.dropRecovery();
     await closing.repair?.dispose();
     try {
