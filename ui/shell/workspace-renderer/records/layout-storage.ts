@@ -1,0 +1,125 @@
+import type { FloatingPaneRecord, LayoutLeaf, LayoutRegion, PageParams, PaneRect, WorkspaceLayout } from "./layout";
+import { findLeaf, leavesOf, normalizeLayoutTree, reserveLayoutIds, weightOf } from "./layout-tree";
+
+/** Tells whether a plug-in view may get a stored state back: plain JSON within its bounds. */
+export type ViewStateCheck = (state: unknown) => boolean;
+
+type Unchecked = { readonly [field: string]: unknown };
+
+/** A tree deeper than this is damaged; nobody splits that often. */
+const MAX_DEPTH = 64;
+
+/**
+ * Reads a stored layout. What is damaged is left out where the rest can stand without it; `null` when the text
+ * is no layout at all. Ids made from here on differ from the stored ones.
+ */
+export function parseWorkspaceLayout(text: string, isViewState: ViewStateCheck): WorkspaceLayout | null {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  if (!isRecord(value) || !isRecord(value.root)) return null;
+  const ids = new Set<string>();
+  try {
+    const parsed = readRegion(value.root, { ids, isViewState }, 0);
+    const root = parsed && normalizeLayoutTree(parsed);
+    const first = root && leavesOf(root)[0];
+    if (!root || !first) return null;
+    const floats = (Array.isArray(value.floats) ? value.floats : []).flatMap(
+      (float) => readFloat(float, { ids, isViewState }) ?? [],
+    );
+    reserveLayoutIds(ids);
+    const active = typeof value.activeLeafId === "string" ? findLeaf(root, value.activeLeafId) : null;
+    const region = typeof value.maximizedNodeId === "string" ? value.maximizedNodeId : null;
+    return { root, activeLeafId: (active ?? first).id, floats, maximizedNodeId: region };
+  } catch (error) {
+    if (error instanceof DamagedLayout) return null;
+    throw error;
+  }
+}
+
+class DamagedLayout extends Error {}
+
+interface Reading {
+  readonly ids: Set<string>;
+  readonly isViewState: ViewStateCheck;
+}
+
+/** Ids lead to mounted pages and elements: without one, or with one twice, nothing in the tree is certain. */
+function readId(node: Unchecked, { ids }: Reading): string {
+  if (typeof node.id !== "string" || !node.id || ids.has(node.id)) throw new DamagedLayout();
+  ids.add(node.id);
+  return node.id;
+}
+
+function readRegion(node: unknown, reading: Reading, depth: number): LayoutRegion | null {
+  if (!isRecord(node) || !Array.isArray(node.children) || depth > MAX_DEPTH) return null;
+  if (node.type === "tabs") {
+    const id = readId(node, reading);
+    const children = node.children.flatMap((child) => readLeaf(child, reading) ?? []);
+    const stored = Number.isInteger(node.activeIndex) ? (node.activeIndex as number) : 0;
+    return { type: "tabs", id, children, activeIndex: Math.max(0, Math.min(stored, children.length - 1)) };
+  }
+  if (node.type !== "split") return null;
+  const id = readId(node, reading);
+  const sizes: unknown[] = Array.isArray(node.sizes) ? node.sizes : [];
+  const kept = node.children.flatMap((child, index) => {
+    const region = readRegion(child, reading, depth + 1);
+    return region ? [{ region, size: weightOf(sizes[index] as number) }] : [];
+  });
+  return {
+    type: "split",
+    id,
+    direction: node.direction === "vertical" ? "vertical" : "horizontal",
+    children: kept.map(({ region }) => region),
+    sizes: kept.map(({ size }) => size),
+  };
+}
+
+function readLeaf(node: unknown, reading: Reading): LayoutLeaf | null {
+  if (!isRecord(node) || node.type !== "leaf" || typeof node.pageId !== "string") return null;
+  return {
+    type: "leaf",
+    id: readId(node, reading),
+    pageId: node.pageId,
+    params: readParams(node.params, reading),
+    label: typeof node.label === "string" ? node.label : "",
+    ...(node.pinned === true && { pinned: true }),
+  };
+}
+
+function readFloat(value: unknown, reading: Reading): FloatingPaneRecord | null {
+  if (!isRecord(value) || typeof value.pageId !== "string") return null;
+  const restorePosition = readRect(value.restorePosition);
+  return {
+    id: readId(value, reading),
+    pageId: value.pageId,
+    params: readParams(value.params, reading),
+    title: typeof value.title === "string" ? value.title : "",
+    position: readRect(value.position),
+    ...(restorePosition && { restorePosition }),
+    maximized: value.maximized === true,
+    pinned: value.pinned !== false,
+    hover: value.hover === true,
+  };
+}
+
+function readParams(value: unknown, { isViewState }: Reading): PageParams {
+  if (!isRecord(value)) return {};
+  if (!Object.hasOwn(value, "pluginViewState") || isViewState(value.pluginViewState)) return value;
+  const { pluginViewState: _, ...rest } = value;
+  return rest;
+}
+
+function readRect(value: unknown): PaneRect | null {
+  if (!isRecord(value)) return null;
+  const { x, y, width, height } = value;
+  const numbers = [x, y, width, height];
+  return numbers.every((number) => Number.isFinite(number)) ? ({ x, y, width, height } as PaneRect) : null;
+}
+
+function isRecord(value: unknown): value is Unchecked {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}

@@ -1,0 +1,40 @@
+import type { PageParams } from "./layout";
+import type { NavSnapshot, PageContext, PageInstance, PageModule } from "./page-context";
+
+/** One step of a pane's history. */
+export interface NavEntry {
+  readonly page: string;
+  readonly params: PageParams | null;
+}
+
+/** What is mounted in a pane. */
+export type MountedKind = "core" | "plugin" | "sandbox-plugin" | "live-plugin" | "plugin-failed" | "unsupported";
+
+/**
+ * What one pane of the workspace shows and where it has been. It lives as long as the pane; a change of page is
+ * an unmount followed by a mount in the same record.
+ */
+export interface LeafMountRecord {
+  readonly container: HTMLElement;
+  module: PageModule | null;
+  instance: PageInstance | null;
+  ctx: PageContext | null;
+  pageId: string;
+  pageType: MountedKind | null;
+  navHistory: NavEntry[];
+  navIndex: number;
+  /** True while a step back or forward is being applied: such a step records nothing. */
+  navigatingHistory: boolean;
+  /** What the next mount gets as its `initialParams`. */
+  pendingNav: PageParams | null;
+  iframe: HTMLIFrameElement | null;
+  mountPromise: Promise<void> | null;
+  /** Advanced by every unmount. A mount that began under an older one destroys its own result. */
+  mountGeneration: number;
+  pluginAbortController: AbortController | null;
+  pluginMountToken: number;
+  pluginId: string | null;
+  sandboxView: boolean | null;
+  navSnapshotProvider?: (() => NavSnapshot | null | undefined) | null;
+  pluginReportError?: ((error: unknown) => void) | null;
+}

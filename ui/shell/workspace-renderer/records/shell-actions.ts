@@ -1,0 +1,82 @@
+import type { FloatingPaneRecord, PageParams, PageRequest, WorkspaceLayout } from "./layout";
+import type { AnchorRect, HoverFloatOptions, NewFileDialogOptions, OpenTarget } from "./page-context";
+
+/** What the assistant is asked about. */
+export interface AssistantScope {
+  readonly type: string;
+  readonly fileId?: string;
+  readonly [field: string]: unknown;
+}
+
+export interface AssistantQuestion {
+  readonly question: string;
+  readonly scope?: AssistantScope;
+  readonly origin?: unknown;
+}
+
+/** Handed to the page in the active pane. */
+export interface PageMessage {
+  readonly type: string;
+  readonly [field: string]: unknown;
+}
+
+/**
+ * The shell's operations for everything that may not import it. The shell fills the table as it starts, so a
+ * caller treats every member as possibly absent: `shellActions.navigateToNote?.(id)`.
+ */
+export interface ShellActions {
+  shellNavigate?(pageId: string, params?: PageParams, options?: { readonly closeDrawer?: boolean }): void;
+  closeDrawer?(): void;
+  sendToPage?(message: PageMessage): void;
+  renderNavTree?(): void;
+  navigateToNote?(noteId: string): void;
+  navigateToCanvas?(canvasId: string): void;
+  navigateToTask?(taskId: string): void;
+  navigateToDrawing?(drawingId: string): void;
+  navigateToPdf?(pdfPath: string, annotationId?: string): void;
+  newNoteFromShell?(options?: NewFileDialogOptions): void;
+  newCanvasFromShell?(): void;
+  newTaskFromShell?(): void;
+  navigateToJournalToday?(): void;
+  navigateToTasks?(): void;
+  openAiForScope?(scope: AssistantScope): void;
+  openAiForQuestion?(request: AssistantQuestion, paneId?: string): void;
+  navigateToSearch?(query: string): void;
+  openQuickOpen?(): void;
+  isVoiceCaptureAvailable?(): Promise<boolean>;
+  startVoiceCapture?(): void;
+  initVaultData?(): Promise<void>;
+  handleGlobalKeydown?(event: KeyboardEvent): void;
+  /** The shortcut registry; its module has the type. */
+  shortcutRegistry?: unknown;
+  editFavouriteShortcut?(favourite: unknown): void;
+  shortcutsApi?: unknown;
+  navigationLayoutApi?: unknown;
+  editShortcut?(actionId: string): void;
+  pushNavEntry?(context: unknown, entry: PageRequest): void;
+  /** The workspace calls it whenever another page came to the front. */
+  onPageChanged?(): void;
+  onWorkspaceChanged?(): void;
+  openPage?(page: { readonly id: string }): void;
+  getActivePageId?(): string | null;
+  openInFloatingWindow?(pageId: string, params?: PageParams, title?: string): void;
+  openInNewTab?(pageId: string, params?: PageParams): void;
+  openItemToRight?(item: OpenTarget): void;
+  openFloat?(pageId: string, params?: PageParams, title?: string, options?: { readonly maximized?: boolean }): void;
+  openItemInFloatingPane?(item: OpenTarget, options?: { readonly maximized?: boolean }): void;
+  restoreWorkspace?(layout: WorkspaceLayout): void;
+  openHoverFloat?(
+    title: string,
+    anchorRect: AnchorRect,
+    parentFloatId?: FloatingPaneRecord["id"] | null,
+    options?: HoverFloatOptions,
+  ): void;
+  scheduleTopHoverDismiss?(floatId?: string | null): void;
+  captureFileBrowserSessionState?(): unknown;
+  restoreFileBrowserSessionState?(state: unknown): void;
+  toggleTheme?(): void;
+  pluginInventoryChanged?(inventory: unknown): void;
+  invokePluginCommand?(commandId: string, input?: unknown): Promise<void>;
+}
+
+export const shellActions: ShellActions = {};

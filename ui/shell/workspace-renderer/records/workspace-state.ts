@@ -1,0 +1,42 @@
+import type { PageEntry } from "./core-pages";
+import type { WorkspaceLayout } from "./layout";
+
+/** A command that a plug-in contributes. */
+export interface PluginCommandEntry {
+  readonly globalId: string;
+  readonly title: string;
+  readonly pluginId: string;
+  readonly [field: string]: unknown;
+}
+
+/** A button of the icon sidebar that opens a plug-in's view. */
+export interface PluginNavigationItem {
+  /** The global id of the view. */
+  readonly view: string;
+  readonly pluginId: string;
+  readonly title: string;
+}
+
+/** What the shell and the workspace know of each other. */
+export interface WorkspaceState {
+  /** Everything that can be shown; written by the shell. */
+  pages: readonly PageEntry[];
+  /** The present arrangement; written by the workspace, absent until it has started. */
+  workspace: WorkspaceLayout | null;
+  /** True after the user dismissed the report of a page that failed. */
+  errorDismissed: boolean;
+  vaultReady: boolean;
+  pluginInventory: unknown;
+  pluginCommands: readonly PluginCommandEntry[];
+  pluginNavigationItems: readonly PluginNavigationItem[];
+}
+
+export const workspaceState: WorkspaceState = {
+  pages: [],
+  workspace: null,
+  errorDismissed: false,
+  vaultReady: false,
+  pluginInventory: null,
+  pluginCommands: [],
+  pluginNavigationItems: [],
+};
