@@ -1,0 +1,90 @@
+import { readJsonText } from "../../../shared/json/bounds";
+import { asPlainObject, cloneJson } from "../../../shared/json/values";
+import { closesFence, openFence } from "../../note/text/fences";
+import { ANCHOR_BODY_BOUNDS, ANCHOR_FENCES } from "./constants";
+import { blocksDeepEqual, type NoteBlock, type NoteBlocksSidecar, normalizeNoteBlocks } from "./note-blocks";
+
+/** A block named by a note's text. The type is null for a plug-in's block: its fence doesn't say which. */
+export interface BlockAnchor {
+  readonly id: string;
+  readonly type: string | null;
+}
+
+/** The blocks that a text names, in order. A fence that nothing closes hides everything after it. */
+export function findBlockAnchors(text: string): BlockAnchor[] {
+  const lines = text.split("\n");
+  const anchors: BlockAnchor[] = [];
+  for (let index = 0; index < lines.length; index++) {
+    const fence = openFence(lines[index]!);
+    if (!fence) continue;
+    const info = lines[index]!.trim().slice(fence.length).trim();
+    const first = index + 1;
+    index = first;
+    while (index < lines.length && !closesFence(lines[index]!, fence)) index += 1;
+    if (index === lines.length) break;
+    const type = ANCHOR_FENCES.get(info);
+    const body = type === undefined ? null : readBlockAnchorBody(lines.slice(first, index).join("\n"));
+    if (type !== undefined && body) anchors.push({ id: body.id, type });
+  }
+  return anchors;
+}
+
+/** What stands between the fence lines of an anchor, or null when it names no block. */
+export function readBlockAnchorBody(body: string): { readonly id: string } | null {
+  const json = readJsonText(body, ANCHOR_BODY_BOUNDS);
+  const { id } = json.ok ? asPlainObject(json.value) : {};
+  return typeof id === "string" && id !== "" ? { id } : null;
+}
+
+/**
+ * The target's blocks with those that a text names copied from the source, for text that goes to another note.
+ * Ids stay, since the text keeps them. Throws before anything is written when a block can't go along.
+ */
+export function copyNoteBlocksForText(
+  source: unknown,
+  target: unknown,
+  text: string,
+): { readonly targetBlocks: NoteBlocksSidecar; readonly blockIds: readonly string[]; readonly changed: boolean } {
+  const from = new Map(Object.entries(normalizeNoteBlocks(source).blocks));
+  const { version, blocks } = normalizeNoteBlocks(target);
+  const to = new Map<string, NoteBlock>(Object.entries(blocks));
+  const blockIds = new Set<string>();
+  let changed = false;
+  for (const { id, type } of findBlockAnchors(text)) {
+    if (blockIds.has(id)) continue;
+    const block = from.get(id);
+    if (!block) throw new Error(`Block "${id}" is missing from the source note's blocks sidecar.`);
+    if (type !== null && block.type !== type) throw new Error(`Block "${id}" does not match its fenced block type.`);
+    const present = to.get(id);
+    if (present && !blocksDeepEqual(present, block)) {
+      throw new Error(`Block "${id}" conflicts with a different destination block.`);
+    }
+    if (!present) {
+      to.set(id, cloneJson(block));
+      changed = true;
+    }
+    blockIds.add(id);
+  }
+  return { targetBlocks: { version, blocks: Object.fromEntries(to) }, blockIds: [...blockIds], changed };
+}
+
+/**
+ * The source's blocks file without the moved blocks that its remaining text no longer names. Everything else
+ * in it stays as it was read. A block whose id still stands anywhere in the text keeps its settings, even
+ * where an unclosed fence hides its anchor.
+ */
+export function pruneMovedNoteBlocks(
+  source: unknown,
+  movedIds: readonly string[],
+  remainingText: string,
+): { readonly sourceBlocks: unknown; readonly changed: boolean } {
+  const gone = new Set(movedIds.filter((id) => !remainingText.includes(JSON.stringify(id))));
+  const sidecar = asPlainObject(source);
+  const entries = Object.entries(asPlainObject(sidecar["blocks"]));
+  const kept = entries.filter(([key, entry]) => {
+    const { id } = asPlainObject(entry);
+    return !gone.has(typeof id === "string" && id ? id : key);
+  });
+  if (kept.length === entries.length) return { sourceBlocks: source, changed: false };
+  return { sourceBlocks: { ...sidecar, blocks: Object.fromEntries(kept) }, changed: true };
+}
