@@ -17,7 +17,7 @@ export function evaluateConditionRule(
   value: unknown,
   rule: ConditionalRule,
   family: ConditionalType,
-  today: string = currentDay(),
+  today: string = localDay(),
 ): boolean {
   const isEmpty = isEmptyValue(value);
   if (rule.operator === "is-empty") return isEmpty;
@@ -145,7 +145,8 @@ function dayOf(value: unknown): string | null {
   return typeof value === "string" ? (/^\s*(\d{4}-\d{2}-\d{2})(?!\d)/.exec(value)?.[1] ?? null) : null;
 }
 
-function currentDay(): string {
+/** Today, as the clock on the wall has it. */
+export function localDay(): string {
   return dayText(new Date());
 }
 
