@@ -3,5 +3,7 @@
  * accented letter is stored make no difference. Every index of titles uses this one.
  */
 export function noteTitleKey(title: string): string {
-  return title.trim().normalize("NFC").toLowerCase().normalize("NFC");
+  const key = title.trim().toLowerCase();
+  // Most titles need no more, and normalising is slow.
+  return /^[\0-\x7f]*$/.test(key) ? key : key.normalize("NFC");
 }

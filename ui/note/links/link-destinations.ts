@@ -16,7 +16,7 @@ export function extractLinkDestinations(
 ): LinkDestinationList {
   // Without a closing bracket there is no link, and a note of plain text needs no parser.
   if (!body.includes("]") && !body.includes("<") && !body.includes(REGION_INFO)) return asList([], false);
-  const found = scanTree(body, parser.parse(withLineFeeds(body)));
+  const found = scanTree(body, parser.parse(withLineFeeds(body)), wikilinks);
   const destinations: LinkDestination[] = [];
   for (const occurrence of wikilinks) {
     if (touchesSpan(found.hidden, occurrence.start, occurrence.start + 1)) continue;
@@ -31,8 +31,6 @@ export function extractLinkDestinations(
     });
   }
   for (const link of found.links) {
-    const next = firstIndex(wikilinks, (occurrence) => occurrence.end > link.range.from);
-    if (next < wikilinks.length && wikilinks[next]!.start <= link.range.from) continue;
     const address = link.address ?? found.definitions.get(link.label);
     if (!address) continue;
     destinations.push({
@@ -61,38 +59,47 @@ interface TreeScan {
   readonly unsupported: boolean;
 }
 
-function scanTree(body: string, tree: Tree): TreeScan {
+function scanTree(body: string, tree: Tree, wikilinks: readonly WikilinkOccurrence[]): TreeScan {
   const hidden: TextSpan[] = [];
   const links: FoundLink[] = [];
   const definitions = new Map<string, TextSpan>();
   let unsupported = false;
   tree.iterate({
-    enter: ({ name, from, to, node }) => {
+    enter: (ref) => {
+      const { name, from, to } = ref;
       if (HIDDEN_NODES.has(name)) {
         hidden.push({ from, to });
-        if (name === "FencedCode" && !isKnownRegion(body, node)) unsupported = true;
+        if (name === "FencedCode" && !isKnownRegion(body, ref.node)) unsupported = true;
         return false;
       }
       if (name === "LinkReference") {
-        const label = node.getChild("LinkLabel");
-        const address = node.getChild("URL");
+        const label = ref.node.getChild("LinkLabel");
+        const address = ref.node.getChild("URL");
         const key = label && labelKey(body.slice(label.from + 1, label.to - 1));
         if (key && address && !definitions.has(key)) definitions.set(key, address);
         return false;
       }
       if (name === "Autolink") {
-        const address = node.getChild("URL")!;
+        const address = ref.node.getChild("URL")!;
         links.push({ kind: "markdown-link", range: spanOf(address), address, label: "" });
         return false;
       }
       if (name !== "Link" && name !== "Image") return true;
+      // To Markdown, the inner brackets of a wikilink are a link too.
+      if (isInside(wikilinks, from)) return false;
       const kind = name === "Link" ? "markdown-link" : "markdown-image";
-      links.push({ kind, range: { from, to }, address: node.getChild("URL"), label: linkLabel(body, node) });
+      const address = ref.node.getChild("URL");
+      links.push({ kind, range: { from, to }, address, label: address ? "" : linkLabel(body, ref.node) });
       // A picture may stand for the text of a link. The text of a picture is never a link.
       return name === "Link";
     },
   });
   return { hidden, links, definitions, unsupported };
+}
+
+function isInside(wikilinks: readonly WikilinkOccurrence[], offset: number): boolean {
+  const next = firstIndex(wikilinks, ({ end }) => end > offset);
+  return next < wikilinks.length && wikilinks[next]!.start <= offset;
 }
 
 function linkLabel(body: string, node: SyntaxNode): string {

@@ -43,6 +43,7 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink>;
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null;
   listLinkSources(): string[];
+  /** The notes that link to this one at the moment of the call. */
   getBacklinkSources(noteId: string): ReadonlySet<string>;
   /** The notes with links, not qualified by a folder, that name this title. */
   linkSourcesForTitle(title: string): string[];
@@ -60,6 +61,8 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
 
   /** Tells, after each change, the notes whose backlinks are no longer the same. */
   onBacklinksChanged(listener: (noteIds: ReadonlySet<string>) => void): () => void;
+  /** Tells when the backlinks of one note change, and when that note goes or gets another title. */
+  watchBacklinks(noteId: string, listener: () => void): () => void;
 }
 
 /** A link that was rewritten, so that its binding can follow. */

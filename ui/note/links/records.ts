@@ -60,6 +60,8 @@ export interface LinkedNoteMeta {
   readonly title: string;
   /** The note's folder, empty at the root of the vault. */
   readonly subdir: string;
+  /** Given, it finds links by path to notes whose file isn't named after their title. */
+  readonly filename?: string;
 }
 
 export type LinkFragmentKind = "note" | "heading" | "block";

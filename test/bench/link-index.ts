@@ -1,0 +1,51 @@
+import { parser } from "@lezer/markdown";
+import { createLinkIndex } from "../../ui/note/links/link-index";
+import type { LinkedNoteMeta } from "../../ui/note/links/records";
+import { noteTitleKey } from "../../ui/note/title-key";
+import type { Bench } from "./bench";
+
+const LINKS_PER_NOTE = 10;
+const RUNS = 51;
+
+/** The link index over a growing vault: it must grow with the links, not with notes times links. */
+export default async (bench: Bench): Promise<void> => {
+  loadVault(1_000); // warms up
+  const small = Math.min(...[0, 1, 2].map(() => loadVault(1_000).duration));
+  const large = loadVault(10_000);
+  bench.row("link-index: 10,000 notes to 1,000, below 12", large.duration, small);
+
+  const body = bodyOf(5, 10_000);
+  const parse = await bench.median(() => parser.parse(body), RUNS);
+  let edit = 0;
+  const index = await bench.median(() => {
+    edit += 1;
+    large.index.indexNoteLinks("note-5", `${body}\nEdit ${edit} of [[Note ${edit}]]`);
+  }, RUNS);
+  bench.row("link-index: edited note to its parse, + 2 ms", index, parse);
+};
+
+function loadVault(count: number) {
+  const notes = new Map<string, LinkedNoteMeta>();
+  const byTitle = new Map<string, string>();
+  for (let number = 0; number < count; number += 1) {
+    notes.set(`note-${number}`, { id: `note-${number}`, title: `Note ${number}`, subdir: "" });
+    byTitle.set(noteTitleKey(`Note ${number}`), `note-${number}`);
+  }
+  const index = createLinkIndex({
+    getNoteMeta: (id) => notes.get(id) ?? null,
+    resolveWikilink: (_, { target }) => byTitle.get(noteTitleKey(target)) ?? null,
+  });
+  const bodies = Array.from({ length: count }, (_, number) => bodyOf(number, count));
+  const started = performance.now();
+  for (const [number, body] of bodies.entries()) index.indexNoteLinks(`note-${number}`, body);
+  index.rebuildLinkBacklinks();
+  return { index, duration: performance.now() - started };
+}
+
+function bodyOf(number: number, count: number): string {
+  const links = Array.from(
+    { length: LINKS_PER_NOTE },
+    (_, link) => `[[Note ${(number * 7 + link * 131) % count}|link ${link}]]`,
+  );
+  return links.map((link) => `Some words about ${link}, and what came of it.\n`).join("\n");
+}

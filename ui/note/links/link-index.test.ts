@@ -1,0 +1,166 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import { noteTitleKey } from "../title-key";
+import { createLinkIndex } from "./link-index";
+import type { LinkIndex } from "./ports";
+import type { LinkedNoteMeta } from "./records";
+
+let notes: Map<string, LinkedNoteMeta>;
+let index: LinkIndex;
+let told: string[][];
+
+function add(id: string, title: string, body: string, subdir = ""): void {
+  notes.set(id, { id, title, subdir });
+  index.indexNoteLinks(id, body);
+  index.refreshLinksForTitle(id, null, title);
+}
+
+beforeEach(() => {
+  notes = new Map();
+  told = [];
+  index = createLinkIndex({
+    getNoteMeta: (id) => notes.get(id) ?? null,
+    resolveWikilink: (_, { target }) => {
+      const isMeant = (note: LinkedNoteMeta) =>
+        target.includes("/")
+          ? `${note.subdir}/${note.title}`.endsWith(target)
+          : noteTitleKey(note.title) === noteTitleKey(target);
+      return [...notes.values()].find(isMeant)?.id ?? null;
+    },
+  });
+  index.onBacklinksChanged((ids) => told.push([...ids].sort()));
+});
+
+const sourcesOf = (id: string) => index.listBacklinks(id).map(({ source, count }) => [source.id, count]);
+
+describe("backlinks", () => {
+  it("follow notes as they come, change their title and go", () => {
+    add("b", "B", "[[ a ]] ![[A|x]]\n[[A#H]] [[B]]\n[[x/A]]");
+    expect(sourcesOf("a")).toEqual([]);
+    add("a", "A", "");
+    expect(sourcesOf("a")).toEqual([["b", 3]]);
+    expect(sourcesOf("b")).toEqual([]);
+    notes.set("a", { id: "a", title: "A", subdir: "x" });
+    index.refreshLinksForTitle("a", "A", "A");
+    expect(sourcesOf("a")).toEqual([["b", 4]]);
+    expect(index.listFragmentBacklinks("a", "heading", "H")).toMatchObject([{ count: 1, occurrences: [{ line: 2 }] }]);
+
+    notes.set("a", { id: "a", title: "C", subdir: "" });
+    index.refreshLinksForTitle("a", "A", "C");
+    expect(sourcesOf("a")).toEqual([]);
+    expect(told.at(-1)).toEqual(["a"]);
+    notes.set("a", { id: "a", title: "A", subdir: "" });
+    index.refreshLinksForTitle("a", "C", "A");
+
+    notes.delete("a");
+    index.removeNoteLinks("a");
+    expect(told.at(-1)).toEqual(["a"]);
+    expect(index.getOutgoingLinks("b").map(({ targetId }) => targetId)).toEqual([null, null, null, "b", null]);
+    add("a2", "a", "");
+    expect(sourcesOf("a2")).toEqual([["b", 3]]);
+  });
+
+  it("tell of changed lines and counts, but not of a save that changed nothing", () => {
+    add("a", "A", "");
+    add("b", "B", "x\n[[A]]");
+    told = [];
+    index.indexNoteLinks("b", "x\n[[A]]");
+    expect(told).toEqual([]);
+    for (const body of ["x\n[[A]] y", "\nx\n[[A]] y", "\nx\n[[A]] y [[A]]", "[[A#h]]", ""])
+      index.indexNoteLinks("b", body);
+    expect(told).toEqual(Array(5).fill(["a"]));
+    expect(index.getBacklinkSources("a").size).toBe(0);
+  });
+
+  it("tell those who watch a note when it is renamed or removed", () => {
+    add("a", "A", "");
+    let calls = 0;
+    const stop = index.watchBacklinks("a", () => {
+      calls += 1;
+    });
+    index.refreshLinksForTitle("a", "A", "A2");
+    index.removeNoteLinks("a");
+    stop();
+    index.removeNoteLinks("a");
+    expect(calls).toBe(2);
+  });
+
+  it("can be visited in steps", () => {
+    add("a", "A", "");
+    add("b", "B", "[[A]] [[A]]\n[[A^one]]");
+    add("c", "C", "[[A^one]]");
+    notes.delete("b");
+    expect(index.visitBacklinks("a", null, 0, () => true)).toEqual({ nextOffset: 1, exhausted: true });
+    notes.set("b", { id: "b", title: "B", subdir: "" });
+    const seen: unknown[] = [];
+    const visit = (blockRef: string | null, offset: number, limit: number) =>
+      index.visitBacklinks("a", blockRef, offset, ({ source, occurrence }) => {
+        if (seen.length === limit) return false;
+        return seen.push([source.id, occurrence?.line]) > 0;
+      });
+    expect(visit(null, 2, 1)).toEqual({ nextOffset: 3, exhausted: false });
+    expect(visit(null, 3, 9)).toEqual({ nextOffset: 4, exhausted: true });
+    expect(visit("one", 1, 9)).toEqual({ nextOffset: 2, exhausted: true });
+    expect(seen).toEqual([
+      ["b", 2],
+      ["c", 1],
+      ["c", 1],
+    ]);
+    expect(visit("none", 5, 9)).toEqual({ nextOffset: 5, exhausted: true });
+    expect(() => visit(null, -1, 9)).toThrow("Backlink visit offset must be a non-negative integer.");
+  });
+
+  it("are found at the end of a bulk load", () => {
+    index.beginLinkIndexBulk();
+    add("b", "B", "[[A]]");
+    add("a", "A", "");
+    expect([told, sourcesOf("a")]).toEqual([[], []]);
+    index.endLinkIndexBulk();
+    expect([told, sourcesOf("a")]).toEqual([[["a"]], [["b", 1]]]);
+  });
+});
+
+describe("the stored index", () => {
+  it("comes back without lines, and gets them with the next save", () => {
+    add("a", "A", "");
+    add("__proto__", "B", "[[A]] ![[A]] [t](f.md) [[C]]");
+    const links = JSON.parse(JSON.stringify(index.serializeLinkIndex()));
+    const specs = JSON.parse(JSON.stringify(index.serializeFileReferenceSpecs()));
+    index.clearLinkIndex();
+    expect(index.listLinkSources()).toEqual([]);
+    index.loadLinkIndex(links);
+    index.loadFileReferenceSpecs(specs);
+    index.rebuildLinkBacklinks();
+    expect(index.serializeLinkIndex()).toEqual(links);
+    expect(index.getFileReferenceSpecs("__proto__")?.links).toContainEqual({
+      kind: "markdown-link",
+      destination: "f.md",
+      count: 1,
+    });
+    expect(index.listBacklinks("a")).toMatchObject([{ count: 2, occurrences: [] }]);
+    expect(index.linkSourcesForTitle("c")).toEqual(["__proto__"]);
+    expect(index.visitBacklinks("a", null, 0, ({ occurrence }) => occurrence === null)).toEqual({
+      nextOffset: 1,
+      exhausted: true,
+    });
+  });
+
+  it("leaves out what isn't right", () => {
+    index.loadLinkIndex({
+      a: ["x", 1, { raw: " y ", hasWikilink: false, hasTransclusion: false, occurrenceCount: 7 }],
+      b: 1,
+    });
+    expect(
+      [...index.getOutgoingLinkMap("a").values()].map((link) => [link.raw, link.hasWikilink, link.occurrenceCount]),
+    ).toEqual([
+      ["x", null, 1],
+      ["y", null, 1],
+    ]);
+    const good = { kind: "wikilink", destination: "x", count: 1 };
+    index.loadFileReferenceSpecs({
+      a: { links: [good], unsupported: false },
+      b: { links: [good, { ...good, kind: "other" }], unsupported: false },
+      c: { links: [good] },
+    });
+    expect(Object.keys(index.serializeFileReferenceSpecs())).toEqual(["a"]);
+  });
+});

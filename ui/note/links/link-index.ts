@@ -1,0 +1,409 @@
+import { noteTitleKey } from "../title-key";
+import { extractLinkDestinations } from "./link-destinations";
+import {
+  collectOutgoingLinks,
+  groupFileReferences,
+  isRecord,
+  parseFileReferenceSpecs,
+  parseStoredLink,
+  storeOutgoingLink,
+} from "./outgoing-links";
+import type { LinkIndex, LinkIndexPorts } from "./ports";
+import type {
+  BacklinkEntry,
+  BacklinkRecord,
+  FileReferenceSpecs,
+  LinkedNoteMeta,
+  LinkFragmentKind,
+  LinkLocation,
+  OutgoingLink,
+  ResolvedOutgoingLink,
+  StoredFileReferenceSpecs,
+  StoredLinks,
+} from "./records";
+import { extractWikilinks, parseWikilinkTarget } from "./wikilinks";
+
+export function createLinkIndex<Meta extends LinkedNoteMeta>(ports: LinkIndexPorts<Meta>): LinkIndex<Meta> {
+  return new MemoryLinkIndex(ports);
+}
+
+/** A part of another note that a source links to, and how often it does. */
+interface FragmentUse {
+  readonly targetId: string;
+  readonly count: number;
+}
+
+/** What the index knows of one note as a source of links. */
+interface LinkSource {
+  readonly links: ReadonlyMap<string, OutgoingLink>;
+  /** Where each link led when it was last looked up. */
+  targets: ReadonlyMap<string, string | null>;
+  /** The fragments of other notes it uses, by `fragmentKey`. Dropping a note's links then costs no more than they are. */
+  uses: ReadonlyMap<string, FragmentUse>;
+}
+
+class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
+  private readonly sources = new Map<string, LinkSource>();
+  /** The sources of links without a folder, by the title they name. */
+  private readonly byTitle = new Map<string, Set<string>>();
+  /** The sources of links with a folder, by the last part of their path. */
+  private readonly byFileName = new Map<string, Set<string>>();
+  private readonly backlinks = new Map<string, Set<string>>();
+  private readonly fragmentSources = new Map<string, Set<string>>();
+  private readonly fileReferences = new Map<string, FileReferenceSpecs>();
+  private readonly listeners = new Set<(noteIds: ReadonlySet<string>) => void>();
+  private readonly watchers = new Map<string, Set<() => void>>();
+  private openBulks = 0;
+  /** The sources to look up when the bulk load ends. */
+  private readonly waiting = new Set<string>();
+
+  constructor(private readonly ports: LinkIndexPorts<Meta>) {}
+
+  indexNoteLinks(noteId: string, body: string): void {
+    const occurrences = extractWikilinks(body);
+    this.fileReferences.set(noteId, groupFileReferences(extractLinkDestinations(body, occurrences)));
+    const links = collectOutgoingLinks(body, occurrences);
+    const old = this.sources.get(noteId);
+    this.replaceLinks(noteId, links);
+    const changed = this.resolveSources([noteId]);
+    const targets = this.sources.get(noteId)!.targets;
+    for (const [raw, link] of links) {
+      const target = targets.get(raw);
+      if (target && target !== noteId && !sameLocations(old?.links.get(raw), link)) changed.add(target);
+    }
+    this.notify(changed);
+  }
+
+  removeNoteLinks(noteId: string): void {
+    this.fileReferences.delete(noteId);
+    this.waiting.delete(noteId);
+    const changed = new Set<string>();
+    const source = this.sources.get(noteId);
+    if (source) {
+      this.setUses(noteId, source, new Map(), changed);
+      this.replaceLinks(noteId, null);
+    }
+    for (const sourceId of this.getBacklinkSources(noteId)) {
+      const other = this.sources.get(sourceId)!;
+      other.targets = new Map([...other.targets].map(([raw, target]) => [raw, target === noteId ? null : target]));
+      this.setUses(sourceId, other, new Map([...other.uses].filter(([, use]) => use.targetId !== noteId)), changed);
+    }
+    if (this.watchers.has(noteId)) changed.add(noteId);
+    this.notify(changed);
+  }
+
+  refreshLinksForTitle(noteId: string, oldTitle: string | null, newTitle: string | null): void {
+    const affected = new Set(this.backlinks.get(noteId));
+    const filename = this.ports.getNoteMeta(noteId)?.filename ?? null;
+    for (const name of [oldTitle, newTitle, filename]) {
+      if (name === null) continue;
+      for (const id of this.byTitle.get(noteTitleKey(name)) ?? []) affected.add(id);
+      for (const id of this.byFileName.get(fileNameKey(name)) ?? []) affected.add(id);
+    }
+    const changed = this.resolveSources(affected);
+    if (this.watchers.has(noteId)) changed.add(noteId);
+    this.notify(changed);
+  }
+
+  rebuildLinkBacklinks(): void {
+    this.notify(this.resolveSources(this.sources.keys()));
+  }
+
+  clearLinkIndex(): void {
+    this.clearLinks();
+    this.fileReferences.clear();
+  }
+
+  beginLinkIndexBulk(): void {
+    this.openBulks += 1;
+  }
+
+  endLinkIndexBulk(): void {
+    if (this.openBulks === 0) return;
+    this.openBulks -= 1;
+    if (this.openBulks > 0) return;
+    const waiting = [...this.waiting];
+    this.waiting.clear();
+    this.notify(this.resolveSources(waiting));
+  }
+
+  loadLinkIndex(stored: unknown): void {
+    this.clearLinks();
+    if (!isRecord(stored)) return;
+    for (const [noteId, entries] of Object.entries(stored)) {
+      if (!Array.isArray(entries)) continue;
+      const links = (entries as unknown[]).map(parseStoredLink).filter((link) => link !== null);
+      this.replaceLinks(noteId, new Map(links.map((link) => [link.raw, link])));
+    }
+  }
+
+  loadFileReferenceSpecs(stored: unknown): void {
+    this.fileReferences.clear();
+    if (!isRecord(stored)) return;
+    for (const [noteId, value] of Object.entries(stored)) {
+      const specs = parseFileReferenceSpecs(value);
+      if (specs) this.fileReferences.set(noteId, specs);
+    }
+  }
+
+  serializeLinkIndex(): StoredLinks {
+    return Object.fromEntries(
+      [...this.sources].map(([noteId, { links }]) => [noteId, [...links.values()].map(storeOutgoingLink)]),
+    );
+  }
+
+  serializeFileReferenceSpecs(): StoredFileReferenceSpecs {
+    return Object.fromEntries(this.fileReferences);
+  }
+
+  hasNoteLinks(noteId: string): boolean {
+    return this.sources.has(noteId);
+  }
+
+  getOutgoingLinks(noteId: string): ResolvedOutgoingLink[] {
+    const source = this.sources.get(noteId);
+    if (!source) return [];
+    return [...source.links.values()].map((link) => ({
+      targetId: source.targets.get(link.raw) ?? null,
+      raw: link.raw,
+      ...describeLink(link),
+    }));
+  }
+
+  getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink> {
+    return this.sources.get(noteId)?.links ?? new Map();
+  }
+
+  getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null {
+    return this.fileReferences.get(noteId) ?? null;
+  }
+
+  listLinkSources(): string[] {
+    return [...this.sources.keys()];
+  }
+
+  getBacklinkSources(noteId: string): ReadonlySet<string> {
+    return new Set(this.backlinks.get(noteId));
+  }
+
+  linkSourcesForTitle(title: string): string[] {
+    return [...(this.byTitle.get(noteTitleKey(title)) ?? [])];
+  }
+
+  listBacklinks(noteId: string): BacklinkEntry<Meta>[] {
+    return this.listEntries(this.backlinks.get(noteId), (sourceId) => this.linksTo(sourceId, noteId));
+  }
+
+  listFragmentBacklinks(noteId: string, kind: LinkFragmentKind, ref: string): BacklinkEntry<Meta>[] {
+    return this.listEntries(this.fragmentSources.get(fragmentKey(noteId, kind, ref)), (sourceId) =>
+      this.linksTo(sourceId, noteId).filter((link) => link.kind === kind && link.ref === ref),
+    );
+  }
+
+  visitBacklinks(
+    noteId: string,
+    blockRef: string | null,
+    offset: number,
+    visitor: (item: { source: Meta; occurrence: LinkLocation | null }) => boolean,
+  ): { nextOffset: number; exhausted: boolean } {
+    if (!Number.isSafeInteger(offset) || offset < 0) {
+      throw new TypeError("Backlink visit offset must be a non-negative integer.");
+    }
+    if (typeof visitor !== "function") throw new TypeError("Backlink visit requires a visitor.");
+    const sources = this.visitedSources(noteId, blockRef);
+    if (!sources || sources.size === 0) return { nextOffset: offset, exhausted: true };
+    let position = 0;
+    for (const sourceId of sources) {
+      const source = this.ports.getNoteMeta(sourceId);
+      if (!source) continue;
+      const locations = this.visitedLinks(sourceId, noteId, blockRef).flatMap((link) => link.locations);
+      for (const occurrence of locations.length > 0 ? locations : [null]) {
+        if (position >= offset && !visitor({ source, occurrence })) return { nextOffset: position, exhausted: false };
+        position += 1;
+      }
+    }
+    return { nextOffset: position, exhausted: true };
+  }
+
+  forEachBacklink(noteId: string, blockRef: string | null, callback: (record: BacklinkRecord<Meta>) => void): void {
+    for (const sourceId of this.visitedSources(noteId, blockRef) ?? []) {
+      const source = this.ports.getNoteMeta(sourceId);
+      if (!source) continue;
+      for (const link of this.visitedLinks(sourceId, noteId, blockRef)) callback({ source, ...describeLink(link) });
+    }
+  }
+
+  onBacklinksChanged(listener: (noteIds: ReadonlySet<string>) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  watchBacklinks(noteId: string, listener: () => void): () => void {
+    // One of its own for each call, so that the same function can watch twice.
+    const watcher = () => listener();
+    addTo(this.watchers, noteId, watcher);
+    return () => removeFrom(this.watchers, noteId, watcher);
+  }
+
+  private notify(changed: ReadonlySet<string>): void {
+    if (changed.size === 0) return;
+    for (const listener of [...this.listeners]) listener(changed);
+    if (this.watchers.size === 0) return;
+    for (const noteId of changed) for (const watcher of [...(this.watchers.get(noteId) ?? [])]) watcher();
+  }
+
+  private clearLinks(): void {
+    this.sources.clear();
+    this.byTitle.clear();
+    this.byFileName.clear();
+    this.backlinks.clear();
+    this.fragmentSources.clear();
+    this.waiting.clear();
+  }
+
+  /** Puts other links in place of a note's, null to forget the note. Where they lead is for `resolveSources`. */
+  private replaceLinks(noteId: string, links: ReadonlyMap<string, OutgoingLink> | null): void {
+    const old = this.sources.get(noteId);
+    const oldNames = namesOf(old?.links);
+    const names = namesOf(links);
+    for (const [index, before, after] of [
+      [this.byTitle, oldNames.titles, names.titles],
+      [this.byFileName, oldNames.files, names.files],
+    ] as const) {
+      for (const name of before) if (!after.has(name)) removeFrom(index, name, noteId);
+      for (const name of after) if (!before.has(name)) addTo(index, name, noteId);
+    }
+    if (links) this.sources.set(noteId, { links, targets: old?.targets ?? new Map(), uses: old?.uses ?? new Map() });
+    else this.sources.delete(noteId);
+  }
+
+  /** Looks up where the links of these sources lead now, and gives the notes whose backlinks changed by it. */
+  private resolveSources(sourceIds: Iterable<string>): Set<string> {
+    const changed = new Set<string>();
+    for (const sourceId of sourceIds) {
+      const source = this.sources.get(sourceId);
+      if (!source) continue;
+      if (this.openBulks > 0) {
+        this.waiting.add(sourceId);
+        continue;
+      }
+      const targets = new Map<string, string | null>();
+      const uses = new Map<string, FragmentUse>();
+      for (const { raw, kind, ref, occurrenceCount } of source.links.values()) {
+        const targetId = this.ports.resolveWikilink(sourceId, parseWikilinkTarget(raw));
+        targets.set(raw, targetId);
+        if (targetId === null || targetId === sourceId) continue;
+        const key = fragmentKey(targetId, kind, ref);
+        uses.set(key, { targetId, count: (uses.get(key)?.count ?? 0) + occurrenceCount });
+      }
+      source.targets = targets;
+      this.setUses(sourceId, source, uses, changed);
+    }
+    return changed;
+  }
+
+  private setUses(
+    sourceId: string,
+    source: LinkSource,
+    uses: ReadonlyMap<string, FragmentUse>,
+    changed: Set<string>,
+  ): void {
+    const before = source.uses;
+    source.uses = uses;
+    const targets = new Set([...uses.values()].map((use) => use.targetId));
+    for (const [key, { targetId }] of before) {
+      if (uses.has(key)) continue;
+      removeFrom(this.fragmentSources, key, sourceId);
+      if (!targets.has(targetId)) removeFrom(this.backlinks, targetId, sourceId);
+      changed.add(targetId);
+    }
+    for (const [key, { targetId, count }] of uses) {
+      const known = before.get(key);
+      if (!known) {
+        addTo(this.fragmentSources, key, sourceId);
+        addTo(this.backlinks, targetId, sourceId);
+      }
+      if (known?.count !== count) changed.add(targetId);
+    }
+  }
+
+  private linksTo(sourceId: string, targetId: string): OutgoingLink[] {
+    const source = this.sources.get(sourceId);
+    return source ? [...source.links.values()].filter((link) => source.targets.get(link.raw) === targetId) : [];
+  }
+
+  private visitedSources(noteId: string, blockRef: string | null): ReadonlySet<string> | undefined {
+    return blockRef === null
+      ? this.backlinks.get(noteId)
+      : this.fragmentSources.get(fragmentKey(noteId, "block", blockRef));
+  }
+
+  private visitedLinks(sourceId: string, targetId: string, blockRef: string | null): OutgoingLink[] {
+    const links = this.linksTo(sourceId, targetId);
+    return blockRef === null ? links : links.filter((link) => link.kind === "block" && link.ref === blockRef);
+  }
+
+  private listEntries(
+    sourceIds: ReadonlySet<string> | undefined,
+    linksOf: (sourceId: string) => OutgoingLink[],
+  ): BacklinkEntry<Meta>[] {
+    const entries: BacklinkEntry<Meta>[] = [];
+    for (const sourceId of sourceIds ?? []) {
+      const source = this.ports.getNoteMeta(sourceId);
+      if (!source) continue;
+      const links = linksOf(sourceId);
+      entries.push({
+        source,
+        occurrences: links.flatMap((link) => link.locations).sort((a, b) => a.line - b.line),
+        count: links.reduce((sum, link) => sum + link.occurrenceCount, 0),
+      });
+    }
+    return entries.sort((a, b) => a.source.title.localeCompare(b.source.title));
+  }
+}
+
+function describeLink({ kind, ref, occurrenceCount, hasWikilink, hasTransclusion, locations }: OutgoingLink) {
+  return { fragment: { kind, ref }, count: occurrenceCount, hasWikilink, hasTransclusion, occurrences: [...locations] };
+}
+
+function fragmentKey(targetId: string, kind: LinkFragmentKind, ref: string): string {
+  return `${targetId}\0${kind}\0${ref}`;
+}
+
+function fileNameKey(path: string): string {
+  return noteTitleKey(path.slice(path.lastIndexOf("/") + 1).replace(/\.md$/i, ""));
+}
+
+function namesOf(links: ReadonlyMap<string, OutgoingLink> | null | undefined): {
+  titles: Set<string>;
+  files: Set<string>;
+} {
+  const titles = new Set<string>();
+  const files = new Set<string>();
+  for (const link of links?.values() ?? []) {
+    if (link.qualified) files.add(fileNameKey(link.normalized));
+    else titles.add(link.normalized);
+  }
+  return { titles, files };
+}
+
+function sameLocations(old: OutgoingLink | undefined, link: OutgoingLink): boolean {
+  return (
+    old?.locations.length === link.locations.length &&
+    old.locations.every((location, index) => {
+      const other = link.locations[index]!;
+      return location.line === other.line && location.lineText === other.lineText;
+    })
+  );
+}
+
+function addTo<Key, Value>(index: Map<Key, Set<Value>>, key: Key, value: Value): void {
+  const values = index.get(key);
+  if (values) values.add(value);
+  else index.set(key, new Set([value]));
+}
+
+function removeFrom<Key, Value>(index: Map<Key, Set<Value>>, key: Key, value: Value): void {
+  const values = index.get(key);
+  if (values?.delete(value) && values.size === 0) index.delete(key);
+}

@@ -1,0 +1,145 @@
+import { noteTitleKey } from "../title-key";
+import type {
+  FileReferenceSpec,
+  FileReferenceSpecs,
+  LinkDestinationList,
+  LinkFragment,
+  LinkLocation,
+  OutgoingLink,
+  StoredLink,
+  WikilinkOccurrence,
+} from "./records";
+import { extractWikilinks, linkTargetSpec, parseWikilinkTarget } from "./wikilinks";
+
+/** The wikilinks of a body by their text, with the lines they stand on. */
+export function collectOutgoingLinks(
+  body: string,
+  occurrences: readonly WikilinkOccurrence[] = extractWikilinks(body),
+): Map<string, OutgoingLink> {
+  const links = new Map<string, LinkDraft>();
+  let line = 1;
+  let lineStart = 0;
+  let lineEnd = endOfLine(body, 0);
+  let location: LinkLocation = { line: 0, lineText: "" };
+  for (const { raw, start, isTransclusion } of occurrences) {
+    while (lineEnd < start) {
+      line += 1;
+      lineStart = lineEnd + 1;
+      lineEnd = endOfLine(body, lineStart);
+    }
+    if (location.line !== line) {
+      location = { line, lineText: detached(body.slice(lineStart, lineEnd).replace(/\r$/, "")) };
+    }
+    const link = links.get(raw.trim()) ?? { ...createOutgoingLink(raw, NOT_COUNTED), locations: [] };
+    link.hasWikilink ||= !isTransclusion;
+    link.hasTransclusion ||= isTransclusion;
+    link.occurrenceCount += 1;
+    link.locations.push(location);
+    links.set(link.raw, link);
+  }
+  return links;
+}
+
+type LinkDraft = { -readonly [Key in keyof OutgoingLink]: OutgoingLink[Key] } & { locations: LinkLocation[] };
+
+function endOfLine(body: string, from: number): number {
+  const lineFeed = body.indexOf("\n", from);
+  return lineFeed < 0 ? body.length : lineFeed;
+}
+
+interface LinkCounts {
+  readonly hasWikilink: boolean | null;
+  readonly hasTransclusion: boolean | null;
+  readonly occurrenceCount: number;
+}
+
+const NOT_COUNTED: LinkCounts = { hasWikilink: false, hasTransclusion: false, occurrenceCount: 0 };
+
+function createOutgoingLink(text: string, counts: LinkCounts): OutgoingLink {
+  const raw = detached(text.trim());
+  const target = parseWikilinkTarget(raw);
+  const { heading, block } = linkTargetSpec(target);
+  return {
+    raw,
+    normalized: noteTitleKey(target.target),
+    qualified: target.target.includes("/"),
+    ...fragmentOf(heading, block),
+    ...(heading === undefined ? {} : { heading }),
+    ...(block === undefined ? {} : { block }),
+    ...counts,
+    locations: [],
+  };
+}
+
+function fragmentOf(heading: string | undefined, block: string | undefined): LinkFragment {
+  if (block !== undefined) return { kind: "block", ref: block };
+  return heading === undefined ? { kind: "note", ref: "" } : { kind: "heading", ref: heading };
+}
+
+/**
+ * A copy that stands alone. A part cut from a string holds on to the whole of it, so an index made of such
+ * parts would keep every body of the vault in memory.
+ */
+function detached(text: string): string {
+  return ` ${text}`.slice(1);
+}
+
+/** How often a note refers to each destination, in the order in which they first come. */
+export function groupFileReferences(destinations: LinkDestinationList): FileReferenceSpecs {
+  const groups = new Map<string, FileReferenceSpec>();
+  for (const { kind, destination, bindingSpec } of destinations) {
+    const key = JSON.stringify([kind, destination, bindingSpec]);
+    const count = (groups.get(key)?.count ?? 0) + 1;
+    groups.set(key, fileReferenceSpec(kind, detached(destination), bindingSpec && detached(bindingSpec), count));
+  }
+  return { links: [...groups.values()], unsupported: destinations.unsupported };
+}
+
+function fileReferenceSpec(
+  kind: FileReferenceSpec["kind"],
+  destination: string,
+  bindingSpec: string | undefined,
+  count: number,
+): FileReferenceSpec {
+  return bindingSpec ? { kind, destination, bindingSpec, count } : { kind, destination, count };
+}
+
+export function storeOutgoingLink(link: OutgoingLink): StoredLink {
+  const { raw, hasWikilink, hasTransclusion, occurrenceCount } = link;
+  if (hasWikilink === null || hasTransclusion === null) return raw;
+  return { raw, hasWikilink, hasTransclusion, occurrenceCount };
+}
+
+/** Reads a stored link, or gives null for what isn't one. */
+export function parseStoredLink(stored: unknown): OutgoingLink | null {
+  const record = isRecord(stored) ? stored : {};
+  const raw = typeof stored === "string" ? stored : record["raw"];
+  if (typeof raw !== "string") return null;
+  const { hasWikilink, hasTransclusion, occurrenceCount: count } = record;
+  const isKnown =
+    typeof hasWikilink === "boolean" && typeof hasTransclusion === "boolean" && (hasWikilink || hasTransclusion);
+  if (!isKnown) return createOutgoingLink(raw, { hasWikilink: null, hasTransclusion: null, occurrenceCount: 1 });
+  const occurrenceCount = typeof count === "number" && Number.isInteger(count) && count > 0 ? count : 1;
+  return createOutgoingLink(raw, { hasWikilink, hasTransclusion, occurrenceCount });
+}
+
+const DESTINATION_KINDS = new Set<unknown>(["markdown-link", "markdown-image", "wikilink", "wiki-image"]);
+
+/** Reads a note's stored references. One that isn't right makes all of them doubtful: null. */
+export function parseFileReferenceSpecs(stored: unknown): FileReferenceSpecs | null {
+  if (!isRecord(stored) || typeof stored["unsupported"] !== "boolean" || !Array.isArray(stored["links"])) return null;
+  const links: FileReferenceSpec[] = [];
+  for (const link of stored["links"] as unknown[]) {
+    if (!isRecord(link)) return null;
+    const { kind, destination, bindingSpec, count } = link;
+    if (typeof destination !== "string" || !DESTINATION_KINDS.has(kind)) return null;
+    if (bindingSpec !== undefined && typeof bindingSpec !== "string") return null;
+    if (!Number.isSafeInteger(count) || (count as number) <= 0) return null;
+    links.push(fileReferenceSpec(kind as FileReferenceSpec["kind"], destination, bindingSpec, count as number));
+  }
+  return { links, unsupported: stored["unsupported"] };
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
