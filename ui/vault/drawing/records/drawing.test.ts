@@ -1,0 +1,83 @@
+import { describe, expect, it } from "vitest";
+import { drawingCardLink, readDrawingCardElement, relinkCopiedDrawingCards } from "./card-elements";
+import { drawingElementBounds, isPointInDrawingElement } from "./element-geometry";
+import { normalizeExcalidrawDocument, readDrawingFile } from "./scene";
+
+const CARD = {
+  version: 1,
+  target: { kind: "asset", path: "Plans/a.pdf" },
+  displayMode: "card",
+  cardProperties: [],
+  showFieldLabels: true,
+  previewParagraphs: 3,
+  backgroundColor: "",
+};
+/** A card as drawings have held it since the first version. */
+const ELEMENT = {
+  id: "e1",
+  type: "embeddable",
+  isDeleted: false,
+  link: "quimbel://drawing-card/e1",
+  customData: { quimbelItemCard: CARD },
+};
+
+describe("scene files", () => {
+  it("completes a scene and passes on what belongs to the component", () => {
+    const elements = [ELEMENT];
+    const scene = normalizeExcalidrawDocument({ version: 7, type: "something", elements, appState: [], more: 1 });
+    expect(Object.entries(scene)).toEqual([
+      ["type", "something"],
+      ["version", 7],
+      ["source", expect.any(String)],
+      ["elements", elements],
+      ["appState", {}],
+      ["files", {}],
+    ]);
+    expect(scene.elements).toBe(elements);
+  });
+
+  it.each([
+    ["[]", "not-a-scene", "Invalid Excalidraw file: expected a JSON object"],
+    ["3", "not-a-scene", "Invalid Excalidraw file: expected a JSON object"],
+    ['{"elements":{}}', "not-a-scene", "Invalid Excalidraw file: elements must be an array"],
+    ["{", "not-json", expect.any(String)],
+    [`{"elements":${"[".repeat(100_000)}${"]".repeat(100_000)}}`, "too-deep", expect.any(String)],
+  ])("refuses %.40s", (text, problem, message) => {
+    expect(readDrawingFile(text)).toEqual({ ok: false, problem, message });
+  });
+});
+
+describe("item cards in drawings", () => {
+  it("reads a stored card and leaves alone what isn't ours", () => {
+    expect(readDrawingCardElement(ELEMENT)).toEqual(CARD);
+    expect(readDrawingCardElement({ ...ELEMENT, isDeleted: true })).toBeNull();
+    expect(readDrawingCardElement({ ...ELEMENT, customData: { quimbelItemCard: { ...CARD, version: 2 } } })).toBeNull();
+    expect(drawingCardLink("e1")).toBe(ELEMENT.link);
+  });
+
+  it("lets a copied card name itself, and touches nothing else", () => {
+    const copy = { ...ELEMENT, id: "e2" };
+    const others = [
+      { ...copy, id: "e3", isDeleted: undefined },
+      { ...copy, id: "e4", link: "https://example.org" },
+      { ...copy, id: "e5", customData: {} },
+      { ...copy, id: "e6", link: "quimbel://drawing-card/%" },
+      null,
+    ];
+    const elements = [ELEMENT, copy, ...others];
+    const renew = (element: object, changes: object) => ({ ...element, ...changes });
+    const relinked = relinkCopiedDrawingCards(elements, [ELEMENT], renew);
+    expect(relinked).toEqual([ELEMENT, { ...copy, link: drawingCardLink("e2") }, ...others]);
+    expect(relinkCopiedDrawingCards(relinked, [ELEMENT], renew)).toBe(relinked);
+  });
+
+  it("knows where a turned card lies", () => {
+    const card = { x: 0, y: 0, width: 100, height: 40, angle: Math.PI / 2 };
+    for (const [index, edge] of drawingElementBounds(card).entries())
+      expect(edge).toBeCloseTo([30, -30, 70, 70][index]!);
+    expect(isPointInDrawingElement(card, { x: 50, y: 20 })).toBe(true);
+    expect(isPointInDrawingElement(card, { x: 95, y: 20 })).toBe(false);
+    expect(isPointInDrawingElement({ width: -10, height: 10 }, { x: -5, y: 5 })).toBe(true);
+    expect(isPointInDrawingElement(card, { x: Number.NaN, y: 0 })).toBe(false);
+  });
+});
