@@ -80,27 +80,30 @@ export function jsonEqual(
   b: unknown,
   sameScalar: (a: unknown, b: unknown) => boolean = (x, y) => x === y,
 ): boolean {
-  const pending: [unknown, unknown][] = [[a, b]];
-  for (let next = pending.pop(); next; next = pending.pop()) {
-    const [left, right] = next;
-    if (left === right && typeof left === "object") continue;
-    if (Array.isArray(left) && Array.isArray(right)) {
+  const pending: unknown[] = [a, b];
+  while (pending.length > 0) {
+    const right = pending.pop();
+    const left = pending.pop();
+    if (typeof left !== "object" || typeof right !== "object" || left === null || right === null) {
+      if (!sameScalar(left, right)) return false;
+    } else if (left === right) {
+      // The same object: nothing in it differs.
+    } else if (Array.isArray(left) && Array.isArray(right)) {
       if (left.length !== right.length) return false;
-      for (let index = 0; index < left.length; index++) pending.push([left[index], right[index]]);
+      for (let index = 0; index < left.length; index++) pending.push(left[index], right[index]);
     } else if (isPlainObject(left) && isPlainObject(right)) {
-      const names = presentNames(left);
-      if (names.length !== presentNames(right).length) return false;
-      for (const name of names) {
+      let surplus = 0;
+      for (const name of Object.keys(left)) {
+        if (left[name] === undefined) continue;
         if (!hasOwn(right, name)) return false;
-        pending.push([left[name], right[name]]);
+        pending.push(left[name], right[name]);
+        surplus -= 1;
       }
-    } else if (!sameScalar(left, right)) {
+      for (const name of Object.keys(right)) if (right[name] !== undefined) surplus += 1;
+      if (surplus !== 0) return false;
+    } else {
       return false;
     }
   }
   return true;
-}
-
-function presentNames(object: PlainObject): string[] {
-  return Object.keys(object).filter((name) => object[name] !== undefined);
 }

@@ -47,21 +47,36 @@ export function mergeIdentityOrder(
   };
   const rank = (side: readonly string[]) => `${isReordered(side) ? 0 : 1}${JSON.stringify(side)}`;
   const [leading, following] = compareText(rank(ours), rank(theirs)) <= 0 ? [ours, theirs] : [theirs, ours];
-  const order = [...new Set(leading.filter((key) => kept.has(key)))];
-  for (const side of [following, base]) {
-    const own = new Set(side);
-    let place = 0;
-    for (const key of side) {
-      const found = order.indexOf(key);
-      if (found >= 0) {
-        place = found + 1;
-      } else if (kept.has(key)) {
-        // Behind what only the leading side has there.
-        while (place < order.length && !own.has(order[place]!)) place += 1;
-        order.splice(place++, 0, key);
-      }
-    }
-  }
+  let order = [...new Set(leading.filter((key) => kept.has(key)))];
+  for (const side of [following, base]) order = insertMissing(order, side, kept);
   const listed = new Set(order);
   return [...order, ...[...kept].filter((key) => !listed.has(key)).sort(compareText)];
+}
+
+/** Puts the kept keys that only `side` has behind the one they follow there, and behind what only `order` has there. */
+function insertMissing(order: readonly string[], side: readonly string[], kept: ReadonlySet<string>): string[] {
+  const present = new Set(order);
+  const own = new Set(side);
+  const followers = new Map<string | null, string[]>();
+  let anchor: string | null = null;
+  for (const key of own) {
+    if (present.has(key)) anchor = key;
+    else if (kept.has(key)) listAt(followers, anchor).push(key);
+  }
+  const result: string[] = [];
+  let waiting = followers.get(null) ?? [];
+  for (const key of order) {
+    if (own.has(key)) {
+      result.push(...waiting);
+      waiting = followers.get(key) ?? [];
+    }
+    result.push(key);
+  }
+  return [...result, ...waiting];
+}
+
+function listAt<K>(lists: Map<K, string[]>, key: K): string[] {
+  const list = lists.get(key) ?? [];
+  lists.set(key, list);
+  return list;
 }

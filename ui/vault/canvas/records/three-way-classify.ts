@@ -299,7 +299,8 @@ function hasAncestor(path: string, changes: ReadonlyMap<string, CanvasChange>): 
 function canMerge(base: ParsedCanvas, ours: CanvasChange, theirs: CanvasChange): boolean {
   if (ours.path.endsWith("/@order")) {
     const [left, right] = [ours.value, theirs.value] as [string[], string[]];
-    const shared = new Set(left.filter((id) => right.includes(id)));
+    const others = new Set(right);
+    const shared = new Set(left.filter((id) => others.has(id)));
     return sameOrder(
       left.filter((id) => shared.has(id)),
       right.filter((id) => shared.has(id)),
