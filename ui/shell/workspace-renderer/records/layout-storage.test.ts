@@ -2,7 +2,6 @@ import { expect, it } from "vitest";
 import { parseWorkspaceLayout } from "./layout-storage";
 import { newLayoutId } from "./layout-tree";
 
-const anyState = () => true;
 const leaf = (id: string, more: object = {}) => ({ type: "leaf", id, pageId: "notes", params: {}, label: id, ...more });
 const tabs = (id: string, ...children: object[]) => ({ type: "tabs", id, children, activeIndex: 0 });
 const stored = (root: object, more: object = {}) => JSON.stringify({ root, activeLeafId: "leaf-1-a", ...more });
@@ -20,7 +19,7 @@ it("reads what was stored, and keeps new ids apart from it", () => {
     floats: [],
     maximizedNodeId: null,
   };
-  expect(parseWorkspaceLayout(JSON.stringify(layout), anyState)).toEqual(layout);
+  expect(parseWorkspaceLayout(JSON.stringify(layout))).toEqual(layout);
   expect(Number(newLayoutId("leaf").split("-")[1])).toBeGreaterThan(90041);
 });
 
@@ -32,20 +31,22 @@ it.each([
   ["an id that is no text", stored(tabs("tg-1-a", leaf(7 as never)))],
   ["an id that occurs twice", stored(tabs("tg-1-a", leaf("leaf-1-a"), leaf("leaf-1-a")))],
 ])("refuses %s", (_, text) => {
-  expect(parseWorkspaceLayout(text, anyState)).toBeNull();
+  expect(parseWorkspaceLayout(text)).toBeNull();
 });
 
 it("leaves out what is damaged and keeps the rest usable", () => {
+  let deep: unknown = 1;
+  for (let level = 0; level < 40; level++) deep = [deep];
   const root = {
     type: "split",
     id: "split-1-a",
     children: [
       null,
-      tabs("tg-1-a", { type: "leaf" }, leaf("leaf-2-a", { params: { noteId: "n", pluginViewState: 1 } })),
+      tabs("tg-1-a", { type: "leaf" }, leaf("leaf-2-a", { params: { noteId: "n", pluginViewState: deep } })),
     ],
     sizes: ["wide"],
   };
-  const layout = parseWorkspaceLayout(stored(root, { floats: [{ id: "float-1-a" }, 5] }), () => false);
+  const layout = parseWorkspaceLayout(stored(root, { floats: [{ id: "float-1-a" }, 5] }));
   expect(layout).toMatchObject({ root: { type: "tabs", id: "tg-1-a" }, activeLeafId: "leaf-2-a", floats: [] });
   expect(layout?.root.children[0]).toMatchObject({ params: { noteId: "n" } });
   expect(JSON.stringify(layout)).not.toContain("pluginViewState");

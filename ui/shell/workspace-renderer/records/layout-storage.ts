@@ -1,8 +1,9 @@
+import { checkJsonBounds } from "../../../../shared/json/bounds";
 import type { FloatingPaneRecord, LayoutLeaf, LayoutRegion, PageParams, PaneRect, WorkspaceLayout } from "./layout";
 import { findLeaf, leavesOf, normalizeLayoutTree, reserveLayoutIds, weightOf } from "./layout-tree";
 
-/** Tells whether a plug-in view may get a stored state back: plain JSON within its bounds. */
-export type ViewStateCheck = (state: unknown) => boolean;
+/** What a plug-in view may keep in the layout: plain JSON of this size, in bytes and levels. */
+const VIEW_STATE_BOUNDS = { maxBytes: 262_144, maxDepth: 32 };
 
 type Unchecked = { readonly [field: string]: unknown };
 
@@ -13,7 +14,7 @@ const MAX_DEPTH = 64;
  * Reads a stored layout. What is damaged is left out where the rest can stand without it; `null` when the text
  * is no layout at all. Ids made from here on differ from the stored ones.
  */
-export function parseWorkspaceLayout(text: string, isViewState: ViewStateCheck): WorkspaceLayout | null {
+export function parseWorkspaceLayout(text: string): WorkspaceLayout | null {
   let value: unknown;
   try {
     value = JSON.parse(text);
@@ -23,13 +24,11 @@ export function parseWorkspaceLayout(text: string, isViewState: ViewStateCheck):
   if (!isRecord(value) || !isRecord(value.root)) return null;
   const ids = new Set<string>();
   try {
-    const parsed = readRegion(value.root, { ids, isViewState }, 0);
+    const parsed = readRegion(value.root, ids, 0);
     const root = parsed && normalizeLayoutTree(parsed);
     const first = root && leavesOf(root)[0];
     if (!root || !first) return null;
-    const floats = (Array.isArray(value.floats) ? value.floats : []).flatMap(
-      (float) => readFloat(float, { ids, isViewState }) ?? [],
-    );
+    const floats = (Array.isArray(value.floats) ? value.floats : []).flatMap((float) => readFloat(float, ids) ?? []);
     reserveLayoutIds(ids);
     const active = typeof value.activeLeafId === "string" ? findLeaf(root, value.activeLeafId) : null;
     const region = typeof value.maximizedNodeId === "string" ? value.maximizedNodeId : null;
@@ -42,31 +41,26 @@ export function parseWorkspaceLayout(text: string, isViewState: ViewStateCheck):
 
 class DamagedLayout extends Error {}
 
-interface Reading {
-  readonly ids: Set<string>;
-  readonly isViewState: ViewStateCheck;
-}
-
 /** Ids lead to mounted pages and elements: without one, or with one twice, nothing in the tree is certain. */
-function readId(node: Unchecked, { ids }: Reading): string {
+function readId(node: Unchecked, ids: Set<string>): string {
   if (typeof node.id !== "string" || !node.id || ids.has(node.id)) throw new DamagedLayout();
   ids.add(node.id);
   return node.id;
 }
 
-function readRegion(node: unknown, reading: Reading, depth: number): LayoutRegion | null {
+function readRegion(node: unknown, ids: Set<string>, depth: number): LayoutRegion | null {
   if (!isRecord(node) || !Array.isArray(node.children) || depth > MAX_DEPTH) return null;
   if (node.type === "tabs") {
-    const id = readId(node, reading);
-    const children = node.children.flatMap((child) => readLeaf(child, reading) ?? []);
+    const id = readId(node, ids);
+    const children = node.children.flatMap((child) => readLeaf(child, ids) ?? []);
     const stored = Number.isInteger(node.activeIndex) ? (node.activeIndex as number) : 0;
     return { type: "tabs", id, children, activeIndex: Math.max(0, Math.min(stored, children.length - 1)) };
   }
   if (node.type !== "split") return null;
-  const id = readId(node, reading);
+  const id = readId(node, ids);
   const sizes: unknown[] = Array.isArray(node.sizes) ? node.sizes : [];
   const kept = node.children.flatMap((child, index) => {
-    const region = readRegion(child, reading, depth + 1);
+    const region = readRegion(child, ids, depth + 1);
     return region ? [{ region, size: weightOf(sizes[index] as number) }] : [];
   });
   return {
@@ -78,25 +72,25 @@ function readRegion(node: unknown, reading: Reading, depth: number): LayoutRegio
   };
 }
 
-function readLeaf(node: unknown, reading: Reading): LayoutLeaf | null {
+function readLeaf(node: unknown, ids: Set<string>): LayoutLeaf | null {
   if (!isRecord(node) || node.type !== "leaf" || typeof node.pageId !== "string") return null;
   return {
     type: "leaf",
-    id: readId(node, reading),
+    id: readId(node, ids),
     pageId: node.pageId,
-    params: readParams(node.params, reading),
+    params: readParams(node.params),
     label: typeof node.label === "string" ? node.label : "",
     ...(node.pinned === true && { pinned: true }),
   };
 }
 
-function readFloat(value: unknown, reading: Reading): FloatingPaneRecord | null {
+function readFloat(value: unknown, ids: Set<string>): FloatingPaneRecord | null {
   if (!isRecord(value) || typeof value.pageId !== "string") return null;
   const restorePosition = readRect(value.restorePosition);
   return {
-    id: readId(value, reading),
+    id: readId(value, ids),
     pageId: value.pageId,
-    params: readParams(value.params, reading),
+    params: readParams(value.params),
     title: typeof value.title === "string" ? value.title : "",
     position: readRect(value.position),
     ...(restorePosition && { restorePosition }),
@@ -106,9 +100,10 @@ function readFloat(value: unknown, reading: Reading): FloatingPaneRecord | null 
   };
 }
 
-function readParams(value: unknown, { isViewState }: Reading): PageParams {
+function readParams(value: unknown): PageParams {
   if (!isRecord(value)) return {};
-  if (!Object.hasOwn(value, "pluginViewState") || isViewState(value.pluginViewState)) return value;
+  if (!Object.hasOwn(value, "pluginViewState") || checkJsonBounds(value.pluginViewState, VIEW_STATE_BOUNDS).ok)
+    return value;
   const { pluginViewState: _, ...rest } = value;
   return rest;
 }

@@ -1,0 +1,108 @@
+import type { DeviceStore, ItemRecord } from "./ports";
+import type { PageParams } from "./records/layout";
+import type { PathMove } from "./records/navigation-paths";
+import {
+  moveRecentItems,
+  normalizeRecentItem,
+  type RecentItem,
+  recentItemKey,
+  recentItemParams,
+  splitPath,
+} from "./records/recent-items";
+
+/** How many visits are remembered. */
+const MAX_RECENT_ITEMS = 100;
+
+export interface RecentItemsPorts {
+  readonly store: DeviceStore;
+  /** The key of the open vault; each vault has a list of its own. */
+  vaultKey(): string;
+  now?(): number;
+}
+
+export interface RecentOpen {
+  readonly pageId: string;
+  readonly params: PageParams;
+  readonly meta?: ItemRecord | null;
+  readonly title?: string;
+  readonly openedAt?: number;
+}
+
+/** The recently opened items of each vault, on this device. */
+export class RecentItems {
+  private items: readonly RecentItem[] = [];
+  private readUnder: string | null = null;
+  private readonly listeners = new Set<() => void>();
+
+  constructor(private readonly ports: RecentItemsPorts) {}
+
+  /** The list, newest first. */
+  loadRecentItems(): readonly RecentItem[] {
+    const key = this.storageKey();
+    if (key !== this.readUnder) {
+      this.readUnder = key;
+      this.items = this.read(key);
+    }
+    return this.items;
+  }
+
+  /** Puts a visit in front. Pages that show no single item are not remembered. */
+  recordRecentOpen({ pageId, params, meta, title, openedAt }: RecentOpen): RecentItem | null {
+    const kept = recentItemParams(pageId, params);
+    if (!kept) return null;
+    const path = pageId === "pdf" || pageId === "file-preview" ? String(Object.values(kept)[0]) : "";
+    const { filename } = splitPath(path);
+    const item: RecentItem = {
+      key: recentItemKey(pageId, kept),
+      pageId,
+      params: kept,
+      type: meta?.type || (pageId === "file-preview" ? "file" : pageId),
+      title: meta?.title || title || filename || "Untitled",
+      subdir: meta?.subdir ?? "",
+      filename: meta?.filename || filename,
+      openedAt: openedAt ?? this.ports.now?.() ?? Date.now(),
+    };
+    this.save([item, ...this.loadRecentItems().filter(({ key }) => key !== item.key)]);
+    return item;
+  }
+
+  rewriteRecentItemPaths(moves: readonly PathMove[]): void {
+    const before = this.loadRecentItems();
+    const after = moveRecentItems(before, moves);
+    if (after !== before) this.save(after);
+  }
+
+  removeRecentItem(key: string): void {
+    this.save(this.loadRecentItems().filter((item) => item.key !== key));
+  }
+
+  /** Hears every change of the list. The answer removes the listener. */
+  subscribeRecentItems(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  private storageKey(): string {
+    return `quimbel:recent:${this.ports.vaultKey()}`;
+  }
+
+  private read(key: string): readonly RecentItem[] {
+    try {
+      const stored: unknown = JSON.parse(this.ports.store.getItem(key) ?? "[]");
+      const items = (Array.isArray(stored) ? stored : []).flatMap((value) => normalizeRecentItem(value) ?? []);
+      return items.sort((a, b) => b.openedAt - a.openedAt).slice(0, MAX_RECENT_ITEMS);
+    } catch {
+      return [];
+    }
+  }
+
+  private save(items: readonly RecentItem[]): void {
+    this.items = items.slice(0, MAX_RECENT_ITEMS);
+    try {
+      this.ports.store.setItem(this.storageKey(), JSON.stringify(this.items));
+    } catch {
+      // A full or closed store costs the list at the next start, not now.
+    }
+    for (const listener of [...this.listeners]) listener();
+  }
+}

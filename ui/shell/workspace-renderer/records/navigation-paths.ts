@@ -1,0 +1,45 @@
+import type { FloatingPaneRecord, PageParams, WorkspaceLayout } from "./layout";
+import { mapTabGroups } from "./layout-tree";
+
+/** A file or folder of the vault that has a new path. */
+export interface PathMove {
+  readonly from: string;
+  readonly to: string;
+}
+
+/** Where a path leads after the moves: that of a moved file, or of a file inside a moved folder. */
+export function movedPath(path: string, moves: readonly PathMove[]): string {
+  const move = moves.find(({ from }) => path === from || path.startsWith(`${from}/`));
+  return move ? move.to + path.slice(move.from.length) : path;
+}
+
+/** The pages that name their file by its path, with the parameter that holds it. */
+const PATH_PARAMS: Readonly<Record<string, string>> = { pdf: "pdfPath", "file-preview": "path" };
+
+/** The same params with the path that the moves gave their file; themselves when nothing moved. */
+export function rewriteParamPaths(pageId: string, params: PageParams, moves: readonly PathMove[]): PageParams {
+  const key = Object.hasOwn(PATH_PARAMS, pageId) ? PATH_PARAMS[pageId] : undefined;
+  const path = key && params[key];
+  if (!key || typeof path !== "string") return params;
+  const moved = movedPath(path, moves);
+  return moved === path ? params : { ...params, [key]: moved };
+}
+
+/** Lets the tabs and floating panes of a layout follow moved files. The layout itself when none shows one. */
+export function rewriteWorkspaceNavigationPaths<Layout extends Pick<WorkspaceLayout, "root" | "floats">>(
+  layout: Layout,
+  moves: readonly PathMove[],
+): Layout {
+  const follow = <Pane extends { pageId: string; params: PageParams }>(pane: Pane): Pane => {
+    const params = rewriteParamPaths(pane.pageId, pane.params, moves);
+    return params === pane.params ? pane : { ...pane, params };
+  };
+  const root = mapTabGroups(layout.root, (group) => {
+    const children = group.children.map(follow);
+    return children.some((leaf, index) => leaf !== group.children[index]) ? { ...group, children } : group;
+  });
+  const floats: readonly FloatingPaneRecord[] = layout.floats.map(follow);
+  const floatsMoved = floats.some((float, index) => float !== layout.floats[index]);
+  if (!root || (root === layout.root && !floatsMoved)) return layout;
+  return { ...layout, root, floats: floatsMoved ? floats : layout.floats };
+}
