@@ -7,13 +7,15 @@ import { createFileLogger, type FileLogger } from "./file-logger";
 import { configureNavigation, registerYouTubeEmbedReferer } from "./navigation";
 import { APP_URL, isTrustedAppUrl } from "./navigation-rules";
 import { startDesktop } from "./platform/desktop";
-import type { AppWindow, ChannelEvent, Desktop } from "./platform/ports";
+import type { AppWindow, ChannelEvent, Desktop, WindowOptions } from "./platform/ports";
 import { prepareToQuit } from "./prepare-to-quit";
 import { userDataFolder } from "./user-data-folder";
 import { isBoundsVisible, loadWindowBounds, MINIMUM_WINDOW_SIZE, saveWindowBounds } from "./window-state";
 
 const here = import.meta.dirname;
 const userData = userDataFolder();
+
+const windowStateFile = path.join(userData, "window-state.json");
 
 let mainWindow: AppWindow | null = null;
 
@@ -27,6 +29,7 @@ async function startApplication(): Promise<void> {
     userData,
     bridgeScript: path.join(here, "window-bridge.js"),
     env: process.env,
+    firstWindow: windowOptions(),
   });
   if (!desktop) {
     console.log("Quimbel is already running; its window is in front now.");
@@ -52,14 +55,17 @@ async function startApplication(): Promise<void> {
   });
 }
 
-async function createMainWindow(desktop: Desktop, logger: FileLogger): Promise<void> {
-  const stateFile = path.join(userData, "window-state.json");
-  const window = await desktop.createWindow({
-    bounds: loadWindowBounds(stateFile),
+function windowOptions(): WindowOptions {
+  return {
+    bounds: loadWindowBounds(windowStateFile),
     defaultSize: { width: 1280, height: 800 },
     minimumSize: MINIMUM_WINDOW_SIZE,
     isVisible: isBoundsVisible,
-  });
+  };
+}
+
+async function createMainWindow(desktop: Desktop, logger: FileLogger): Promise<void> {
+  const window = await desktop.createWindow(windowOptions());
   mainWindow = window;
   configureNavigation(window, desktop.shell);
   window.beforeLeave(() => prepareToQuit({ channels: desktop.channels, window, isTrustedSender: isTrustedIpcSender }));
@@ -71,7 +77,7 @@ async function createMainWindow(desktop: Desktop, logger: FileLogger): Promise<v
   window.on("closed", (crashed) => {
     mainWindow = null;
     const bounds = window.bounds();
-    if (bounds) saveWindowBounds(stateFile, bounds);
+    if (bounds) saveWindowBounds(windowStateFile, bounds);
     if (crashed) logger.error("renderer_process_gone");
     // On macOS an application outlives its window, and its reminders still come.
     if (crashed || process.platform !== "darwin") quit(desktop, crashed ? 1 : 0);

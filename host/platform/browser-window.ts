@@ -242,20 +242,25 @@ export class BrowserWindow implements AppWindow {
     this.onPage("Fetch.requestPaused", (request) => this.handleRequest(request));
     this.onPage("Inspector.targetCrashed", () => this.handleCrash());
 
+    // Everything is asked at once and answered in this order, so the page may go on after the first four.
     const patterns = headerRules.flatMap((rule) => rule.urlPatterns).map((urlPattern) => ({ urlPattern }));
-    await Promise.all([
+    const guarded = Promise.all([
       this.page("Page.enable"),
-      this.page("Inspector.enable"),
       this.page("Fetch.enable", { patterns: [{ resourceType: "Document" }, ...patterns] }),
       this.page("Page.addScriptToEvaluateOnNewDocument", { source: injectedScript }),
       browser.send("Storage.setCookies", {
         cookies: [{ ...cookie, url: `${BROWSER_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
       }),
+    ]);
+    const comforts = [
+      this.page("Inspector.enable"),
+      this.place(),
       ...PERMISSIONS.map((name) =>
         browser.send("Browser.setPermission", { permission: { name }, setting: "granted", origin: BROWSER_ORIGIN }),
       ),
-      this.place(),
-    ]);
+    ];
+    for (const comfort of comforts) comfort.catch(() => {});
+    await guarded;
     if (target.waitingForDebugger) await this.page("Runtime.runIfWaitingForDebugger");
     this.heartbeat = setInterval(() => this.checkResponse(), HEARTBEAT_MS);
     this.heartbeat.unref();

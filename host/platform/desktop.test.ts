@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vites
 import { VAULT_IPC } from "../../shared/bridge/channels";
 import { registerAppProtocol } from "../application-scheme";
 import { startDesktop } from "./desktop";
-import type { AppWindow, Desktop, NavigationPolicy } from "./ports";
+import type { AppWindow, Desktop, NavigationPolicy, WindowOptions } from "./ports";
 import { attachToWindow, buildHost, temporaryFolder, testEnvironment } from "./testing";
 
 const START_PAGE = `<!doctype html><html lang="en"><title>Start</title>
@@ -39,20 +39,22 @@ beforeAll(async () => {
     response.end("<script>parent.postMessage('foreign ' + typeof quimbelNative, '*')</script>");
   }).listen(0, "127.0.0.1");
   await once(foreign, "listening");
-  const started = await startDesktop({
-    userData,
-    bridgeScript: path.join(host.folder, "host/window-bridge.js"),
-    env: testEnvironment,
-  });
-  if (!started) throw new Error("Somebody else runs in the test's own folder.");
-  desktop = started;
-  registerAppProtocol(desktop.scheme, path.join(host.folder, "app"), null);
-  window = await desktop.createWindow({
+  const options: WindowOptions = {
     bounds: { x: 5_000, y: 0, width: 900, height: 700 },
     defaultSize: { width: 800, height: 600 },
     minimumSize: { width: 720, height: 520 },
     isVisible: (_bounds, displays) => displays.length === 0,
+  };
+  const started = await startDesktop({
+    userData,
+    bridgeScript: path.join(host.folder, "host/window-bridge.js"),
+    env: testEnvironment,
+    firstWindow: options,
   });
+  if (!started) throw new Error("Somebody else runs in the test's own folder.");
+  desktop = started;
+  registerAppProtocol(desktop.scheme, path.join(host.folder, "app"), null);
+  window = await desktop.createWindow(options);
   window.setNavigationPolicy(policy);
   const ready = new Promise<void>((resolve) => window.on("readyToShow", resolve));
   await window.load("app://quimbel/");
@@ -72,8 +74,8 @@ afterAll(async () => {
 });
 
 describe("the window", { timeout: 15_000 }, () => {
-  it("opens at its usual size when its old place can't be seen", () => {
-    expect(window.bounds()).toMatchObject({ width: 800, height: 600 });
+  it("opens at its usual size when its old place can't be seen", async () => {
+    await vi.waitFor(() => expect(window.bounds()).toMatchObject({ width: 800, height: 600 }));
   });
 
   it("runs the bundle's scripts and no other", async () => {

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
+import { browserArguments } from "./browser-arguments";
 import { BrowserPipe } from "./browser-pipe";
 import { BrowserWindow, type HeaderRule } from "./browser-window";
 import { ChannelRegistry } from "./channels";
@@ -7,8 +8,8 @@ import { findBrowser } from "./find-browser";
 import { endLeftoverBrowser } from "./leftover-browser";
 import { createApplicationMenu } from "./menu";
 import { createNotifier } from "./notifier";
-import { BROWSER_HOST, BROWSER_ORIGIN } from "./origin";
-import { ENTRY_PATH, startPageServer } from "./page-server";
+import { BROWSER_ORIGIN } from "./origin";
+import { startPageServer } from "./page-server";
 import { PLATFORM_CHANNELS } from "./platform-channels";
 import type { Desktop, WindowOptions } from "./ports";
 import { createPowerEvents } from "./power-events";
@@ -21,13 +22,16 @@ export interface DesktopOptions {
   /** The file with the script that gives the page its bridge. */
   readonly bridgeScript: string;
   readonly env: NodeJS.ProcessEnv;
+  /** What the first window will be. Its browser starts at once, while the host gets ready for it. */
+  readonly firstWindow: WindowOptions;
 }
 
 /**
  * Everything the host needs of the desktop, built on the system's own browser. Gives `null` when the
  * application already runs on this user-data folder; its window has then been brought to the front.
  */
-export async function startDesktop({ userData, bridgeScript, env }: DesktopOptions): Promise<Desktop | null> {
+export async function startDesktop(settings: DesktopOptions): Promise<Desktop | null> {
+  const { userData, bridgeScript, env, firstWindow } = settings;
   const claim = await claimInstance(userData);
   if (!claim) return null;
   const profile = path.join(userData, "browser");
@@ -39,6 +43,19 @@ export async function startDesktop({ userData, bridgeScript, env }: DesktopOptio
   let browser: BrowserPipe | null = null;
   let toolsId: string | null = null;
   const currentWindow = () => window;
+
+  async function startBrowser(options: WindowOptions): Promise<BrowserPipe> {
+    const executable = findBrowser(env);
+    if (!executable) {
+      throw new Error("No Chromium-based browser was found. Install one, or name its path in QUIMBEL_BROWSER.");
+    }
+    await endLeftoverBrowser(profile);
+    server.closeEntry();
+    browser = new BrowserPipe(executable, browserArguments(server.port, profile, options, env), env);
+    return browser;
+  }
+  let early: Promise<BrowserPipe> | null = startBrowser(firstWindow);
+  early.then(server.prepareSockets, () => {});
 
   server.onSocket((socket) => (window ? window.attachSocket(socket) : socket.terminate()));
   channels.on(PLATFORM_CHANNELS.windowChanged, (_event, focused) => {
@@ -70,21 +87,16 @@ export async function startDesktop({ userData, bridgeScript, env }: DesktopOptio
       },
     },
     async createWindow(options) {
-      const executable = findBrowser(env);
-      if (!executable) {
-        throw new Error("No Chromium-based browser was found. Install one, or name its path in QUIMBEL_BROWSER.");
-      }
-      await endLeftoverBrowser(profile);
-      const started = new BrowserPipe(executable, browserArguments(server.port, profile, options, env), env);
-      browser = started;
-      const settings = { origin: BROWSER_ORIGIN, address: server.bridgeAddress, platform: process.platform };
+      const started = await (early ?? startBrowser(options));
+      early = null;
+      const page = { origin: BROWSER_ORIGIN, address: server.bridgeAddress, platform: process.platform };
       window = await BrowserWindow.open(
         {
           browser: started,
           registry: channels,
           bytes: server.bytes,
           cookie: server.cookie,
-          injectedScript: `{const QUIMBEL_BRIDGE=${JSON.stringify(settings)};${readFileSync(bridgeScript, "utf8")}\n}`,
+          injectedScript: `{const QUIMBEL_BRIDGE=${JSON.stringify(page)};${readFileSync(bridgeScript, "utf8")}\n}`,
           openEntry: server.openEntry,
           headerRules,
         },
@@ -96,6 +108,7 @@ export async function startDesktop({ userData, bridgeScript, env }: DesktopOptio
     onActivate: (listener) => claim.onActivate(listener),
     async close() {
       power.stop();
+      await early?.catch(() => {});
       if (browser) {
         await browser.send("Browser.close").catch(() => {});
         await browser.exited;
@@ -104,30 +117,4 @@ export async function startDesktop({ userData, bridgeScript, env }: DesktopOptio
       claim.release();
     },
   };
-}
-
-function browserArguments(port: number, profile: string, options: WindowOptions, env: NodeJS.ProcessEnv): string[] {
-  const { bounds, defaultSize } = options;
-  const { width, height } = bounds ?? defaultSize;
-  return [
-    `--app=${BROWSER_ORIGIN}${ENTRY_PATH}`,
-    `--user-data-dir=${profile}`,
-    `--host-resolver-rules=MAP ${BROWSER_HOST}:80 127.0.0.1:${port}`,
-    // Without it a bar in the window warns of the resolver rule.
-    "--test-type",
-    "--no-first-run",
-    "--no-default-browser-check",
-    "--disable-quic",
-    "--disable-background-networking",
-    "--disable-component-update",
-    "--disable-sync",
-    "--hide-crash-restore-bubble",
-    "--disable-features=HttpsUpgrades",
-    `--window-size=${width},${height}`,
-    ...(bounds ? [`--window-position=${bounds.x},${bounds.y}`] : []),
-    // The browser's sandbox refuses to work for the system's administrator.
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-    ...(env["QUIMBEL_HEADLESS"] ? ["--headless=new"] : []),
-    ...(env["QUIMBEL_TEST_PORT"] ? ["--remote-debugging-port=0"] : []),
-  ];
 }

@@ -2,7 +2,7 @@ import { randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
-import { type WebSocket, WebSocketServer } from "ws";
+import type { WebSocket, WebSocketServer } from "ws";
 import type { ByteStore } from "./channels";
 import { APP_ORIGIN, BROWSER_HOST, BROWSER_ORIGIN } from "./origin";
 import type { SchemeHandler } from "./ports";
@@ -20,9 +20,13 @@ export interface PageServer {
   readonly cookie: { readonly name: string; readonly value: string };
   /** What the injected script must show to open the bridge's socket. */
   readonly bridgeAddress: string;
+  /** Gets ready for the page's socket. */
+  prepareSockets(): void;
   /** Bytes too large for the bridge's socket. */
   readonly bytes: ByteStore;
-  /** Lets the window, which waits at `ENTRY_PATH`, go on to `url`. */
+  /** Makes the next window wait at `ENTRY_PATH` until it may enter. */
+  closeEntry(): void;
+  /** Lets the window go on to `url`. */
   openEntry(url: string): void;
   setHandler(handler: SchemeHandler): void;
   onSocket(listener: (socket: WebSocket) => void): void;
@@ -37,10 +41,14 @@ export async function startPageServer(): Promise<PageServer> {
   const secret = randomBytes(32).toString("base64url");
   const ticket = randomBytes(32).toString("base64url");
   let handler: SchemeHandler = async () => new Response("Not ready", { status: 503 });
-  let openEntry: (path: string) => void = () => {};
-  const entry = new Promise<string>((resolve) => {
-    openEntry = resolve;
-  });
+  let openEntry: (url: string) => void = () => {};
+  let entry: Promise<string>;
+  const closeEntry = () => {
+    entry = new Promise((resolve) => {
+      openEntry = resolve;
+    });
+  };
+  closeEntry();
 
   const server = createServer(async (request, response) => {
     if (!isForUs(request)) return refuse(response, 403);
@@ -65,9 +73,14 @@ export async function startPageServer(): Promise<PageServer> {
     return bytes;
   }
 
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
+  // Loaded while the browser starts, since that is what the user waits for.
+  let sockets: Promise<WebSocketServer> | null = null;
+  const loadSockets = async () => {
+    const { WebSocketServer } = await import("ws");
+    return new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
+  };
   let onSocket: (socket: WebSocket) => void = (socket) => socket.terminate();
-  server.on("upgrade", (request, socket, head) => {
+  server.on("upgrade", async (request, socket, head) => {
     const allowed =
       isForUs(request) &&
       hasSecret(request, secret) &&
@@ -77,7 +90,8 @@ export async function startPageServer(): Promise<PageServer> {
       socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
       return;
     }
-    sockets.handleUpgrade(request, socket, head, (webSocket) => onSocket(webSocket));
+    sockets ??= loadSockets();
+    (await sockets).handleUpgrade(request, socket, head, (webSocket) => onSocket(webSocket));
   });
 
   await new Promise<void>((resolve, reject) => {
@@ -97,7 +111,11 @@ export async function startPageServer(): Promise<PageServer> {
       },
       clear: () => left.clear(),
     },
-    openEntry,
+    prepareSockets() {
+      sockets ??= loadSockets();
+    },
+    closeEntry,
+    openEntry: (url) => openEntry(url),
     setHandler(next) {
       handler = next;
     },
@@ -105,7 +123,9 @@ export async function startPageServer(): Promise<PageServer> {
       onSocket = listener;
     },
     close() {
-      for (const client of sockets.clients) client.terminate();
+      sockets?.then(({ clients }) => {
+        for (const client of clients) client.terminate();
+      });
       server.closeAllConnections();
       server.close();
     },

@@ -168,7 +168,7 @@ export interface PowerEvents {
   onResume(listener: () => void): () => void;
 }
 
-/** Rewrites request headers of the window's frames. */
+/** Rewrites request headers of the windows that are created afterwards. */
 export interface RequestHeaders {
   /** Sets a header on every request whose address matches one of the patterns, with `*` for any text. */
   set(urlPatterns: readonly string[], name: string, value: string): void;

@@ -6,7 +6,8 @@ import { type Browser, chromium, type Page } from "playwright-core";
 
 /** What the tests of the real browser share. */
 
-const root = path.resolve(import.meta.dirname, "../..");
+/** Tests and measurements run from the repository. */
+const root = process.cwd();
 
 export interface BuiltHost {
   /** Holds `host/main.mjs` and `host/window-bridge.js`, with a place for `app/` beside them. */

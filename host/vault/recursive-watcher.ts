@@ -223,7 +223,7 @@ class TreeWatch {
   private watch(folder: string, ino: number): void {
     const known = this.folders.get(folder);
     if (known?.ino === ino) return;
-    if (known && known.ino !== null) this.unwatch(folder);
+    if (known && known.ino !== null) this.distrust(folder);
     if (this.watchesTrees && folder !== "") {
       this.folders.set(folder, { ino, close: () => {} });
       return;
@@ -235,9 +235,11 @@ class TreeWatch {
       this.touch(changed);
       if (!mayBeFolder) return;
       this.queue(() => this.discover(changed));
-      // This is also how a folder tells that it was moved or removed itself.
+      // This is also how a folder tells that it was moved or removed itself. What else its old watch had to say is
+      // lost, so the whole folder is compared.
       if (name === path.basename(path.join(this.root, folder))) {
         this.distrust(folder);
+        this.touch(folder);
         this.queue(() => this.discover(folder));
       }
     };
@@ -255,17 +257,18 @@ class TreeWatch {
   }
 
   private unwatch(folder: string): void {
+    this.distrust(folder);
+    for (const watched of this.folders.keys()) if (isAtOrBelow(watched, folder)) this.folders.delete(watched);
+  }
+
+  /** The next look at the folder, and at those below it, watches them anew. */
+  private distrust(folder: string): void {
     for (const [watched, { close }] of this.folders) {
       if (!isAtOrBelow(watched, folder)) continue;
       close();
-      this.folders.delete(watched);
+      // It stays known as a folder: when it turns out to be gone, so is every file in it.
+      this.folders.set(watched, { ino: null, close: () => {} });
     }
-  }
-
-  /** The next look at the folder watches it anew. */
-  private distrust(folder: string): void {
-    this.unwatch(folder);
-    if (!this.ended) this.folders.set(folder, { ino: null, close: () => {} });
   }
 
   private rescanLater(): void {

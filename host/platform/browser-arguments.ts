@@ -1,0 +1,35 @@
+import { BROWSER_HOST, BROWSER_ORIGIN } from "./origin";
+import { ENTRY_PATH } from "./page-server";
+import type { WindowOptions } from "./ports";
+
+/** Makes a browser the window of one application: its page, its profile, none of the browser's own business. */
+export function browserArguments(
+  port: number,
+  profile: string,
+  options: WindowOptions,
+  env: NodeJS.ProcessEnv,
+): string[] {
+  const { bounds, defaultSize } = options;
+  const { width, height } = bounds ?? defaultSize;
+  return [
+    `--app=${BROWSER_ORIGIN}${ENTRY_PATH}`,
+    `--user-data-dir=${profile}`,
+    `--host-resolver-rules=MAP ${BROWSER_HOST}:80 127.0.0.1:${port}`,
+    // Without it a bar in the window warns of the resolver rule.
+    "--test-type",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-quic",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-sync",
+    "--hide-crash-restore-bubble",
+    "--disable-features=HttpsUpgrades",
+    `--window-size=${width},${height}`,
+    ...(bounds ? [`--window-position=${bounds.x},${bounds.y}`] : []),
+    // The browser's sandbox refuses to work for the system's administrator.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...(env["QUIMBEL_HEADLESS"] ? ["--headless=new"] : []),
+    ...(env["QUIMBEL_TEST_PORT"] ? ["--remote-debugging-port=0"] : []),
+  ];
+}
