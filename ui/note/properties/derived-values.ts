@@ -11,7 +11,7 @@ import type {
   RelationEngine,
   ResolvedRelation,
 } from "./relation-engine";
-import { getDerivedValueSource, getPropertyDefinitionStore, getRelationEngine } from "./services";
+import { currentPropertyDefinitions, getDerivedValueSource, getRelationEngine } from "./services";
 
 export interface DerivedOptions {
   readonly registry?: Pick<NoteTypeRegistry, "resolve" | "getDescendants">;
@@ -131,7 +131,7 @@ export function derivedDependencies(
 function settle(options: DerivedOptions) {
   return {
     registry: options.registry ?? getNoteTypeRegistry(),
-    defs: options.defs ?? getPropertyDefinitionStore().getPropertyDefinitionsSnapshot(),
+    defs: options.defs ?? currentPropertyDefinitions(),
     engine: options.engine === undefined ? getRelationEngine() : options.engine,
     data: options.data ?? getDerivedValueSource(),
   };

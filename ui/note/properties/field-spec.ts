@@ -22,6 +22,9 @@ export const PROPERTY_FIELD_TYPES = [
 ] as const;
 export type PropertyFieldType = (typeof PROPERTY_FIELD_TYPES)[number];
 
+/** Fields whose value is never typed in. */
+export const READ_ONLY_FIELD_TYPES: ReadonlySet<PropertyFieldType> = new Set(["calculated"]);
+
 /** The answer of a formula, lookup or rollup as a row shows it. */
 export interface CalculatedResult {
   readonly ok: boolean;

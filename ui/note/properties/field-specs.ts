@@ -14,7 +14,7 @@ import { isDerivedProperty } from "./derived";
 import type { CalculatedResult, PropertyFieldSpec, PropertyFieldType } from "./field-spec";
 import { hasColors, hasSeparateColors, listOptionStyleMaps, listOptionsOf, resolveOptionColors } from "./list-options";
 import { ownValue, recordFrom } from "./plain-data";
-import { validatePropertyDefinition } from "./property-keys";
+import { isCustomPropertyKey } from "./property-keys";
 
 type Values = Readonly<Record<string, unknown>>;
 
@@ -155,7 +155,7 @@ export function customPropertyFieldSpecs(
   const specs = new Map<string, PropertyFieldSpec>();
   for (const key of Object.keys(record)) {
     const definition = ownValue(definitions, key);
-    if (validatePropertyDefinition(key) !== null || isDerivedProperty(definition)) continue;
+    if (!isCustomPropertyKey(key) || isDerivedProperty(definition)) continue;
     specs.set(key, propertyFieldSpecFromDefinition(key, definition, values, context));
   }
   if (options.includeCalculated) {

@@ -2,7 +2,7 @@ import { isBuiltinProperty } from "../types/builtins";
 import { isEmptyValue } from "./conditional-formatting";
 import type { PropertyDefinition, PropertyDefinitions } from "./definition";
 import { recordFrom } from "./plain-data";
-import { validatePropertyDefinition } from "./property-keys";
+import { isCustomPropertyKey } from "./property-keys";
 
 const MAX_INFERRED_OPTIONS = 100;
 const DATE_TEXT = /^\d{4}-\d{2}-\d{2}(?:[T ]\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:?\d{2})?)?$/;
@@ -45,7 +45,7 @@ export function inferPropertyDefinitions(
 ): PropertyDefinitions {
   return recordFrom(
     Object.entries(frontmatter)
-      .filter(([key]) => !Object.hasOwn(known, key) && validatePropertyDefinition(key) === null)
+      .filter(([key]) => !Object.hasOwn(known, key) && isCustomPropertyKey(key))
       .map(([key, value]) => [key, inferPropertyDefinition(key, [value])] as const),
   );
 }
@@ -67,7 +67,7 @@ export function detectUnregisteredProperties(
   const found = new Map<string, unknown[]>();
   for (const { custom } of records) {
     for (const [key, value] of Object.entries(custom ?? {})) {
-      if (isBuiltinProperty(key) || Object.hasOwn(definitions, key) || validatePropertyDefinition(key)) continue;
+      if (isBuiltinProperty(key) || Object.hasOwn(definitions, key) || !isCustomPropertyKey(key)) continue;
       const values = found.get(key);
       if (values) values.push(value);
       else found.set(key, [value]);

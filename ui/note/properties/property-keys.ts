@@ -27,6 +27,10 @@ export function validatePropertyDefinition(key: unknown, definition?: unknown): 
   return null;
 }
 
+export function isCustomPropertyKey(key: string): boolean {
+  return validatePropertyDefinition(key) === null;
+}
+
 /** Keys by which features keep their own state in a note's header. */
 export function isApplicationOwnedKey(key: string): boolean {
   return (

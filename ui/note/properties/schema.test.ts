@@ -164,6 +164,11 @@ describe("the properties of a note", () => {
     expect(notePropertyField("status", options)?.optionColors).toEqual({ done: { color: "#00aa00" } });
     for (const key of ["title", "id", "habitUnit", "constructor", 7])
       expect(notePropertyField(key, options)).toBeNull();
+    const note = { noteType: "habit", frontmatter: { type: "habit", isbn: 1, mood: "bad", due: "x", location: "" } };
+    for (const [key, field] of buildNotePropertySchema({ ...note, mode: "field" }).byKey) {
+      const isShown = !["title", "hidden", "unsupported"].includes(field.classification);
+      expect(JSON.stringify([key, notePropertyField(key, note)])).toBe(JSON.stringify([key, isShown ? field : null]));
+    }
     expect(() => buildNotePropertySchema({ mode: "list" as "panel" })).toThrow(
       "Unknown note property schema mode: list",
     );

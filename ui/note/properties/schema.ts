@@ -4,11 +4,18 @@ import type { NoteTypeRegistry } from "../types/registry-contract";
 import { getNoteTypeRegistry } from "../types/shared-registry";
 import { noteTypeFieldOptions } from "../types/type-field-options";
 import { builtinFieldFor, builtinFieldSpecs, extraBuiltinFieldSpecs } from "./builtin-fields";
+import { isDerivedProperty } from "./derived";
 import { derivedPropertyFields } from "./derived-values";
 import { classifyPropertyField, isReservedPropertyKey, PropertyFieldClass } from "./field-class";
 import type { PropertyFieldSpec } from "./field-spec";
-import { applyBuiltinPropertyConfig, customPropertyFieldSpecs } from "./field-specs";
-import { recordFrom } from "./plain-data";
+import {
+  applyBuiltinPropertyConfig,
+  customPropertyFieldSpecs,
+  type PropertyFieldContext,
+  propertyFieldSpecFromDefinition,
+} from "./field-specs";
+import { emptyRecord, ownValue } from "./plain-data";
+import { isCustomPropertyKey } from "./property-keys";
 import type { DerivedValueSource } from "./relation-engine";
 import { propertyFieldContext } from "./services";
 
@@ -48,32 +55,17 @@ export interface NotePropertySchemaOptions {
 }
 
 export function buildNotePropertySchema(options: NotePropertySchemaOptions = {}): NotePropertySchema {
-  const { noteType = "note", readOnly = false, mode = "panel", savedOrder = null } = options;
+  const { mode = "panel", savedOrder = null } = options;
   if (mode !== "panel" && mode !== "field") throw new Error(`Unknown note property schema mode: ${String(mode)}`);
-  const registry = options.noteTypeRegistry ?? getNoteTypeRegistry();
-  const frontmatter = heldValues(options.frontmatter);
-  const values = recordFrom(Object.entries({ ...frontmatter, ...heldValues(options.customValues) }));
-  const declared = values["type"];
-  const declaredType = typeof declared === "string" && declared !== "" ? declared : noteType;
-  const context = propertyFieldContext();
-  const classify = (field: PropertyFieldSpec): ClassifiedField => ({
-    ...field,
-    classification: classifyPropertyField(field, noteType, values, readOnly),
-  });
-
-  const id = options.noteId ?? frontmatter["id"];
-  const derived = derivedPropertyFields(typeof id === "string" ? id : null, declaredType, {
-    registry,
-    defs: context.definitions,
-    data: options.data,
-  });
+  const note = readNote(options);
+  const { noteType, declaredType, values, context, registry } = note;
   // Of two fields with one key the first counts: built-in before custom, custom before computed.
   const found = new Map<string, PropertyFieldSpec>();
   for (const field of [
     ...builtinFieldSpecs(noteType, values),
     ...extraBuiltinFieldSpecs(noteType, values),
     ...customPropertyFieldSpecs(values, context, { includeCalculated: true }),
-    ...derived,
+    ...derivedFields(note),
   ]) {
     if (!found.has(field.key)) found.set(field.key, field);
   }
@@ -83,12 +75,8 @@ export function buildNotePropertySchema(options: NotePropertySchemaOptions = {})
       if (field) found.set(key, field);
     }
   }
-
-  const classified = applyBuiltinPropertyConfig([...found.values()], context).map(classify);
-  const ordered = orderPropertyFields(classified, { noteType: declaredType, savedOrder, registry }).map((field) =>
-    field.key === "type" ? withTypeOptions(field, declaredType, registry) : field,
-  );
-  return schemaOf(mode, ordered, Object.keys(values));
+  const ordered = orderPropertyFields([...found.values()], { noteType: declaredType, savedOrder, registry });
+  return schemaOf(mode, classifyFields(ordered, note), Object.keys(values));
 }
 
 /** The one property of a note that a key names, as its panel would show it; null when there is none to show. */
@@ -102,17 +90,81 @@ export function notePropertyField(
     readonly customValues?: Values | null;
     readonly customPropertySnapshot?: Values | null;
     readonly readOnly?: boolean;
+    readonly noteTypeRegistry?: SchemaRegistry;
   } = {},
 ): ClassifiedField | null {
   if (typeof key !== "string") return null;
-  const field = buildNotePropertySchema({
+  const note = readNote({
     noteType: options.noteType ?? options.type,
     frontmatter: options.frontmatter ?? options.values,
     customValues: options.customValues ?? options.customPropertySnapshot,
     readOnly: options.readOnly,
-    mode: "field",
-  }).byKey.get(key);
+    noteTypeRegistry: options.noteTypeRegistry,
+  });
+  // Tables ask for every cell, so only this one field is built.
+  const spec =
+    builtinFieldFor(note.noteType, note.values, key) ??
+    customFieldFor(key, note) ??
+    derivedFields(note).find((field) => field.key === key);
+  const field = spec && classifyFields([spec], note)[0];
   return field && !UNSHOWN.has(field.classification) ? field : null;
+}
+
+/** A note as the schema sees it. */
+interface SchemaNote {
+  readonly noteType: string;
+  /** The type that the note names, custom ones included. */
+  readonly declaredType: string;
+  readonly id: string | null;
+  readonly values: Values;
+  readonly readOnly: boolean;
+  readonly registry: SchemaRegistry;
+  readonly context: PropertyFieldContext;
+  readonly data?: DerivedValueSource;
+}
+
+function readNote(options: NotePropertySchemaOptions): SchemaNote {
+  const { noteType = "note", readOnly = false, data } = options;
+  const values = emptyRecord<unknown>();
+  for (const [key, value] of [options.frontmatter, options.customValues].flatMap((record) =>
+    Object.entries(record ?? {}),
+  )) {
+    if (value !== undefined) values[key] = value;
+  }
+  const declared = values["type"];
+  const id = options.noteId ?? values["id"];
+  return {
+    noteType,
+    declaredType: typeof declared === "string" && declared !== "" ? declared : noteType,
+    id: typeof id === "string" ? id : null,
+    values,
+    readOnly,
+    registry: options.noteTypeRegistry ?? getNoteTypeRegistry(),
+    context: propertyFieldContext(),
+    data,
+  };
+}
+
+function derivedFields({ id, declaredType, registry, context, data }: SchemaNote): PropertyFieldSpec[] {
+  return derivedPropertyFields(id, declaredType, { registry, defs: context.definitions, data });
+}
+
+/** The row of a custom property that the note holds or that a formula gives it. */
+function customFieldFor(key: string, { values, context }: SchemaNote): PropertyFieldSpec | null {
+  const definition = ownValue(context.definitions, key);
+  const isShown = Object.hasOwn(values, key) || definition?.type === "calculated";
+  return isShown && isCustomPropertyKey(key) && !isDerivedProperty(definition)
+    ? propertyFieldSpecFromDefinition(key, definition, values, context)
+    : null;
+}
+
+function classifyFields(fields: readonly PropertyFieldSpec[], note: SchemaNote): ClassifiedField[] {
+  const { noteType, declaredType, values, readOnly, registry, context } = note;
+  return applyBuiltinPropertyConfig(fields, context).map((field) => {
+    const classification = classifyPropertyField(field, noteType, values, readOnly);
+    const classified = { ...field, classification };
+    return field.key === "type" ? withTypeOptions(classified, declaredType, registry) : classified;
+  });
 }
 
 /** Title and type first, then the order a person chose, then the type's own, then the rest as they came. */
@@ -183,9 +235,4 @@ function withTypeOptions(field: ClassifiedField, type: string, registry: SchemaR
   const classification =
     field.classification === PropertyFieldClass.ADDRESSABLE ? PropertyFieldClass.READ_ONLY : field.classification;
   return { ...field, ...choice, readOnly: true, removable: false, editable: false, classification };
-}
-
-/** The values that a record really holds. */
-function heldValues(record: Values | null | undefined): Record<string, unknown> {
-  return recordFrom(Object.entries(record ?? {}).filter(([, value]) => value !== undefined));
 }

@@ -1,6 +1,6 @@
 import { BUILTIN_PROPERTY_FIELDS } from "../types/builtins";
 import { builtinPropertyCapabilities } from "./capabilities";
-import type { BuiltinPropertyCapabilities, BuiltinPropertyConfig, Theme } from "./definition";
+import type { BuiltinPropertyCapabilities, BuiltinPropertyConfig, PropertyDefinitions, Theme } from "./definition";
 import { PropertyDefinitionStore } from "./definition-store";
 import type { PropertyCalculations, PropertyFieldContext } from "./field-specs";
 import { ownValue } from "./plain-data";
@@ -31,6 +31,11 @@ export function installPropertyServices(services: PropertyServices): () => void 
 /** The property definitions of the open vault, which everything uses that isn't handed a store. */
 export function getPropertyDefinitionStore(): PropertyDefinitionStore {
   return (installed ?? NO_VAULT).store;
+}
+
+/** The custom definitions of the open vault as last loaded. */
+export function currentPropertyDefinitions(): PropertyDefinitions {
+  return getPropertyDefinitionStore().getPropertyDefinitionsSnapshot();
 }
 
 export function getRelationEngine(): RelationEngine | null {

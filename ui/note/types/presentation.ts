@@ -37,8 +37,7 @@ export interface ItemTypePresentation {
 }
 
 export interface TypePresentationOptions extends NoteTypeContext {
-  readonly registry?: Pick<NoteTypeRegistry, "resolve" | "getSnapshot">;
-  readonly noteTypeRegistry?: Pick<NoteTypeRegistry, "resolve" | "getSnapshot">;
+  readonly registry?: Pick<NoteTypeRegistry, "resolve">;
 }
 
 export interface ItemPresentationOptions extends TypePresentationOptions {
@@ -77,7 +76,7 @@ export function presentationFromResolved(name: string, resolved: ResolvedNoteTyp
 export function noteTypePresentation(name = "note", options: TypePresentationOptions = {}): NoteTypePresentation {
   const type = name || "note";
   if (isNoteTypeContext(options)) return presentationFromResolved(type, resolveNoteType(type, options));
-  const registry = options.registry ?? options.noteTypeRegistry ?? getNoteTypeRegistry();
+  const registry = options.registry ?? getNoteTypeRegistry();
   return presentationFromResolved(type, registry.resolve(type));
 }
 

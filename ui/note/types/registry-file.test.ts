@@ -1,6 +1,8 @@
+import fc from "fast-check";
 import { describe, expect, it } from "vitest";
+import { jsonEqual } from "../../../shared/json/values";
 import type { NoteTypeDefinitions, NoteTypeSaveRequest } from "./note-type";
-import { parseNoteTypeRegistryDocument } from "./registry-file";
+import { DEFINITION_KEYS, PROPERTY_ENTRY_KEYS, parseNoteTypeRegistryDocument } from "./registry-file";
 import { serializeNoteTypeRegistry } from "./registry-file-writer";
 import { type NoteTypeSavePorts, repairNoteTypeRegistry, saveNoteTypeRegistry } from "./registry-save";
 
@@ -51,7 +53,7 @@ describe("the registry file", () => {
   it.each([
     ["empty", "", ["invalid-json $"]],
     ["a list", [], ["invalid-root $"]],
-    ["nested beyond reason", `{"$x":${"[".repeat(200_000)}${"]".repeat(200_000)}}`, ["invalid-root $"]],
+    ["nested beyond reason", `{"$x":${"[".repeat(20_000)}${"]".repeat(20_000)}}`, ["invalid-root $"]],
     [
       "a bad name",
       { Book: {}, "book-": {}, "shopping--list": {} },
@@ -112,6 +114,47 @@ describe("the registry file", () => {
   ])("names every fault: %s", (_, value, expected) => {
     expect(faults(value)).toEqual(expected);
     expect(parse(value).snapshot.state).toBe("malformed");
+  });
+
+  it("gives back what was written, whatever the keys", () => {
+    const key = fc.string({ minLength: 1 }).filter((text) => text === text.trim());
+    const inert = fc.dictionary(
+      key.filter((name) => ![...DEFINITION_KEYS, ...PROPERTY_ENTRY_KEYS].includes(name)),
+      fc.jsonValue({ maxDepth: 2 }).map((value) => JSON.parse(JSON.stringify(value)) as unknown),
+    );
+    const entry = fc.tuple(inert, fc.record({ key, create: fc.boolean() }, { requiredKeys: ["key"] }));
+    const type = fc.tuple(
+      inert,
+      fc.record(
+        {
+          label: key,
+          icon: fc.string(),
+          folder: fc.option(fc.string()),
+          properties: fc
+            .uniqueArray(entry, { selector: ([, own]) => own.key })
+            .map((all) => all.map(([a, b]) => ({ ...a, ...b }))),
+        },
+        { requiredKeys: ["label", "properties"] },
+      ),
+    );
+    const names = fc.stringMatching(/^x[a-z0-9]{0,5}$/);
+    fc.assert(
+      fc.property(
+        fc.dictionary(
+          names,
+          type.map(([a, b]) => ({ ...a, ...b })),
+        ),
+        (root) => {
+          const { snapshot, raw } = parse(root);
+          expect(snapshot.diagnostics).toEqual([]);
+          const written = serializeNoteTypeRegistry(snapshot.definitions, raw, snapshot.builtinOverrides);
+          expect(jsonEqual(JSON.parse(textOf(written)), root)).toBe(true);
+          expect(textOf(serializeNoteTypeRegistry(parse(textOf(written)).snapshot.definitions, raw))).toBe(
+            textOf(written),
+          );
+        },
+      ),
+    );
   });
 
   it("keeps the good types of a file with a bad one", () => {

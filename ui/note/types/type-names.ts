@@ -12,7 +12,6 @@ export function canonicalNoteType(text: unknown): string | null {
   if (isBuiltinNoteType(text)) return text;
   return BY_SPOKEN_NAME.get(spokenName(text)) ?? null;
 }
-export { canonicalNoteType as builtinNoteType };
 
 /** The built-in type whose behaviour a note has: "note" for custom types and for notes that name none. */
 export function noteTypeOf(frontmatter: Frontmatter): string {
