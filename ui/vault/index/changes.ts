@@ -1,0 +1,69 @@
+import type { NoteMeta } from "./records";
+
+export type PathChangeKind = "created" | "modified" | "deleted";
+
+/** Another note that a property of the changed note points to, before and after. */
+export interface RelationChange {
+  readonly property: string;
+  readonly oldTarget: string | null;
+  readonly newTarget: string | null;
+}
+
+/** One note that was created, updated or deleted. */
+export interface VaultChange {
+  readonly kind: "created" | "updated" | "deleted";
+  readonly id: string;
+  /** The note after the change; of a deleted one the last record, if there was one. */
+  readonly meta: NoteMeta | null;
+  /** Who made the change, so that a writer can pass over its own. */
+  readonly origin?: string;
+  /** The import run or audited edit that it belongs to. */
+  readonly runId?: string;
+  /** The fields and custom properties that changed; absent when the writer doesn't tell. */
+  readonly changedKeys?: readonly string[];
+  readonly bodyChanged?: boolean;
+  /** What changed among the things read from the body, such as "tags". */
+  readonly bodyChangedKeys?: readonly string[];
+  readonly relationChanges?: readonly RelationChange[];
+}
+
+/** A note's text on its way to the search index. */
+export type IndexedDocument =
+  | { readonly kind: "upsert"; readonly id: string; readonly title: string; readonly content: string }
+  | { readonly kind: "delete"; readonly id: string };
+
+/** What one operation changed. It is filled while the operation runs and committed once. */
+export interface IndexChangeBatch {
+  /** In the order in which they were first recorded. */
+  readonly paths: Map<string, PathChangeKind>;
+  readonly changes: VaultChange[];
+  /** By note id. */
+  readonly indexedDocuments: Map<string, IndexedDocument>;
+  readonly affectedTypes: Set<string>;
+  /** The whole index was rebuilt. */
+  fullReset: boolean;
+  assetIndexChanged: boolean;
+  /** Notes or bare files changed. */
+  indexChanged: boolean;
+  folderStructureChanged: boolean;
+}
+
+/** Tells, once for each operation, what became of the vault. Frozen, with all its lists. */
+export interface VaultIndexChangeEvent {
+  readonly paths: readonly string[];
+  readonly affectedTypes: readonly string[];
+  readonly changes: readonly VaultChange[];
+  readonly assetIndexChanged: boolean;
+  readonly indexChanged: boolean;
+  readonly folderStructureChanged: boolean;
+  readonly fullReset: boolean;
+}
+
+/** By what a watched file's content is told from another. */
+export interface FileFingerprint {
+  readonly exists: boolean;
+  readonly modifiedAt: number | null;
+  readonly size: number | null;
+  /** Null when the file need not be read to tell. */
+  readonly contentHash: string | null;
+}

@@ -1,0 +1,60 @@
+import { isCrSwapFile, isTempFile } from "../../../shared/fs/temp-names";
+import { sidecarKindOf } from "../fs/classification";
+import type { BareFileMeta, NoteMeta } from "./records";
+
+/**
+ * What a vault leaves out whatever its rules say: hidden files and folders, in which this application and others
+ * keep their own state, and the folders that development tools and file managers fill.
+ */
+const NEVER_SHOWN = /(?:^|\/)(?:\.|(?:node_modules|\$recycle\.bin|system volume information)(?:\/|$))/i;
+const MARKDOWN = /\.(?:md|markdown)$/i;
+
+export function isHiddenVaultPath(path: string): boolean {
+  return NEVER_SHOWN.test(path);
+}
+
+/** Whether a file becomes a note or a bare file. A person's own file may have any name their system allows. */
+export function isNotePath(path: string): boolean {
+  return MARKDOWN.test(path) && !isHiddenVaultPath(path);
+}
+
+/** Whether a file becomes an asset: all that people can link to, but no note and no companion of one. */
+export function isAssetPath(path: string): boolean {
+  return (
+    path !== "" && !MARKDOWN.test(path) && !isHiddenVaultPath(path) && !isTemporaryPath(path) && !sidecarKindOf(path)
+  );
+}
+
+/** Whether a file is on its way to another name. Events of such files say nothing about the vault. */
+export function isTemporaryPath(path: string): boolean {
+  return isTempFile(path) || isCrSwapFile(path);
+}
+
+/** Watchers that can't tell what changed report the vault's root. */
+export function isRootEventPath(path: string, vaultRoot = ""): boolean {
+  return path === "" || path === "." || path === "/" || path === vaultRoot;
+}
+
+export function joinPath(folder: string, name: string): string {
+  return folder === "" ? name : `${folder}/${name}`;
+}
+
+export function splitPath(path: string): { readonly subdir: string; readonly filename: string } {
+  const slash = path.lastIndexOf("/");
+  return { subdir: path.slice(0, Math.max(0, slash)), filename: path.slice(slash + 1) };
+}
+
+/** The vault path of an index record. */
+export function notePath(meta: Pick<NoteMeta | BareFileMeta, "subdir" | "filename">): string {
+  return joinPath(meta.subdir, meta.filename);
+}
+
+/** Whether a path is the folder or lies below it. Everything lies below the vault's root. */
+export function isInFolder(path: string, folder: string): boolean {
+  return folder === "" || path === folder || path.startsWith(`${folder}/`);
+}
+
+/** The file name without its Markdown ending. */
+export function baseNameOf(filename: string): string {
+  return filename.replace(MARKDOWN, "");
+}

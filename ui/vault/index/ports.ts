@@ -1,0 +1,261 @@
+import type { IVaultFs } from "../../../shared/fs/types";
+import type { LinkIndex } from "../../note/links/ports";
+import type {
+  FileFingerprint,
+  IndexChangeBatch,
+  IndexedDocument,
+  PathChangeKind,
+  VaultChange,
+  VaultIndexChangeEvent,
+} from "./changes";
+import type {
+  AssetLookup,
+  AssetMeta,
+  BareFileMeta,
+  DuplicateNoteIdEntry,
+  NoteMeta,
+  SourceFingerprintRecord,
+} from "./records";
+
+/** Whether a vault path is left out, with all below it. */
+export type IgnorePredicate = (path: string) => boolean;
+/** Throws once the work is of no use any more, as after a change of workspace. */
+export type ActiveCheck = () => void;
+
+/**
+ * Everything the interface knows of the open vault without reading its files: one instance for each open vault.
+ * Answers come at once. Paths start at the vault's root.
+ */
+export interface VaultIndex extends IndexLookups, IndexEdits, IndexFeed, IndexScans, IndexStorage {
+  readonly links: LinkIndex<NoteMeta>;
+}
+
+export interface IndexLookups {
+  getNoteMeta(noteId: string): NoteMeta | null;
+  getNoteMetaByPath(path: string): NoteMeta | null;
+  /** In the order in which the notes became known. */
+  listNoteMeta(): NoteMeta[];
+  listNoteMetaOfType(type: string): NoteMeta[];
+  /** Each note once, in the order in which the notes became known. */
+  listNotesOfTypes(types: readonly string[]): NoteMeta[];
+  /** The note a wikilink's target means: by path when it names a folder, else by title. */
+  lookupNoteIdByTitle(target: string): string | null;
+
+  getBareFile(path: string): BareFileMeta | null;
+  listBareFiles(): BareFileMeta[];
+
+  getAssetMeta(path: string): AssetMeta | null;
+  listAssetMeta(): AssetMeta[];
+  /** Until this is true, a missing asset may only be one that hasn't been seen yet. */
+  isAssetIndexComplete(): boolean;
+  /** Finds an asset by its path, or by its name and the end of its folder. */
+  lookupAssetPath(reference: string): AssetLookup;
+
+  /** Known folders, with those that hold no note. */
+  listFolders(): string[];
+  listIndexedPaths(): string[];
+  /** The time of change that the index holds for whatever is at the path. */
+  indexedModifiedAt(path: string): number | null;
+  getSourceFingerprint(path: string): SourceFingerprintRecord | null;
+  getSearchRevision(noteId: string): string | null;
+
+  isDuplicateNoteId(noteId: string): boolean;
+  listDuplicateNoteIds(): DuplicateNoteIdEntry[];
+
+  /**
+   * Offers the notes with this text, number or boolean under a property, from the given position on, until the
+   * visitor answers false. Private notes are never among them.
+   */
+  visitScalarPropertyBucket(
+    property: string,
+    value: unknown,
+    offset: number,
+    visitor: (note: NoteMeta) => boolean,
+  ): { readonly nextOffset: number; readonly exhausted: boolean };
+  /** Offers the notes whose property points to a note, until the visitor answers false. */
+  visitRelatedNoteIds(property: string, targetId: string, visitor: (sourceId: string) => boolean): void;
+
+  /** The notes that name this file as their handwriting. */
+  listInkSidecarOwners(sidecarPath: string): string[];
+  /** An object that stays the same as long as an ink note keeps its two files and its privacy. */
+  getInkPairToken(noteId: string): object | null;
+
+  /** Rises with every change that anybody could see. */
+  getIndexRevision(): number;
+  getIgnorePredicate(): IgnorePredicate;
+}
+
+/** Changes of the tables. They tell nobody: record what you did in a batch and commit it. */
+export interface IndexEdits {
+  upsertNoteMeta(meta: NoteMeta): void;
+  /** Replaces the given fields; one given as undefined goes. An unknown id changes nothing. */
+  patchNoteMeta(noteId: string, changes: Partial<NoteMeta>): void;
+  removeNoteMeta(noteId: string): void;
+  putBareFile(meta: BareFileMeta): void;
+  removeBareFile(subdir: string, filename: string): void;
+  moveBareFile(from: string, to: string): BareFileMeta | null;
+  /** A bare file has become a note. */
+  promoteBareFile(subdir: string, filename: string, meta: NoteMeta): void;
+  putAsset(meta: AssetMeta): void;
+  removeAsset(path: string): void;
+  addFolder(path: string): void;
+  /** With all folders below it. */
+  removeFolder(path: string): void;
+  renameFolder(from: string, to: string): void;
+  /** Null forgets it. */
+  setSourceFingerprint(path: string, fingerprint: SourceFingerprintRecord | null): void;
+  setSearchRevision(noteId: string, revision: string | null): void;
+  recordDuplicateNoteId(
+    noteId: string,
+    candidates: readonly { readonly meta: NoteMeta; readonly path: string }[],
+    indexedPath: string,
+  ): void;
+  /** Drops everything whose path fails the test, and tells how many files that were. */
+  pruneVaultIndex(keeps: (path: string) => boolean): number;
+  /** Null goes back to leaving out only what no vault shows, such as hidden folders. */
+  setIgnorePredicate(predicate: IgnorePredicate | null): void;
+
+  /**
+   * The application is about to write a note's file. Until `recordNoteWriteTime` or `markNoteWriteFailed`, outside
+   * changes of that file wait, so that the write isn't taken for one of them. Always end what you begin.
+   */
+  markNoteWriteStarted(noteId: string): void;
+  markNoteWriteFailed(noteId: string): void;
+  /** The file's time after the write: an event that reports the same time is an echo. */
+  recordNoteWriteTime(noteId: string, modifiedAt: number): void;
+}
+
+export interface IndexFeed {
+  /** Publishes a batch to everybody, in a fixed order, before it returns. An empty one changes nothing. */
+  commitIndexChanges(batch: IndexChangeBatch): void;
+  /** Also saves the index: at once, or with the next delayed save. */
+  commitAndSaveIndexChanges(batch: IndexChangeBatch, options?: { readonly deferSave?: boolean }): Promise<void>;
+  /** The origin of changes that are recorded without one. Gives the one before, to put back. */
+  setCurrentChangeOrigin(origin: string | null): string | null;
+  getCurrentChangeOrigin(): string | null;
+
+  onVaultIndexChange(listener: (event: VaultIndexChangeEvent) => void): () => void;
+  /** The notes of each committed batch. */
+  onIndexChangeList(listener: (changes: readonly VaultChange[]) => void): () => void;
+  /** Calls after each batch that touched notes of the type, not at subscription. */
+  onNoteTypeChange(type: string, listener: () => void): () => void;
+  /** Hands over the notes of a type now, and again after every change among them. */
+  subscribeNotesOfType(type: string, listener: (notes: NoteMeta[]) => void): () => void;
+  /** The paths of each committed batch, before anybody else hears of it. */
+  onIndexedPaths(listener: (paths: readonly string[], fullReset: boolean) => void): () => void;
+  /** Sees each batch's texts and may tell which of the things it reads from a body changed. */
+  addIndexedDocumentHook(hook: IndexedDocumentHook): () => void;
+
+  /** Watches one file that is neither note nor asset, such as a document of settings. */
+  subscribeVaultFile(path: string, listener: () => void): () => void;
+  subscribeVaultFilePrefix(prefix: string, listener: (path: string, kind: PathChangeKind) => void): () => void;
+  /** Tells the file's listeners at once, outside any batch. */
+  notifyVaultFileChanged(path: string, kind?: PathChangeKind): void;
+  refreshFileFingerprint(path: string, fs?: IVaultFs): Promise<FileFingerprint> | null;
+  /** Compares every watched file with what it was, and records what changed. */
+  detectFileFamilyChanges(
+    fs: IVaultFs,
+    batch: IndexChangeBatch,
+    alreadyChanged?: Iterable<string>,
+    includes?: (path: string) => boolean,
+  ): Promise<void>;
+}
+
+export type IndexedDocumentHook = (
+  documents: readonly IndexedDocument[],
+) => readonly { readonly id: string; readonly changedKeys: readonly unknown[] }[] | undefined;
+
+/** The content of a file that somebody has read already. */
+export interface SourceSnapshot {
+  readonly bytes: Uint8Array;
+  readonly size: number;
+  readonly modifiedAt: number;
+  readonly hash?: string;
+}
+
+export type ObservedChange = PathChangeKind | { readonly renamed: { readonly from: string; readonly to: string } };
+
+export interface ReindexOptions {
+  /** Reads the file even when its time says that the index knows it. */
+  readonly authoritative?: boolean;
+  readonly snapshot?: SourceSnapshot;
+  readonly checkActive?: ActiveCheck;
+  /** The caller has made sure that nothing is at the path. */
+  readonly confirmedMissing?: boolean;
+  /** This file is the one to show for its id, should another claim it too. */
+  readonly reconcileId?: string;
+}
+
+/** A file as a scan of the vault saw it. */
+export interface ScanObservation {
+  readonly path: string;
+  readonly size: number;
+  readonly modifiedAt: number;
+  readonly bytes?: Uint8Array;
+  readonly contentHash?: string;
+}
+
+export interface IndexScans {
+  /** Rebuilds the index from the vault's files. Publish it with a commit that has `fullReset` set, and save it. */
+  scanVault(fs: IVaultFs, root?: string, options?: ScanVaultOptions): Promise<void>;
+  /** Brings the entry of one path in line with the disk and records in the batch what changed. */
+  reindexVaultPath(
+    fs: IVaultFs,
+    path: string,
+    change: ObservedChange,
+    batch: IndexChangeBatch,
+    options?: ReindexOptions,
+  ): Promise<void>;
+  /** Finds what changed while nobody watched, by the files' times. The caller commits the batch. */
+  catchUpScan(fs: IVaultFs, batch: IndexChangeBatch, root?: string, checkActive?: ActiveCheck): Promise<void>;
+  /** The same below some folders, for the files that are admitted. */
+  managedCatchUpScan(
+    fs: IVaultFs,
+    batch: IndexChangeBatch,
+    roots: readonly string[],
+    admits?: (path: string) => boolean,
+  ): Promise<void>;
+  /** Catches up the whole vault and publishes what it found. */
+  catchUpVault(fs: IVaultFs, root?: string): Promise<void>;
+  /** Takes over what another scan saw and read, and publishes it. A partial scan deletes nothing. */
+  applyScanObservations(
+    fs: IVaultFs,
+    observations: Iterable<ScanObservation>,
+    admits?: (path: string) => boolean,
+    options?: { readonly complete?: boolean; readonly checkActive?: ActiveCheck },
+  ): Promise<void>;
+  rescanVaultAssets(fs: IVaultFs, root?: string, roots?: readonly string[]): Promise<void>;
+  /** Brings a habit's summary of recent days up to date. Fails when the note changed meanwhile. */
+  refreshHabitIndexEntry(
+    fs: IVaultFs,
+    habit: NoteMeta,
+    batch: IndexChangeBatch,
+    checkActive: ActiveCheck,
+  ): Promise<void>;
+}
+
+export interface ScanVaultOptions {
+  /** Reports progress after so many files. */
+  readonly yieldEvery?: number;
+  readonly onProgress?: (progress: ScanProgress) => void;
+}
+
+export interface ScanProgress {
+  readonly scanned: number;
+  readonly indexed: number;
+}
+
+export interface IndexStorage {
+  /** Null when there is no index to load, so that the vault has to be scanned. Fails when it can't be read. */
+  loadVaultIndex(
+    fs: IVaultFs,
+    root?: string,
+  ): Promise<{ readonly ok: true; readonly lastCleanShutdown: number } | null>;
+  /** Resolves once the file holds what the index knows. A failure is only logged, unless asked for. */
+  saveVaultIndex(fs?: IVaultFs, options?: { readonly throwOnError?: boolean }): Promise<void>;
+  /** Saves once the index has been quiet for a moment. */
+  scheduleIndexSave(): void;
+  serializeVaultIndex(): Uint8Array<ArrayBuffer>;
+  /** Ends delayed work; nothing is saved after it. */
+  dispose(): void;
+}

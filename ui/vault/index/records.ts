@@ -1,0 +1,143 @@
+import type { FrontmatterValue } from "../../note/text/records";
+import type { HabitOccurrence, HabitSchedule, HabitTarget, MealSummary } from "./feature-records";
+
+/**
+ * What the index keeps of a note, so that lists, searches, links and calendars need not read its file. A change
+ * of the note puts a new record in place of the old one, so whoever holds a record can tell by its identity
+ * whether it is still the current one. A value of the wrong kind in the note's header is absent here.
+ */
+export interface NoteMeta extends TaskAndEventFields, HabitFields {
+  readonly id: string;
+  /** One of the built-in types. A custom type stands in `custom.type`, and this is "note". */
+  readonly type: string;
+  readonly title: string;
+  /** The note's folder, empty at the root of the vault. */
+  readonly subdir: string;
+  readonly filename: string;
+  /** The file's time of change in milliseconds, exactly as the storage reported it. */
+  readonly lastModified: number;
+  /** As the header lists them: a tag such as 2024 is a number. */
+  readonly tags?: readonly FrontmatterValue[];
+  /** Only on events that the calendar service manages: whether nobody touched the part of the body it wrote. */
+  readonly calendarManagedBodyValid?: boolean;
+  readonly private?: true;
+  readonly created?: string;
+  readonly updated?: string;
+  readonly drawingFile?: string;
+  readonly inkFile?: string;
+  readonly mealPlanning?: MealSummary;
+  /** The properties without a field here. Ask only for what the map itself holds: any text can be a key. */
+  readonly custom?: CustomProperties;
+  /** The note's text is sealed; the record holds nothing of it. */
+  readonly locked?: true;
+  readonly lockedAssets?: readonly string[];
+}
+
+export type CustomProperties = Readonly<Record<string, FrontmatterValue | undefined>>;
+
+export interface TaskAndEventFields {
+  readonly status?: string;
+  readonly priority?: string;
+  readonly due?: string;
+  readonly date?: string;
+  /** A date or a date with a time; any other text stays a custom property. */
+  readonly start?: string;
+  readonly end?: string;
+  readonly allDay?: boolean;
+  readonly attendees?: readonly string[];
+  readonly habitQuantity?: number;
+  readonly habitUnit?: string;
+  readonly habitMode?: string;
+  readonly isRecurring?: boolean;
+  readonly repeatFrequency?: string;
+}
+
+/** What is worked out for habits, so that their calendars need not read the notes. */
+export interface HabitFields {
+  readonly habitSchedule?: HabitSchedule;
+  readonly habitScheduleSource?: HabitScheduleSource;
+  readonly habitScheduleLegacyKind?: string;
+  readonly habitScheduleLegacyReason?: string;
+  readonly habitScheduleLegacyMapping?: unknown;
+  readonly habitTimezone?: string;
+  readonly habitPausedUntil?: string;
+  readonly habitLifecycle?: string;
+  readonly habitTarget?: HabitTarget;
+  readonly habitRecent?: HabitRecent;
+}
+
+export type HabitScheduleSource = "canonical" | "legacy" | "unscheduled" | "invalid";
+
+/** A habit's latest completions: as much as calendars show, however long its log is. */
+export interface HabitRecent {
+  readonly version: number;
+  /** The first and the last day it covers, as YYYY-MM-DD. */
+  readonly from: string;
+  readonly to: string;
+  readonly recordLimit: number;
+  /** The version of the records. */
+  readonly sourceVersion: number;
+  readonly records: readonly HabitOccurrence[];
+  readonly omittedBefore: boolean;
+  readonly omittedAfter: boolean;
+  /** More completions fell between the two days than are kept. */
+  readonly truncated: boolean;
+  readonly legacyRecords: number;
+  readonly malformedRecordsOmitted: boolean;
+}
+
+/** A Markdown file that is no note of the application yet, because its header has no id or no title. */
+export interface BareFileMeta extends TaskAndEventFields, HabitFields {
+  readonly title: string;
+  readonly subdir: string;
+  readonly filename: string;
+  readonly lastModified: number;
+  readonly type?: string;
+  readonly tags?: readonly FrontmatterValue[];
+  readonly private?: true;
+  readonly created?: string;
+  readonly updated?: string;
+  readonly mealPlanning?: MealSummary;
+  readonly custom?: CustomProperties;
+}
+
+/** Any other file of the vault that people can link to. */
+export interface AssetMeta {
+  readonly path: string;
+  readonly subdir: string;
+  readonly filename: string;
+  /** In lower case, without the dot; empty when the name has none. */
+  readonly extension: string;
+  readonly lastModified: number;
+}
+
+/** What a Markdown file was when the index read it last. */
+export interface SourceFingerprintRecord {
+  readonly size: number;
+  readonly modifiedAt: number;
+  /** SHA-256 in lower-case hexadecimal. */
+  readonly hash?: string;
+}
+
+/** Files that claim the same note id. All stay as they are; the index shows one of them. */
+export interface DuplicateNoteIdEntry {
+  readonly id: string;
+  readonly candidates: readonly DuplicateNoteIdCandidate[];
+}
+
+export interface DuplicateNoteIdCandidate {
+  readonly id: string;
+  readonly path: string;
+  readonly title: string;
+  /** This is the file the index shows. */
+  readonly indexed: boolean;
+  readonly updated?: string;
+  readonly type?: string;
+  readonly private?: true;
+}
+
+export type AssetLookup =
+  /** The vault's files haven't all been seen yet. */
+  | { readonly state: "unknown" }
+  | { readonly state: "missing" }
+  | { readonly state: "found"; readonly path: string; readonly ambiguous: boolean };
