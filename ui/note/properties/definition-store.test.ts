@@ -127,6 +127,13 @@ describe("the copy of the definitions", () => {
     expect(store.markPropertyDefinitionsChanged()).toBeGreaterThan(revision);
   });
 
+  it("gives what the file holds now to a load that a change overtook", async () => {
+    const load = store.loadDefs();
+    store.invalidateDefsCache();
+    file.text = '{"later":{}}';
+    expect(Object.keys(await load)).toEqual(["later"]);
+  });
+
   it("takes nothing from a vault that was left meanwhile", async () => {
     const load = store.loadDefs();
     const save = store.savePropertyDefinition("isbn", { type: "text" });

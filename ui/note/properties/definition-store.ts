@@ -51,12 +51,13 @@ export class PropertyDefinitionStore {
   loadDefs(): Promise<PropertyDefinitions> {
     if (this.isFresh) return Promise.resolve(this.definitions);
     if (this.running) return this.running;
-    const { epoch } = this;
+    const { epoch, vault } = this;
     const load = this.data
       .getPropertyDefs()
       .then((read) => {
-        // Overtaken by a change or another vault: what was read leaves no trace here.
-        if (this.epoch === epoch) this.adopt(readable(read));
+        // Overtaken by a change or by another vault: what was read leaves no trace here.
+        if (this.epoch !== epoch) return this.vault === vault ? this.loadDefs() : NO_DEFINITIONS;
+        this.adopt(readable(read));
         return this.definitions;
       })
       .finally(() => {

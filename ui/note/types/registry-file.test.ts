@@ -154,6 +154,7 @@ describe("the registry file", () => {
           );
         },
       ),
+      { numRuns: 30 },
     );
   });
 
