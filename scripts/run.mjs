@@ -97,7 +97,7 @@ async function test() {
 async function program(entry) {
   const { runProgram } = await import("./build.mjs");
   const { main } = await runProgram(entry);
-  return (await main(args)) ?? 0;
+  return (await main(args, { runProgram })) ?? 0;
 }
 
 const commands = {

@@ -1,13 +1,15 @@
 import { mkdtemp, readdir, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import { runProgram } from "../../scripts/build.mjs";
 import type { Bench, Measurement } from "./bench";
 
 const NOT_MEASUREMENTS = new Set(["run.ts", "bench.ts"]);
 
 /** Runs the named measurements, or all, one after the other and prints `name ours reference ratio`. */
-export async function main(names: readonly string[]): Promise<number> {
+export async function main(
+  names: readonly string[],
+  tools: { runProgram(entry: string): Promise<unknown> },
+): Promise<number> {
   const files = (await readdir("test/bench")).filter((file) => file.endsWith(".ts") && !NOT_MEASUREMENTS.has(file));
   const chosen = names.length > 0 ? names.map((name) => `${name}.ts`) : files.sort();
   const unknown = chosen.filter((file) => !files.includes(file));
@@ -20,7 +22,7 @@ export async function main(names: readonly string[]): Promise<number> {
   for (const file of chosen) {
     const folders: string[] = [];
     try {
-      const { default: measure } = (await runProgram(`test/bench/${file}`)) as { default: Measurement };
+      const { default: measure } = (await tools.runProgram(`test/bench/${file}`)) as { default: Measurement };
       await measure(createBench(folders));
     } catch (error) {
       failed++;

@@ -1,2 +1,0 @@
-export function buildIfChanged(): Promise<boolean>;
-export function runProgram(entry: string): Promise<unknown>;
