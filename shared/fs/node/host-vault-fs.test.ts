@@ -114,6 +114,27 @@ it("reports an entry it can't examine instead of calling it absent", async () =>
   await expect(vault.statMany(["a", tooLong])).rejects.toMatchObject({ code: "ENAMETOOLONG" });
 });
 
+it("takes nothing for deleted while the vault's disk is away", async () => {
+  put("vault/a.md");
+  fs.renameSync(root, `${root}-unplugged`);
+  const askAll = () =>
+    Promise.allSettled([
+      vault.stat("a.md"),
+      vault.statMany(["a.md"]),
+      vault.read("a.md"),
+      vault.delete("a.md"),
+      vault.walk().next(),
+    ]);
+  const gone = { reason: new Error("The vault's folder is gone.") };
+  for (const leaveEmptyFolder of [false, true]) {
+    if (leaveEmptyFolder) fs.mkdirSync(root);
+    expect(await askAll()).toMatchObject(Array(5).fill(gone));
+  }
+  fs.rmdirSync(root);
+  fs.renameSync(`${root}-unplugged`, root);
+  expect(await text("a.md")).toBe("vault/a.md");
+});
+
 it.runIf(process.platform === "linux")("isn't held up by a pipe", async () => {
   execFileSync("mkfifo", [path.join(root, "pipe.md")]);
   await expect(vault.read("pipe.md")).rejects.toMatchObject({ name: "NotFoundError" });

@@ -1,4 +1,5 @@
 import fs from "node:fs";
+import { join } from "node:path";
 import { promisify } from "node:util";
 import { atomicWrite } from "../atomic-write";
 import { alreadyExistsError, fileNotFoundError, readCancelledError } from "../errors";
@@ -13,8 +14,9 @@ import type {
   VaultListOptions,
   VaultWriterGrant,
 } from "../types";
-import { HeldFolder } from "./held-folder";
-import { codeOf, isMissing, isRefusal, joinPath, splitPath, statEntries, VaultTree } from "./vault-tree";
+import { HeldFolder, missingError } from "./held-folder";
+import { codeOf, isMissing } from "./lstat-many";
+import { isRefusal, joinPath, splitPath, statEntries, VaultTree } from "./vault-tree";
 import { acquireSqliteWriterGrant } from "./writer-grant";
 
 const fsync = promisify(fs.fsync);
@@ -199,6 +201,14 @@ export class HostVaultFs implements IVaultFs {
     return inOrder;
   }
 
+  /** Where an existing entry lies, for those outside the port who must reach it. */
+  realPath(vaultPath: string): Promise<string> {
+    return this.tree.at(vaultPath, {}, async ({ folder, name, stats }) => {
+      if (!stats) throw missingError(vaultPath);
+      return join(await folder.realPath(), name);
+    });
+  }
+
   supportsNativeDirectoryMove(): boolean {
     return true;
   }
@@ -248,8 +258,10 @@ export class HostVaultFs implements IVaultFs {
         return entries;
       });
     } catch (error) {
-      // Gone since its own folder was read.
-      if (!mustExist && (isMissing(error) || isRefusal(error))) return [];
+      // Gone since its own folder was read, or closed to this user, like the folder that repaired files go to at the
+      // top of a disk. The rest of the vault is there all the same.
+      const closed = codeOf(error) === "EACCES" || codeOf(error) === "EPERM";
+      if (!mustExist && (closed || isMissing(error) || isRefusal(error))) return [];
       throw isMissing(error) ? fileNotFoundError(path) : error;
     }
   }

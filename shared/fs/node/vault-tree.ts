@@ -2,6 +2,7 @@ import fs from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
 import { HeldFolder, missingError, realPathOfFile } from "./held-folder";
+import { codeOf, isMissing, lstatMany } from "./lstat-many";
 
 const open = promisify(fs.open);
 const lstat = promisify(fs.lstat);
@@ -13,7 +14,8 @@ const realpath = promisify(fs.realpath.native);
 export class VaultPathIdentityError extends Error {
   override readonly name = "VaultPathIdentityError";
 
-  constructor() {
+  /** `vaultPath` is the folder or file that differs, which may lie above the one asked for. */
+  constructor(readonly vaultPath: string) {
     super("Vault path does not match the exact on-disk path identity.");
   }
 }
@@ -40,9 +42,12 @@ export interface TreeEntry extends FolderEntry {
  */
 export class VaultTree {
   private caseIgnored: boolean | null = null;
+  private rootStats: fs.Stats;
 
   /** `root` is a real path. */
-  constructor(readonly root: string) {}
+  constructor(readonly root: string) {
+    this.rootStats = fs.lstatSync(root);
+  }
 
   /** Runs `use` with the folder at `vaultPath`. */
   async inFolder<T>(vaultPath: string, use: (folder: HeldFolder) => Promise<T>): Promise<T> {
@@ -64,6 +69,7 @@ export class VaultTree {
     const folder = await this.hold(parent, options.createParents === true);
     try {
       const found = await findEntry(folder, name);
+      if (!found.stats) this.requireRoot();
       await this.checkEntry(found, vaultPath, options.anyCase);
       const result = await use({ folder, ...found });
       // Tells a writer that its file is no longer where it was put.
@@ -87,6 +93,7 @@ export class VaultTree {
         }
       };
       const entries = await findEntries(folder, names);
+      if (entries.some((entry) => !entry.stats)) this.requireRoot();
       return Promise.all(entries.map((entry, index) => statsOf(entry, names[index] as string)));
     });
   }
@@ -132,7 +139,7 @@ export class VaultTree {
       const stored = names.find((other) => other.normalize("NFC") === name);
       if (stored === undefined) {
         const folded = foldCase(name);
-        if (names.some((other) => foldCase(other) === folded)) throw new VaultPathIdentityError();
+        if (names.some((other) => foldCase(other) === folded)) throw new VaultPathIdentityError(vaultPath);
         return;
       }
       folder = path.join(folder, stored);
@@ -142,7 +149,7 @@ export class VaultTree {
   /** Whether names that differ only in letter case meet in one entry. */
   async ignoresCase(): Promise<boolean> {
     if (this.caseIgnored !== null) return this.caseIgnored;
-    for (const name of await readdir(this.root)) {
+    for (const name of await readdir(this.root).catch(() => [])) {
       if (!/^[ -~]*[a-z][ -~]*$/i.test(name)) continue;
       const other = name === name.toUpperCase() ? name.toLowerCase() : name.toUpperCase();
       const [one, two] = await Promise.all(
@@ -156,6 +163,7 @@ export class VaultTree {
   }
 
   private async hold(vaultPath: string, create: boolean): Promise<HeldFolder> {
+    if (vaultPath === "") this.requireRoot();
     try {
       return await this.holdChecked(path.join(this.root, vaultPath), vaultPath);
     } catch (error) {
@@ -194,18 +202,18 @@ export class VaultTree {
     if (found === vaultPath) return;
     // Linux names an entry as it was first asked for, which needn't be as it is stored.
     if (process.platform === "linux" && foldCase(found) === foldCase(vaultPath) && (await this.ignoresCase())) return;
-    throw new VaultPathIdentityError();
+    throw new VaultPathIdentityError(vaultPath);
   }
 
   /** Refuses an entry that is a link or, where the system tells, is stored in another letter case. */
   private async checkEntry(entry: FolderEntry, vaultPath: string, anyCase = false): Promise<void> {
-    if (entry.stats?.isSymbolicLink()) await this.refuseLink(entry.at);
+    if (entry.stats?.isSymbolicLink()) await this.refuseLink(entry.at, vaultPath);
     else if (entry.stats && !anyCase && process.platform !== "linux") {
       await this.check(await realpath(entry.at), vaultPath);
     }
   }
 
-  private async refuseLink(at: string): Promise<void> {
+  private async refuseLink(at: string, vaultPath: string): Promise<void> {
     let target: string;
     try {
       target = await realpath(at);
@@ -215,7 +223,19 @@ export class VaultTree {
       throw error;
     }
     this.relative(target);
-    throw new VaultPathIdentityError();
+    throw new VaultPathIdentityError(vaultPath);
+  }
+
+  /**
+   * With its disk pulled out, a vault isn't an empty one. Nothing in it counts as absent then: its notes would be taken
+   * for deleted, here and on every other device.
+   */
+  private requireRoot(): void {
+    const now = fs.lstatSync(this.root, { throwIfNoEntry: false });
+    if (now?.ino === this.rootStats.ino && now.dev === this.rootStats.dev) return;
+    // Its disk is back, or a folder was put in its place; an empty one is what a disk leaves behind.
+    if (!now?.isDirectory() || fs.readdirSync(this.root).length === 0) throw new Error("The vault's folder is gone.");
+    this.rootStats = now;
   }
 
   /** The vault path of a real path, which must lie inside. */
@@ -231,16 +251,6 @@ export class VaultTree {
 /** Whether an error says that a path leads to an entry, but not to one that it may name. */
 export function isRefusal(error: unknown): boolean {
   return error instanceof VaultPathIdentityError || error instanceof TypeError;
-}
-
-/** Whether an error says that nothing is there. */
-export function isMissing(error: unknown): boolean {
-  const code = codeOf(error);
-  return code === "ENOENT" || code === "ENOTDIR";
-}
-
-export function codeOf(error: unknown): unknown {
-  return (error as { code?: unknown } | null)?.code;
 }
 
 export function joinPath(folder: string, name: string): string {
@@ -268,24 +278,12 @@ async function findEntry(folder: HeldFolder, name: string): Promise<FolderEntry>
   return entry as FolderEntry;
 }
 
-/** All at once and with one promise for all: a tenth of the time of awaiting each. */
-export function statEntries(folder: HeldFolder, names: readonly string[]): Promise<FolderEntry[]> {
-  return new Promise((resolve, reject) => {
-    const entries = new Array<FolderEntry>(names.length);
-    let left = names.length;
-    let failure: Error | null = null;
-    if (left === 0) resolve(entries);
-    names.forEach((name, index) => {
-      const at = folder.entry(name);
-      fs.lstat(at, (error, stats) => {
-        if (error && !isMissing(error)) failure ??= error;
-        entries[index] = { name, at, stats: error ? null : stats };
-        // Whoever called closes the folder then, so a failure waits for the others too.
-        if (--left > 0) return;
-        if (failure) reject(failure);
-        else resolve(entries);
-      });
-    });
+export async function statEntries(folder: HeldFolder, names: readonly string[]): Promise<FolderEntry[]> {
+  const paths = names.map((name) => folder.entry(name));
+  const found = await lstatMany(paths);
+  return found.map((stats, index) => {
+    if (stats instanceof Error) throw stats;
+    return { name: names[index] as string, at: paths[index] as string, stats };
   });
 }
 

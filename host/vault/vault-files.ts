@@ -1,0 +1,213 @@
+import { PathIdentityError } from "../../shared/fs/errors";
+import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
+import { joinPath, VaultPathIdentityError } from "../../shared/fs/node/vault-tree";
+import type {
+  VaultBytes,
+  VaultDeleteDirOptions,
+  VaultFsEntry,
+  VaultFsStat,
+  VaultListOptions,
+  VaultWatchEvent,
+} from "../../shared/fs/types";
+import { RecursiveWatcher } from "./recursive-watcher";
+import { normalizeVaultPath } from "./vault-path";
+
+export const MAX_STAT_PATHS = 100_000;
+
+/** Watches one folder tree for one subscriber. */
+export interface TreeWatcher {
+  subscribe(root: string, listener: (event: VaultWatchEvent) => void): Promise<() => void>;
+}
+
+export interface VaultFilesPorts {
+  readonly watcherFactory?: () => TreeWatcher;
+  /** Whether a file may be handed to another application. Without an answer, none may. */
+  readonly isExternallyOpenable?: (path: string) => { readonly eligible: boolean };
+}
+
+/**
+ * The files of one open vault, for callers that aren't trusted: every argument is checked, and a name that meets an
+ * existing entry only in another letter case or through a link never reaches it.
+ */
+export class VaultFiles {
+  readonly fs: HostVaultFs;
+  private readonly watchers = new Set<() => void>();
+  private closed = false;
+
+  /** `root` is a real path. */
+  constructor(
+    readonly root: string,
+    private readonly ports: VaultFilesPorts = {},
+  ) {
+    this.fs = new HostVaultFs(root);
+  }
+
+  list(folder: unknown, options: VaultListOptions = {}): Promise<VaultFsEntry[]> {
+    const path = normalizeVaultPath(folder, true);
+    return reading(path, () => collect(this.fs.list(path, options)));
+  }
+
+  walk(root: unknown): Promise<VaultFsEntry[]> {
+    const path = normalizeVaultPath(root, true);
+    return reading(path, () => collect(this.fs.walk(path)));
+  }
+
+  read(file: unknown): Promise<VaultBytes> {
+    const path = normalizeVaultPath(file);
+    return reading(path, () => this.fs.read(path));
+  }
+
+  readBounded(file: unknown, maxBytes: unknown): Promise<VaultBytes> {
+    const path = normalizeVaultPath(file);
+    if (!Number.isSafeInteger(maxBytes) || (maxBytes as number) < 0) {
+      throw new TypeError("maxBytes must be a non-negative safe integer.");
+    }
+    return reading(path, () => this.fs.readBounded(path, maxBytes as number));
+  }
+
+  write(file: unknown, bytes: unknown): Promise<void> {
+    const path = normalizeVaultPath(file);
+    const content = requireBytes(bytes);
+    return changing("write", path, () => this.fs.write(path, content));
+  }
+
+  writeNew(file: unknown, bytes: unknown): Promise<void> {
+    const path = normalizeVaultPath(file);
+    const content = requireBytes(bytes);
+    return changing("write", path, () => this.fs.writeNew(path, content));
+  }
+
+  mkdir(folder: unknown): Promise<void> {
+    const path = normalizeVaultPath(folder);
+    return changing("write", path, () => this.fs.mkdir(path));
+  }
+
+  /** Another entry that only looks like the path isn't this path, so nothing is deleted then. */
+  async delete(file: unknown): Promise<void> {
+    const path = normalizeVaultPath(file);
+    await unlessAbsent(() => this.fs.delete(path));
+  }
+
+  async deleteDir(folder: unknown, options: VaultDeleteDirOptions = {}): Promise<void> {
+    const path = normalizeVaultPath(folder);
+    await unlessAbsent(() => this.fs.deleteDir(path, options));
+  }
+
+  rename(from: unknown, to: unknown): Promise<void> {
+    return this.move("rename", from, to);
+  }
+
+  renameDir(from: unknown, to: unknown): Promise<void> {
+    return this.move("rename-dir", from, to);
+  }
+
+  stat(entry: unknown): Promise<VaultFsStat | null> {
+    const path = normalizeVaultPath(entry, true);
+    return unlessAbsent(() => this.fs.stat(path));
+  }
+
+  /** Pairs of the paths that exist, spelt as the caller has them. */
+  async statMany(entries: unknown): Promise<[path: string, stat: VaultFsStat][]> {
+    if (!Array.isArray(entries) || entries.length > MAX_STAT_PATHS) throw new TypeError("Invalid stat path batch.");
+    const paths = entries.map((entry) => normalizeVaultPath(entry, true));
+    const found = await this.fs.statMany(paths);
+    return paths.flatMap((path, index) => {
+      const stat = found.get(path);
+      return stat ? [[entries[index] as string, stat] as [string, VaultFsStat]] : [];
+    });
+  }
+
+  /** Reports what changes in the files below a folder; the answer ends that. */
+  async subscribe(folder: unknown, listener: (event: VaultWatchEvent) => void): Promise<() => void> {
+    const path = normalizeVaultPath(folder, true);
+    const realPath = await this.fs.realPath(path);
+    if ((await this.fs.stat(path))?.kind !== "dir") throw new TypeError("Watch root must be a directory.");
+    const watcher = this.ports.watcherFactory?.() ?? new RecursiveWatcher();
+    const inVault = (file: string) => joinPath(path, file.normalize("NFC"));
+    const stop = await watcher.subscribe(realPath, (event) =>
+      listener(
+        event.type === "renamed"
+          ? { type: event.type, from: inVault(event.from), to: inVault(event.to) }
+          : { type: event.type, path: inVault(event.path) },
+      ),
+    );
+    const end = () => {
+      if (this.watchers.delete(end)) stop();
+    };
+    this.watchers.add(end);
+    if (this.closed) end();
+    return end;
+  }
+
+  closeWatchers(): void {
+    this.closed = true;
+    for (const end of [...this.watchers]) end();
+  }
+
+  /** The absolute path of a file that the system may open. It must not reach the window. */
+  async resolveExternallyOpenableFile(file: unknown): Promise<string> {
+    const path = normalizeVaultPath(file);
+    const realPath = await this.fs.realPath(path);
+    if ((await this.fs.stat(path))?.kind !== "file") throw new TypeError("Only files can be opened in another app.");
+    if (!this.ports.isExternallyOpenable?.(path).eligible) {
+      throw new TypeError("This kind of file cannot be opened in another app.");
+    }
+    return realPath;
+  }
+
+  private async move(operation: "rename" | "rename-dir", source: unknown, target: unknown): Promise<void> {
+    const from = normalizeVaultPath(source);
+    const to = normalizeVaultPath(target);
+    try {
+      await (operation === "rename" ? this.fs.rename(from, to) : this.fs.renameDir(from, to));
+    } catch (error) {
+      if (!(error instanceof VaultPathIdentityError)) throw error;
+      throw lookalikeError(operation, `${from}/`.startsWith(`${error.vaultPath}/`) ? from : to);
+    }
+  }
+}
+
+async function reading<T>(path: string, read: () => Promise<T>): Promise<T> {
+  try {
+    return await read();
+  } catch (error) {
+    if (!(error instanceof VaultPathIdentityError)) throw error;
+    throw new DOMException(`Exact vault path not found: ${path}`, "NotFoundError");
+  }
+}
+
+async function changing(operation: string, path: string, change: () => Promise<void>): Promise<void> {
+  try {
+    await change();
+  } catch (error) {
+    throw error instanceof VaultPathIdentityError ? lookalikeError(operation, path) : error;
+  }
+}
+
+async function unlessAbsent<T>(work: () => Promise<T>): Promise<T | null> {
+  try {
+    return await work();
+  } catch (error) {
+    if (error instanceof VaultPathIdentityError) return null;
+    throw error;
+  }
+}
+
+function lookalikeError(operation: string, requestedPath: string): PathIdentityError {
+  return new PathIdentityError({
+    operation,
+    requestedPath,
+    message: `Vault ${operation} target differs in case or form from an existing entry: ${requestedPath}`,
+  });
+}
+
+function requireBytes(value: unknown): Uint8Array {
+  if (!(value instanceof Uint8Array)) throw new TypeError("Vault data must be a byte array.");
+  return value;
+}
+
+async function collect(entries: AsyncIterable<VaultFsEntry>): Promise<VaultFsEntry[]> {
+  const all: VaultFsEntry[] = [];
+  for await (const entry of entries) all.push(entry);
+  return all;
+}
