@@ -65,6 +65,16 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   watchBacklinks(noteId: string, listener: () => void): () => void;
 }
 
+/** What link maintenance asks of the index of the vault's notes. */
+export interface LinkedNotes {
+  getNoteMeta(noteId: string): LinkedNoteMeta | null;
+  listNotesByTitle(title: string): readonly LinkedNoteMeta[];
+  listIndexedNotes(): readonly LinkedNoteMeta[];
+  lookupNoteIdByTitle(target: string): string | null;
+  /** The Markdown file without a note id that a link names. */
+  findBareFileForTarget(target: string): { title: string; subdir: string; filename: string } | null;
+}
+
 /** A link that was rewritten, so that its binding can follow. */
 export interface LinkBindingRewrite {
   readonly oldRaw: string;

@@ -1,0 +1,138 @@
+import { noteTitleKey } from "../title-key";
+import { replaceLinkTarget } from "./link-text";
+import type { LinkedNotes, LinkIndex, LinkRewritePort, LinkRewriteProgress, LinkRewriteResult } from "./ports";
+import type { LinkedNoteMeta } from "./records";
+import { emptyRewriteResult, LINK_CLEANUP_ORIGIN, type LinkWarning, rewriteBodies } from "./source-rewrites";
+import { createTitleRanker, rankTitlesByFuzzyMatch } from "./title-similarity";
+import { parseWikilinkTarget, rewriteWikilinks } from "./wikilinks";
+
+const DEFAULT_SUGGESTIONS = 5;
+
+export type LinkTargetSuggestion =
+  /** A Markdown file that isn't a note yet. */
+  | { readonly kind: "bare"; readonly title: string; readonly subdir: string; readonly filename: string }
+  | { readonly kind: "note"; readonly id: string; readonly title: string; readonly subdir: string };
+
+/** All links that name the same missing note. */
+export interface UnresolvedLinkGroup {
+  /** As first written. */
+  readonly target: string;
+  readonly normalizedTarget: string;
+  readonly occurrences: readonly { readonly sourceId: string; readonly raw: string }[];
+  readonly sourceIds: readonly string[];
+  /** Looked for when first read: a long list would hold up the window if it compared all titles at once. */
+  readonly suggestions: readonly LinkTargetSuggestion[];
+}
+
+/** Points the dead links that name `raw` at a note. */
+export interface LinkCleanupRule {
+  readonly raw: string;
+  readonly targetId: string;
+}
+
+export interface SuggestionOptions {
+  readonly fuzzyMatch?: (query: string, notes: readonly LinkedNoteMeta[], limit: number) => readonly LinkedNoteMeta[];
+  readonly maxSuggestionsPerGroup?: number;
+}
+
+export interface UnresolvedLinkPorts {
+  readonly index: LinkIndex;
+  readonly notes: LinkedNotes;
+  readonly warn: LinkWarning;
+  readonly createSessionId: () => string;
+}
+
+/** The links that lead nowhere, those with most occurrences first. */
+export function listUnresolvedLinkGroups(
+  ports: Pick<UnresolvedLinkPorts, "index" | "notes">,
+  options: SuggestionOptions = {},
+): UnresolvedLinkGroup[] {
+  const groups = new Map<string, { target: string; occurrences: { sourceId: string; raw: string }[] }>();
+  for (const { sourceId, raw, target } of unresolvedLinks(ports)) {
+    const key = noteTitleKey(target);
+    const group = groups.get(key);
+    if (group) group.occurrences.push({ sourceId, raw });
+    else groups.set(key, { target, occurrences: [{ sourceId, raw }] });
+  }
+  // One comparison serves all groups; without it each would go through all titles anew.
+  const rank = createTitleRanker(ports.notes.listIndexedNotes());
+  const matching: SuggestionOptions = { fuzzyMatch: (query, _, limit) => rank(query, limit), ...options };
+  const compareText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
+  return [...groups]
+    .map(([normalizedTarget, { target, occurrences }]) => {
+      let suggestions: LinkTargetSuggestion[] | null = null;
+      return {
+        target,
+        normalizedTarget,
+        occurrences,
+        sourceIds: [...new Set(occurrences.map(({ sourceId }) => sourceId))],
+        get suggestions() {
+          suggestions ??= suggestLinkTargets(ports.notes, target, matching);
+          return suggestions;
+        },
+      };
+    })
+    .sort((a, b) => b.occurrences.length - a.occurrences.length || compareText(a.normalizedTarget, b.normalizedTarget));
+}
+
+function* unresolvedLinks({ index, notes }: Pick<UnresolvedLinkPorts, "index" | "notes">) {
+  const isDead = new Map<string, boolean>();
+  for (const sourceId of index.listLinkSources()) {
+    for (const { raw } of index.getOutgoingLinkMap(sourceId).values()) {
+      const target = parseWikilinkTarget(raw).target.trim();
+      if (target === "") continue;
+      const known = isDead.get(target) ?? notes.lookupNoteIdByTitle(target) === null;
+      isDead.set(target, known);
+      if (known) yield { sourceId, raw, target };
+    }
+  }
+}
+
+/** What a dead link may have meant: the file it names, then the notes with the most similar titles. */
+export function suggestLinkTargets(
+  notes: Pick<LinkedNotes, "findBareFileForTarget" | "listIndexedNotes">,
+  target: string,
+  { fuzzyMatch = rankTitlesByFuzzyMatch, maxSuggestionsPerGroup = DEFAULT_SUGGESTIONS }: SuggestionOptions = {},
+): LinkTargetSuggestion[] {
+  const bare = notes.findBareFileForTarget(target);
+  const similar = fuzzyMatch(target, notes.listIndexedNotes(), maxSuggestionsPerGroup);
+  return [
+    ...(bare ? [{ kind: "bare" as const, title: bare.title, subdir: bare.subdir, filename: bare.filename }] : []),
+    ...similar.map(({ id, title, subdir }) => ({ kind: "note" as const, id, title, subdir })),
+  ];
+}
+
+/** Rewrites dead links after the given rules, in every note that has them. */
+export async function applyUnresolvedLinkCleanup(
+  ports: UnresolvedLinkPorts,
+  rules: readonly LinkCleanupRule[],
+  port: LinkRewritePort,
+  options: { readonly sessionId?: string; readonly progress?: LinkRewriteProgress } = {},
+): Promise<LinkRewriteResult> {
+  const { sessionId = ports.createSessionId(), progress } = options;
+  const titles = new Map<string, string>();
+  for (const { raw, targetId } of rules) {
+    const note = ports.notes.getNoteMeta(targetId);
+    if (note) titles.set(noteTitleKey(raw), note.title);
+    else ports.warn("cleanup: target note not found; skipping rule", { raw, targetId });
+  }
+  if (titles.size === 0) return emptyRewriteResult(sessionId);
+  const sourceIds = new Set<string>();
+  for (const { sourceId, target } of unresolvedLinks(ports))
+    if (titles.has(noteTitleKey(target))) sourceIds.add(sourceId);
+  const warnings = {
+    read: "cleanup: readBody failed; skipping source",
+    write: "cleanup: writeBody failed; continuing",
+  };
+  return rewriteBodies(
+    { sourceIds, port, sessionId, progress, origin: LINK_CLEANUP_ORIGIN, warn: ports.warn, warnings },
+    (_, body) => {
+      const { newBody, rewriteCount } = rewriteWikilinks(body, ({ raw, target }) => {
+        const title = titles.get(noteTitleKey(target));
+        const isDead = title !== undefined && target.trim() !== "" && port.resolveTitleNow(target.trim()) === null;
+        return isDead ? replaceLinkTarget(raw, title) : null;
+      });
+      return rewriteCount > 0 ? { newBody } : null;
+    },
+  );
+}
