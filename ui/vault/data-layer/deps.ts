@@ -1,0 +1,131 @@
+import type { IVaultFs, IVaultWatcher } from "../../../shared/fs/types";
+import type { NoteFrontmatter } from "../../note/text/records";
+import type { VaultIndex } from "../index/ports";
+import type { VaultMaintenancePolicy } from "../startup/storage-config";
+
+/** What a data layer is built from. Only what has no "?" is needed to keep a person's notes. */
+export interface DataLayerDeps {
+  readonly fs: IVaultFs;
+  readonly index: VaultIndex;
+  readonly history: NoteHistory;
+  /** Where scans begin; empty for the whole storage. */
+  readonly vaultRoot?: string;
+  readonly watcher?: IVaultWatcher;
+  readonly live?: LiveNotes;
+  readonly settings?: SettingsReader;
+  readonly sourceStateStore?: SourceStateStore;
+  /** Changes of other programs are taken in after the start, not before the first screen. */
+  readonly deferSourceReconciliation?: boolean;
+  readonly trustPersistedReferenceFreshness?: boolean;
+  /** Tells this vault from all others of the device. Blank is as good as none. */
+  readonly personalVaultIdentity?: string;
+  readonly maintenancePolicy?: VaultMaintenancePolicy;
+  /** Held during a search for outside changes, so that two windows never do it at once. */
+  acquireDiscoveryLease?(): Promise<() => void>;
+  /** The folder of a new note of this type; its answer stands before every setting. */
+  getSubdirForType?(type: string): string;
+  onInitializationProgress?(progress: InitializationProgress): void;
+  /** Hears every note that was written, for the search index. Private notes too: the receiver leaves them out. */
+  onNoteChanged?(noteId: string, title: string, body: string): void;
+  onNoteDeleted?(noteId: string): void;
+
+  // The world, replaced in tests.
+
+  readonly now?: () => number;
+  readonly monotonicNow?: () => number;
+  readonly createId?: () => string;
+}
+
+export interface InitializationProgress {
+  readonly stage: InitializationStage;
+  readonly completed?: number;
+  readonly total?: number;
+}
+
+export type InitializationStage =
+  | "source-state"
+  | "preimage-recovery"
+  | "metadata-index"
+  | "references"
+  | "source-reconciliation"
+  | "property-recovery"
+  | "observer";
+
+/** The settings by their dotted names, such as "wikilinks.autoUpdate"; undefined where nothing is set. */
+export interface SettingsReader {
+  get(key: string): unknown;
+}
+
+export interface HistorySnapshotOptions {
+  /** Texts that are compared to leave out doubles share a key; the note's id unless given. */
+  readonly dedupKey?: string;
+  /** Stands in the version's file name in place of the source. */
+  readonly filenameTag?: string;
+  readonly retentionDays?: number;
+}
+
+/** Keeps texts that are about to be replaced. A call that fails kept nothing. */
+export interface NoteHistory {
+  writeHistorySnapshot(noteId: string, text: string, source: string, options?: HistorySnapshotOptions): Promise<void>;
+  /** Keeps a note's text the first time it changes in a session. */
+  snapshotOncePerSession(
+    noteId: string,
+    text: string,
+    source: string,
+    sessionId: string,
+    options?: HistorySnapshotOptions,
+  ): Promise<void>;
+  endHistorySession(sessionId: string): void;
+}
+
+/** The notes that are open as live documents: their text is newer than their files. */
+export interface LiveNotes {
+  isNoteOpenLive(noteId: string): boolean;
+  /** What the file of an open note would hold now. */
+  getLiveBytes(noteId: string): Uint8Array | null;
+  listOpenNoteIds(): readonly string[];
+  /** Null when the note has no live document. Ends with exactly one of `commit` and `abort`. */
+  beginLiveDocPathChange(noteId: string, from: string, to: string): Promise<LiveDocPathChange | null>;
+}
+
+export interface LiveDocPathChange {
+  readonly bytes: Uint8Array;
+  commit(
+    bytes: Uint8Array,
+    changed?: { readonly title: string; readonly updated: string },
+    after?: () => void,
+  ): Promise<void>;
+  abort(): void;
+}
+
+/** What was last seen at a path, and whether the index has taken it in. */
+export interface SourceState {
+  /** "*" stands for the vault as a whole. */
+  readonly path: string;
+  /** Names this observation: an older one never confirms a newer. */
+  readonly token: string;
+  readonly pending: boolean;
+  readonly size?: number;
+  readonly modifiedAt?: number;
+  readonly hash?: string;
+}
+
+export interface SourceMetadata {
+  readonly size: number;
+  readonly modifiedAt: number;
+  readonly hash?: string;
+}
+
+/** Keeps source states across restarts. Every write is durable before it returns. */
+export interface SourceStateStore {
+  list(): Promise<readonly SourceState[]>;
+  put(state: SourceState): Promise<void>;
+  /** Does nothing when the stored token is another one by now. */
+  acknowledge(path: string, token: string, metadata?: SourceMetadata): Promise<void>;
+}
+
+/** Reads a locked note's reduced header, and writes it anew without opening the sealed text. */
+export interface LockedNotes {
+  isLockedNoteHeader(frontmatter: NoteFrontmatter): boolean;
+  retitledBytes(bytes: Uint8Array, title: string): Promise<Uint8Array>;
+}

@@ -1,0 +1,98 @@
+import type { IVaultFs } from "../../../shared/fs/types";
+import type { VaultIndex } from "../index/ports";
+import type { DataLayerDeps, LiveNotes, LockedNotes, NoteHistory } from "./deps";
+import type { NameReservations } from "./name-reservations";
+import type { AuditOperations } from "./operations/audit";
+import type {
+  AssetOperations,
+  RawFileOperations,
+  SettingsOperations,
+  SidecarOperations,
+  ViewOperations,
+} from "./operations/documents";
+import type { HistoryOperations } from "./operations/history";
+import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
+import type { FolderOperations, MoveOperations } from "./operations/moves";
+import type { NoteOperations } from "./operations/notes";
+import type { ReferenceOperations } from "./operations/references";
+import type { RenameOperations } from "./operations/renames";
+import type { SharedScope, WorkspaceOperations } from "./operations/workspace";
+import type { WriteOperations } from "./operations/writes";
+import type { SyncWriteHook } from "./sync-write-hook";
+import type { WorkspaceState } from "./workspace-state";
+
+/**
+ * What every module of the data layer works on. The data layer is one object put together from families of
+ * operations that know each other only through this type. A family is
+ *
+ * 1. a contract in `operations/`: an interface that imports nothing but contracts. Names with a leading underscore
+ *    are for the data layer's own modules; the rest is what pages, editors and services see.
+ * 2. a module, or several, of functions that take the internals first, as in `renameNote(data, noteId, title)`. State
+ *    of its own lives in the closure of the family's function below; `data.workspace.onReset` tells when to forget it.
+ * 3. a function `(data: DataLayerInternals) => YourOperations` that binds them, and its line in `families.ts`.
+ *
+ * Call other families through `data`, never by import, and only once everything is put together: not yet in the
+ * family's own function. After every wait, call the check that `data.workspace.guard()` gave before it.
+ */
+export interface DataLayerInternals extends DataLayerFrame, DataLayerOperations {}
+
+export interface DataLayerOperations
+  extends WorkspaceOperations,
+    WriteOperations,
+    NoteOperations,
+    LifecycleOperations,
+    FeedOperations,
+    RenameOperations,
+    MoveOperations,
+    FolderOperations,
+    ReferenceOperations,
+    AuditOperations,
+    HistoryOperations,
+    SidecarOperations,
+    AssetOperations,
+    SettingsOperations,
+    ViewOperations,
+    RawFileOperations {}
+
+/** What one instance holds, beside its operations. */
+export interface DataLayerFrame {
+  readonly deps: DataLayerDeps;
+  readonly fs: IVaultFs;
+  /** The same files at background priority, for bulk reads. Never for a person who waits. */
+  readonly backgroundFs: IVaultFs;
+  readonly index: VaultIndex;
+  readonly history: NoteHistory;
+  readonly live: LiveNotes;
+  readonly workspace: WorkspaceState;
+  /** Names of files that are about to be created. */
+  readonly names: NameReservations;
+  /** Null without sync. */
+  syncHook: SyncWriteHook | null;
+
+  readonly now: () => number;
+  /** For durations. */
+  readonly monotonicNow: () => number;
+  readonly createId: () => string;
+
+  // Features that come with their own subsystem. Without them their notes are treated as ordinary ones.
+
+  sharedScope?: SharedScope;
+  lockedNotes?: LockedNotes;
+  ink?: InkNotes;
+  imports?: object;
+  pluginStorage?: object;
+  structuredNotes?: object;
+}
+
+/** Moves and removals of handwritten notes, whose files only change together. */
+export interface InkNotes {
+  trashPair(noteId: string): Promise<readonly string[]>;
+  movePair(noteId: string, title: string, folder: string): Promise<void>;
+  /** Tells open ink editors why they must stop or look again. */
+  notifyEditors(event: { readonly kind: "authority-lost" | "conflict" }): void;
+}
+
+type Public<T> = { [K in keyof T as K extends `_${string}` ? never : K]: T[K] };
+
+/** The one service through which the interface reads and writes the open vault. */
+export type VaultDataLayer = Public<DataLayerOperations>;

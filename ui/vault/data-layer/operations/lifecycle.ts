@@ -1,0 +1,95 @@
+import type { VaultIndexChangeEvent } from "../../index/changes";
+import type { BareFileMeta, NoteMeta } from "../../index/records";
+import type { FileBackedBodySession, SharedBodyAccess } from "../body-sessions";
+import type { InitializationStage } from "../deps";
+import type { BareFileRef } from "./notes";
+
+export interface InitializationResult {
+  readonly vaultReady: boolean;
+  /** The index had to be built from the vault's files. */
+  readonly rebuilt: boolean;
+  readonly noteCount: number;
+}
+
+export type CancellationCheck = () => void;
+
+export interface ScannedFile {
+  readonly path: string;
+  readonly size: number;
+  readonly modifiedAt: number;
+  /** What `captureSourceVersion` gave before the file was read. */
+  readonly sourceVersion?: number;
+  readonly bytes?: Uint8Array;
+  readonly contentHash?: string;
+}
+
+/** Takes over what a scan of the vault sees, so that nobody scans twice. */
+export interface FileScanObserver {
+  /** Keeps other windows from scanning; gives what ends that. */
+  acquire?(): Promise<() => void>;
+  captureSourceVersion(path: string): number;
+  onFileObserved(file: ScannedFile): Promise<void>;
+  onScanComplete(): Promise<void>;
+  onScanFailed(): void;
+}
+
+/** A file that sync wrote or deleted. */
+export type SyncedPathChange =
+  | {
+      readonly kind: "upsert";
+      readonly path: string;
+      readonly bytes?: Uint8Array;
+      readonly size?: number;
+      readonly lastModified?: number;
+    }
+  | { readonly kind: "delete"; readonly path: string };
+
+export interface NoteListFilter {
+  readonly types?: readonly string[];
+  readonly tags?: readonly string[];
+  readonly paths?: readonly string[];
+}
+
+export type NoteListRow =
+  | { readonly kind: "note"; readonly id: string; readonly meta: NoteMeta }
+  | { readonly kind: "bare"; readonly meta: BareFileMeta };
+
+export interface LifecycleOperations {
+  /** Brings index and vault together and begins to watch. To be called once. */
+  init(): Promise<InitializationResult>;
+  suspendForAppBackground(): Promise<void>;
+  resumeFromAppBackground(): Promise<void>;
+  /** Final for this data layer. */
+  shutdown(): Promise<void>;
+  /** Starts the full scan that the start put off, once. */
+  triggerDeferredScan(): void;
+  /** The same, and waits for its end. */
+  _runDeferredScan(): Promise<void>;
+  _reportInitializationProgress(stage: InitializationStage, completed?: number, total?: number): void;
+  /** Takes in what another program did to a note before the note is written. */
+  _ensureStartupNote(noteId: string): Promise<void>;
+  reconcileStartupSources(): Promise<void>;
+  discoverExternalChanges(options?: {
+    readonly checkCancelled?: CancellationCheck;
+    /** Reads every file, also those that look unchanged. */
+    readonly audit?: boolean;
+  }): Promise<void>;
+  requestRepair(options?: { readonly checkCancelled?: CancellationCheck }): Promise<void>;
+  createFileSyncScanObserver(): FileScanObserver;
+  reconcileSearchSources(check: CancellationCheck, noteId?: string): Promise<void>;
+}
+
+export interface FeedOperations {
+  onVaultChange(listener: (event: VaultIndexChangeEvent) => void): () => void;
+  /** Hands over the notes that match now, and again after each change among them. */
+  subscribeWithHints(filter: NoteListFilter, listener: (rows: readonly NoteListRow[]) => void): () => void;
+  listAllMeta(): readonly NoteMeta[];
+  /** Takes in files that sync has changed. Sync hands them over again should it fail. */
+  applySyncedPathChanges(changes: readonly SyncedPathChange[]): Promise<void>;
+  listBare(): BareFileMeta[];
+  /** Gives a Markdown file of another program an id, so that it opens as a note. */
+  adoptAndOpen(bare: BareFileRef): Promise<string>;
+  listNotesByDeclaredType(type: string): NoteMeta[];
+  registerSharedBodySession(noteId: string, session: FileBackedBodySession): () => void;
+  withSharedBodySession<T>(path: string, work: (access: SharedBodyAccess | null) => Promise<T>): Promise<T>;
+}

@@ -1,0 +1,210 @@
+import type { IVaultFs } from "../../../../shared/fs/types";
+import type { LinkBindingRewrite, LinkRewriteProgress } from "../../../note/links/ports";
+import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
+import type { IndexChangeBatch } from "../../index/changes";
+import type { BareFileMeta, HabitFields, NoteMeta } from "../../index/records";
+import type { SyncCommitOptions } from "../sync-write-hook";
+
+/** Who makes a change. An editor adds its session, which then keeps one version of each note in History. */
+export type ChangeOrigin = string | { readonly origin: string; readonly sessionId: string };
+
+/** A note with its text. What the file doesn't hold is null, but for `title`, `created` and `updated`. */
+export interface NoteRecord extends Nullable<Omit<HabitFields, "habitScheduleLegacyMapping">> {
+  readonly id: string;
+  readonly type: string;
+  readonly title: string | undefined;
+  readonly content: string;
+  readonly tags: readonly FrontmatterValue[];
+  readonly created: FrontmatterValue | undefined;
+  readonly updated: FrontmatterValue | undefined;
+  readonly private: boolean;
+  readonly status: FrontmatterValue;
+  readonly priority: FrontmatterValue;
+  readonly due: FrontmatterValue;
+  readonly date: FrontmatterValue;
+  readonly start: string | null;
+  readonly end: string | null;
+  readonly allDay: boolean | null;
+  readonly attendees: readonly FrontmatterValue[];
+  readonly habitQuantity: number | null;
+  readonly habitUnit: string | null;
+  readonly habitMode: string | null;
+  readonly habitScheduleLegacyMapping: unknown;
+  readonly mealPlanning: NoteMeta["mealPlanning"] | null;
+  readonly drawingFile: string | null;
+  readonly inkFile: string | null;
+  readonly filename: string;
+  readonly subdir: string;
+  readonly customProperties: NoteFrontmatter;
+  readonly frontmatterKeys: readonly string[];
+}
+
+type Nullable<T> = { readonly [K in keyof T]-?: Exclude<T[K], undefined> | null };
+
+/** A note file, read and taken apart. */
+export interface NoteFileRead {
+  readonly frontmatter: NoteFrontmatter;
+  readonly content: string;
+  /** The whole file, with a byte-order mark if it has one: what the next save patches. */
+  readonly rawText: string;
+  /** 0 when the storage tells no time. */
+  readonly lastModified: number;
+  readonly size: number;
+}
+
+export interface UpdateOptions {
+  /** What the caller read in this same turn of the note's queue. */
+  readonly preloadedNote?: { readonly meta: NoteMeta; readonly path: string; readonly note: NoteFileRead };
+  readonly preloadedSourceReadMs?: number;
+  /** Throws to call the update off. Runs on what was read, and again on the file just before it is written. */
+  readonly precondition?: (meta: NoteMeta, frontmatter: NoteFrontmatter, body: string) => void;
+  /** Keeps no version of the replaced text. Only for changes that lose no text. */
+  readonly skipSnapshot?: boolean;
+  readonly beforeWrite?: () => void;
+  readonly syncCommitOptions?: SyncCommitOptions;
+  /** The index is saved a little later, with other changes. */
+  readonly deferIndexSave?: boolean;
+  /** Links of the note that were rewritten, so that their bindings follow. */
+  readonly linkBindingRewrites?: readonly LinkBindingRewrite[];
+  /** Filled with what the update cost. */
+  readonly diagnostics?: UpdateDiagnostics;
+}
+
+export interface UpdateDiagnostics {
+  snapshotMs?: number;
+  filesystemWriteMs?: number;
+  syncBeginMs?: number;
+  syncCommitMs?: number;
+  indexMs?: number;
+  verifiedWrite?: boolean;
+}
+
+/** Properties to change. One given as undefined is removed. */
+export type NoteFields = NoteFrontmatter;
+
+export interface CreateNoteOptions {
+  /** Fails where a file of this name is, in place of adding a number. */
+  readonly failIfExists?: boolean;
+  readonly progress?: LinkRewriteProgress;
+}
+
+export interface NewNoteFile {
+  readonly id: string;
+  readonly filename: string;
+  readonly lastModified: number;
+  readonly fm: NoteFrontmatter;
+}
+
+/** A file name that nobody else in the application takes until it is released. */
+export interface ReservedFilename {
+  readonly filename: string;
+  readonly path: string;
+  release(): void;
+}
+
+export interface NoteOperations {
+  /** Null when there is no such note or it can't be read. A locked note fails with `NoteLockedError`. */
+  get(noteId: string, options?: { readonly backgroundIo?: boolean }): Promise<NoteRecord | null>;
+  /** Resolves once file, index and listeners know of the change. */
+  update(
+    noteId: string,
+    fields: NoteFields,
+    body?: string,
+    source?: string,
+    origin?: ChangeOrigin,
+    options?: UpdateOptions,
+  ): Promise<void>;
+  /**
+   * `update` for code that has the note's turn already. With a batch, the caller commits it. What has to change
+   * in other notes is done after the turn.
+   */
+  _doUpdate(
+    noteId: string,
+    fields: NoteFields,
+    body: string | undefined,
+    source: string,
+    origin?: string,
+    sessionId?: string,
+    changeSet?: IndexChangeBatch,
+    options?: UpdateOptions,
+  ): Promise<void>;
+  /** Moves a note with all that belongs to it into the trash. */
+  delete_(noteId: string, origin?: string): Promise<void>;
+  /** The core of every removal. The caller has the note's turn and records the note itself. */
+  _trashNote(meta: NoteMeta, changeSet?: IndexChangeBatch, bytes?: Uint8Array): Promise<void>;
+
+  _snapshotNote(noteId: string, meta: NoteMeta, source: string, text?: string, options?: SnapshotRule): Promise<void>;
+  _snapshotNoteForSession(
+    noteId: string,
+    meta: NoteMeta,
+    source: string,
+    sessionId: string,
+    text?: string,
+    options?: SnapshotRule,
+  ): Promise<void>;
+  /** Keeps the text of a file beside the note, such as ".blocks.json". */
+  _snapshotSidecar(noteId: string, meta: NoteMeta, source: string, suffix: string, tag: string): Promise<void>;
+  _versionRetentionDays(): number;
+
+  /** Creates a note and gives its id. Without a folder it goes where notes of its type go. */
+  create(
+    type: string,
+    fields: NoteFields,
+    body?: string,
+    subdir?: string,
+    origin?: string,
+    options?: CreateNoteOptions,
+  ): Promise<string>;
+  getSubdirForType(type: string): string;
+  /** Writes a new note's file. The caller has the turn of the new id and puts the note into the index. */
+  _writeNewNote(
+    type: string,
+    fields: NoteFields,
+    body: string,
+    subdir: string,
+    reuseSameIdFile?: boolean,
+    failIfExists?: boolean,
+  ): Promise<NewNoteFile>;
+  /** Gives a Markdown file of another program an id, and leaves all else in it as it is. */
+  _adoptBareFile(path: string, subdir: string, filename: string, changeSet?: IndexChangeBatch): Promise<string>;
+  _registerMarkdownPathPropertyDefinitions(path: string): Promise<readonly string[]>;
+
+  /** Gives the note's file the name of a new title. True when a file with the same note id was replaced there. */
+  _renameFile(noteId: string, meta: NoteMeta, newTitle: string): Promise<boolean>;
+  _reconcileSameIdCollider(noteId: string, path: string, ownUpdated: string): Promise<boolean>;
+  /** The files beside a note that belong to it, by their endings. */
+  _readAttachedSidecars(meta: NoteMeta): Promise<Map<string, Uint8Array>>;
+  _moveSidecarTo(
+    meta: NoteMeta,
+    folder: string,
+    filename: string,
+    suffix: string,
+    bytes: Uint8Array,
+    changeSet?: IndexChangeBatch,
+  ): Promise<void>;
+  /** Gives the path where the drawing is now. */
+  _moveDrawingFile(
+    meta: NoteMeta,
+    folder: string,
+    filename: string,
+    bytes: Uint8Array,
+    changeSet?: IndexChangeBatch,
+  ): Promise<string>;
+
+  /**
+   * Finds a free name for a note file and keeps it for the caller, who must release it once the file is there.
+   * The note's own file counts as free.
+   */
+  _reserveNoteFilename(
+    subdir: string,
+    filename: string,
+    options?: { readonly noteId?: string; readonly failIfExists?: boolean; readonly fs?: IVaultFs },
+  ): Promise<ReservedFilename>;
+}
+
+export interface SnapshotRule {
+  /** True unless given: then a version that can't be kept fails the call. */
+  readonly requireSnapshot?: boolean;
+}
+
+export type BareFileRef = Pick<BareFileMeta, "subdir" | "filename">;

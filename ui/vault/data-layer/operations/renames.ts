@@ -1,0 +1,58 @@
+import type { LinkBindingRewrite, LinkRewritePort, LinkRewriteProgress } from "../../../note/links/ports";
+import type { LinkTargetSpec, WikilinkTarget } from "../../../note/links/records";
+import type { IndexChangeBatch } from "../../index/changes";
+
+export interface RenameOptions {
+  readonly progress?: LinkRewriteProgress;
+  /** Notes whose links stay as they are. */
+  readonly skipSources?: ReadonlySet<string>;
+}
+
+/** How a rename or a move tells of itself when it is part of a larger change. */
+export interface RenameContext {
+  /** The caller commits it. */
+  readonly changeSet?: IndexChangeBatch;
+  readonly bodyChanged?: boolean;
+  readonly origin?: string;
+  readonly recordVaultChange?: boolean;
+  readonly changedKeys?: readonly string[];
+}
+
+export interface WikilinkResolution {
+  readonly noteId: string | null;
+  /** The link is bound to its note, whatever titles say. */
+  readonly stable: boolean;
+}
+
+/** Renames, links and their bindings. */
+export interface RenameOperations {
+  /**
+   * Renames a note. The caller has the note's turn; links of other notes follow after it, through
+   * `_afterLockedWrite`.
+   */
+  _renameCore(noteId: string, newTitle: string, options?: RenameOptions, context?: RenameContext): Promise<void>;
+  _refactorDeps(changeOrigin?: string): LinkRewritePort;
+  _resolveWikilinkNoteId(
+    target: WikilinkTarget,
+    options?: { readonly targetNoteId?: string; readonly sourceNoteId?: string; readonly targetSpec?: LinkTargetSpec },
+  ): WikilinkResolution;
+  /** Every body that the data layer writes passes through here. */
+  _normalizeBlockIdsForWrite(body: string): string;
+  /** The note's body has changed on the disk: headings that were renamed are renamed in other notes' links too. */
+  _followHeadingRenames(noteId: string, oldBody: string, newBody: string): Promise<void>;
+  _reconcileLinkBindingsForBodyChange(
+    noteId: string,
+    oldBody: string,
+    newBody: string,
+    options?: { readonly bindingRewrites?: readonly LinkBindingRewrite[]; readonly force?: boolean },
+  ): Promise<void>;
+  /**
+   * To be called before a note of this title is there. What it gives keeps links that name the title on the notes
+   * they lead to now, once the new note is there; null when no link names it.
+   */
+  _prepareCreateDisambiguation(
+    title: string,
+    subdir: string,
+    noteId: string,
+  ): ((progress?: LinkRewriteProgress) => Promise<void>) | null;
+}

@@ -1,0 +1,54 @@
+import type { IVaultFs } from "../../../../shared/fs/types";
+import type { LocalWriteRecord, SyncCommitOptions, SyncWriteHook } from "../sync-write-hook";
+
+/** A file about to change; without bytes it is about to go. */
+export interface SyncedEntry {
+  readonly path: string;
+  readonly bytes: Uint8Array | null;
+}
+
+export interface MutationTiming {
+  beginMs?: number;
+  mutateMs?: number;
+  commitMs?: number;
+}
+
+export interface SettingsChange<T> {
+  /** Null or the same bytes write nothing. */
+  readonly bytes: Uint8Array | null;
+  readonly value: T;
+}
+
+export interface WriteOperations {
+  /** Runs a write of a note in the note's queue. Never wait for another turn inside. */
+  _lockedWrite<T>(noteId: string, operation: () => Promise<T>): Promise<T>;
+  _assertLockedForNote(noteId: string): void;
+  /**
+   * Runs work that writes other notes once this note's turn is over, before whoever has the turn gets an answer.
+   * It runs even when the turn fails later on; its own failure is only logged.
+   */
+  _afterLockedWrite(noteId: string, work: () => Promise<void>): void;
+  /** Runs a write of a shared document in the document's queue; its key is the document's path. */
+  _lockedVaultConfigWrite<T>(key: string, operation: () => Promise<T>): Promise<T>;
+  runLockedLiveDocOperation<T>(noteId: string, operation: () => Promise<T>): Promise<T>;
+
+  attachSyncClient(hook: SyncWriteHook | null): void;
+  /** Changes files and tells sync of it, if there is sync. `mutate` does the work on the files. */
+  _mutateSynced<T>(
+    entries: readonly SyncedEntry[],
+    mutate: (records: readonly LocalWriteRecord[]) => Promise<T>,
+    timing?: MutationTiming,
+    commitOptions?: SyncCommitOptions,
+  ): Promise<T>;
+
+  /** The JSON of a file; the fallback where there is none or only blanks. Malformed JSON fails. */
+  _readJson<T>(path: string, fallback: T, fs?: Pick<IVaultFs, "read">): Promise<T>;
+  /** For a caller that has the file's turn. */
+  _writeJsonSynced(path: string, value: unknown): Promise<void>;
+  /** Reads, changes and writes a settings document in one turn of its queue. `mutate` may run more than once. */
+  _updateSettings<T>(
+    path: string,
+    mutate: (current: Uint8Array | null) => Promise<SettingsChange<T>> | SettingsChange<T>,
+    read?: () => Promise<Uint8Array | null>,
+  ): Promise<T>;
+}
