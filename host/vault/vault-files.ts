@@ -78,7 +78,7 @@ export class VaultFiles {
   }
 
   mkdir(folder: unknown): Promise<void> {
-    const path = normalizeVaultPath(folder);
+    const path = normalizeVaultPath(folder, true);
     return changing("write", path, () => this.fs.mkdir(path));
   }
 
@@ -89,7 +89,7 @@ export class VaultFiles {
   }
 
   async deleteDir(folder: unknown, options: VaultDeleteDirOptions = {}): Promise<void> {
-    const path = normalizeVaultPath(folder);
+    const path = normalizeVaultPath(folder, true);
     await unlessAbsent(() => this.fs.deleteDir(path, options));
   }
 

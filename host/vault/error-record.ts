@@ -1,0 +1,22 @@
+import { type VaultErrorRecord, writeVaultErrorRecord } from "../../shared/bridge/vault-error";
+import { PathIdentityError } from "../../shared/fs/errors";
+
+/** The error in the form in which it reaches the window. */
+export function toChannelError(error: unknown): Error {
+  return new Error(writeVaultErrorRecord(recordOf(error)));
+}
+
+function recordOf(error: unknown): VaultErrorRecord {
+  if (!(error instanceof Error)) return { name: "Error", message: String(error) };
+  const { code } = error as { code?: unknown };
+  // The system's own messages end with the absolute paths they are about, which stay in the host.
+  const message = typeof code === "string" ? error.message.replace(/,? '.*$/s, "") : error.message;
+  return {
+    name: error.name,
+    message,
+    ...(typeof code === "string" && { code }),
+    ...(error instanceof PathIdentityError && {
+      identity: { operation: error.operation, requestedPath: error.requestedPath },
+    }),
+  };
+}

@@ -1,0 +1,307 @@
+import { createHash, randomUUID } from "node:crypto";
+import { realpath, stat } from "node:fs/promises";
+import path from "node:path";
+import type { OpenReply, RecentVault, VaultSelection } from "../../shared/bridge/vault";
+import type { VaultWriterGrant } from "../../shared/fs/types";
+import type { Shell } from "../platform/ports";
+import { SelectionFile, type StoredVault } from "./selection-file";
+import { Turns } from "./turns";
+import { VaultFiles, type VaultFilesPorts } from "./vault-files";
+
+/** The longest label of a vault, in UTF-16 units. */
+export const VAULT_NAME_MAX = 100;
+/** How many file operations run at once. Each holds up to three open files, and the system grants only so many. */
+const OPERATIONS_AT_ONCE = 64;
+
+export interface VaultHostOptions extends VaultFilesPorts {
+  /** Where the open and recent vaults are remembered; without it, nowhere. */
+  readonly stateFile?: string;
+  readonly shell?: Pick<Shell, "showItemInFolder">;
+  /** Records a fixed event name. */
+  readonly log?: (event: string) => void;
+}
+
+interface OpenVault {
+  readonly selection: VaultSelection;
+  readonly files: VaultFiles;
+}
+
+/** By identity, in the order in which the vaults were first opened. */
+type RecentVaults = ReadonlyMap<string, StoredVault>;
+
+/**
+ * Decides which folder is the open vault, and lets only calls that name this vault reach its files. A switch to
+ * another vault waits until every accepted operation has ended, and refuses new ones meanwhile.
+ */
+export class VaultHost {
+  private vault: OpenVault | null = null;
+  private recentVaults: RecentVaults = new Map();
+  /** The vault that the next start opens. */
+  private activeRoot = "";
+  private readonly selectionFile: SelectionFile | null;
+  /** Changes of the recent vaults, one after another: each starts from what the one before has left. */
+  private recentChanges: Promise<unknown> = Promise.resolve();
+
+  private switching = false;
+  private writerReset: Promise<void> | null = null;
+  private readonly writerGrants = new Map<string, VaultWriterGrant>();
+  private activeOperations = 0;
+  private drainWaiters: (() => void)[] = [];
+  private readonly turns = new Turns(OPERATIONS_AT_ONCE);
+
+  constructor(private readonly options: VaultHostOptions = {}) {
+    this.selectionFile = options.stateFile === undefined ? null : new SelectionFile(options.stateFile);
+  }
+
+  status(): VaultSelection | null {
+    return this.vault?.selection ?? null;
+  }
+
+  /** Opens the vault of the last time; `null` when there was none or it can't be opened. */
+  async restore(): Promise<VaultSelection | null> {
+    const stored = await this.selectionFile?.read();
+    if (!stored) return null;
+    if (stored.recentVaults) {
+      const recentVaults = new Map<string, StoredVault>();
+      for (const { root, lastOpened, customName } of stored.recentVaults) {
+        const resolved = path.resolve(root);
+        recentVaults.set(identityForRoot(resolved), labelled({ root: resolved, lastOpened }, customName));
+      }
+      this.recentVaults = recentVaults;
+    }
+    this.activeRoot = stored.activeRoot;
+    if (stored.activeRoot === "") return null;
+    try {
+      await this.open(stored.activeRoot, false, !stored.recentVaults);
+      if (!stored.recentVaults) await this.persistSelection(this.activeRoot, this.recentVaults);
+    } catch {
+      // The window asks for a vault then.
+    }
+    return this.status();
+  }
+
+  /**
+   * Makes a folder the open vault. `persist` has the next start open it too; `touchRecent` counts this as the vault's
+   * last use.
+   */
+  async open(root: string, persist = true, touchRecent = true): Promise<VaultSelection> {
+    if (typeof root !== "string" || !path.isAbsolute(root)) throw new TypeError("Vault root must be an absolute path.");
+    if (this.switching) throw new Error("A vault selection is already in progress.");
+    this.switching = true;
+    try {
+      await this.operationsToDrain();
+      const canonical = await realpath(path.resolve(root));
+      if (!(await stat(canonical)).isDirectory()) throw new TypeError("Vault root must be a directory.");
+      return await this.changeRecents(() => this.install(canonical, persist, touchRecent));
+    } finally {
+      this.switching = false;
+    }
+  }
+
+  /** The one used last comes first. */
+  listRecent(): RecentVault[] {
+    return [...this.recentVaults]
+      .map(([identity, vault]) => ({
+        identity,
+        displayName: displayName(vault),
+        lastOpened: vault.lastOpened,
+        folderName: path.basename(vault.root),
+      }))
+      .sort((a, b) => b.lastOpened - a.lastOpened);
+  }
+
+  async revealRecent(identity: unknown): Promise<OpenReply> {
+    const root = await this.recentRoot(identity, {
+      gone: "That folder is no longer available.",
+      moved: "That folder no longer has the same vault identity.",
+    });
+    if (!this.options.shell) throw new Error("Folders cannot be shown here.");
+    // The answer of the system may name the folder, which must not reach the window.
+    const problem = await this.options.shell.showItemInFolder(root);
+    return { status: problem === "" ? "opened" : "failed" };
+  }
+
+  async activateRecent(identity: unknown): Promise<VaultSelection> {
+    const root = await this.recentRoot(identity, {
+      gone: "That folder is no longer available. Choose it again or pick another folder.",
+      moved: "That folder no longer has the same vault identity. Choose it again to add its current location.",
+    });
+    try {
+      return await this.open(root);
+    } catch {
+      throw new Error("That vault could not be reopened. Choose it again or pick another folder.");
+    }
+  }
+
+  async forgetRecent(identity: unknown): Promise<void> {
+    requireIdentity(identity);
+    await this.changeRecents(async () => {
+      if (identity === this.status()?.identity) throw new Error("The currently open vault cannot be forgotten.");
+      const forgotten = this.recentVaults.get(identity);
+      if (!forgotten) return;
+      const recentVaults = new Map(this.recentVaults);
+      recentVaults.delete(identity);
+      // Opening it at the next start would bring it back into the list.
+      const activeRoot = forgotten.root === this.activeRoot ? "" : this.activeRoot;
+      await this.persistSelection(activeRoot, recentVaults);
+      this.recentVaults = recentVaults;
+    });
+  }
+
+  /** Labels a recent vault. Its folder keeps its name, and a label of nothing but spaces gives that back. */
+  async renameRecent(identity: unknown, name: unknown): Promise<void> {
+    requireIdentity(identity);
+    if (typeof name !== "string") throw new TypeError("Vault name must be a string.");
+    await this.changeRecents(async () => {
+      const vault = this.recentVaults.get(identity);
+      if (!vault) throw new Error(NOT_RECENT);
+      const renamed = labelled(vault, name);
+      const recentVaults = new Map(this.recentVaults).set(identity, renamed);
+      await this.persistSelection(this.activeRoot, recentVaults);
+      this.recentVaults = recentVaults;
+      if (this.vault?.selection.identity === identity) {
+        this.vault = { ...this.vault, selection: Object.freeze({ identity, displayName: displayName(renamed) }) };
+      }
+    });
+  }
+
+  /**
+   * Runs an operation on the files of the open vault, for a caller that names it. A caller that held a writer grant
+   * names that too, and is refused once the grant is gone.
+   */
+  async withIdentity<T>(identity: unknown, operation: (files: VaultFiles) => Promise<T>): Promise<T> {
+    if (this.switching || this.writerReset) throw new Error("The vault selection is changing.");
+    const { files } = this.assertIdentity(identity);
+    this.activeOperations++;
+    try {
+      return await this.turns.run(() => operation(files));
+    } finally {
+      if (--this.activeOperations === 0) for (const wake of this.drainWaiters.splice(0)) wake();
+    }
+  }
+
+  /** The new grant's id; `null` while another writer holds the vault. */
+  async acquireWriterGrant(): Promise<string | null> {
+    if (this.writerReset) throw new Error("The native writer is resetting");
+    const grant = await this.vault?.files.fs.acquireWriterGrant();
+    if (!grant) return null;
+    const id = randomUUID();
+    this.writerGrants.set(id, grant);
+    return id;
+  }
+
+  /** A grant that can't be released stays held: letting a second writer in would be worse. */
+  async releaseWriterGrant(id: unknown): Promise<void> {
+    if (typeof id !== "string") throw new TypeError("Invalid writer grant.");
+    await this.writerGrants.get(id)?.release();
+    this.writerGrants.delete(id);
+  }
+
+  /** Takes every grant back, once the operations that were accepted under them have ended. */
+  resetWriterGrants(): Promise<void> {
+    this.writerReset ??= (async () => {
+      try {
+        await this.operationsToDrain();
+        for (const id of [...this.writerGrants.keys()]) await this.releaseWriterGrant(id);
+      } finally {
+        this.writerReset = null;
+      }
+    })();
+    return this.writerReset;
+  }
+
+  close(): void {
+    this.vault?.files.closeWatchers();
+    this.vault = null;
+    this.resetWriterGrants().catch(() => this.options.log?.("vault_writer_release_failed"));
+  }
+
+  private assertIdentity(identity: unknown): OpenVault {
+    if (typeof identity !== "string") throw new TypeError("Invalid vault identity");
+    const [vault, grant, ...rest] = identity.split("#writer:");
+    const isCurrent = this.vault?.selection.identity === vault && rest.length === 0;
+    if (!this.vault || !isCurrent || (grant !== undefined && !this.writerGrants.has(grant))) {
+      throw new Error("The vault selection changed; discard this stale filesystem session.");
+    }
+    return this.vault;
+  }
+
+  private async operationsToDrain(): Promise<void> {
+    if (this.activeOperations > 0) await new Promise<void>((wake) => this.drainWaiters.push(wake));
+  }
+
+  private async install(root: string, persist: boolean, touchRecent: boolean): Promise<VaultSelection> {
+    const identity = identityForRoot(root);
+    const known = this.recentVaults.get(identity);
+    const lastOpened = known && !touchRecent ? known.lastOpened : Date.now();
+    const vault: StoredVault = { ...known, root, lastOpened };
+    const recentVaults = new Map(this.recentVaults).set(identity, vault);
+
+    const next = {
+      selection: Object.freeze({ identity, displayName: displayName(vault) }),
+      files: new VaultFiles(root, this.options),
+    };
+    const undo = persist ? await this.persistSelection(root, recentVaults) : null;
+    try {
+      await this.resetWriterGrants();
+    } catch (error) {
+      // Otherwise the next start would open a vault that this person never got to see.
+      await undo?.();
+      throw error;
+    }
+    this.vault?.files.closeWatchers();
+    this.vault = next;
+    this.recentVaults = recentVaults;
+    return next.selection;
+  }
+
+  private changeRecents<T>(change: () => Promise<T>): Promise<T> {
+    const changed = this.recentChanges.then(change);
+    this.recentChanges = changed.catch(() => {});
+    return changed;
+  }
+
+  /** Remembers the vaults for the next start; the answer undoes that. */
+  private async persistSelection(activeRoot: string, recentVaults: RecentVaults): Promise<() => Promise<void>> {
+    const before = this.activeRoot;
+    const undo = await this.selectionFile?.write({ activeRoot, recentVaults: [...recentVaults.values()] });
+    this.activeRoot = activeRoot;
+    return async () => {
+      this.activeRoot = before;
+      await undo?.();
+    };
+  }
+
+  /** Where a recent vault lies, if its folder is still the same. */
+  private async recentRoot(identity: unknown, problems: { gone: string; moved: string }): Promise<string> {
+    requireIdentity(identity);
+    const vault = this.recentVaults.get(identity);
+    if (!vault) throw new Error(NOT_RECENT);
+    const root = await realpath(vault.root).catch(() => {
+      throw new Error(problems.gone);
+    });
+    if (identityForRoot(root) !== identity) throw new Error(problems.moved);
+    return root;
+  }
+}
+
+const NOT_RECENT = "That vault is no longer in the recent list.";
+
+/** Names a vault by its place without telling it. `root` is a real path, exactly as the system reports it. */
+export function identityForRoot(root: string): string {
+  return `desktop:${createHash("sha256").update(root, "utf8").digest("hex")}`;
+}
+
+/** The vault with that label, or without one when there is nothing to show. */
+function labelled({ root, lastOpened }: StoredVault, name: unknown): StoredVault {
+  const customName = typeof name === "string" ? name.trim().slice(0, VAULT_NAME_MAX) : "";
+  return customName === "" ? { root, lastOpened } : { root, lastOpened, customName };
+}
+
+function displayName(vault: StoredVault): string {
+  return vault.customName ?? path.basename(vault.root);
+}
+
+function requireIdentity(identity: unknown): asserts identity is string {
+  if (typeof identity !== "string" || identity === "") throw new TypeError("Invalid recent vault identity.");
+}

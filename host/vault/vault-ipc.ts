@@ -1,0 +1,154 @@
+import path from "node:path";
+import { VAULT_IPC } from "../../shared/bridge/channels";
+import type { HostReply } from "../../shared/bridge/objects";
+import type { OpenReply, VaultBridge, VaultSelection } from "../../shared/bridge/vault";
+import type { ChannelEvent, FolderPicker, HostChannels, Shell, WindowContents } from "../platform/ports";
+import { toChannelError } from "./error-record";
+import { SetupFolder } from "./setup-folder";
+import { type ShareFolderStore, shareFolderStore } from "./share-folder-store";
+import type { VaultFiles } from "./vault-files";
+import type { VaultHost } from "./vault-host";
+import { WatchSubscriptions } from "./watch-subscriptions";
+
+export interface VaultIpcController {
+  /** Ends what the window has asked for and removes the handlers. */
+  dispose(): void;
+}
+
+export interface NativeVaultOptions {
+  readonly channels: HostChannels;
+  readonly host: VaultHost | null;
+  readonly window: WindowContents;
+  readonly isTrustedSender: (event: ChannelEvent) => boolean;
+  readonly folderPicker: FolderPicker;
+  readonly shell: Shell;
+  readonly userData: string;
+}
+
+/** Gives a new main window the vault, with dialogs for its folders. The window before it must have been disposed. */
+export function registerNativeVaultHandler(options: NativeVaultOptions): VaultIpcController {
+  const { host, folderPicker, userData, ...rest } = options;
+  if (!host) throw new Error("Vault host is unavailable.");
+  return registerVaultIpc({
+    ...rest,
+    host,
+    async selectVault() {
+      const folder = await folderPicker.pickFolder({
+        title: "Choose a Quimbel vault folder",
+        buttonLabel: "Open Vault",
+      });
+      return folder === null ? null : host.open(folder);
+    },
+    pickSetupRoot: () =>
+      folderPicker.pickFolder({ title: "Choose a folder for shared files", buttonLabel: "Use This Folder" }),
+    shareFolder: shareFolderStore(path.join(userData, "share-folder.json")),
+  });
+}
+
+export interface VaultIpcOptions {
+  readonly channels: HostChannels;
+  readonly host: VaultHost;
+  readonly window: WindowContents;
+  readonly isTrustedSender: (event: ChannelEvent) => boolean;
+  readonly shell: Shell;
+  /** Lets the user choose a vault and opens it; `null` when the dialog was dismissed. */
+  readonly selectVault: () => Promise<VaultSelection | null>;
+  readonly pickSetupRoot: () => Promise<string | null>;
+  readonly shareFolder: ShareFolderStore;
+}
+
+type Answer<Member extends (...args: never[]) => Promise<unknown>> = HostReply<Member> | Promise<HostReply<Member>>;
+
+/** What the host answers on each channel. Arguments come from the page: whoever uses them checks them. */
+type VaultHandlers = {
+  readonly [Key in Exclude<keyof VaultBridge, "onWatchBatch">]: (...args: unknown[]) => Answer<VaultBridge[Key]>;
+} & Record<"openExternal" | "showInFolder", (...args: unknown[]) => Promise<OpenReply>>;
+
+/** Answers the vault channels of one window. */
+export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
+  const { channels, host, window, shell } = options;
+  const setup = new SetupFolder(options);
+  const watches = new WatchSubscriptions(host, window);
+  const hostOf = (identity: unknown) => setup.hostOf(identity) ?? host;
+  const on = <T>(identity: unknown, operation: (files: VaultFiles) => Promise<T>) =>
+    hostOf(identity).withIdentity(identity, operation);
+  const placeOf = (identity: unknown, file: unknown) =>
+    on(identity, (files) => files.resolveExternallyOpenableFile(file));
+
+  const handlers: VaultHandlers = {
+    status: () => host.status(),
+    select: options.selectVault,
+    pickSetupFolder: (segments) => setup.pick(segments),
+    forgetShareFolder: () => options.shareFolder.clear(),
+    activateSetupFolder: (identity) => setup.activate(identity),
+    cancelSetupFolder: () => setup.cancel(),
+    listRecent: () => host.listRecent(),
+    activateRecent: (identity) => host.activateRecent(identity),
+    forgetRecent: (identity) => host.forgetRecent(identity),
+    renameRecent: (identity, name) => host.renameRecent(identity, name),
+    revealRecent: (identity) => host.revealRecent(identity),
+
+    acquireWriterGrant: (identity) => on(identity, () => hostOf(identity).acquireWriterGrant()),
+    releaseWriterGrant: (identity, id) => on(identity, () => hostOf(identity).releaseWriterGrant(id)),
+    list: (identity, folder, listOptions) =>
+      on(identity, (files) => files.list(folder, optionalObject(listOptions, ["recursive", "includeSymbolicLinks"]))),
+    read: (identity, file) => on(identity, (files) => files.read(file)),
+    readBounded: (identity, file, maxBytes) => on(identity, (files) => files.readBounded(file, maxBytes)),
+    write: (identity, file, bytes) => on(identity, (files) => files.write(file, bytes)),
+    writeNew: (identity, file, bytes) => on(identity, (files) => files.writeNew(file, bytes)),
+    delete: (identity, file) => on(identity, (files) => files.delete(file)),
+    mkdir: (identity, folder) => on(identity, (files) => files.mkdir(folder)),
+    deleteDir: (identity, folder, deleteOptions) =>
+      on(identity, (files) => files.deleteDir(folder, optionalObject(deleteOptions, ["recursive"]))),
+    supportsNativeDirectoryMove: (identity) => on(identity, async (files) => files.fs.supportsNativeDirectoryMove()),
+    rename: (identity, from, to) => on(identity, (files) => files.rename(from, to)),
+    renameDir: (identity, from, to) => on(identity, (files) => files.renameDir(from, to)),
+    stat: (identity, entry) => on(identity, (files) => files.stat(entry)),
+    walk: (identity, root) => on(identity, (files) => files.walk(root)),
+    statMany: (identity, paths) => on(identity, (files) => files.statMany(paths)),
+
+    subscribe: (identity, root) => watches.subscribe(identity, root),
+    unsubscribe: (identity, id) => watches.unsubscribe(identity, id),
+
+    openExternal: async (identity, file) => opened(await shell.openPath(await placeOf(identity, file))),
+    showInFolder: async (identity, file) => opened(await shell.showItemInFolder(await placeOf(identity, file))),
+  };
+
+  const keys = Object.keys(handlers) as (keyof VaultHandlers)[];
+  for (const key of keys) {
+    channels.removeHandler(VAULT_IPC[key]);
+    channels.handle(VAULT_IPC[key], async (event, ...args) => {
+      try {
+        if (!options.isTrustedSender(event)) throw new Error("Untrusted vault request.");
+        return await handlers[key](...args);
+      } catch (error) {
+        throw toChannelError(error);
+      }
+    });
+  }
+  return {
+    dispose() {
+      for (const key of keys) channels.removeHandler(VAULT_IPC[key]);
+      watches.dispose();
+      setup.cancel();
+    },
+  };
+}
+
+/** The system's own words may name the file's place, so they stay in the host. */
+function opened(problem: string): OpenReply {
+  return { status: problem === "" ? "opened" : "failed" };
+}
+
+function optionalObject<Key extends string>(
+  value: unknown,
+  allowed: readonly Key[],
+): { readonly [K in Key]?: boolean } {
+  if (value === undefined || value === null) return {};
+  if (typeof value !== "object" || Array.isArray(value)) throw new TypeError("Invalid IPC options.");
+  for (const [key, option] of Object.entries(value)) {
+    if (!allowed.some((name) => name === key)) throw new TypeError("Unknown IPC option.");
+    if (option !== undefined && typeof option !== "boolean") throw new TypeError("IPC options must be boolean.");
+  }
+  return value;
+}
