@@ -101,11 +101,7 @@ export function responseHeadersForPath(filePath: string): Record<string, string>
     "X-Content-Type-Options": "nosniff",
     "Cross-Origin-Resource-Policy": "same-origin",
     "Referrer-Policy": "no-referrer",
-    ...(extension === ".html" && {
-      "Content-Security-Policy": CONTENT_POLICY,
-      // A calendar's sign-in window reports its end to the page that opened it.
-      "Cross-Origin-Opener-Policy": "same-origin-allow-popups",
-    }),
+    ...(extension === ".html" && { "Content-Security-Policy": CONTENT_POLICY }),
   };
 }
 

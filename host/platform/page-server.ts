@@ -1,7 +1,6 @@
 import { randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { Readable } from "node:stream";
 import type { WebSocket, WebSocketServer } from "ws";
 import type { ByteStore } from "./channels";
 import { APP_ORIGIN, BROWSER_HOST, BROWSER_ORIGIN } from "./origin";
@@ -136,8 +135,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, handle
   // The address goes to the handler as it was sent: parsing it here would hide a path that climbs out.
   const reply = await handler({ method: request.method ?? "GET", url: APP_ORIGIN + (request.url ?? "/") });
   response.writeHead(reply.status, Object.fromEntries(reply.headers));
-  if (!reply.body) response.end();
-  else Readable.fromWeb(reply.body as import("node:stream/web").ReadableStream).pipe(response);
+  response.end(new Uint8Array(await reply.arrayBuffer()));
 }
 
 function answerBytes(response: ServerResponse, bytes: readonly Uint8Array[] | undefined): void {

@@ -1,75 +1,75 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { existsSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { browserArguments } from "../../host/platform/browser-arguments";
-import { BrowserPipe } from "../../host/platform/browser-pipe";
 import { findBrowser } from "../../host/platform/find-browser";
 import { attachToWindow } from "../../host/platform/testing";
 import type { Bench } from "./bench";
 
 const SIZE = { width: 1280, height: 800 };
-const ROUNDS = 5;
+const ROUNDS = 7;
 
-/** From the start of the program to the first painted window, beside a bare browser that shows one word. */
+/**
+ * From the start of the program to the first painted window. The references show one word: the browser opened
+ * by the shortest program of the same runtime, as our host opens it, and the browser alone.
+ */
 export default async function measureStart(bench: Bench): Promise<void> {
-  const [ours, bare] = [await bench.folder(), await bench.folder()];
   const env = {
     ...process.env,
     QUIMBEL_TEST_PORT: "1",
     ...(process.env["DISPLAY"] ? {} : { QUIMBEL_HEADLESS: "1" }),
   };
-  const times = { ours: [] as number[], bare: [] as number[] };
-  // The first round fills both profiles and doesn't count. The others alternate, so that both meet the same machine.
-  for (let round = 0; round <= ROUNDS; round++) {
-    const [own, reference] = [await startApplication(ours, env), await startBareBrowser(bare, env)];
-    if (round === 0) continue;
-    times.ours.push(own);
-    times.bare.push(reference);
-  }
-  bench.row("start to painted window", middle(times.ours), middle(times.bare));
-}
-
-async function startApplication(userData: string, env: NodeJS.ProcessEnv): Promise<number> {
-  const started = Date.now();
-  const host = spawn(process.execPath, ["build/host/main.mjs"], {
-    env: { ...env, QUIMBEL_USER_DATA: userData },
-    stdio: ["ignore", "pipe", "inherit"],
-  });
-  await once(host.stdout, "data");
-  const time = await paintedAfter(started, userData);
-  host.kill("SIGTERM");
-  await once(host, "exit");
-  return time;
-}
-
-async function startBareBrowser(folder: string, env: NodeJS.ProcessEnv): Promise<number> {
+  const browser = findBrowser(env);
+  if (!browser) throw new Error("There is no browser to measure.");
   const server = createServer((_request, response) => {
     response.writeHead(200, { "Content-Type": "text/html" }).end("<title>Empty</title>Empty");
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as { port: number };
-  const executable = findBrowser(env);
-  if (!executable) throw new Error("There is no browser to measure.");
-  const window = { bounds: null, defaultSize: SIZE, minimumSize: SIZE, isVisible: () => true };
-  const started = Date.now();
-  const browser = new BrowserPipe(executable, browserArguments(port, path.join(folder, "browser"), window, env), env);
-  await browser.send("Target.getTargets");
-  const time = await paintedAfter(started, folder);
-  await browser.send("Browser.close").catch(() => {});
-  await browser.exited;
+  const page = { bounds: null, defaultSize: SIZE, minimumSize: SIZE, isVisible: () => true };
+  const bare = (folder: string) => [browser, ...browserArguments(port, path.join(folder, "browser"), page, env)];
+  const opener = "const [file, ...args] = process.argv.slice(1); require('child_process').spawn(file, args)";
+
+  const ways = [
+    (_folder: string) => [process.execPath, "build/host/main.mjs"],
+    (folder: string) => [process.execPath, "-e", opener, "--", ...bare(folder)],
+    bare,
+  ].map((command) => ({ command, folder: bench.folder(), times: [] as number[] }));
+  // The first round fills the profiles and doesn't count. Taking turns lets all meet the same machine.
+  for (let round = 0; round <= ROUNDS; round++) {
+    for (const { command, folder, times } of ways) {
+      const place = await folder;
+      const time = await measure(command(place), place, env);
+      if (round > 0) times.push(time);
+    }
+  }
   server.close();
-  return time;
+  const [ours = 0, opened = 0, alone = 0] = ways.map(({ times }) => times.sort((a, b) => a - b)[ROUNDS >> 1]);
+  bench.row("start to painted window", ours, opened);
+  bench.row("  beside the browser alone", ours, alone);
 }
 
-/** How long after `started` the page in the window was painted for the first time, by its own clock. */
-async function paintedAfter(started: number, userData: string): Promise<number> {
+async function measure(command: readonly string[], userData: string, env: NodeJS.ProcessEnv): Promise<number> {
+  const address = path.join(userData, "browser/DevToolsActivePort");
+  rmSync(address, { force: true });
+  const started = Date.now();
+  const [file = "", ...args] = command;
+  const program = spawn(file, args, { env: { ...env, QUIMBEL_USER_DATA: userData }, stdio: "ignore" });
+  const ended = once(program, "exit");
+  while (!existsSync(address)) await sleep(50);
+  await sleep(500); // Asking earlier would slow down what is measured.
   const { browser, page } = await attachToWindow(userData);
   const painted = await page.evaluate(firstPaint);
-  await browser.close();
+  const session = await browser.newBrowserCDPSession();
+  session.send("Browser.close").catch(() => {});
+  await ended;
   return painted - started;
 }
 
+/** When the page was painted for the first time, by the page's own clock. */
 function firstPaint(): Promise<number> {
   return new Promise((resolve) => {
     new PerformanceObserver((list) => {
@@ -78,8 +78,4 @@ function firstPaint(): Promise<number> {
       }
     }).observe({ type: "paint", buffered: true });
   });
-}
-
-function middle(times: readonly number[]): number {
-  return [...times].sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
 }
