@@ -1,0 +1,53 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { registerAppProtocol } from "./application-scheme";
+import type { SchemeHandler } from "./platform/ports";
+
+let folder: string;
+let handler: SchemeHandler;
+
+beforeAll(async () => {
+  folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-scheme-"));
+  await mkdir(path.join(folder, "app/assets"), { recursive: true });
+  await writeFile(path.join(folder, "app/index.html"), "start page");
+  await writeFile(path.join(folder, "app/assets/a b.js"), "script");
+  await writeFile(path.join(folder, "secret"), "secret");
+  registerAppProtocol({ handle: (given) => (handler = given) }, path.join(folder, "app"), null);
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+it.each([
+  ["GET", "app://quimbel/", 200, "start page"],
+  ["GET", "app://quimbel/assets/a%20b.js?v=1", 200, "script"],
+  ["HEAD", "app://quimbel/assets/a%20b.js", 200, ""],
+  ["GET", "app://quimbel/notes/of/mine", 200, "start page"],
+  ["GET", "app://quimbel/assets", 200, "start page"],
+  ["POST", "app://quimbel/", 405, "Method not allowed"],
+  ["GET", "app://quimbel/../secret", 400, "Invalid application path"],
+  ["GET", "app://quimbel/assets/%2e%2e/%2E%2E%2Fsecret", 400, "Invalid application path"],
+  ["GET", "app://quimbel/%", 400, "Invalid application path"],
+  ["GET", "app://quimbel/a%00b", 400, "Invalid application path"],
+  ["GET", "app://elsewhere/index.html", 400, "Invalid application path"],
+])("answers %s %s with %i", async (method, url, status, body) => {
+  const response = await handler({ method, url });
+  expect([response.status, await response.text()]).toEqual([status, body]);
+});
+
+it("describes a file in the same way for HEAD as for GET, and lets no page run foreign scripts", async () => {
+  const [get, head] = await Promise.all(
+    ["GET", "HEAD"].map((method) => handler({ method, url: "app://quimbel/assets/a%20b.js" })),
+  );
+  expect([...head!.headers]).toEqual([...get!.headers]);
+  expect(get!.headers.get("Content-Type")).toBe("text/javascript; charset=utf-8");
+  const policy = (await handler({ method: "GET", url: "app://quimbel/" })).headers.get("Content-Security-Policy");
+  expect(policy).toMatch(/script-src 'self' 'wasm-unsafe-eval';/);
+});
+
+it("says when the interface is missing", async () => {
+  const handle = vi.fn();
+  registerAppProtocol({ handle }, path.join(folder, "nothing"), null);
+  const response: Response = await handle.mock.lastCall?.[0]({ method: "GET", url: "app://quimbel/" });
+  expect([response.status, await response.text()]).toEqual([404, "Application bundle not found"]);
+});

@@ -1,0 +1,38 @@
+import { expect, it, vi } from "vitest";
+import { createFolderPicker, createShell, type ProgramResult, type RunProgram } from "./system-programs";
+
+/** Answers like the programs of a system; those that aren't named are not installed. */
+function programs(installed: Readonly<Record<string, ProgramResult>>) {
+  return vi.fn<RunProgram>(async (file) => installed[file] ?? null);
+}
+const ok = (output = "") => ({ code: 0, output });
+
+it.each([
+  ["a folder", "linux", { zenity: ok("/home/me/My notes \n") }, "/home/me/My notes "],
+  ["the root", "linux", { zenity: ok("/\n") }, "/"],
+  ["nothing", "linux", { zenity: { code: 1, output: "" } }, null],
+  ["with the second program", "linux", { kdialog: ok("/home/me\n") }, "/home/me"],
+  ["on macOS", "darwin", { osascript: ok("/Users/me/Notes/\n") }, "/Users/me/Notes"],
+  ["on Windows", "win32", { powershell: ok("C:\\Notes\r\n") }, "C:\\Notes"],
+])("lets the user choose %s", async (_, platform, installed, expected) => {
+  const picker = createFolderPicker(programs(installed), platform);
+  expect(await picker.pickFolder({ title: "Choose", defaultPath: "/home" })).toBe(expected);
+});
+
+it("says what is missing when no program can ask for a folder", async () => {
+  await expect(createFolderPicker(programs({}), "linux").pickFolder({ title: "Choose" })).rejects.toThrow("zenity");
+});
+
+it("shows a file in its folder, or at least the folder", async () => {
+  const run = programs({ "dbus-send": { code: 1, output: "" }, "xdg-open": ok() });
+  expect(await createShell(run, "linux").showItemInFolder("/notes/a, b.md")).toBe("");
+  expect(run.mock.calls[0]?.[1]).toContain("array:string:file:///notes/a%2C%20b.md");
+  expect(run.mock.lastCall?.slice(0, 2)).toEqual(["xdg-open", ["/notes"]]);
+});
+
+it("says why a file could not be opened", async () => {
+  const open = (installed: Record<string, ProgramResult>) => createShell(programs(installed), "linux").openPath("/a");
+  expect(await open({ "xdg-open": ok() })).toBe("");
+  expect(await open({ "xdg-open": { code: 3, output: "" } })).toContain("No application");
+  expect(await open({})).toContain("xdg-open");
+});
