@@ -1,0 +1,186 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { contentRevision } from "../../../shared/json/digest";
+import { materializeRecoveredPreimage } from "./materialize";
+import type { PreimagePackItem } from "./records/preimage";
+import { archiveConflictReport, listSafetyTrashEntries } from "./safety-trash";
+import { createVerifiedCopy } from "./verified-copy";
+import { VersionHistory } from "./version-history";
+import { listHistoryVersions, pruneAllHistoryVersions, pruneHistoryVersions } from "./versions";
+
+const START = Date.UTC(2024, 2, 5, 14, 7, 9, 123);
+const DAY = 86_400_000;
+const bytes = (text: string) => new TextEncoder().encode(text);
+
+let fs: MemoryVaultFs;
+let history: VersionHistory;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: START });
+  fs = new MemoryVaultFs();
+  history = new VersionHistory();
+});
+afterEach(() => {
+  history.dispose();
+  vi.useRealTimers();
+});
+
+const keep = (text: string, source = "update") => history.writeHistorySnapshot(fs, "n42", text, source);
+const keptTexts = () => Object.values(fs.texts());
+
+describe("snapshots", () => {
+  it("keeps every text that is in no other version, however quickly they follow each other", async () => {
+    await Promise.all([keep("one"), keep("two"), keep("three")]);
+    await keep("two", "restore");
+    await keep("four", "restore");
+    expect(keptTexts().sort()).toEqual(["four", "one", "three", "two"]);
+    expect(fs.texts()).toHaveProperty([".quimbel/versions/n42/2024-03-05T14-07-09.123Z__update.md"]);
+  });
+
+  it("writes no version for a new time of change alone", async () => {
+    await keep("---\nid: a\nupdated: 1\n---\ntext");
+    await keep("---\nid: a\nupdated: 2\n---\ntext");
+    expect(keptTexts()).toHaveLength(1);
+  });
+
+  it("doesn't count on a version that is gone or soon will be", async () => {
+    await keep("text");
+    await fs.deleteDir(".quimbel/versions", { recursive: true });
+    await keep("text");
+    expect(keptTexts()).toEqual(["text"]);
+    vi.setSystemTime(START + 89 * DAY);
+    await keep("text");
+    vi.setSystemTime(START + 91 * DAY);
+    await pruneHistoryVersions(fs, "n42", {});
+    expect(keptTexts()).toEqual(["text"]);
+  });
+
+  it("tells a failed write, and writes next time", async () => {
+    fs.failAt(1);
+    await expect(keep("text")).rejects.toThrow("storage failed");
+    await keep("text");
+    expect(keptTexts()).toEqual(["text"]);
+  });
+
+  it("keeps the first text of a session, and lets nobody go on before it is safe", async () => {
+    const inSession = (text: string) =>
+      history.snapshotOncePerSession(fs, "n42", text, "edit", "s1", { filenameTag: "edit--s1" });
+    fs.failAt(1);
+    const both = [inSession("one"), inSession("two")];
+    expect((await Promise.allSettled(both)).map((result) => result.status)).toEqual(["rejected", "rejected"]);
+    await Promise.all([inSession("three"), inSession("four")]);
+    expect(keptTexts()).toEqual(["three"]);
+    expect((await listHistoryVersions(fs, "n42"))[0]?.parsed).toMatchObject({ source: "edit", sessionId: "s1" });
+    history.endHistorySession("s1");
+    await inSession("five");
+    expect(keptTexts()).toHaveLength(2);
+  });
+
+  it("lets a storage check what it writes", async () => {
+    const written = { size: 4, modifiedAt: 0, sha256: "0".repeat(64) };
+    Object.assign(fs, { writeVerified: async () => written });
+    await expect(keep("text")).rejects.toThrow("Verified History snapshot hash mismatch for .quimbel/versions/n42/");
+    Object.assign(fs, { copyVerified: async () => written });
+    await expect(history.writeHistorySnapshot(fs, "n42", "text", "a", { sourcePath: "a.md" })).rejects.toThrow(
+      "copy hash",
+    );
+  });
+
+  it("keeps ink documents under the digest of their bytes", async () => {
+    const revision = contentRevision("{}");
+    await history.preserveInkHistory(fs, "n42", bytes("{}"), revision, START);
+    await history.preserveInkHistory(fs, "n42", bytes("{}"), revision, START);
+    expect(Object.keys(fs.texts())).toEqual([
+      `.quimbel/versions/n42/2024-03-05T14-07-09.123Z__ink-${revision.slice(7)}.md`,
+    ]);
+    await expect(history.preserveInkHistory(fs, "n42", bytes("[]"), revision, START)).rejects.toThrow("Invalid ink");
+  });
+});
+
+describe("clearing", () => {
+  it("deletes what is older than the retention and nothing else, some time after a write", async () => {
+    await fs.write(".quimbel/versions/n42/2024-01-01T00-00-00.000Z__old.md", bytes("old"));
+    await fs.write(".quimbel/versions/n42/Plan 2__draft.md", bytes("mine"));
+    await fs.write(".quimbel/versions/gone/2024-02-04T14-07-09.122Z__a.md", bytes("past"));
+    await fs.write(".quimbel/versions/gone/2024-02-04T14-07-09.123Z__a.md", bytes("just not"));
+    await history.writeHistorySnapshot(fs, "n42", "new", "update", { retentionDays: 30 });
+    expect(keptTexts()).toHaveLength(5);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(keptTexts().sort()).toEqual(["just not", "mine", "new", "past"]);
+    expect(await pruneAllHistoryVersions(fs, { retentionDays: 30, now: START })).toBe(1);
+    expect(await pruneAllHistoryVersions(new MemoryVaultFs(), {})).toBe(0);
+  });
+});
+
+describe("files that sync replaced", () => {
+  const item = (text: string, changes: Partial<PreimagePackItem> = {}): PreimagePackItem => ({
+    itemId: contentRevision(text).replace("sha256", "spi1"),
+    sourceEntryId: "r1",
+    canonicalPath: "Plan.md",
+    retention: "safety-trash",
+    source: "sync-merge",
+    reason: "dirty-merge",
+    noteId: "n42",
+    preimage: { kind: "bytes", bytes: bytes(text), byteLength: bytes(text).length, contentHash: contentRevision(text) },
+    targetFingerprint: { kind: "absent" },
+    ...changes,
+  });
+  const put = (item: PreimagePackItem) => materializeRecoveredPreimage(history, fs, { item, preparedAtMs: START });
+
+  it("puts them into the History and the trash, once", async () => {
+    expect(await put(item("text"))).toMatchObject({
+      kind: "created",
+      artifacts: [{ artifact: "history" }, { artifact: "safety-trash" }],
+    });
+    const files = fs.texts();
+    expect(Object.values(files)).toEqual(["text", "text"]);
+    expect(await put(item("text"))).toMatchObject({ kind: "already_verified" });
+    expect(fs.texts()).toEqual(files);
+    const entries = [];
+    for await (const entry of listSafetyTrashEntries(fs, ".quimbel/trash/sync")) entries.push(entry.name);
+    expect(entries).toEqual([expect.stringMatching(/^1709647629123__@spi1__.*__Plan\.md$/)]);
+  });
+
+  it("writes no version of a text that is the newest already, but one of any other", async () => {
+    await fs.write(".quimbel/versions/n42/2024-03-05T14-07-00.000Z__sync-merge.md", bytes("same"));
+    const quiet = { retention: "history-only" } as const;
+    expect(await put(item("same", quiet))).toMatchObject({ kind: "deduped", artifacts: [{ kind: "deduped" }] });
+    expect(await put(item("other", quiet))).toMatchObject({ kind: "created" });
+    expect(keptTexts().sort()).toEqual(["other", "same"]);
+  });
+
+  it.each([
+    [
+      "another item's bytes",
+      item("a", { preimage: { ...item("b").preimage, contentHash: contentRevision("a") } as never }),
+    ],
+    ["a path outside the vault", item("a", { canonicalPath: "../a.md" })],
+    ["an id that is no name", item("a", { noteId: "../x" })],
+  ])("refuses %s", async (_, broken) => {
+    expect(await put(broken)).toMatchObject({ kind: "failure", failure: { code: "invalid-input" }, artifacts: [] });
+    expect(fs.texts()).toEqual({});
+  });
+
+  it("never replaces another file under its name", async () => {
+    await put(item("text"));
+    const [path = ""] = Object.keys(fs.texts());
+    await fs.write(path, bytes("else"));
+    expect(await put(item("text"))).toMatchObject({
+      kind: "failure",
+      failure: { code: "collision", retryable: false },
+    });
+    expect(fs.texts()[path]).toBe("else");
+    fs.failAt(2);
+    expect(await createVerifiedCopy(fs, "new", bytes("x"), contentRevision("x"))).toMatchObject({
+      code: "write-failed",
+      retryable: true,
+    });
+  });
+
+  it("keeps a retired conflict report once", async () => {
+    const report = { reportPath: "a.sync-conflict.md", conflictId: "c1", createdAtMs: START, bytes: bytes("report") };
+    expect(await archiveConflictReport(fs, report)).toEqual({ kind: "created" });
+    expect(await archiveConflictReport(fs, report)).toEqual({ kind: "already-present" });
+    expect(await archiveConflictReport(fs, { ...report, reportPath: "/a" })).toMatchObject({ code: "invalid-input" });
+  });
+});

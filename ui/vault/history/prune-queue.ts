@@ -1,0 +1,47 @@
+import type { IVaultFs } from "../../../shared/fs/types";
+import { HISTORY_PRUNE_DELAY_MS } from "./records/constants";
+import { pruneHistoryVersions } from "./versions";
+
+/** Clears expired versions some time after the writes that asked for it, once for each note. */
+export class PruneQueue {
+  private readonly queued = new Map<IVaultFs, Map<string, number | undefined>>();
+  private timer: ReturnType<typeof setTimeout> | null = null;
+  private running = false;
+
+  constructor(private readonly now: () => number) {}
+
+  add(fs: IVaultFs, noteId: string, retentionDays?: number): void {
+    const notes = this.queued.get(fs) ?? new Map<string, number | undefined>();
+    this.queued.set(fs, notes.set(noteId, retentionDays));
+    this.arm();
+  }
+
+  dispose(): void {
+    if (this.timer !== null) clearTimeout(this.timer);
+    this.timer = null;
+    this.queued.clear();
+  }
+
+  private arm(): void {
+    if (this.timer !== null) clearTimeout(this.timer);
+    this.timer = setTimeout(() => {
+      this.timer = null;
+      if (!this.running) void this.run();
+    }, HISTORY_PRUNE_DELAY_MS);
+  }
+
+  private async run(): Promise<void> {
+    this.running = true;
+    const work = [...this.queued].flatMap(([fs, notes]) => [...notes].map((note) => [fs, ...note] as const));
+    this.queued.clear();
+    for (const [fs, noteId, retentionDays] of work) {
+      try {
+        await pruneHistoryVersions(fs, noteId, { retentionDays, now: this.now() });
+      } catch (error) {
+        console.warn("deferred version prune failed", noteId, error);
+      }
+    }
+    this.running = false;
+    if (this.queued.size > 0 && this.timer === null) this.arm();
+  }
+}

@@ -1,0 +1,233 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
+import type { IVaultFs, VerifiedWriteResult } from "../../../shared/fs/types";
+import { KeptVersions, outlivesRetention } from "./kept-versions";
+import { PruneQueue } from "./prune-queue";
+import { versionDigest } from "./records/version-digest";
+import {
+  formatHistoryVersionName,
+  historySourceToken,
+  historyVersionPath,
+  identityDigits,
+} from "./records/version-name";
+import { type CopyFailure, copyFailure, createVerifiedCopy, hashOf, verifyExistingCopy } from "./verified-copy";
+import { type ListedHistoryVersion, listHistoryVersions } from "./versions";
+
+export interface HistorySnapshotOptions {
+  /** Whose texts are compared; by default the note's. Files beside the note have a key of their own. */
+  readonly dedupKey?: string;
+  /** Stands in the version's file name in place of the source. */
+  readonly filenameTag?: string;
+  /** A vault file that holds exactly the text, so that a storage that can copies it. */
+  readonly sourcePath?: string;
+  readonly retentionDays?: number;
+}
+
+export interface HistoryPreimage {
+  readonly noteId: string;
+  readonly preparedAtMs: number;
+  readonly itemId: string;
+  readonly source: string;
+  readonly bytes: Uint8Array;
+  readonly contentHash: string;
+  readonly retentionDays?: number;
+}
+
+export type HistoryArtifactResult =
+  | { readonly kind: "created" | "already_verified" | "deduped"; readonly artifact: "history" }
+  | {
+      readonly kind: "failure";
+      readonly artifact: "history";
+      readonly code: CopyFailure["code"] | "scan-failed";
+      readonly retryable: boolean;
+    };
+
+/** An ink document is never larger. */
+const MAX_INK_BYTES = 8 * 1024 * 1024;
+
+/**
+ * Keeps the texts that changes to notes replace. One serves the whole application; what it remembers only saves
+ * it from writing the same text twice.
+ */
+export class VersionHistory {
+  private readonly kept = new KeptVersions();
+  private readonly prunes: PruneQueue;
+  private readonly now: () => number;
+  private readonly writing = new Set<string>();
+  /** For each session, the notes that have their version, or are getting it. */
+  private readonly sessions = new Map<string, Map<string, Promise<void>>>();
+
+  constructor(options: { readonly now?: () => number } = {}) {
+    this.now = options.now ?? Date.now;
+    this.prunes = new PruneQueue(this.now);
+  }
+
+  /** Keeps a text of a note, unless a version that will stay holds it. Once this returns, the text is safe. */
+  async writeHistorySnapshot(
+    fs: IVaultFs,
+    noteId: string,
+    text: string,
+    source: string,
+    options: HistorySnapshotOptions = {},
+  ): Promise<void> {
+    const { dedupKey = noteId, retentionDays } = options;
+    const now = this.now();
+    const digest = versionDigest(text);
+    if (await this.kept.holds(fs, dedupKey, digest, now, retentionDays)) return;
+    const token = historySourceToken(options.filenameTag ?? source);
+    const version = await this.writeVersion(fs, noteId, now, token, new TextEncoder().encode(text), options.sourcePath);
+    this.kept.remember(dedupKey, digest, version);
+    this.prunes.add(fs, noteId, retentionDays);
+  }
+
+  /** Keeps the first text only that a session replaces in a note. */
+  snapshotOncePerSession(
+    fs: IVaultFs,
+    noteId: string,
+    text: string,
+    source: string,
+    sessionKey: string,
+    options: Pick<HistorySnapshotOptions, "filenameTag" | "retentionDays"> = {},
+  ): Promise<void> {
+    const notes = this.sessions.get(sessionKey) ?? new Map<string, Promise<void>>();
+    this.sessions.set(sessionKey, notes);
+    // Whoever comes second waits as well: it must not replace the text before that is safe.
+    const present = notes.get(noteId);
+    if (present) return present;
+    const { filenameTag, retentionDays } = options;
+    const write = this.writeHistorySnapshot(fs, noteId, text, source, { filenameTag, retentionDays });
+    notes.set(noteId, write);
+    write.catch(() => {
+      notes.delete(noteId);
+      if (notes.size === 0 && this.sessions.get(sessionKey) === notes) this.sessions.delete(sessionKey);
+    });
+    return write;
+  }
+
+  endHistorySession(sessionKey: string): void {
+    this.sessions.delete(sessionKey);
+  }
+
+  /** Keeps the document of an ink note. `revision` is "sha256:" and the digest of the bytes. */
+  async preserveInkHistory(
+    fs: IVaultFs,
+    noteId: string,
+    bytes: Uint8Array,
+    revision: string,
+    timestampMs: number,
+    retentionDays?: number,
+  ): Promise<void> {
+    const digits = identityDigits("sha256", revision);
+    const valid =
+      /^[A-Za-z0-9][A-Za-z0-9_.:-]{0,127}$/.test(noteId) &&
+      bytes instanceof Uint8Array &&
+      bytes.length <= MAX_INK_BYTES &&
+      digits === (await hashOf(bytes)).sha256;
+    if (!valid) throw new TypeError("Invalid ink History preimage");
+    const name = formatHistoryVersionName({ version: "legacy", timestamp: timestampMs, source: `ink-${digits}` });
+    const copy = await createVerifiedCopy(fs, historyVersionPath(noteId, name), bytes, revision);
+    if (copy.kind === "failure") throw new Error(`Ink History preservation failed: ${copy.code}`);
+    this.prunes.add(fs, noteId, retentionDays);
+  }
+
+  /** Writes the version of a file that a synced change replaced. Its name depends on the kept file alone. */
+  async preserveHistoryPreimage(fs: IVaultFs, preimage: HistoryPreimage): Promise<HistoryArtifactResult> {
+    const { noteId, preparedAtMs, itemId, source, bytes, contentHash, retentionDays } = preimage;
+    if (!isSafeNoteId(noteId)) return failed(copyFailure("invalid-input"));
+    let path: string;
+    try {
+      const name = { version: "sync-preimage-v1", timestamp: preparedAtMs, source, itemId } as const;
+      path = historyVersionPath(noteId, formatHistoryVersionName(name));
+    } catch {
+      return failed(copyFailure("invalid-input"));
+    }
+    const present = await verifyExistingCopy(fs, path, bytes, contentHash);
+    if (present.kind === "failure") return failed(present);
+    const digest = versionDigest(bytes);
+    if (present.kind === "missing") {
+      if (await this.kept.holds(fs, noteId, digest, this.now(), retentionDays)) return DEDUPED;
+      try {
+        const newest = newestVersion(await listHistoryVersions(fs, noteId));
+        if (
+          newest &&
+          outlivesRetention(newest.parsed.timestamp, this.now(), retentionDays) &&
+          versionDigest(await fs.read(newest.path)) === digest
+        ) {
+          this.kept.remember(noteId, digest, { path: newest.path, timestamp: newest.parsed.timestamp });
+          return DEDUPED;
+        }
+      } catch {
+        return { kind: "failure", artifact: "history", code: "scan-failed", retryable: true };
+      }
+    }
+    const copy = present.kind === "missing" ? await createVerifiedCopy(fs, path, bytes, contentHash) : present;
+    if (copy.kind === "failure") return failed(copy);
+    this.kept.remember(noteId, digest, { path, timestamp: preparedAtMs });
+    this.prunes.add(fs, noteId, retentionDays);
+    return { kind: copy.kind as "created" | "already_verified", artifact: "history" };
+  }
+
+  /** Stops the clearing of expired versions that is still to come. */
+  dispose(): void {
+    this.prunes.dispose();
+  }
+
+  /** Writes under the first free name from `now` on: two texts of one millisecond must not share a file. */
+  private async writeVersion(
+    fs: IVaultFs,
+    noteId: string,
+    now: number,
+    source: string,
+    bytes: Uint8Array,
+    sourcePath?: string,
+  ): Promise<{ path: string; timestamp: number }> {
+    for (let timestamp = Math.floor(now); ; timestamp += 1) {
+      const path = historyVersionPath(noteId, formatHistoryVersionName({ version: "legacy", timestamp, source }));
+      if (this.writing.has(path)) continue;
+      this.writing.add(path);
+      try {
+        if (await writeNewVersion(fs, path, bytes, sourcePath)) return { path, timestamp };
+      } finally {
+        this.writing.delete(path);
+      }
+    }
+  }
+}
+
+const DEDUPED: HistoryArtifactResult = { kind: "deduped", artifact: "history" };
+
+/** The ids that packs of kept files carry. */
+export function isSafeNoteId(noteId: unknown): noteId is string {
+  return typeof noteId === "string" && /^[A-Za-z0-9][A-Za-z0-9._-]*$/.test(noteId);
+}
+
+/** False when the name is taken. */
+async function writeNewVersion(fs: IVaultFs, path: string, bytes: Uint8Array, sourcePath?: string): Promise<boolean> {
+  const copies = sourcePath !== undefined && fs.copyVerified !== undefined;
+  if (copies || fs.writeVerified) {
+    if (await fs.stat(path)) return false;
+    const { sha256 } = await hashOf(bytes);
+    let written: VerifiedWriteResult | undefined;
+    if (copies) written = await fs.copyVerified?.(sourcePath, path, sha256);
+    else written = await fs.writeVerified?.(path, bytes, sha256);
+    if (written?.sha256.toLowerCase() === sha256) return true;
+    throw new Error(`Verified History snapshot ${copies ? "copy " : ""}hash mismatch for ${path}`);
+  }
+  try {
+    await fs.writeNew(path, bytes);
+    return true;
+  } catch (error) {
+    if (isErrorNamed(error, "AlreadyExistsError")) return false;
+    throw error;
+  }
+}
+
+function newestVersion(versions: readonly ListedHistoryVersion[]): ListedHistoryVersion | null {
+  return versions.reduce<ListedHistoryVersion | null>(
+    (newest, version) => (newest && newest.parsed.timestamp >= version.parsed.timestamp ? newest : version),
+    null,
+  );
+}
+
+function failed(failure: CopyFailure): HistoryArtifactResult {
+  return { kind: "failure", artifact: "history", code: failure.code, retryable: failure.retryable };
+}

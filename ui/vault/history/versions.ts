@@ -1,0 +1,80 @@
+import { isMissingEntryError } from "../../../shared/fs/errors";
+import type { IVaultFs } from "../../../shared/fs/types";
+import { DAY_MS, HISTORY_FOLDER, normalizeVersionHistoryRetentionDays } from "./records/constants";
+import { type HistoryVersionName, historyFolder, parseHistoryVersionName } from "./records/version-name";
+
+export interface ListedHistoryVersion {
+  readonly name: string;
+  readonly path: string;
+  readonly parsed: HistoryVersionName;
+}
+
+export interface HistoryRetention {
+  readonly retentionDays?: number;
+  /** The present time in milliseconds. */
+  readonly now?: number;
+}
+
+/** The versions of a note, in no particular order. Other files in its folder don't count. */
+export async function listHistoryVersions(fs: IVaultFs, noteId: string): Promise<ListedHistoryVersion[]> {
+  const folder = historyFolder(noteId);
+  const stat = await fs.stat(folder);
+  if (!stat) return [];
+  if (stat.kind !== "dir") throw new Error("History destination is not a directory.");
+  try {
+    return await versionsIn(fs, folder);
+  } catch (error) {
+    if (isMissingEntryError(error)) return []; // removed meanwhile
+    throw error;
+  }
+}
+
+/** Deletes the versions of a note that are older than the retention; gives how many. */
+export function pruneHistoryVersions(fs: IVaultFs, noteId: string, retention: HistoryRetention): Promise<number> {
+  return pruneFolder(fs, historyFolder(noteId), retention);
+}
+
+/** `pruneHistoryVersions` for every note, also for those that are gone. */
+export async function pruneAllHistoryVersions(fs: IVaultFs, retention: HistoryRetention): Promise<number> {
+  const folders: string[] = [];
+  try {
+    for await (const entry of fs.list(HISTORY_FOLDER)) if (entry.kind === "dir") folders.push(entry.path);
+  } catch {
+    return 0;
+  }
+  let deleted = 0;
+  for (const folder of folders) deleted += await pruneFolder(fs, folder, retention);
+  return deleted;
+}
+
+async function pruneFolder(fs: IVaultFs, folder: string, retention: HistoryRetention): Promise<number> {
+  const days = normalizeVersionHistoryRetentionDays(retention.retentionDays);
+  const cutOff = (retention.now ?? Date.now()) - days * DAY_MS;
+  let versions: ListedHistoryVersion[];
+  try {
+    versions = await versionsIn(fs, folder);
+  } catch {
+    return 0;
+  }
+  let deleted = 0;
+  for (const { path, parsed } of versions) {
+    if (parsed.timestamp >= cutOff) continue;
+    try {
+      await fs.delete(path);
+      deleted += 1;
+    } catch (error) {
+      console.warn("Failed to delete version file", path, error);
+    }
+  }
+  return deleted;
+}
+
+async function versionsIn(fs: IVaultFs, folder: string): Promise<ListedHistoryVersion[]> {
+  const versions: ListedHistoryVersion[] = [];
+  for await (const { kind, path } of fs.list(folder)) {
+    const name = path.slice(path.lastIndexOf("/") + 1);
+    const parsed = kind === "file" ? parseHistoryVersionName(name) : null;
+    if (parsed) versions.push({ name, path, parsed });
+  }
+  return versions;
+}
