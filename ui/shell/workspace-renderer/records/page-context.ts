@@ -127,7 +127,6 @@ export interface PageContext {
 
   /** The workspace's own way in; pages use `onNavigate`. */
   _dispatchNavigate?(params: PageParams): void;
-  _dispatchThemeChange?(theme: string): void;
 }
 
 /** A mounted page. */

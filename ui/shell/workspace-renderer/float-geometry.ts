@@ -1,0 +1,86 @@
+import type { PaneRect } from "./records/layout";
+import type { AnchorRect } from "./records/page-context";
+
+export interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+export const FLOAT_SIZE: Size = { width: 640, height: 520 };
+export const HOVER_SIZE: Size = { width: 420, height: 320 };
+export const MIN_FLOAT_SIZE: Size = { width: 280, height: 180 };
+const MAX_MARGIN = 12;
+/** Between a hover preview and what it belongs to. */
+const ANCHOR_GAP = 8;
+/** Where new panes begin, under the tab bars. */
+const FIRST_TOP = 80;
+
+/** The room that panes keep to the window's edges; a tiny window has less. */
+export function marginOf({ width, height }: Size): number {
+  return Math.min(MAX_MARGIN, Math.max(0, Math.floor(Math.min(width, height) / 2) - 1));
+}
+
+export function availableSize(viewport: Size): Size {
+  const margin = marginOf(viewport);
+  return { width: Math.max(1, viewport.width - 2 * margin), height: Math.max(1, viewport.height - 2 * margin) };
+}
+
+/** The nearest rectangle that lies wholly inside the window. */
+export function clampRect(rect: Partial<PaneRect>, viewport: Size, size: Size = FLOAT_SIZE): PaneRect {
+  const margin = marginOf(viewport);
+  const available = availableSize(viewport);
+  const finite = (value: number | undefined, otherwise: number) => (Number.isFinite(value) ? value! : otherwise);
+  const width = Math.min(finite(rect.width, size.width), available.width);
+  const height = Math.min(finite(rect.height, size.height), available.height);
+  return {
+    x: clamp(finite(rect.x, margin), margin, viewport.width - margin - width),
+    y: clamp(finite(rect.y, margin), margin, viewport.height - margin - height),
+    width,
+    height,
+  };
+}
+
+/** Where a new pane opens: beside the sidebar and the file panel, whose right edge is `edge`. */
+export function defaultFloatRect(edge: number, viewport: Size): PaneRect {
+  return clampRect({ x: edge + marginOf(viewport), y: FIRST_TOP }, viewport);
+}
+
+export function maximizedRect(viewport: Size): PaneRect {
+  const margin = marginOf(viewport);
+  return { x: margin, y: margin, ...availableSize(viewport) };
+}
+
+/** Beside an anchor: to its right, else to its left, else over it. */
+export function hoverRect(anchor: AnchorRect, viewport: Size): PaneRect {
+  const margin = marginOf(viewport);
+  const { width } = clampRect(HOVER_SIZE, viewport);
+  const right = anchor.right + ANCHOR_GAP;
+  const left = anchor.left - ANCHOR_GAP - width;
+  const x = right + width <= viewport.width - margin ? right : left >= margin ? left : anchor.left;
+  return clampRect({ x, y: anchor.top, ...HOVER_SIZE }, viewport);
+}
+
+/**
+ * Drags the edges named by letters of `edges` (n, s, w, e). A pane that would become too small stops there, and
+ * its other edge stays where it is.
+ */
+export function resizeRect(start: PaneRect, edges: string, dx: number, dy: number, viewport: Size): PaneRect {
+  const available = availableSize(viewport);
+  const leastWidth = Math.min(MIN_FLOAT_SIZE.width, available.width);
+  const leastHeight = Math.min(MIN_FLOAT_SIZE.height, available.height);
+  const width = Math.max(leastWidth, start.width + (edges.includes("e") ? dx : edges.includes("w") ? -dx : 0));
+  const height = Math.max(leastHeight, start.height + (edges.includes("s") ? dy : edges.includes("n") ? -dy : 0));
+  return clampRect(
+    {
+      x: edges.includes("w") ? start.x + start.width - width : start.x,
+      y: edges.includes("n") ? start.y + start.height - height : start.y,
+      width,
+      height,
+    },
+    viewport,
+  );
+}
+
+function clamp(value: number, least: number, most: number): number {
+  return Math.max(least, Math.min(value, Math.max(least, most)));
+}

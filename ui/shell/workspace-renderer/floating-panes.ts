@@ -1,0 +1,343 @@
+import { defaultFloatRect, hoverRect, maximizedRect } from "./float-geometry";
+import { FloatingPane, viewportSize } from "./floating-pane";
+import { resolveHoverTarget } from "./hover-target";
+import { type OpenRoute, redirectRequest, resolveOpenTarget } from "./open-targets";
+import { dispatchToPage } from "./page-delivery";
+import { createMountRecord, type PageMounter } from "./page-mounting";
+import type { WorkspacePorts } from "./ports";
+import type { PageEntry } from "./records/core-pages";
+import { workspaceItemIdentity } from "./records/item-identity";
+import type { FloatingPaneRecord, PageParams, PaneRect, WorkspaceLayout } from "./records/layout";
+import { newLayoutId, patchFloat } from "./records/layout-tree";
+import type { LeafMountRecord } from "./records/leaf-mount";
+import type { AnchorRect, HoverFloatOptions, OpenTarget } from "./records/page-context";
+import { tabLook } from "./tab-look";
+
+/** How long a preview waits for the pointer to come back or to come in. */
+const DISMISS_AFTER_MS = 280;
+
+interface FloatView {
+  readonly pane: FloatingPane;
+  readonly mount: LeafMountRecord;
+  dismissal: ReturnType<typeof setTimeout> | undefined;
+  /** Holds on a preview: while there are any, it stays. */
+  holds: number;
+  pointerInside: boolean;
+}
+
+export interface FloatingPanesHost {
+  readonly ports: WorkspacePorts;
+  readonly pages: readonly PageEntry[];
+  readonly layout: WorkspaceLayout;
+  /** Makes a layout current, and draws and stores its floating panes. */
+  applyFloats(layout: WorkspaceLayout): void;
+}
+
+export interface FloatOptions {
+  readonly maximized?: boolean;
+}
+
+/** The panes above the workspace: windows that stay, and hover previews that come and go with the pointer. */
+export class FloatingPanes {
+  private readonly views = new Map<string, FloatView>();
+  /** Ids of the panes, the topmost last. */
+  private stacking: string[] = [];
+  /** Advanced by every request: a preview that was still being looked up by then never opens. */
+  private hoverGeneration = 0;
+  private readonly layer = document.createElement("div");
+
+  constructor(
+    private readonly host: FloatingPanesHost,
+    private readonly mounter: PageMounter,
+  ) {
+    this.layer.className = "ws-floats";
+    document.body.append(this.layer);
+  }
+
+  /** Brings the drawn panes in line with the layout. */
+  render(): void {
+    const { floats } = this.host.layout;
+    for (const id of [...this.views.keys()]) if (!floats.some((float) => float.id === id)) this.destroyView(id);
+    for (const float of floats) {
+      const view = this.views.get(float.id) ?? this.createView(float);
+      view.pane.update(float, tabLook({ ...float, label: float.title }, this.host.pages, this.host.ports.vault));
+      this.mountWhenPossible(float, view);
+    }
+  }
+
+  /** Keeps every pane inside a window that changed its size. */
+  fitWindow(): void {
+    for (const { pane } of this.views.values()) pane.place();
+  }
+
+  destroy(): void {
+    for (const id of [...this.views.keys()]) this.destroyView(id);
+    this.layer.remove();
+  }
+
+  paneOf(floatId: string): FloatingPane | undefined {
+    return this.views.get(floatId)?.pane;
+  }
+
+  mountOf(floatId: string): LeafMountRecord | undefined {
+    return this.views.get(floatId)?.mount;
+  }
+
+  mounts(): LeafMountRecord[] {
+    return [...this.views.values()].map(({ mount }) => mount);
+  }
+
+  /** Opens a page in a pane that stays. A pane or preview of the same item comes forward instead. */
+  openFloat(page: string, given: PageParams = {}, title = "", options: FloatOptions = {}): void {
+    const { pageId, params } = redirectRequest(this.host.ports, page, given);
+    if (!this.host.pages.some(({ id }) => id === pageId)) return;
+    const open = this.findFloat({ pageId, params });
+    if (open) {
+      this.promote(open.id);
+      this.retarget(open.id, params);
+      if (options.maximized && !open.maximized) this.toggleMaximize(open.id);
+      return;
+    }
+    const home = defaultFloatRect(this.sidebarEdge(), viewportSize());
+    const maximized = options.maximized === true;
+    this.add({
+      id: newLayoutId("float"),
+      pageId,
+      params,
+      title: title || this.host.pages.find(({ id }) => id === pageId)?.title || "",
+      position: maximized ? maximizedRect(viewportSize()) : this.besideOthers(home),
+      ...(maximized && { restorePosition: home }),
+      maximized,
+      pinned: true,
+      hover: false,
+    });
+  }
+
+  openItemInFloatingPane(target: OpenTarget, options?: FloatOptions): void {
+    const route = resolveOpenTarget(this.host.ports, target);
+    if (route) this.openFloat(route.pageId, route.params, route.label, options);
+  }
+
+  /** Opens a preview beside an element. From inside a preview, those above it give way; otherwise all do. */
+  async openHoverFloat(
+    title: string,
+    anchor: AnchorRect,
+    parentFloatId: string | null = null,
+    options: HoverFloatOptions = {},
+  ): Promise<void> {
+    const generation = ++this.hoverGeneration;
+    const route = await resolveHoverTarget(this.host.ports, title, options).catch(() => null);
+    if (!route || generation !== this.hoverGeneration) return;
+    if (!this.host.pages.some(({ id }) => id === route.pageId)) return;
+    const shown = this.findFloat(route);
+    const previews = this.previews().map(({ id }) => id);
+    const parent = parentFloatId === null ? -1 : previews.indexOf(parentFloatId);
+    if (parentFloatId === null || parent >= 0) {
+      for (const id of previews.slice(parent + 1)) if (id !== shown?.id) this.close(id);
+    }
+    if (shown) {
+      this.cancelDismissal(shown.id);
+      this.raise(shown.id);
+      this.retarget(shown.id, route.params);
+      return;
+    }
+    this.add(previewOf(route, hoverRect(anchor, viewportSize())));
+  }
+
+  /** The pointer left what a preview belongs to. With a pane's id, only previews opened from it are meant. */
+  scheduleTopHoverDismiss(floatId: string | null = null): void {
+    this.hoverGeneration += 1;
+    const previews = this.previews().map(({ id }) => id);
+    const parent = floatId === null ? -1 : previews.indexOf(floatId);
+    const leaving = parent >= 0 ? previews.slice(parent + 1) : previews.slice(-1);
+    for (const id of leaving.reverse()) this.dismissSoon(id);
+  }
+
+  close(floatId: string): void {
+    const floats = this.host.layout.floats.filter(({ id }) => id !== floatId);
+    this.host.applyFloats({ ...this.host.layout, floats });
+  }
+
+  /** Takes a pane's page down, so that the next drawing mounts it anew. */
+  destroyView(floatId: string): void {
+    const view = this.views.get(floatId);
+    if (!view) return;
+    clearTimeout(view.dismissal);
+    this.mounter.unmountLeaf(view.mount);
+    view.pane.element.remove();
+    this.views.delete(floatId);
+    this.stacking = this.stacking.filter((id) => id !== floatId);
+  }
+
+  private add(float: FloatingPaneRecord): void {
+    this.host.applyFloats({ ...this.host.layout, floats: [...this.host.layout.floats, float] });
+  }
+
+  private createView(float: FloatingPaneRecord): FloatView {
+    const { id } = float;
+    const pane = new FloatingPane(float, {
+      raise: () => this.raise(id),
+      moved: (position, dragged) => {
+        this.patch(id, { position });
+        if (dragged) this.keep(id);
+      },
+      togglePin: () => this.promote(id),
+      toggleMaximize: () => this.toggleMaximize(id),
+      close: () => this.close(id),
+      pointerInside: (inside) => this.pointerMoved(id, inside),
+      holdOpen: () => this.holdOpen(id),
+    });
+    const view: FloatView = {
+      pane,
+      mount: createMountRecord(pane.container, float.pageId, float.params),
+      dismissal: undefined,
+      holds: 0,
+      pointerInside: false,
+    };
+    this.views.set(id, view);
+    this.layer.append(pane.element);
+    this.raise(id);
+    return view;
+  }
+
+  private mountWhenPossible(float: FloatingPaneRecord, { mount }: FloatView): void {
+    const page = this.host.pages.find(({ id }) => id === float.pageId);
+    if (page && !mount.pageType && !mount.mountPromise) void this.mounter.mount(float.id, mount, page);
+  }
+
+  private patch(floatId: string, change: Partial<FloatingPaneRecord>): void {
+    this.host.applyFloats(patchFloat(this.host.layout, floatId, change));
+  }
+
+  private floatOf(floatId: string): FloatingPaneRecord | undefined {
+    return this.host.layout.floats.find(({ id }) => id === floatId);
+  }
+
+  private findFloat({ pageId, params }: { pageId: string; params: PageParams }): FloatingPaneRecord | undefined {
+    const wanted = workspaceItemIdentity(pageId, params);
+    return this.host.layout.floats.find(
+      (float) => wanted !== null && float.pageId === pageId && workspaceItemIdentity(pageId, float.params) === wanted,
+    );
+  }
+
+  /** Open previews, each opened from the one before it. */
+  private previews(): FloatingPaneRecord[] {
+    return this.host.layout.floats.filter(({ hover }) => hover);
+  }
+
+  private previewsUpTo(floatId: string): string[] {
+    const previews = this.previews().map(({ id }) => id);
+    return previews.slice(0, previews.indexOf(floatId) + 1);
+  }
+
+  private promote(floatId: string): void {
+    this.keep(floatId);
+    this.raise(floatId);
+  }
+
+  /** Turns a preview into a pane that stays. */
+  private keep(floatId: string): void {
+    this.cancelDismissal(floatId);
+    if (this.floatOf(floatId)?.hover) this.patch(floatId, { pinned: true, hover: false });
+  }
+
+  private raise(floatId: string): void {
+    if (this.stacking.at(-1) === floatId) return;
+    this.stacking = [...this.stacking.filter((id) => id !== floatId), floatId];
+    this.stacking.forEach((id, order) => {
+      this.views.get(id)?.pane.element.style.setProperty("--float-order", String(order));
+    });
+  }
+
+  private toggleMaximize(floatId: string): void {
+    const float = this.floatOf(floatId);
+    if (!float) return;
+    this.keep(floatId);
+    const viewport = viewportSize();
+    if (float.maximized) {
+      const position = float.restorePosition ?? defaultFloatRect(this.sidebarEdge(), viewport);
+      this.patch(floatId, { maximized: false, position, restorePosition: undefined });
+    } else {
+      const restorePosition = float.position ?? defaultFloatRect(this.sidebarEdge(), viewport);
+      this.patch(floatId, { maximized: true, position: maximizedRect(viewport), restorePosition });
+    }
+  }
+
+  /** Leads an open pane to another place in the same item. */
+  private retarget(floatId: string, params: PageParams): void {
+    this.patch(floatId, { params });
+    const mount = this.views.get(floatId)?.mount;
+    if (!mount || (params.lineNumber === undefined && params.annotationId === undefined)) return;
+    const deliver = () => {
+      if (this.views.get(floatId)?.mount === mount) dispatchToPage(mount, params, this.host.ports.pluginViews);
+    };
+    if (mount.mountPromise) void mount.mountPromise.then(deliver);
+    else deliver();
+  }
+
+  /** A preview keeps those open from which it was opened. */
+  private pointerMoved(floatId: string, inside: boolean): void {
+    const view = this.views.get(floatId);
+    if (view) view.pointerInside = inside;
+    for (const id of this.previewsUpTo(floatId)) {
+      if (inside) this.cancelDismissal(id);
+      else this.dismissSoon(id);
+    }
+  }
+
+  private dismissSoon(floatId: string): void {
+    const view = this.views.get(floatId);
+    if (!view || !this.floatOf(floatId)?.hover) return;
+    clearTimeout(view.dismissal);
+    view.dismissal = setTimeout(() => {
+      if (view.holds === 0) this.close(floatId);
+    }, DISMISS_AFTER_MS);
+  }
+
+  private cancelDismissal(floatId: string): void {
+    clearTimeout(this.views.get(floatId)?.dismissal);
+  }
+
+  private holdOpen(floatId: string): () => void {
+    const held = this.previewsUpTo(floatId).flatMap((id) => {
+      const view = this.views.get(id);
+      return view ? [{ id, view }] : [];
+    });
+    for (const { view } of held) {
+      clearTimeout(view.dismissal);
+      view.holds += 1;
+    }
+    let released = false;
+    return () => {
+      if (released) return;
+      released = true;
+      for (const { view } of held) view.holds -= 1;
+      // The pointer may have left meanwhile, and won't leave again.
+      if (!held.some(({ view }) => view.pointerInside)) for (const { id } of held) this.dismissSoon(id);
+    };
+  }
+
+  /** A new pane leaves the title of the one beneath it in sight. */
+  private besideOthers(home: PaneRect): PaneRect {
+    const taken = (x: number) => this.host.layout.floats.some(({ position }) => position?.x === x);
+    let { x, y } = home;
+    for (let step = 0; step < 8 && taken(x); step++) {
+      x += 28;
+      y += 28;
+    }
+    return { ...home, x, y };
+  }
+
+  /** Where the workspace begins: right of the sidebar, and of the file panel while that is open. */
+  private sidebarEdge(): number {
+    const panel = document.getElementById("file-panel");
+    const open = panel?.classList.contains("open") || document.body.classList.contains("file-panel-pinned");
+    const edge = (open ? panel : document.getElementById("icon-sidebar"))?.getBoundingClientRect().right;
+    return edge && Number.isFinite(edge) && edge > 0 ? edge : 48;
+  }
+}
+
+function previewOf({ pageId, params, label }: OpenRoute, position: PaneRect): FloatingPaneRecord {
+  const id = newLayoutId("float");
+  return { id, pageId, params, title: label, position, maximized: false, pinned: false, hover: true };
+}

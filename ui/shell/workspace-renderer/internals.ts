@@ -1,0 +1,22 @@
+import type { WorkspacePorts } from "./ports";
+import type { PageEntry } from "./records/core-pages";
+import type { PageParams, WorkspaceLayout } from "./records/layout";
+import type { LeafMountRecord } from "./records/leaf-mount";
+
+/** What the families of workspace operations share: the layout, the mounted pages, and the ways to change them. */
+export interface WorkspaceInternals {
+  readonly ports: WorkspacePorts;
+  readonly pages: readonly PageEntry[];
+  readonly layout: WorkspaceLayout;
+  readonly mounts: ReadonlyMap<string, LeafMountRecord>;
+  readonly floats: {
+    /** Takes a floating page down, so that the next drawing mounts it anew. */
+    destroyView(floatId: string): void;
+  };
+  /** Makes a layout current, draws it and stores it. */
+  applyWorkspaceLayout(layout: WorkspaceLayout): void;
+  /** Starts a tab's mount when it has none; gives the one under way. */
+  ensureLeafMounted(leafId: string): Promise<void> | null;
+  /** Takes down what a tab shows and mounts another page in its place. */
+  remountLeaf(leafId: string, pageId: string, params: PageParams | null): void;
+}

@@ -1,0 +1,44 @@
+import type { WorkspacePorts } from "./ports";
+import type { WorkspaceLayout } from "./records/layout";
+import { parseWorkspaceLayout } from "./records/layout-storage";
+import { defaultLayout } from "./records/layout-tree";
+
+const KEY_PREFIX = "quimbel:workspace:";
+/** All vaults shared one layout under this key once. */
+const SHARED_KEY = "quimbel:workspace";
+
+type StorePorts = Pick<WorkspacePorts, "store" | "vaultKey">;
+
+/** The layout in which the open vault was left, else a fresh one. */
+export function loadWorkspaceLayout({ store, vaultKey }: StorePorts): WorkspaceLayout {
+  const key = KEY_PREFIX + vaultKey();
+  try {
+    let text = store.getItem(key);
+    if (text === null) {
+      text = store.getItem(SHARED_KEY);
+      if (text !== null) adopt(store, key, text);
+    }
+    return (text && parseWorkspaceLayout(text)) || defaultLayout();
+  } catch {
+    return defaultLayout();
+  }
+}
+
+function adopt(store: StorePorts["store"], key: string, text: string): void {
+  try {
+    store.setItem(key, text);
+    store.removeItem(SHARED_KEY);
+  } catch {
+    // The next start tries again.
+  }
+}
+
+/** Stores a layout without its hover previews. A store that is full or closed changes nothing on the screen. */
+export function saveWorkspaceLayout({ store, vaultKey }: StorePorts, layout: WorkspaceLayout): void {
+  const floats = layout.floats.filter(({ hover }) => !hover);
+  try {
+    store.setItem(KEY_PREFIX + vaultKey(), JSON.stringify({ maximizedNodeId: null, ...layout, floats }));
+  } catch (error) {
+    console.warn("[workspace] The layout could not be saved:", error);
+  }
+}

@@ -1,0 +1,66 @@
+import type { WorkspaceInternals } from "./internals";
+import { dispatchToPage } from "./page-delivery";
+import type { PageParams } from "./records/layout";
+import { findLeaf, patchLeaf, withActiveLeaf } from "./records/layout-tree";
+import type { LeafMountRecord, NavEntry } from "./records/leaf-mount";
+
+/** What a pane shows now: its place in the history, which may be further than what it was opened with. */
+export function currentEntry(record: LeafMountRecord): NavEntry | undefined {
+  return record.navHistory[record.navIndex];
+}
+
+/**
+ * Notes in the current entry where the reader stands, so that coming back leads there. It neither flashes nor
+ * zooms the line again.
+ */
+export function captureNavSnapshot(record: LeafMountRecord): void {
+  const entry = currentEntry(record);
+  if (!entry || !record.navSnapshotProvider) return;
+  let snapshot: ReturnType<typeof record.navSnapshotProvider>;
+  try {
+    snapshot = record.navSnapshotProvider();
+  } catch {
+    return;
+  }
+  const { noteId, lineNumber, highlightLine: _, zoomLine: __, ...rest } = entry.params ?? {};
+  if (!snapshot || (noteId && noteId !== snapshot.noteId)) return;
+  if (snapshot.lineNumber <= 0 && lineNumber === undefined) return;
+  const params = { ...rest, noteId: snapshot.noteId, lineNumber: snapshot.lineNumber };
+  record.navHistory[record.navIndex] = { page: entry.page, params };
+}
+
+/** Records where a pane goes; what lay ahead of it is forgotten. */
+export function pushLeafHistoryEntry(record: LeafMountRecord, page: string, params: PageParams | null): void {
+  if (record.navigatingHistory) return;
+  captureNavSnapshot(record);
+  record.navHistory = [...record.navHistory.slice(0, record.navIndex + 1), { page, params }];
+  record.navIndex = record.navHistory.length - 1;
+}
+
+/** Goes one step back or forward in a tab's history. At either end nothing happens. */
+export function stepLeafHistory(w: WorkspaceInternals, leafId: string, step: -1 | 1): void {
+  const record = w.mounts.get(leafId);
+  const entry = record?.navHistory[record.navIndex + step];
+  if (!record || !entry) return;
+  if (leafId !== w.layout.activeLeafId) w.applyWorkspaceLayout(withActiveLeaf(w.layout, leafId));
+  captureNavSnapshot(record);
+  record.navigatingHistory = true;
+  try {
+    record.navIndex += step;
+    applyLeafHistoryEntry(w, leafId, entry);
+  } finally {
+    record.navigatingHistory = false;
+  }
+}
+
+/** Shows an entry in its tab: a page that is there already only hears the parameters. */
+export function applyLeafHistoryEntry(w: WorkspaceInternals, leafId: string, entry: NavEntry): void {
+  const record = w.mounts.get(leafId);
+  if (!record || !findLeaf(w.layout.root, leafId)) return;
+  if (entry.page !== record.pageId) {
+    w.remountLeaf(leafId, entry.page, entry.params);
+    return;
+  }
+  if (entry.params) dispatchToPage(record, entry.params, w.ports.pluginViews);
+  w.applyWorkspaceLayout(patchLeaf(w.layout, leafId, { params: entry.params ?? {} }));
+}

@@ -1,0 +1,150 @@
+import type { WorkspaceInternals } from "./internals";
+import { currentEntry, pushLeafHistoryEntry } from "./leaf-history";
+import { type OpenRoute, redirectRequest, resolveOpenTarget } from "./open-targets";
+import { deliverNavigateWhenMounted, focusLeafPage } from "./page-delivery";
+import { workspaceItemIdentity } from "./records/item-identity";
+import type { LayoutLeaf, PageParams } from "./records/layout";
+import { findTabGroupToRight } from "./records/layout-geometry";
+import { splitGroupWithLeaf } from "./records/layout-operations";
+import {
+  findLeaf,
+  findNode,
+  findTabGroup,
+  groupOfLeaf,
+  leavesOf,
+  mapTabGroups,
+  newLeaf,
+  patchLeaf,
+  withActiveLeaf,
+} from "./records/layout-tree";
+import type { OpenTarget } from "./records/page-context";
+
+/** Brings a tab to the front. A maximised region that would hide it ends. */
+export function activateLeaf(w: WorkspaceInternals, leafId: string): void {
+  const { layout } = w;
+  const region = layout.maximizedNodeId ? findNode(layout.root, layout.maximizedNodeId) : null;
+  const hidden = region !== null && !findLeaf(region, leafId);
+  const next = withActiveLeaf(hidden ? { ...layout, maximizedNodeId: null } : layout, leafId);
+  if (next !== layout) w.applyWorkspaceLayout(next);
+}
+
+/** Shows a page where the user is: in the tab that has the item, else in the active one unless it is pinned. */
+export function openInActiveLeaf(w: WorkspaceInternals, page: string, given: PageParams = {}): void {
+  const { pageId, params } = redirectRequest(w.ports, page, given);
+  if (!w.pages.some(({ id }) => id === pageId) || focusExistingItem(w, pageId, params)) return;
+  const leaf = reusableLeaf(w);
+  if (!leaf) {
+    openInNewTab(w, pageId, params);
+    return;
+  }
+  activateLeaf(w, leaf.id);
+  const record = w.mounts.get(leaf.id);
+  if (!record) return;
+  if (record.pageId === pageId) {
+    pushLeafHistoryEntry(record, pageId, params);
+    w.applyWorkspaceLayout(patchLeaf(w.layout, leaf.id, { params }));
+    deliverNavigateWhenMounted(w, leaf.id, params);
+  } else {
+    pushLeafHistoryEntry(record, pageId, params);
+    w.remountLeaf(leaf.id, pageId, params);
+  }
+}
+
+/** The active tab, or in place of a pinned one the first of its group that is not. */
+function reusableLeaf({ layout }: WorkspaceInternals): LayoutLeaf | undefined {
+  const active = findLeaf(layout.root, layout.activeLeafId);
+  if (active && !active.pinned) return active;
+  return groupOfLeaf(layout.root, layout.activeLeafId)?.children.find((leaf) => !leaf.pinned);
+}
+
+export interface NewTabOptions {
+  /** Opens a second tab of an item that is open already. */
+  readonly allowDuplicate?: boolean;
+}
+
+/** Opens a page in a new tab, beside the visible one of a group. An item that is open already is shown instead. */
+export function openInNewTab(
+  w: WorkspaceInternals,
+  page: string,
+  given: PageParams = {},
+  groupId?: string | null,
+  options: NewTabOptions = {},
+): void {
+  const { pageId, params } = redirectRequest(w.ports, page, given);
+  const entry = w.pages.find(({ id }) => id === pageId);
+  if (!entry || (!options.allowDuplicate && focusExistingItem(w, pageId, params))) return;
+  const { root } = w.layout;
+  const group = groupId ? findTabGroup(root, groupId) : groupOfLeaf(root, w.layout.activeLeafId);
+  if (!group) return;
+  const leaf = newLeaf(pageId, params, entry.title);
+  const at = group.activeIndex + 1;
+  const next = mapTabGroups(root, (other) =>
+    other === group ? { ...group, children: group.children.toSpliced(at, 0, leaf), activeIndex: at } : other,
+  );
+  if (!next) return;
+  w.applyWorkspaceLayout({ root: next, activeLeafId: leaf.id, floats: w.layout.floats });
+  focusLeafPage(w, leaf.id);
+}
+
+/** Opens an item beside a tab, so that both are seen. */
+export function openItemToRight(w: WorkspaceInternals, target: OpenTarget, leafId?: string | null): void {
+  const route = resolveOpenTarget(w.ports, target);
+  if (route) openRouteToRight(w, route, leafId);
+}
+
+export function openPageToRight(w: WorkspaceInternals, pageId: string, params: PageParams = {}): void {
+  openRouteToRight(w, { pageId, params });
+}
+
+function openRouteToRight(w: WorkspaceInternals, route: Omit<OpenRoute, "label">, leafId?: string | null): void {
+  const from = leafId ?? w.layout.activeLeafId;
+  const group = findTabGroupToRight(w.layout.root, from);
+  if (group) {
+    openInNewTab(w, route.pageId, route.params, group.id);
+    return;
+  }
+  const { pageId, params } = redirectRequest(w.ports, route.pageId, route.params);
+  const entry = w.pages.find(({ id }) => id === pageId);
+  if (!entry) return;
+  const leaf = newLeaf(pageId, params, entry.title);
+  const next = splitGroupWithLeaf(w.layout, from, "horizontal", leaf);
+  if (next !== w.layout) w.applyWorkspaceLayout(next);
+}
+
+/** What a tab shows now. Its history knows more than the layout while a page is being switched. */
+export function shownParams(w: WorkspaceInternals, leaf: LayoutLeaf): PageParams {
+  const record = w.mounts.get(leaf.id);
+  const entry = record && currentEntry(record);
+  return entry?.page === leaf.pageId && entry.params ? entry.params : leaf.params;
+}
+
+/** The tab that shows an item, wherever it is; none for pages that show no single item. */
+export function findLeafShowingItem(w: WorkspaceInternals, pageId: string, params: PageParams): LayoutLeaf | null {
+  const wanted = workspaceItemIdentity(pageId, params);
+  if (wanted === null) return null;
+  const shows = (leaf: LayoutLeaf) =>
+    leaf.pageId === pageId && workspaceItemIdentity(pageId, shownParams(w, leaf)) === wanted;
+  return leavesOf(w.layout.root).find(shows) ?? null;
+}
+
+/** Parameters that point to a place inside an item. */
+const PLACES = ["lineNumber", "annotationId", "canvasNodeId", "bookmarkId"];
+
+/** Goes to the tab that shows an item already, and to the place inside that was asked for. */
+export function focusExistingItem(w: WorkspaceInternals, pageId: string, params: PageParams): boolean {
+  const leaf = findLeafShowingItem(w, pageId, params);
+  if (!leaf) return false;
+  activateLeaf(w, leaf.id);
+  const record = w.mounts.get(leaf.id);
+  if (record?.pageId === pageId && isGiven(params.lineNumber)) {
+    pushLeafHistoryEntry(record, pageId, params);
+    w.applyWorkspaceLayout(patchLeaf(w.layout, leaf.id, { params }));
+  }
+  if (PLACES.some((name) => isGiven(params[name]))) deliverNavigateWhenMounted(w, leaf.id, params);
+  focusLeafPage(w, leaf.id);
+  return true;
+}
+
+function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null;
+}

@@ -1,0 +1,38 @@
+import type { WorkspaceInternals } from "./internals";
+import type { PluginViews } from "./ports";
+import type { PageParams } from "./records/layout";
+import type { LeafMountRecord } from "./records/leaf-mount";
+
+/** Hands new parameters to the page that a pane already shows. */
+export function dispatchToPage(record: LeafMountRecord, params: PageParams, pluginViews?: PluginViews): void {
+  if (record.pageType === "core") record.ctx?._dispatchNavigate?.(params);
+  else if (record.pageType === "plugin") pluginViews?.navigate(record, params);
+}
+
+/**
+ * Hands parameters to a tab's page as soon as it is mounted. They are dropped when the tab was closed or shows
+ * another page by then.
+ */
+export function deliverNavigateWhenMounted(w: WorkspaceInternals, leafId: string, params: PageParams): void {
+  const record = w.mounts.get(leafId);
+  if (!record) return;
+  const { pageId } = record;
+  const deliver = () => {
+    if (w.mounts.get(leafId) === record && record.pageId === pageId) {
+      dispatchToPage(record, params, w.ports.pluginViews);
+    }
+  };
+  const mounting = record.mountPromise ?? (record.pageType ? null : w.ensureLeafMounted(leafId));
+  if (mounting) void mounting.then(deliver);
+  else deliver();
+}
+
+/** How many frames a page gets to have something that can take the focus. */
+const FOCUS_FRAMES = 5;
+
+/** Puts the caret into a tab's page, or tries again on the next frames while the page is still building. */
+export function focusLeafPage(w: WorkspaceInternals, leafId: string, frames = FOCUS_FRAMES): void {
+  const instance = w.mounts.get(leafId)?.instance;
+  if (instance?.focus) instance.focus();
+  else if (frames > 1) requestAnimationFrame(() => focusLeafPage(w, leafId, frames - 1));
+}

@@ -1,0 +1,110 @@
+import type { CorePageEntry } from "./records/core-pages";
+import type { PageModule } from "./records/page-context";
+
+/** What the build says of one output file. */
+export interface ManifestEntry {
+  /** Relative to the interface's base path, as are the style sheets. */
+  readonly file: string;
+  readonly css?: readonly string[];
+  /** Keys of what it loads at once, and of what it may load later. */
+  readonly imports?: readonly string[];
+  readonly dynamicImports?: readonly string[];
+}
+
+/** The build's output by source path, such as `core-pages/notes/index.ts`. */
+export type BuildManifest = Readonly<Record<string, ManifestEntry>>;
+
+const BASE_PATH = "/";
+let manifest: Promise<BuildManifest> | null = null;
+
+/** The manifest of this build, read once. A failed read is tried again by the next caller. */
+export function loadBuildManifest(): Promise<BuildManifest> {
+  manifest ??= fetchManifest().catch((error: unknown) => {
+    manifest = null;
+    throw error;
+  });
+  return manifest;
+}
+
+async function fetchManifest(): Promise<BuildManifest> {
+  const response = await fetch(`${BASE_PATH}manifest.json`);
+  if (!response.ok) throw new Error(`The build manifest could not be read (${response.status}).`);
+  return readManifest((await response.json()) as BuildManifest);
+}
+
+/** The build names its sources relative to `ui/`, which puts the pages outside; here the repository is the root. */
+export function readManifest(built: BuildManifest): BuildManifest {
+  const key = (source: string) => source.replace(/^(\.\.\/)+/, "");
+  const entries = Object.entries(built).map(([source, entry]) => [
+    key(source),
+    { ...entry, imports: entry.imports?.map(key), dynamicImports: entry.dynamicImports?.map(key) },
+  ]);
+  return Object.fromEntries(entries) as BuildManifest;
+}
+
+/** The pages that this build holds. */
+export function builtPages(pages: readonly CorePageEntry[], built: BuildManifest): readonly CorePageEntry[] {
+  return pages.filter((page) => Object.hasOwn(built, page.entry));
+}
+
+/**
+ * Loads a page's module. Its style sheets, and those of everything it may load later, apply before it does, so
+ * that no page is ever seen without them.
+ */
+export async function loadCorePageModule(page: CorePageEntry): Promise<PageModule> {
+  const built = await loadBuildManifest();
+  const entry = Object.hasOwn(built, page.entry) ? built[page.entry] : undefined;
+  if (!entry) throw new Error(`core-page entry not found in manifest: ${page.entry}`);
+  const sheets = collectManifestCss(built, page.entry);
+  for (const file of sheets) linkStylesheet(file);
+  const address = new URL(BASE_PATH + entry.file, document.baseURI).href;
+  const [module] = await Promise.all([
+    import(/* @vite-ignore */ address) as Promise<PageModule>,
+    ...sheets.map(waitForStylesheet),
+  ]);
+  return module;
+}
+
+/** The style sheets of an entry and of all that it loads now or later, each once. */
+export function collectManifestCss(built: BuildManifest, entryKey: string): string[] {
+  const visited = new Set<string>();
+  const sheets = new Set<string>();
+  const visit = (key: string): void => {
+    const entry = Object.hasOwn(built, key) ? built[key] : undefined;
+    if (!entry || visited.has(key)) return;
+    visited.add(key);
+    for (const file of entry.css ?? []) sheets.add(file);
+    for (const next of [...(entry.imports ?? []), ...(entry.dynamicImports ?? [])]) visit(next);
+  };
+  visit(entryKey);
+  return [...sheets];
+}
+
+function findStylesheet(file: string): HTMLLinkElement | undefined {
+  const { href } = new URL(BASE_PATH + file, document.baseURI);
+  const links = document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]');
+  return [...links].find((link) => link.href === href);
+}
+
+function linkStylesheet(file: string): void {
+  if (findStylesheet(file)) return;
+  const link = document.createElement("link");
+  link.rel = "stylesheet";
+  link.href = BASE_PATH + file;
+  document.head.append(link);
+}
+
+/** Waits until a linked style sheet has loaded or failed: a page without its looks is better than none. */
+export function waitForStylesheet(file: string): Promise<void> {
+  const link = findStylesheet(file);
+  if (!link || link.sheet) return Promise.resolve();
+  return new Promise((resolve) => {
+    const listeners = new AbortController();
+    const done = () => {
+      listeners.abort();
+      resolve();
+    };
+    link.addEventListener("load", done, { signal: listeners.signal });
+    link.addEventListener("error", done, { signal: listeners.signal });
+  });
+}

@@ -1,0 +1,89 @@
+import { ChartNoAxesGantt, LayoutTemplate } from "lucide";
+import { itemTypePresentation } from "../../note/types/presentation";
+import { createIcon, type IconName } from "../kit/icons";
+import type { ItemRecord, WorkspaceVault } from "./ports";
+import { isPluginPage, type PageEntry } from "./records/core-pages";
+import { tabItemOf } from "./records/item-identity";
+import type { LayoutLeaf, PageParams } from "./records/layout";
+
+/** How a tab looks. Two looks with the same `iconKey` have the same icon. */
+export interface TabLook {
+  readonly text: string;
+  /** The vault path of the file that the pane shows. */
+  readonly path: string | null;
+  readonly iconKey: string;
+  createIcon(): Node;
+}
+
+const PAGE_ICONS: Readonly<Record<string, IconName>> = {
+  canvases: "canvas",
+  drawing: "drawing",
+  ink: "ink",
+  notes: "note",
+  journal: "journal",
+  inbox: "inbox",
+  tasks: "tasks",
+  calendar: "calendar",
+  habits: "habits",
+  meals: "meals",
+  flashcards: "flashcards",
+  pdf: "file",
+  "file-preview": "file",
+  search: "search",
+  "saved-views": "filter",
+  ai: "ai",
+  trash: "delete",
+  settings: "settings",
+  help: "help",
+  welcome: "folder-open",
+};
+
+const ICON_SIZE = 14;
+
+export function tabLook(
+  leaf: Pick<LayoutLeaf, "pageId" | "params" | "label">,
+  pages: readonly PageEntry[],
+  vault: WorkspaceVault | undefined,
+): TabLook {
+  const { pageId, params } = leaf;
+  const text = leaf.label || pages.find(({ id }) => id === pageId)?.title || pageId;
+  const item = tabItemOf(pageId, params);
+  const meta = item ? findItem(vault, item.id) : null;
+  const path = vaultPathOf(pageId, params, meta);
+  if (pageId === "file-preview" && typeof params.path === "string") {
+    return { text, path, ...typeIcon({ path: params.path }) };
+  }
+  if (meta?.custom?.["template"] === true) {
+    return { text, path, iconKey: "template", createIcon: () => createIcon(LayoutTemplate, ICON_SIZE) };
+  }
+  if (meta) return { text, path, ...typeIcon(meta) };
+  return { text, path, ...pageIcon(pageId, pages) };
+}
+
+export function findItem(vault: WorkspaceVault | undefined, id: string): ItemRecord | null {
+  try {
+    return vault?.getMetaById?.(id) ?? null;
+  } catch {
+    return null; // Between two vaults nothing can be looked up.
+  }
+}
+
+/** Where a file lies that a pane shows: named by the pane itself, or by the item's record. */
+export function vaultPathOf(pageId: string, params: PageParams, meta: ItemRecord | null): string | null {
+  const own = pageId === "pdf" ? params.pdfPath : pageId === "file-preview" ? params.path : null;
+  if (typeof own === "string" && own) return own;
+  return meta?.filename ? [meta.subdir, meta.filename].filter(Boolean).join("/") : null;
+}
+
+function typeIcon(item: Parameters<typeof itemTypePresentation>[0]): Pick<TabLook, "iconKey" | "createIcon"> {
+  const markup = itemTypePresentation(item, ICON_SIZE).icon;
+  return { iconKey: markup, createIcon: () => document.createRange().createContextualFragment(markup) };
+}
+
+function pageIcon(pageId: string, pages: readonly PageEntry[]): Pick<TabLook, "iconKey" | "createIcon"> {
+  const page = pages.find(({ id }) => id === pageId);
+  const own = Object.hasOwn(PAGE_ICONS, pageId) ? PAGE_ICONS[pageId] : undefined;
+  const icon =
+    own ?? (page && isPluginPage(page) ? "plugin" : pageId === "import-routines" ? ChartNoAxesGantt : "file");
+  return { iconKey: `page:${pageId}`, createIcon: () => createIcon(icon, ICON_SIZE) };
+}

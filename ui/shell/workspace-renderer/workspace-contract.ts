@@ -1,0 +1,50 @@
+import type { PageParams, SplitDirection, WorkspaceLayout } from "./records/layout";
+import type { AnchorRect, HoverFloatOptions, OpenTarget } from "./records/page-context";
+
+/** The running workspace, as the shell and the pages use it. */
+export interface Workspace {
+  /** Settles when every page that is in sight has been mounted, or has failed. */
+  readonly visiblePagesMounted: Promise<void>;
+
+  openInActiveLeaf(pageId: string, params?: PageParams): void;
+  openInNewTab(
+    pageId: string,
+    params?: PageParams,
+    groupId?: string | null,
+    options?: { readonly allowDuplicate?: boolean },
+  ): void;
+  openItemToRight(item: OpenTarget, leafId?: string | null): void;
+  openPageToRight(pageId: string, params?: PageParams): void;
+  openFloat(pageId: string, params?: PageParams, title?: string, options?: { readonly maximized?: boolean }): void;
+  openItemInFloatingPane(item: OpenTarget, options?: { readonly maximized?: boolean }): void;
+  openHoverFloat(title: string, anchor: AnchorRect, parentFloatId?: string | null, options?: HoverFloatOptions): void;
+  scheduleTopHoverDismiss(floatId?: string | null): void;
+
+  activateLeaf(leafId: string): void;
+  closeLeaves(leafIds: Iterable<string>): void;
+  /** These four act on the active tab when no other is named. */
+  closeActiveLeaf(): void;
+  togglePin(leafId?: string): void;
+  splitLeaf(leafId: string | null, direction: SplitDirection): void;
+  toggleMaximize(groupId?: string): void;
+  navigateLeafBack(leafId?: string): void;
+  navigateLeafForward(leafId?: string): void;
+  /** Puts the caret into the active page. */
+  focusActivePage(): void;
+
+  getActivePageId(): string | null;
+  /** What the active pane shows now. */
+  getActiveParams(): PageParams;
+  /** The tab that shows an item of the vault. */
+  findLeafShowingItem(pageId: string, params: PageParams): { readonly id: string } | null;
+  /** Hands a message to the page in the active pane. */
+  sendToActivePage(params: PageParams): void;
+
+  /** Draws once on the next frame, however often it is asked: after changes of the vault. */
+  scheduleRender(): void;
+  /** The page list changed. `settled` tells that no more pages are to come for now. */
+  refreshWorkspacePages(options?: { readonly settled?: boolean }): void;
+  /** Replaces the arrangement, for example with a saved session. */
+  restoreWorkspace(layout: WorkspaceLayout): void;
+  destroy(): void;
+}

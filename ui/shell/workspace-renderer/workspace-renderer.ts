@@ -1,0 +1,550 @@
+import { buildElement } from "../kit/build-element";
+import { createPageContext, type PaneHost } from "./create-page-context";
+import { FloatingPanes } from "./floating-panes";
+import type { MaximizeButton, PaneTarget, TabTarget, WorkspaceGestures } from "./gestures";
+import type { WorkspaceInternals } from "./internals";
+import { loadWorkspaceLayout, saveWorkspaceLayout } from "./layout-store";
+import { currentEntry, pushLeafHistoryEntry, stepLeafHistory } from "./leaf-history";
+import { listenForOpenRequests } from "./open-requests";
+import {
+  activateLeaf,
+  findLeafShowingItem,
+  type NewTabOptions,
+  openInActiveLeaf,
+  openInNewTab,
+  openItemToRight,
+  openPageToRight,
+  shownParams,
+} from "./open-routing";
+import { itemRecord } from "./open-targets";
+import { deliverNavigateWhenMounted, focusLeafPage } from "./page-delivery";
+import { createPageError } from "./page-error";
+import { createMountRecord, PageMounter } from "./page-mounting";
+import type { WorkspacePorts } from "./ports";
+import { isPluginPage, type PageEntry } from "./records/core-pages";
+import { tabItemOf } from "./records/item-identity";
+import type { LayoutTabGroup, PageParams, SplitDirection, WorkspaceLayout } from "./records/layout";
+import {
+  type MaximizedRegionInfo,
+  maximizedRegionInfo,
+  mergeGroupInto,
+  moveGroupToSplit,
+  moveLeafToGroup,
+  moveLeafToNewSplit,
+  reconcileMaximizedNode,
+  removeLeavesFromLayout,
+  splitGroupWithLeaf,
+  toggleMaximizedGroup,
+} from "./records/layout-operations";
+import { parseWorkspaceLayout } from "./records/layout-storage";
+import {
+  findLeaf,
+  findTabGroup,
+  groupOfLeaf,
+  leavesOf,
+  newLeaf,
+  patchFloat,
+  patchLeaf,
+  tabGroupsOf,
+  visibleLeaf,
+} from "./records/layout-tree";
+import type { LeafMountRecord } from "./records/leaf-mount";
+import { type AnchorRect, type HoverFloatOptions, type OpenTarget, workspaceActions } from "./records/page-context";
+import { shellActions } from "./records/shell-actions";
+import { workspaceState } from "./records/workspace-state";
+import { TabDrag } from "./tab-drag";
+import type { TabGroupState } from "./tab-group-view";
+import { findItem, tabLook } from "./tab-look";
+import { openTabMenu } from "./tab-menu";
+import { TabPathPopover } from "./tab-path-popover";
+import { subscribeWorkspaceToVault } from "./vault-following";
+import type { Workspace } from "./workspace-contract";
+import { WorkspaceView } from "./workspace-view";
+import "./workspace.css";
+import "./floating-panes.css";
+
+let running: Workspace | null = null;
+
+/** Opens the workspace of the open vault in an element, in place of the one that was open before. */
+export function initWorkspaceRenderer(container: HTMLElement, ports: WorkspacePorts): Workspace {
+  running?.destroy();
+  running = new RunningWorkspace(container, ports);
+  return running;
+}
+
+class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestures {
+  readonly mounts = new Map<string, LeafMountRecord>();
+  readonly floats: FloatingPanes;
+  visiblePagesMounted: Promise<void> = Promise.resolve();
+  private readonly mounter: PageMounter;
+  private readonly view: WorkspaceView;
+  private readonly pathPopover: TabPathPopover;
+  private readonly endings: (() => void)[] = [];
+  private rendered: WorkspaceLayout | null = null;
+  private region: MaximizedRegionInfo;
+  private frame = 0;
+  private mountingHidden = false;
+  private pagesSettled = false;
+  private shownPage = "";
+
+  constructor(
+    container: HTMLElement,
+    readonly ports: WorkspacePorts,
+  ) {
+    workspaceState.workspace = loadWorkspaceLayout(ports);
+    this.region = maximizedRegionInfo(this.layout);
+    this.mounter = new PageMounter({
+      loadPage: ports.loadPage,
+      pluginViews: ports.pluginViews,
+      createContext: (paneId, _page, params) =>
+        createPageContext(this, this.paneHost(paneId), params, ports.pageServices?.(paneId)),
+      showFailure: (paneId, record, page, error) => this.showFailure(paneId, record, page, error),
+    });
+    this.pathPopover = new TabPathPopover((path) => ports.revealFolder?.(path));
+    this.view = new WorkspaceView(container, {
+      gestures: this,
+      drag: new TabDrag(container, this),
+      pathPopover: this.pathPopover,
+      containerOf: (leafId) => this.recordOf(leafId).container,
+    });
+    this.floats = new FloatingPanes(this, this.mounter);
+
+    const resized = () => {
+      this.view.updateTabScrollButtons();
+      this.floats.fitWindow();
+    };
+    window.addEventListener("resize", resized);
+    this.endings.push(
+      () => window.removeEventListener("resize", resized),
+      listenForOpenRequests(this, ports),
+      subscribeWorkspaceToVault(this, () => this.scheduleRender()),
+    );
+    workspaceActions.openItemToRight = (item) => this.openItemToRight(item);
+    workspaceActions.openPageToRight = (pageId, params) => this.openPageToRight(pageId, params);
+    this.renderWorkspace();
+    this.shownPage = this.describeShownPage();
+  }
+
+  destroy(): void {
+    cancelAnimationFrame(this.frame);
+    for (const end of this.endings) end();
+    this.pathPopover.hide();
+    this.floats.destroy();
+    for (const record of this.mounts.values()) this.mounter.unmountLeaf(record);
+    this.mounts.clear();
+    this.view.destroy();
+    workspaceState.workspace = null;
+    if (running === this) running = null;
+  }
+
+  get layout(): WorkspaceLayout {
+    return workspaceState.workspace!;
+  }
+
+  get pages(): readonly PageEntry[] {
+    return workspaceState.pages;
+  }
+
+  // Drawing
+
+  applyWorkspaceLayout(layout: WorkspaceLayout): void {
+    workspaceState.workspace = layout;
+    this.renderWorkspace();
+    this.layoutChanged();
+  }
+
+  applyFloats(layout: WorkspaceLayout): void {
+    workspaceState.workspace = layout;
+    this.floats.render();
+    saveWorkspaceLayout(this.ports, layout);
+  }
+
+  scheduleRender(): void {
+    this.frame ||= requestAnimationFrame(() => {
+      this.frame = 0;
+      this.renderWorkspace();
+    });
+  }
+
+  private renderWorkspace(): void {
+    const layout = reconcileMaximizedNode(this.rendered, this.layout);
+    workspaceState.workspace = layout;
+    this.rendered = layout;
+    this.region = maximizedRegionInfo(layout);
+    for (const [leafId, record] of this.mounts) {
+      if (findLeaf(layout.root, leafId)) continue;
+      this.mounter.unmountLeaf(record);
+      this.mounts.delete(leafId);
+    }
+    this.view.render(layout, (group) => this.stateOf(group));
+    this.mountPages();
+    this.floats.render();
+    this.updateWindowTitle();
+  }
+
+  private stateOf(group: LayoutTabGroup): TabGroupState {
+    const shown = visibleLeaf(group);
+    const record = shown && this.mounts.get(shown.id);
+    const { region, pages, ports } = this;
+    const maximize: MaximizeButton | null =
+      region.pillGroupId === group.id
+        ? { kind: "restore", hidden: region.hiddenGroups }
+        : region.canMaximize
+          ? { kind: "maximize" }
+          : null;
+    return {
+      focused: group.children.some(({ id }) => id === this.layout.activeLeafId),
+      looks: new Map(group.children.map((leaf) => [leaf.id, tabLook(leaf, pages, ports.vault)])),
+      canGoBack: record !== undefined && record.navIndex > 0,
+      canGoForward: record !== undefined && record.navIndex < record.navHistory.length - 1,
+      maximize,
+      movable: region.canMaximize,
+    };
+  }
+
+  private layoutChanged(): void {
+    saveWorkspaceLayout(this.ports, this.layout);
+    const shown = this.describeShownPage();
+    if (shown === this.shownPage) return;
+    this.shownPage = shown;
+    shellActions.onPageChanged?.();
+  }
+
+  private describeShownPage(): string {
+    const { activeLeafId, root } = this.layout;
+    const leaf = findLeaf(root, activeLeafId);
+    const item = leaf && tabItemOf(leaf.pageId, leaf.params);
+    return [activeLeafId, leaf?.pageId, item?.id].join("\n");
+  }
+
+  private updateWindowTitle(): void {
+    const leaf = findLeaf(this.layout.root, this.layout.activeLeafId);
+    const page = leaf && this.pages.find(({ id }) => id === leaf.pageId);
+    const title = page && `${leaf.label || page.title} — Quimbel`;
+    if (title && document.title !== title) document.title = title;
+  }
+
+  // Mounting
+
+  private recordOf(leafId: string): LeafMountRecord {
+    const known = this.mounts.get(leafId);
+    if (known) return known;
+    const leaf = findLeaf(this.layout.root, leafId);
+    const container = buildElement("div", { class: "ws-leaf", role: "tabpanel", "data-leaf-id": leafId });
+    const record = createMountRecord(container, leaf?.pageId ?? "", leaf?.params ?? {});
+    this.mounts.set(leafId, record);
+    return record;
+  }
+
+  /** Mounts what is seen at once, the active tab first, and the rest while the window has nothing else to do. */
+  private mountPages(): void {
+    const { activeLeafId } = this.layout;
+    const seen = this.shownGroups()
+      .map((group) => visibleLeaf(group)!.id)
+      .sort((a, b) => Number(b === activeLeafId) - Number(a === activeLeafId));
+    const mounting = seen.map((leafId) => this.ensureLeafMounted(leafId)).filter((promise) => promise !== null);
+    if (mounting.length > 0) this.visiblePagesMounted = Promise.all(mounting).then(() => {});
+    void this.mountHiddenPages();
+  }
+
+  private async mountHiddenPages(): Promise<void> {
+    if (this.mountingHidden) return;
+    this.mountingHidden = true;
+    try {
+      for (;;) {
+        await this.visiblePagesMounted;
+        const next = this.nextHiddenLeaf();
+        if (!next) return;
+        await new Promise<void>((resolve) => (this.ports.whenIdle ?? whenIdle)(resolve));
+        // It may have been closed or opened meanwhile.
+        if (this.nextHiddenLeaf() === next) await this.ensureLeafMounted(next);
+      }
+    } finally {
+      this.mountingHidden = false;
+    }
+  }
+
+  private nextHiddenLeaf(): string | undefined {
+    if (workspaceState.workspace === null) return undefined;
+    const waits = (leafId: string) => {
+      const record = this.mounts.get(leafId);
+      const known = this.pages.some(({ id }) => id === record?.pageId);
+      return record !== undefined && known && !record.pageType && !record.mountPromise;
+    };
+    return this.shownGroups()
+      .flatMap(leavesOf)
+      .map(({ id }) => id)
+      .find(waits);
+  }
+
+  private shownGroups(): LayoutTabGroup[] {
+    const { regionGroupIds } = this.region;
+    return tabGroupsOf(this.layout.root).filter(({ id }) => !regionGroupIds || regionGroupIds.has(id));
+  }
+
+  ensureLeafMounted(leafId: string): Promise<void> | null {
+    const record = this.mounts.get(leafId);
+    if (!record || record.pageType || record.mountPromise) return record?.mountPromise ?? null;
+    const page = this.pages.find(({ id }) => id === record.pageId);
+    if (page) return this.mounter.mount(leafId, record, page);
+    const text = this.pagesSettled
+      ? "This page is unavailable. Open Settings → Plugins to review it."
+      : "Waiting for this page to become available…";
+    if (record.container.textContent !== text) {
+      record.container.replaceChildren(buildElement("p", { class: "ws-pane-note", role: "status", text }));
+    }
+    return null;
+  }
+
+  remountLeaf(leafId: string, pageId: string, params: PageParams | null): void {
+    const record = this.mounts.get(leafId);
+    const page = this.pages.find(({ id }) => id === pageId);
+    if (!record || !page) return;
+    this.mounter.unmountLeaf(record);
+    record.pageId = pageId;
+    record.pendingNav = params && Object.keys(params).length > 0 ? params : null;
+    const label = this.labelOf(pageId, params ?? {});
+    this.applyWorkspaceLayout(patchLeaf(this.layout, leafId, { pageId, params: params ?? {}, label }));
+  }
+
+  refreshWorkspacePages({ settled = false } = {}): void {
+    this.pagesSettled = settled;
+    this.renderWorkspace();
+  }
+
+  private showFailure(paneId: string, record: LeafMountRecord, page: PageEntry, error: unknown): void {
+    const { disablePlugin } = this.ports;
+    record.container.replaceChildren(
+      createPageError(error, {
+        onDismiss: () => {
+          workspaceState.errorDismissed = true;
+          record.container.replaceChildren(
+            buildElement("p", { class: "ws-pane-note", text: "This page is not available." }),
+          );
+        },
+        onReload: () => {
+          workspaceState.errorDismissed = false;
+          this.mounter.unmountLeaf(record);
+          record.pendingNav = currentEntry(record)?.params ?? null;
+          void this.mounter.mount(paneId, record, page);
+        },
+        onDisablePlugin: isPluginPage(page) && disablePlugin ? () => disablePlugin(page.id) : undefined,
+      }),
+    );
+  }
+
+  private paneHost(paneId: string): PaneHost {
+    const setContext: PaneHost["setContext"] = (subject) => this.ports.onSubjectChange?.(paneId, subject);
+    const leafRecord = this.mounts.get(paneId);
+    if (leafRecord) {
+      return {
+        record: leafRecord,
+        floatId: null,
+        setContext,
+        setTitle: (label) => this.relabel(paneId, label),
+        pushNav: (params) => {
+          pushLeafHistoryEntry(leafRecord, leafRecord.pageId, params);
+          this.applyWorkspaceLayout(patchLeaf(this.layout, paneId, { params }));
+        },
+        close: () => this.closeLeaves([paneId]),
+      };
+    }
+    return {
+      record: this.floats.mountOf(paneId)!,
+      floatId: paneId,
+      floatingPane: this.floats.paneOf(paneId),
+      setContext,
+      setTitle: (title) => this.applyFloats(patchFloat(this.layout, paneId, { title })),
+      pushNav: (params) => this.applyFloats(patchFloat(this.layout, paneId, { params })),
+      close: () => this.floats.close(paneId),
+    };
+  }
+
+  private relabel(leafId: string, label: string): void {
+    if (findLeaf(this.layout.root, leafId)?.label === label) return;
+    this.applyWorkspaceLayout(patchLeaf(this.layout, leafId, { label }));
+  }
+
+  private labelOf(pageId: string, params: PageParams): string {
+    const item = tabItemOf(pageId, params);
+    const title = item && findItem(this.ports.vault, item.id)?.title;
+    return title || this.pages.find(({ id }) => id === pageId)?.title || pageId;
+  }
+
+  // Opening
+
+  openInActiveLeaf(pageId: string, params?: PageParams): void {
+    openInActiveLeaf(this, pageId, params);
+  }
+
+  openInNewTab(pageId: string, params?: PageParams, groupId?: string | null, options?: NewTabOptions): void {
+    openInNewTab(this, pageId, params, groupId, options);
+  }
+
+  openItemToRight(item: OpenTarget, leafId?: string | null): void {
+    openItemToRight(this, item, leafId);
+  }
+
+  openPageToRight(pageId: string, params?: PageParams): void {
+    openPageToRight(this, pageId, params);
+  }
+
+  openFloat(pageId: string, params?: PageParams, title?: string, options?: { maximized?: boolean }): void {
+    this.floats.openFloat(pageId, params, title, options);
+  }
+
+  openItemInFloatingPane(item: OpenTarget, options?: { maximized?: boolean }): void {
+    this.floats.openItemInFloatingPane(item, options);
+  }
+
+  openHoverFloat(title: string, anchor: AnchorRect, parent?: string | null, options?: HoverFloatOptions): void {
+    void this.floats.openHoverFloat(title, anchor, parent, options);
+  }
+
+  scheduleTopHoverDismiss(floatId?: string | null): void {
+    this.floats.scheduleTopHoverDismiss(floatId);
+  }
+
+  findLeafShowingItem(pageId: string, params: PageParams) {
+    return findLeafShowingItem(this, pageId, params);
+  }
+
+  // The active tab
+
+  getActivePageId(): string | null {
+    return findLeaf(this.layout.root, this.layout.activeLeafId)?.pageId ?? null;
+  }
+
+  getActiveParams(): PageParams {
+    const leaf = findLeaf(this.layout.root, this.layout.activeLeafId);
+    return leaf ? shownParams(this, leaf) : {};
+  }
+
+  sendToActivePage(params: PageParams): void {
+    deliverNavigateWhenMounted(this, this.layout.activeLeafId, params);
+  }
+
+  focusActivePage(): void {
+    focusLeafPage(this, this.layout.activeLeafId);
+  }
+
+  navigateLeafBack(leafId = this.layout.activeLeafId): void {
+    stepLeafHistory(this, leafId, -1);
+  }
+
+  navigateLeafForward(leafId = this.layout.activeLeafId): void {
+    stepLeafHistory(this, leafId, 1);
+  }
+
+  activateLeaf(leafId: string): void {
+    activateLeaf(this, leafId);
+  }
+
+  // Arranging
+
+  closeActiveLeaf(): void {
+    this.closeLeaves([this.layout.activeLeafId]);
+  }
+
+  closeLeaves(leafIds: Iterable<string>): void {
+    const next = removeLeavesFromLayout(this.layout, new Set(leafIds));
+    if (next !== this.layout) this.applyWorkspaceLayout(next);
+  }
+
+  togglePin(leafId = this.layout.activeLeafId): void {
+    const leaf = findLeaf(this.layout.root, leafId);
+    if (leaf) this.applyWorkspaceLayout(patchLeaf(this.layout, leafId, { pinned: !leaf.pinned }));
+  }
+
+  splitLeaf(leafId: string | null, direction: SplitDirection): void {
+    const leaf = findLeaf(this.layout.root, leafId ?? this.layout.activeLeafId);
+    if (!leaf) return;
+    const copy = newLeaf(leaf.pageId, { ...shownParams(this, leaf) }, leaf.label);
+    this.applyWorkspaceLayout(splitGroupWithLeaf(this.layout, leaf.id, direction, copy));
+    focusLeafPage(this, copy.id);
+  }
+
+  toggleMaximize(groupId?: string): void {
+    const id = groupId ?? groupOfLeaf(this.layout.root, this.layout.activeLeafId)?.id;
+    const next = id ? toggleMaximizedGroup(this.layout, id) : this.layout;
+    if (next !== this.layout) this.applyWorkspaceLayout(next);
+  }
+
+  restoreWorkspace(saved: WorkspaceLayout): void {
+    const layout = parseWorkspaceLayout(JSON.stringify(saved));
+    if (!layout) return;
+    // A saved tab may have the id of an open one that shows something else by now.
+    for (const record of this.mounts.values()) this.mounter.unmountLeaf(record);
+    for (const record of this.mounts.values()) record.container.remove();
+    this.mounts.clear();
+    for (const { id } of this.layout.floats) this.floats.destroyView(id);
+    this.rendered = null;
+    this.applyWorkspaceLayout(layout);
+  }
+
+  // What a person does to the drawn workspace
+
+  activateTab(groupId: string, index: number): void {
+    const leaf = findTabGroup(this.layout.root, groupId)?.children[index];
+    if (leaf) this.activateLeaf(leaf.id);
+  }
+
+  enterPane(leafId: string): void {
+    if (leafId !== this.layout.activeLeafId) this.activateLeaf(leafId);
+  }
+
+  closeTab(leafId: string): void {
+    this.closeLeaves([leafId]);
+  }
+
+  stepHistory(leafId: string, step: -1 | 1): void {
+    stepLeafHistory(this, leafId, step);
+  }
+
+  revealFolder(path: string): void {
+    this.ports.revealFolder?.(path);
+  }
+
+  openTabMenu(at: { x: number; y: number }, leafId: string, groupId: string): void {
+    const leaf = findLeaf(this.layout.root, leafId);
+    const group = findTabGroup(this.layout.root, groupId);
+    if (!leaf || !group) return;
+    this.pathPopover.hide();
+    const item = tabItemOf(leaf.pageId, shownParams(this, leaf));
+    const itemTitle = (item && itemRecord(this.ports.vault, item.id)?.title) || "Untitled";
+    openTabMenu(at, { leaf, group, item, itemTitle, region: this.region }, this, this.ports.favourites);
+  }
+
+  resizeSplit(splitId: string, sizes: readonly number[]): void {
+    const root = withSizes(this.layout.root, splitId, sizes);
+    workspaceState.workspace = { ...this.layout, root };
+    saveWorkspaceLayout(this.ports, this.layout);
+  }
+
+  moveTab(leafId: string, { groupId, place }: TabTarget): void {
+    const next =
+      typeof place === "object"
+        ? moveLeafToNewSplit(this.layout, leafId, groupId, place.direction, place.position)
+        : moveLeafToGroup(this.layout, leafId, groupId, place === "center" ? null : place);
+    if (next !== this.layout) this.applyWorkspaceLayout(next);
+  }
+
+  moveGroup(sourceId: string, { groupId, place }: PaneTarget): void {
+    const next =
+      place === "center"
+        ? mergeGroupInto(this.layout, sourceId, groupId)
+        : moveGroupToSplit(this.layout, sourceId, groupId, place.direction, place.position);
+    if (next !== this.layout) this.applyWorkspaceLayout(next);
+  }
+}
+
+function withSizes(node: WorkspaceLayout["root"], splitId: string, sizes: readonly number[]): WorkspaceLayout["root"] {
+  if (node.type === "tabs") return node;
+  if (node.id === splitId) return { ...node, sizes };
+  return { ...node, children: node.children.map((child) => withSizes(child, splitId, sizes)) };
+}
+
+/** After the window has drawn and has a moment to spare, but never much later than that. */
+function whenIdle(work: () => void): void {
+  requestIdleCallback(() => work(), { timeout: 1000 });
+}
