@@ -10,6 +10,8 @@ import { startDesktop } from "./platform/desktop";
 import type { AppWindow, ChannelEvent, Desktop, WindowOptions } from "./platform/ports";
 import { prepareToQuit } from "./prepare-to-quit";
 import { userDataFolder } from "./user-data-folder";
+import { VaultHost } from "./vault/vault-host";
+import { registerNativeVaultHandler, type VaultIpcController } from "./vault/vault-ipc";
 import { isBoundsVisible, loadWindowBounds, MINIMUM_WINDOW_SIZE, saveWindowBounds } from "./window-state";
 
 const here = import.meta.dirname;
@@ -17,7 +19,15 @@ const userData = userDataFolder();
 
 const windowStateFile = path.join(userData, "window-state.json");
 
+/** What lives as long as the process. */
+interface Services {
+  readonly desktop: Desktop;
+  readonly logger: FileLogger;
+  readonly vaultHost: VaultHost;
+}
+
 let mainWindow: AppWindow | null = null;
+let vaultIpcController: VaultIpcController | null = null;
 
 /** Only the application's own page in the main window may call the host. */
 function isTrustedIpcSender({ sender, frame }: ChannelEvent): boolean {
@@ -37,6 +47,13 @@ async function startApplication(): Promise<void> {
   }
   const logger = createFileLogger(userData);
   logger.info("application_start");
+  const vaultHost = new VaultHost({
+    stateFile: path.join(userData, "vault-selection.json"),
+    shell: desktop.shell,
+    log: (event) => logger.warn(event),
+  });
+  const services = { desktop, logger, vaultHost };
+  if (await vaultHost.restore()) logger.info("vault_selection_restored");
 
   registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger);
   registerYouTubeEmbedReferer(desktop.requestHeaders);
@@ -46,12 +63,12 @@ async function startApplication(): Promise<void> {
     getInfo: () => ({ version, platform: process.platform }),
   });
 
-  quitOnSignals(desktop);
-  await createMainWindow(desktop, logger);
+  quitOnSignals(services);
+  await createMainWindow(services);
   installAppMenu({ menu: desktop.menu, developerTools: desktop.developerTools, shell: desktop.shell, logger });
   desktop.onActivate(() => {
     if (mainWindow) showMainWindow();
-    else createMainWindow(desktop, logger).catch(fail);
+    else createMainWindow(services).catch(fail);
   });
 }
 
@@ -64,23 +81,43 @@ function windowOptions(): WindowOptions {
   };
 }
 
-async function createMainWindow(desktop: Desktop, logger: FileLogger): Promise<void> {
+async function createMainWindow(services: Services): Promise<void> {
+  const { desktop, logger, vaultHost } = services;
   const window = await desktop.createWindow(windowOptions());
   mainWindow = window;
   configureNavigation(window, desktop.shell);
+  vaultIpcController?.dispose();
+  vaultIpcController = registerNativeVaultHandler({
+    channels: desktop.channels,
+    host: vaultHost,
+    window: window.contents,
+    isTrustedSender: isTrustedIpcSender,
+    folderPicker: desktop.folderPicker,
+    shell: desktop.shell,
+    userData,
+  });
   window.beforeLeave(() => prepareToQuit({ channels: desktop.channels, window, isTrustedSender: isTrustedIpcSender }));
 
+  // The page that held the vault's writer grants is gone, whatever comes after it.
+  const releaseWriterGrants = () => {
+    vaultHost.resetWriterGrants().catch(() => logger.error("vault_writer_release_failed"));
+  };
+  window.on("navigated", releaseWriterGrants);
   window.on("readyToShow", () => console.log("ready"));
   window.on("loadFailed", () => logger.error("renderer_load_failed"));
-  window.on("processGone", () => logger.error("renderer_process_gone"));
+  window.on("processGone", () => {
+    logger.error("renderer_process_gone");
+    releaseWriterGrants();
+  });
   window.on("unresponsive", () => logger.warn("renderer_unresponsive"));
   window.on("closed", (crashed) => {
     mainWindow = null;
     const bounds = window.bounds();
     if (bounds) saveWindowBounds(windowStateFile, bounds);
     if (crashed) logger.error("renderer_process_gone");
+    releaseWriterGrants();
     // On macOS an application outlives its window, and its reminders still come.
-    if (crashed || process.platform !== "darwin") quit(desktop, crashed ? 1 : 0);
+    if (crashed || process.platform !== "darwin") quit(services, crashed ? 1 : 0);
   });
   await window.load(APP_URL).catch(() => logger.error("application_load_failed"));
 }
@@ -91,16 +128,20 @@ function showMainWindow(): void {
 
 let quitting = false;
 
-async function quit(desktop: Desktop, code: number): Promise<void> {
+async function quit({ desktop, vaultHost }: Services, code: number): Promise<void> {
   if (quitting) return;
   quitting = true;
+  vaultIpcController?.dispose();
+  vaultHost.close();
+  // Writes that were accepted before still end.
+  await vaultHost.resetWriterGrants().catch(() => {});
   await desktop.close();
   process.exit(code);
 }
 
-function quitOnSignals(desktop: Desktop): void {
+function quitOnSignals(services: Services): void {
   let asked = false;
-  for (const signal of ["SIGTERM", "SIGINT"] as const) {
+  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
     process.on(signal, async () => {
       // Whoever asks twice doesn't want to wait for the interface.
       if (!asked) {
@@ -111,12 +152,13 @@ function quitOnSignals(desktop: Desktop): void {
           return;
         }
       }
-      await quit(desktop, 0);
+      await quit(services, 0);
     });
   }
 }
 
 function fail(error: unknown): void {
+  if (quitting) return;
   console.error(error instanceof Error ? error.message : error);
   process.exit(1);
 }

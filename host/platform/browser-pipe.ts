@@ -33,6 +33,8 @@ export class BrowserPipe {
   constructor(executable: string, args: readonly string[], env: NodeJS.ProcessEnv) {
     this.process = spawn(executable, ["--remote-debugging-pipe", ...args], {
       env,
+      // Ctrl+C in a terminal reaches a whole process group, and the window must not go before it has saved.
+      detached: true,
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     });
     this.pid = this.process.pid;
