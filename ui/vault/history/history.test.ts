@@ -18,14 +18,14 @@ let history: VersionHistory;
 beforeEach(() => {
   vi.useFakeTimers({ now: START });
   fs = new MemoryVaultFs();
-  history = new VersionHistory();
+  history = new VersionHistory(fs);
 });
 afterEach(() => {
   history.dispose();
   vi.useRealTimers();
 });
 
-const keep = (text: string, source = "update") => history.writeHistorySnapshot(fs, "n42", text, source);
+const keep = (text: string, source = "update") => history.writeHistorySnapshot("n42", text, source);
 const keptTexts = () => Object.values(fs.texts());
 
 describe("snapshots", () => {
@@ -64,7 +64,7 @@ describe("snapshots", () => {
 
   it("keeps the first text of a session, and lets nobody go on before it is safe", async () => {
     const inSession = (text: string) =>
-      history.snapshotOncePerSession(fs, "n42", text, "edit", "s1", { filenameTag: "edit--s1" });
+      history.snapshotOncePerSession("n42", text, "edit", "s1", { filenameTag: "edit--s1" });
     fs.failAt(1);
     const both = [inSession("one"), inSession("two")];
     expect((await Promise.allSettled(both)).map((result) => result.status)).toEqual(["rejected", "rejected"]);
@@ -81,19 +81,17 @@ describe("snapshots", () => {
     Object.assign(fs, { writeVerified: async () => written });
     await expect(keep("text")).rejects.toThrow("Verified History snapshot hash mismatch for .quimbel/versions/n42/");
     Object.assign(fs, { copyVerified: async () => written });
-    await expect(history.writeHistorySnapshot(fs, "n42", "text", "a", { sourcePath: "a.md" })).rejects.toThrow(
-      "copy hash",
-    );
+    await expect(history.writeHistorySnapshot("n42", "text", "a", { sourcePath: "a.md" })).rejects.toThrow("copy hash");
   });
 
   it("keeps ink documents under the digest of their bytes", async () => {
     const revision = contentRevision("{}");
-    await history.preserveInkHistory(fs, "n42", bytes("{}"), revision, START);
-    await history.preserveInkHistory(fs, "n42", bytes("{}"), revision, START);
+    await history.preserveInkHistory("n42", bytes("{}"), revision, START);
+    await history.preserveInkHistory("n42", bytes("{}"), revision, START);
     expect(Object.keys(fs.texts())).toEqual([
       `.quimbel/versions/n42/2024-03-05T14-07-09.123Z__ink-${revision.slice(7)}.md`,
     ]);
-    await expect(history.preserveInkHistory(fs, "n42", bytes("[]"), revision, START)).rejects.toThrow("Invalid ink");
+    await expect(history.preserveInkHistory("n42", bytes("[]"), revision, START)).rejects.toThrow("Invalid ink");
   });
 });
 
@@ -103,7 +101,7 @@ describe("clearing", () => {
     await fs.write(".quimbel/versions/n42/Plan 2__draft.md", bytes("mine"));
     await fs.write(".quimbel/versions/gone/2024-02-04T14-07-09.122Z__a.md", bytes("past"));
     await fs.write(".quimbel/versions/gone/2024-02-04T14-07-09.123Z__a.md", bytes("just not"));
-    await history.writeHistorySnapshot(fs, "n42", "new", "update", { retentionDays: 30 });
+    await history.writeHistorySnapshot("n42", "new", "update", { retentionDays: 30 });
     expect(keptTexts()).toHaveLength(5);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(keptTexts().sort()).toEqual(["just not", "mine", "new", "past"]);

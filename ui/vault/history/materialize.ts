@@ -44,7 +44,7 @@ export async function materializeRecoveredPreimage(
   const artifacts: PreimageArtifactResult[] = [];
   if (noteId !== undefined && canonicalPath.toLowerCase().endsWith(".md")) {
     const preimage = { noteId, preparedAtMs, itemId, source, bytes, contentHash, retentionDays };
-    const version = await history.preserveHistoryPreimage(fs, preimage);
+    const version = await history.preserveHistoryPreimage(preimage, fs);
     if (version.kind === "failure") return { kind: "failure", failure: version, artifacts };
     artifacts.push(version);
   }

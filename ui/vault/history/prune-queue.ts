@@ -4,15 +4,18 @@ import { pruneHistoryVersions } from "./versions";
 
 /** Clears expired versions some time after the writes that asked for it, once for each note. */
 export class PruneQueue {
-  private readonly queued = new Map<IVaultFs, Map<string, number | undefined>>();
+  /** Notes with the days for which their versions stay. */
+  private readonly queued = new Map<string, number | undefined>();
   private timer: ReturnType<typeof setTimeout> | null = null;
   private running = false;
 
-  constructor(private readonly now: () => number) {}
+  constructor(
+    private readonly fs: IVaultFs,
+    private readonly now: () => number,
+  ) {}
 
-  add(fs: IVaultFs, noteId: string, retentionDays?: number): void {
-    const notes = this.queued.get(fs) ?? new Map<string, number | undefined>();
-    this.queued.set(fs, notes.set(noteId, retentionDays));
+  add(noteId: string, retentionDays?: number): void {
+    this.queued.set(noteId, retentionDays);
     this.arm();
   }
 
@@ -32,11 +35,11 @@ export class PruneQueue {
 
   private async run(): Promise<void> {
     this.running = true;
-    const work = [...this.queued].flatMap(([fs, notes]) => [...notes].map((note) => [fs, ...note] as const));
+    const notes = [...this.queued];
     this.queued.clear();
-    for (const [fs, noteId, retentionDays] of work) {
+    for (const [noteId, retentionDays] of notes) {
       try {
-        await pruneHistoryVersions(fs, noteId, { retentionDays, now: this.now() });
+        await pruneHistoryVersions(this.fs, noteId, { retentionDays, now: this.now() });
       } catch (error) {
         console.warn("deferred version prune failed", noteId, error);
       }

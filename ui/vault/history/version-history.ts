@@ -44,10 +44,7 @@ export type HistoryArtifactResult =
 /** An ink document is never larger. */
 const MAX_INK_BYTES = 8 * 1024 * 1024;
 
-/**
- * Keeps the texts that changes to notes replace. One serves the whole application; what it remembers only saves
- * it from writing the same text twice.
- */
+/** Keeps the texts that changes to a vault's notes replace. */
 export class VersionHistory {
   private readonly kept = new KeptVersions();
   private readonly prunes: PruneQueue;
@@ -56,14 +53,16 @@ export class VersionHistory {
   /** For each session, the notes that have their version, or are getting it. */
   private readonly sessions = new Map<string, Map<string, Promise<void>>>();
 
-  constructor(options: { readonly now?: () => number } = {}) {
+  constructor(
+    private readonly fs: IVaultFs,
+    options: { readonly now?: () => number } = {},
+  ) {
     this.now = options.now ?? Date.now;
-    this.prunes = new PruneQueue(this.now);
+    this.prunes = new PruneQueue(fs, this.now);
   }
 
   /** Keeps a text of a note, unless a version that will stay holds it. Once this returns, the text is safe. */
   async writeHistorySnapshot(
-    fs: IVaultFs,
     noteId: string,
     text: string,
     source: string,
@@ -72,16 +71,15 @@ export class VersionHistory {
     const { dedupKey = noteId, retentionDays } = options;
     const now = this.now();
     const digest = versionDigest(text);
-    if (await this.kept.holds(fs, dedupKey, digest, now, retentionDays)) return;
+    if (await this.kept.holds(this.fs, dedupKey, digest, now, retentionDays)) return;
     const token = historySourceToken(options.filenameTag ?? source);
-    const version = await this.writeVersion(fs, noteId, now, token, new TextEncoder().encode(text), options.sourcePath);
+    const version = await this.writeVersion(noteId, now, token, new TextEncoder().encode(text), options.sourcePath);
     this.kept.remember(dedupKey, digest, version);
-    this.prunes.add(fs, noteId, retentionDays);
+    this.prunes.add(noteId, retentionDays);
   }
 
   /** Keeps the first text only that a session replaces in a note. */
   snapshotOncePerSession(
-    fs: IVaultFs,
     noteId: string,
     text: string,
     source: string,
@@ -94,7 +92,7 @@ export class VersionHistory {
     const present = notes.get(noteId);
     if (present) return present;
     const { filenameTag, retentionDays } = options;
-    const write = this.writeHistorySnapshot(fs, noteId, text, source, { filenameTag, retentionDays });
+    const write = this.writeHistorySnapshot(noteId, text, source, { filenameTag, retentionDays });
     notes.set(noteId, write);
     write.catch(() => {
       notes.delete(noteId);
@@ -109,7 +107,6 @@ export class VersionHistory {
 
   /** Keeps the document of an ink note. `revision` is "sha256:" and the digest of the bytes. */
   async preserveInkHistory(
-    fs: IVaultFs,
     noteId: string,
     bytes: Uint8Array,
     revision: string,
@@ -124,13 +121,16 @@ export class VersionHistory {
       digits === (await hashOf(bytes)).sha256;
     if (!valid) throw new TypeError("Invalid ink History preimage");
     const name = formatHistoryVersionName({ version: "legacy", timestamp: timestampMs, source: `ink-${digits}` });
-    const copy = await createVerifiedCopy(fs, historyVersionPath(noteId, name), bytes, revision);
+    const copy = await createVerifiedCopy(this.fs, historyVersionPath(noteId, name), bytes, revision);
     if (copy.kind === "failure") throw new Error(`Ink History preservation failed: ${copy.code}`);
-    this.prunes.add(fs, noteId, retentionDays);
+    this.prunes.add(noteId, retentionDays);
   }
 
-  /** Writes the version of a file that a synced change replaced. Its name depends on the kept file alone. */
-  async preserveHistoryPreimage(fs: IVaultFs, preimage: HistoryPreimage): Promise<HistoryArtifactResult> {
+  /**
+   * Writes the version of a file that a synced change replaced. Its name depends on the kept file alone. `fs` may
+   * be the same storage at background priority.
+   */
+  async preserveHistoryPreimage(preimage: HistoryPreimage, fs: IVaultFs = this.fs): Promise<HistoryArtifactResult> {
     const { noteId, preparedAtMs, itemId, source, bytes, contentHash, retentionDays } = preimage;
     if (!isSafeNoteId(noteId)) return failed(copyFailure("invalid-input"));
     let path: string;
@@ -162,7 +162,7 @@ export class VersionHistory {
     const copy = present.kind === "missing" ? await createVerifiedCopy(fs, path, bytes, contentHash) : present;
     if (copy.kind === "failure") return failed(copy);
     this.kept.remember(noteId, digest, { path, timestamp: preparedAtMs });
-    this.prunes.add(fs, noteId, retentionDays);
+    this.prunes.add(noteId, retentionDays);
     return { kind: copy.kind as "created" | "already_verified", artifact: "history" };
   }
 
@@ -173,7 +173,6 @@ export class VersionHistory {
 
   /** Writes under the first free name from `now` on: two texts of one millisecond must not share a file. */
   private async writeVersion(
-    fs: IVaultFs,
     noteId: string,
     now: number,
     source: string,
@@ -185,7 +184,7 @@ export class VersionHistory {
       if (this.writing.has(path)) continue;
       this.writing.add(path);
       try {
-        if (await writeNewVersion(fs, path, bytes, sourcePath)) return { path, timestamp };
+        if (await writeNewVersion(this.fs, path, bytes, sourcePath)) return { path, timestamp };
       } finally {
         this.writing.delete(path);
       }
