@@ -10,18 +10,19 @@ const RUNS = 51;
 /** The link index over a growing vault: it must grow with the links, not with notes times links. */
 export default async (bench: Bench): Promise<void> => {
   loadVault(1_000); // warms up
-  const small = Math.min(...[0, 1, 2].map(() => loadVault(1_000).duration));
-  const large = loadVault(10_000);
-  bench.row("link-index: 10,000 notes to 1,000, below 12", large.duration, small);
+  // The best of three each: with a large heap, chance collections cost more than in a small one.
+  const best = (count: number) => Math.min(...[0, 1, 2].map(() => loadVault(count).duration));
+  bench.row("link-index: 10,000 notes to 1,000, below 12", best(10_000), best(1_000));
 
+  const { index } = loadVault(10_000);
   const body = bodyOf(5, 10_000);
   const parse = await bench.median(() => parser.parse(body), RUNS);
   let edit = 0;
-  const index = await bench.median(() => {
+  const edited = await bench.median(() => {
     edit += 1;
-    large.index.indexNoteLinks("note-5", `${body}\nEdit ${edit} of [[Note ${edit}]]`);
+    index.indexNoteLinks("note-5", `${body}\nEdit ${edit} of [[Note ${edit}]]`);
   }, RUNS);
-  bench.row("link-index: edited note to its parse, + 2 ms", index, parse);
+  bench.row("link-index: edited note to its parse, + 2 ms", edited, parse);
 };
 
 function loadVault(count: number) {

@@ -27,49 +27,44 @@ export function createLinkIndex<Meta extends LinkedNoteMeta>(ports: LinkIndexPor
   return new MemoryLinkIndex(ports);
 }
 
-/** A part of another note that a source links to, and how often it does. */
-interface FragmentUse {
-  readonly targetId: string;
-  readonly count: number;
-}
+/** A note's links by their text. */
+type Links = ReadonlyMap<string, OutgoingLink>;
 
-/** What the index knows of one note as a source of links. */
-interface LinkSource {
-  readonly links: ReadonlyMap<string, OutgoingLink>;
-  /** Where each link led when it was last looked up. */
-  targets: ReadonlyMap<string, string | null>;
-  /** The fragments of other notes it uses, by `fragmentKey`. Dropping a note's links then costs no more than they are. */
-  uses: ReadonlyMap<string, FragmentUse>;
-}
+/** The parts of other notes that a note links to, by `fragmentKey`, and how often it does. */
+type FragmentUses = ReadonlyMap<string, { readonly targetId: string; readonly count: number }>;
+
+const NO_LINKS: Links = new Map();
 
 class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
-  private readonly sources = new Map<string, LinkSource>();
+  private readonly sources = new Map<string, Links>();
   /** The sources of links without a folder, by the title they name. */
   private readonly byTitle = new Map<string, Set<string>>();
   /** The sources of links with a folder, by the last part of their path. */
   private readonly byFileName = new Map<string, Set<string>>();
   private readonly backlinks = new Map<string, Set<string>>();
+  /** The sources of links to a heading or block, by `fragmentKey`. */
   private readonly fragmentSources = new Map<string, Set<string>>();
   private readonly fileReferences = new Map<string, FileReferenceSpecs>();
   private readonly listeners = new Set<(noteIds: ReadonlySet<string>) => void>();
   private readonly watchers = new Map<string, Set<() => void>>();
   private openBulks = 0;
-  /** The sources to look up when the bulk load ends. */
+  /** The sources to look up when the bulk load ends, and the notes to tell of then. */
   private readonly waiting = new Set<string>();
+  private readonly changedInBulk = new Set<string>();
 
   constructor(private readonly ports: LinkIndexPorts<Meta>) {}
 
   indexNoteLinks(noteId: string, body: string): void {
     const occurrences = extractWikilinks(body);
-    this.fileReferences.set(noteId, groupFileReferences(extractLinkDestinations(body, occurrences)));
     const links = collectOutgoingLinks(body, occurrences);
-    const old = this.sources.get(noteId);
+    this.fileReferences.set(noteId, groupFileReferences(extractLinkDestinations(body, occurrences), links));
+    const old = this.sources.get(noteId) ?? NO_LINKS;
     this.replaceLinks(noteId, links);
-    const changed = this.resolveSources([noteId]);
-    const targets = this.sources.get(noteId)!.targets;
-    for (const [raw, link] of links) {
-      const target = targets.get(raw);
-      if (target && target !== noteId && !sameLocations(old?.links.get(raw), link)) changed.add(target);
+    const changed = new Set<string>();
+    this.resolveSource(noteId, links, usesOf(noteId, old), changed);
+    for (const link of links.values()) {
+      const { targetId } = link;
+      if (targetId !== null && targetId !== noteId && !sameLocations(old.get(link.raw), link)) changed.add(targetId);
     }
     this.notify(changed);
   }
@@ -78,15 +73,13 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     this.fileReferences.delete(noteId);
     this.waiting.delete(noteId);
     const changed = new Set<string>();
-    const source = this.sources.get(noteId);
-    if (source) {
-      this.setUses(noteId, source, new Map(), changed);
-      this.replaceLinks(noteId, null);
-    }
+    this.replaceUses(noteId, usesOf(noteId, this.sources.get(noteId) ?? NO_LINKS), new Map(), changed);
+    this.replaceLinks(noteId, null);
     for (const sourceId of this.getBacklinkSources(noteId)) {
-      const other = this.sources.get(sourceId)!;
-      other.targets = new Map([...other.targets].map(([raw, target]) => [raw, target === noteId ? null : target]));
-      this.setUses(sourceId, other, new Map([...other.uses].filter(([, use]) => use.targetId !== noteId)), changed);
+      const links = this.sources.get(sourceId)!;
+      const before = usesOf(sourceId, links);
+      for (const link of links.values()) if (link.targetId === noteId) setTarget(link, null);
+      this.replaceUses(sourceId, before, usesOf(sourceId, links), changed);
     }
     if (this.watchers.has(noteId)) changed.add(noteId);
     this.notify(changed);
@@ -122,9 +115,11 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     if (this.openBulks === 0) return;
     this.openBulks -= 1;
     if (this.openBulks > 0) return;
-    const waiting = [...this.waiting];
+    const changed = new Set(this.changedInBulk);
+    for (const noteId of this.resolveSources(this.waiting)) changed.add(noteId);
     this.waiting.clear();
-    this.notify(this.resolveSources(waiting));
+    this.changedInBulk.clear();
+    this.notify(changed);
   }
 
   loadLinkIndex(stored: unknown): void {
@@ -148,7 +143,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   serializeLinkIndex(): StoredLinks {
     return Object.fromEntries(
-      [...this.sources].map(([noteId, { links }]) => [noteId, [...links.values()].map(storeOutgoingLink)]),
+      [...this.sources].map(([noteId, links]) => [noteId, [...links.values()].map(storeOutgoingLink)]),
     );
   }
 
@@ -161,17 +156,12 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[] {
-    const source = this.sources.get(noteId);
-    if (!source) return [];
-    return [...source.links.values()].map((link) => ({
-      targetId: source.targets.get(link.raw) ?? null,
-      raw: link.raw,
-      ...describeLink(link),
-    }));
+    const links = this.sources.get(noteId) ?? NO_LINKS;
+    return [...links.values()].map((link) => ({ targetId: link.targetId, raw: link.raw, ...describeLink(link) }));
   }
 
   getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink> {
-    return this.sources.get(noteId)?.links ?? new Map();
+    return this.sources.get(noteId) ?? NO_LINKS;
   }
 
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null {
@@ -195,7 +185,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   listFragmentBacklinks(noteId: string, kind: LinkFragmentKind, ref: string): BacklinkEntry<Meta>[] {
-    return this.listEntries(this.fragmentSources.get(fragmentKey(noteId, kind, ref)), (sourceId) =>
+    return this.listEntries(this.sourcesOf(noteId, kind, ref), (sourceId) =>
       this.linksTo(sourceId, noteId).filter((link) => link.kind === kind && link.ref === ref),
     );
   }
@@ -247,6 +237,10 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   private notify(changed: ReadonlySet<string>): void {
     if (changed.size === 0) return;
+    if (this.openBulks > 0) {
+      for (const noteId of changed) this.changedInBulk.add(noteId);
+      return;
+    }
     for (const listener of [...this.listeners]) listener(changed);
     if (this.watchers.size === 0) return;
     for (const noteId of changed) for (const watcher of [...(this.watchers.get(noteId) ?? [])]) watcher();
@@ -261,19 +255,18 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     this.waiting.clear();
   }
 
-  /** Puts other links in place of a note's, null to forget the note. Where they lead is for `resolveSources`. */
-  private replaceLinks(noteId: string, links: ReadonlyMap<string, OutgoingLink> | null): void {
-    const old = this.sources.get(noteId);
-    const oldNames = namesOf(old?.links);
-    const names = namesOf(links);
-    for (const [index, before, after] of [
-      [this.byTitle, oldNames.titles, names.titles],
-      [this.byFileName, oldNames.files, names.files],
+  /** Puts other links in place of a note's, null to forget the note. */
+  private replaceLinks(noteId: string, links: Links | null): void {
+    const before = namesOf(this.sources.get(noteId) ?? NO_LINKS);
+    const after = namesOf(links ?? NO_LINKS);
+    for (const [index, oldNames, names] of [
+      [this.byTitle, before.titles, after.titles],
+      [this.byFileName, before.files, after.files],
     ] as const) {
-      for (const name of before) if (!after.has(name)) removeFrom(index, name, noteId);
-      for (const name of after) if (!before.has(name)) addTo(index, name, noteId);
+      for (const name of oldNames) if (!names.has(name)) removeFrom(index, name, noteId);
+      for (const name of names) if (!oldNames.has(name)) addTo(index, name, noteId);
     }
-    if (links) this.sources.set(noteId, { links, targets: old?.targets ?? new Map(), uses: old?.uses ?? new Map() });
+    if (links) this.sources.set(noteId, links);
     else this.sources.delete(noteId);
   }
 
@@ -281,61 +274,51 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   private resolveSources(sourceIds: Iterable<string>): Set<string> {
     const changed = new Set<string>();
     for (const sourceId of sourceIds) {
-      const source = this.sources.get(sourceId);
-      if (!source) continue;
-      if (this.openBulks > 0) {
-        this.waiting.add(sourceId);
-        continue;
-      }
-      const targets = new Map<string, string | null>();
-      const uses = new Map<string, FragmentUse>();
-      for (const { raw, kind, ref, occurrenceCount } of source.links.values()) {
-        const targetId = this.ports.resolveWikilink(sourceId, parseWikilinkTarget(raw));
-        targets.set(raw, targetId);
-        if (targetId === null || targetId === sourceId) continue;
-        const key = fragmentKey(targetId, kind, ref);
-        uses.set(key, { targetId, count: (uses.get(key)?.count ?? 0) + occurrenceCount });
-      }
-      source.targets = targets;
-      this.setUses(sourceId, source, uses, changed);
+      const links = this.sources.get(sourceId);
+      if (links) this.resolveSource(sourceId, links, usesOf(sourceId, links), changed);
     }
     return changed;
   }
 
-  private setUses(
-    sourceId: string,
-    source: LinkSource,
-    uses: ReadonlyMap<string, FragmentUse>,
-    changed: Set<string>,
-  ): void {
-    const before = source.uses;
-    source.uses = uses;
-    const targets = new Set([...uses.values()].map((use) => use.targetId));
-    for (const [key, { targetId }] of before) {
-      if (uses.has(key)) continue;
-      removeFrom(this.fragmentSources, key, sourceId);
-      if (!targets.has(targetId)) removeFrom(this.backlinks, targetId, sourceId);
-      changed.add(targetId);
+  private resolveSource(sourceId: string, links: Links, before: FragmentUses, changed: Set<string>): void {
+    if (this.openBulks > 0) this.waiting.add(sourceId);
+    for (const link of links.values()) {
+      const isWaiting = this.openBulks > 0;
+      setTarget(link, isWaiting ? null : this.ports.resolveWikilink(sourceId, parseWikilinkTarget(link.raw)));
     }
-    for (const [key, { targetId, count }] of uses) {
-      const known = before.get(key);
-      if (!known) {
-        addTo(this.fragmentSources, key, sourceId);
+    this.replaceUses(sourceId, before, usesOf(sourceId, links), changed);
+  }
+
+  private replaceUses(sourceId: string, before: FragmentUses, after: FragmentUses, changed: Set<string>): void {
+    const targets = new Set<string>();
+    for (const [key, { targetId, count }] of after) {
+      targets.add(targetId);
+      const old = before.get(key);
+      if (!old) {
         addTo(this.backlinks, targetId, sourceId);
+        if (!key.endsWith(WHOLE_NOTE)) addTo(this.fragmentSources, key, sourceId);
       }
-      if (known?.count !== count) changed.add(targetId);
+      if (old?.count !== count) changed.add(targetId);
+    }
+    for (const [key, { targetId }] of before) {
+      if (after.has(key)) continue;
+      if (!targets.has(targetId)) removeFrom(this.backlinks, targetId, sourceId);
+      removeFrom(this.fragmentSources, key, sourceId);
+      changed.add(targetId);
     }
   }
 
   private linksTo(sourceId: string, targetId: string): OutgoingLink[] {
-    const source = this.sources.get(sourceId);
-    return source ? [...source.links.values()].filter((link) => source.targets.get(link.raw) === targetId) : [];
+    return [...this.getOutgoingLinkMap(sourceId).values()].filter((link) => link.targetId === targetId);
+  }
+
+  /** The notes that link to a part of a note; for the note as a whole also those that only link to its parts. */
+  private sourcesOf(noteId: string, kind: LinkFragmentKind, ref: string): ReadonlySet<string> | undefined {
+    return kind === "note" ? this.backlinks.get(noteId) : this.fragmentSources.get(fragmentKey(noteId, kind, ref));
   }
 
   private visitedSources(noteId: string, blockRef: string | null): ReadonlySet<string> | undefined {
-    return blockRef === null
-      ? this.backlinks.get(noteId)
-      : this.fragmentSources.get(fragmentKey(noteId, "block", blockRef));
+    return blockRef === null ? this.backlinks.get(noteId) : this.sourcesOf(noteId, "block", blockRef);
   }
 
   private visitedLinks(sourceId: string, targetId: string, blockRef: string | null): OutgoingLink[] {
@@ -352,6 +335,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       const source = this.ports.getNoteMeta(sourceId);
       if (!source) continue;
       const links = linksOf(sourceId);
+      if (links.length === 0) continue;
       entries.push({
         source,
         occurrences: links.flatMap((link) => link.locations).sort((a, b) => a.line - b.line),
@@ -366,21 +350,41 @@ function describeLink({ kind, ref, occurrenceCount, hasWikilink, hasTransclusion
   return { fragment: { kind, ref }, count: occurrenceCount, hasWikilink, hasTransclusion, occurrences: [...locations] };
 }
 
+const WHOLE_NOTE = "\0note\0";
+
 function fragmentKey(targetId: string, kind: LinkFragmentKind, ref: string): string {
   return `${targetId}\0${kind}\0${ref}`;
+}
+
+/** What these links use of other notes; a note is never its own backlink. */
+function usesOf(sourceId: string, links: Links): FragmentUses {
+  const uses = new Map<string, { targetId: string; count: number }>();
+  for (const { targetId, kind, ref, occurrenceCount } of links.values()) {
+    if (targetId === null || targetId === sourceId) continue;
+    const key = fragmentKey(targetId, kind, ref);
+    const use = uses.get(key);
+    if (use) use.count += occurrenceCount;
+    else uses.set(key, { targetId, count: occurrenceCount });
+  }
+  return uses;
+}
+
+/** The index alone may say where a link leads. */
+function setTarget(link: { targetId: string | null }, targetId: string | null): void {
+  link.targetId = targetId;
 }
 
 function fileNameKey(path: string): string {
   return noteTitleKey(path.slice(path.lastIndexOf("/") + 1).replace(/\.md$/i, ""));
 }
 
-function namesOf(links: ReadonlyMap<string, OutgoingLink> | null | undefined): {
+function namesOf(links: Links): {
   titles: Set<string>;
   files: Set<string>;
 } {
   const titles = new Set<string>();
   const files = new Set<string>();
-  for (const link of links?.values() ?? []) {
+  for (const link of links.values()) {
     if (link.qualified) files.add(fileNameKey(link.normalized));
     else titles.add(link.normalized);
   }

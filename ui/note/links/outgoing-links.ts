@@ -3,13 +3,12 @@ import type {
   FileReferenceSpec,
   FileReferenceSpecs,
   LinkDestinationList,
-  LinkFragment,
   LinkLocation,
   OutgoingLink,
   StoredLink,
   WikilinkOccurrence,
 } from "./records";
-import { extractWikilinks, linkTargetSpec, parseWikilinkTarget } from "./wikilinks";
+import { extractWikilinks, parseWikilinkTarget } from "./wikilinks";
 
 /** The wikilinks of a body by their text, with the lines they stand on. */
 export function collectOutgoingLinks(
@@ -30,7 +29,7 @@ export function collectOutgoingLinks(
     if (location.line !== line) {
       location = { line, lineText: detached(body.slice(lineStart, lineEnd).replace(/\r$/, "")) };
     }
-    const link = links.get(raw.trim()) ?? { ...createOutgoingLink(raw, NOT_COUNTED), locations: [] };
+    const link = links.get(raw.trim()) ?? (createOutgoingLink(raw, NOT_COUNTED) as LinkDraft);
     link.hasWikilink ||= !isTransclusion;
     link.hasTransclusion ||= isTransclusion;
     link.occurrenceCount += 1;
@@ -57,23 +56,22 @@ const NOT_COUNTED: LinkCounts = { hasWikilink: false, hasTransclusion: false, oc
 
 function createOutgoingLink(text: string, counts: LinkCounts): OutgoingLink {
   const raw = detached(text.trim());
-  const target = parseWikilinkTarget(raw);
-  const { heading, block } = linkTargetSpec(target);
+  const { target, heading, block } = parseWikilinkTarget(raw);
+  // All links have the same members in the same order, which makes them a third of the size.
   return {
     raw,
-    normalized: noteTitleKey(target.target),
-    qualified: target.target.includes("/"),
-    ...fragmentOf(heading, block),
-    ...(heading === undefined ? {} : { heading }),
-    ...(block === undefined ? {} : { block }),
-    ...counts,
+    normalized: noteTitleKey(target),
+    qualified: target.includes("/"),
+    kind: block !== undefined ? "block" : heading !== undefined ? "heading" : "note",
+    ref: block ?? heading ?? "",
+    heading,
+    block,
+    hasWikilink: counts.hasWikilink,
+    hasTransclusion: counts.hasTransclusion,
+    occurrenceCount: counts.occurrenceCount,
     locations: [],
+    targetId: null,
   };
-}
-
-function fragmentOf(heading: string | undefined, block: string | undefined): LinkFragment {
-  if (block !== undefined) return { kind: "block", ref: block };
-  return heading === undefined ? { kind: "note", ref: "" } : { kind: "heading", ref: heading };
 }
 
 /**
@@ -81,16 +79,24 @@ function fragmentOf(heading: string | undefined, block: string | undefined): Lin
  * parts would keep every body of the vault in memory.
  */
 function detached(text: string): string {
-  return ` ${text}`.slice(1);
+  return [text.slice(0, 1), text.slice(1)].join("");
 }
 
 /** How often a note refers to each destination, in the order in which they first come. */
-export function groupFileReferences(destinations: LinkDestinationList): FileReferenceSpecs {
+export function groupFileReferences(
+  destinations: LinkDestinationList,
+  links: ReadonlyMap<string, OutgoingLink>,
+): FileReferenceSpecs {
   const groups = new Map<string, FileReferenceSpec>();
+  // Most of these texts are those of wikilinks, which are kept already.
+  const keep = (text: string) => links.get(text)?.raw ?? detached(text);
   for (const { kind, destination, bindingSpec } of destinations) {
-    const key = JSON.stringify([kind, destination, bindingSpec]);
-    const count = (groups.get(key)?.count ?? 0) + 1;
-    groups.set(key, fileReferenceSpec(kind, detached(destination), bindingSpec && detached(bindingSpec), count));
+    const key = `${kind}\0${destination}\0${bindingSpec ?? ""}`;
+    const known = groups.get(key);
+    const spec = known
+      ? { ...known, count: known.count + 1 }
+      : fileReferenceSpec(kind, keep(destination), bindingSpec && keep(bindingSpec), 1);
+    groups.set(key, spec);
   }
   return { links: [...groups.values()], unsupported: destinations.unsupported };
 }

@@ -92,6 +92,8 @@ export interface OutgoingLink extends LinkFragment {
   readonly occurrenceCount: number;
   /** Empty until the note has been indexed from its body. */
   readonly locations: readonly LinkLocation[];
+  /** The note it led to when it was last looked up. */
+  readonly targetId: string | null;
 }
 
 /** One kind of reference that a note makes, for the index of file references. */
