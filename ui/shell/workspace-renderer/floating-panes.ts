@@ -100,8 +100,9 @@ export class FloatingPanes {
     }
     const home = defaultFloatRect(this.sidebarEdge(), viewportSize());
     const maximized = options.maximized === true;
+    const id = newLayoutId("float");
     this.add({
-      id: newLayoutId("float"),
+      id,
       pageId,
       params,
       title: title || this.host.pages.find(({ id }) => id === pageId)?.title || "",
@@ -111,6 +112,8 @@ export class FloatingPanes {
       pinned: true,
       hover: false,
     });
+    const mount = this.mountOf(id);
+    void mount?.mountPromise?.then(() => mount.instance?.focus?.());
   }
 
   openItemInFloatingPane(target: OpenTarget, options?: FloatOptions): void {

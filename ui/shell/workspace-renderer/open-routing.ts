@@ -48,6 +48,7 @@ export function openInActiveLeaf(w: WorkspaceInternals, page: string, given: Pag
     pushLeafHistoryEntry(record, pageId, params);
     w.remountLeaf(leaf.id, pageId, params);
   }
+  focusLeafPage(w, leaf.id);
 }
 
 /** The active tab, or in place of a pinned one the first of its group that is not. */

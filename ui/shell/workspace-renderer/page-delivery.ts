@@ -27,12 +27,19 @@ export function deliverNavigateWhenMounted(w: WorkspaceInternals, leafId: string
   else deliver();
 }
 
-/** How many frames a page gets to have something that can take the focus. */
+/** How many frames a mounted page gets to have something that can take the focus. */
 const FOCUS_FRAMES = 5;
 
-/** Puts the caret into a tab's page, or tries again on the next frames while the page is still building. */
-export function focusLeafPage(w: WorkspaceInternals, leafId: string, frames = FOCUS_FRAMES): void {
+/** Puts the caret into a tab's page as soon as that is there, unless the user has gone elsewhere by then. */
+export function focusLeafPage(w: WorkspaceInternals, leafId: string): void {
+  const mounting = w.mounts.get(leafId)?.mountPromise;
+  if (mounting) void mounting.then(() => focusSoon(w, leafId, FOCUS_FRAMES));
+  else focusSoon(w, leafId, FOCUS_FRAMES);
+}
+
+function focusSoon(w: WorkspaceInternals, leafId: string, frames: number): void {
   const instance = w.mounts.get(leafId)?.instance;
+  if (frames === 0 || w.layout.activeLeafId !== leafId) return;
   if (instance?.focus) instance.focus();
-  else if (frames > 1) requestAnimationFrame(() => focusLeafPage(w, leafId, frames - 1));
+  else requestAnimationFrame(() => focusSoon(w, leafId, frames - 1));
 }

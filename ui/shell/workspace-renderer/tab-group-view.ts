@@ -123,10 +123,6 @@ export class TabGroupView {
     return this.strip;
   }
 
-  updateTabScrollButtons(): void {
-    this.overflow.update();
-  }
-
   closeMenus(): void {
     this.overflow.close();
   }
@@ -135,9 +131,12 @@ export class TabGroupView {
     this.tabs.get(leafId)?.focus();
   }
 
-  private revealVisibleTab(): void {
+  /** Keeps the visible tab in sight: after it changed, and when the strip has another size. */
+  revealVisibleTab(): void {
     const tab = this.tabs.get(this.visibleLeafId);
     if (!tab || !this.strip.isConnected) return;
+    // The buttons take room of their own, which may hide the tab again.
+    this.overflow.update();
     this.overflow.reveal(tab.element);
     this.overflow.update();
   }

@@ -37,7 +37,7 @@ export class TabOverflow {
   /** Brings a tab fully into the strip's view. */
   reveal(tab: HTMLElement): void {
     const { scrollLeft, clientWidth } = this.strip;
-    const start = tab.offsetLeft - this.strip.offsetLeft;
+    const start = tab.offsetLeft;
     const end = start + tab.offsetWidth;
     if (start < scrollLeft) this.strip.scrollLeft = start;
     else if (end > scrollLeft + clientWidth) this.strip.scrollLeft = end - clientWidth;
@@ -100,7 +100,7 @@ export class TabOverflow {
     const from = this.strip.scrollLeft;
     const to = from + this.strip.clientWidth;
     return [...this.strip.querySelectorAll<HTMLElement>(":scope > .ws-tab")].filter((tab) => {
-      const start = tab.offsetLeft - this.strip.offsetLeft;
+      const start = tab.offsetLeft;
       return side === "left" ? start < from - THRESHOLD_PX : start + tab.offsetWidth > to + THRESHOLD_PX;
     });
   }
@@ -112,7 +112,7 @@ export class TabOverflow {
       this.update();
       return;
     }
-    const start = tab.offsetLeft - this.strip.offsetLeft;
+    const start = tab.offsetLeft;
     const left = side === "left" ? start : start + tab.offsetWidth - this.strip.clientWidth;
     const calm = window.matchMedia("(prefers-reduced-motion: reduce)").matches;
     this.strip.scrollTo({ left, behavior: calm ? "instant" : "smooth" });

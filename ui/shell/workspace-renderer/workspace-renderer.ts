@@ -109,10 +109,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     });
     this.floats = new FloatingPanes(this, this.mounter);
 
-    const resized = () => {
-      this.view.updateTabScrollButtons();
-      this.floats.fitWindow();
-    };
+    const resized = () => this.floats.fitWindow();
     window.addEventListener("resize", resized);
     this.endings.push(
       () => window.removeEventListener("resize", resized),
@@ -444,6 +441,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
 
   closeActiveLeaf(): void {
     this.closeLeaves([this.layout.activeLeafId]);
+    this.focusActivePage();
   }
 
   closeLeaves(leafIds: Iterable<string>): void {
@@ -493,8 +491,12 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     if (leafId !== this.layout.activeLeafId) this.activateLeaf(leafId);
   }
 
+  /** The closed tab may have had the focus: the keyboard goes on in the tab bar, the pointer in the page. */
   closeTab(leafId: string): void {
+    const byKeyboard = document.querySelector(".ws-tab :focus-visible") !== null;
     this.closeLeaves([leafId]);
+    if (byKeyboard) this.view.focusTab(this.layout.activeLeafId);
+    else this.focusActivePage();
   }
 
   stepHistory(leafId: string, step: -1 | 1): void {

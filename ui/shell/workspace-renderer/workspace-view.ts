@@ -21,7 +21,7 @@ interface SplitView {
 export class WorkspaceView {
   private readonly groups = new Map<string, TabGroupView>();
   private readonly splits = new Map<string, SplitView>();
-  private readonly strips = new ResizeObserver(() => this.updateTabScrollButtons());
+  private readonly strips = new ResizeObserver(() => this.revealVisibleTabs());
 
   constructor(
     private readonly root: HTMLElement,
@@ -38,16 +38,16 @@ export class WorkspaceView {
     this.showRegion(layout);
   }
 
-  updateTabScrollButtons(): void {
-    for (const group of this.groups.values()) group.updateTabScrollButtons();
-  }
-
   closeMenus(): void {
     for (const group of this.groups.values()) group.closeMenus();
   }
 
-  focusTab(groupId: string, leafId: string): void {
-    this.groups.get(groupId)?.focusTab(leafId);
+  focusTab(leafId: string): void {
+    for (const group of this.groups.values()) group.focusTab(leafId);
+  }
+
+  private revealVisibleTabs(): void {
+    for (const group of this.groups.values()) group.revealVisibleTab();
   }
 
   destroy(): void {
