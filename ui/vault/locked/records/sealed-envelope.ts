@@ -1,0 +1,63 @@
+/** Bytes of the nonce that every envelope begins with. */
+const NONCE_LENGTH = 12;
+/** Bytes of the tag that it ends with. */
+const TAG_LENGTH = 16;
+
+export interface SealOptions {
+  /** Replaces the secure random source. */
+  readonly randomBytes?: (count: number) => Uint8Array;
+}
+
+/**
+ * Encrypts bytes so that only the same key opens them and any change shows: a fresh nonce, then the AES-GCM
+ * ciphertext with its tag. `additionalData` is protected as well but not stored; whoever opens the envelope
+ * has to know it.
+ */
+export async function sealEnvelope(
+  key: Uint8Array,
+  plaintext: Uint8Array,
+  additionalData?: Uint8Array,
+  { randomBytes = secureRandomBytes }: SealOptions = {},
+): Promise<Uint8Array<ArrayBuffer>> {
+  const aesKey = await importKey(key, "encrypt");
+  const drawn: unknown = randomBytes(NONCE_LENGTH);
+  if (!(drawn instanceof Uint8Array) || drawn.length !== NONCE_LENGTH) {
+    throw new Error(`envelope random source must return ${NONCE_LENGTH} bytes`);
+  }
+  const nonce = new Uint8Array(drawn);
+  const sealed = await crypto.subtle.encrypt(parameters(nonce, additionalData), aesKey, owned(plaintext));
+  const envelope = new Uint8Array(NONCE_LENGTH + sealed.byteLength);
+  envelope.set(nonce);
+  envelope.set(new Uint8Array(sealed), NONCE_LENGTH);
+  return envelope;
+}
+
+/** Gives the bytes back, or throws: on another key, other additional data or a single changed bit. */
+export async function openEnvelope(
+  key: Uint8Array,
+  envelope: Uint8Array,
+  additionalData?: Uint8Array,
+): Promise<Uint8Array<ArrayBuffer>> {
+  if (envelope.length < NONCE_LENGTH + TAG_LENGTH) throw new Error("envelope too short");
+  const aesKey = await importKey(key, "decrypt");
+  const nonce = new Uint8Array(envelope.subarray(0, NONCE_LENGTH));
+  const sealed = owned(envelope.subarray(NONCE_LENGTH));
+  return new Uint8Array(await crypto.subtle.decrypt(parameters(nonce, additionalData), aesKey, sealed));
+}
+
+function importKey(key: Uint8Array, usage: "encrypt" | "decrypt"): Promise<CryptoKey> {
+  return crypto.subtle.importKey("raw", owned(key), "AES-GCM", false, [usage]);
+}
+
+function parameters(iv: Uint8Array<ArrayBuffer>, additionalData?: Uint8Array): AesGcmParams {
+  return { name: "AES-GCM", iv, ...(additionalData && { additionalData: owned(additionalData) }) };
+}
+
+function secureRandomBytes(count: number): Uint8Array {
+  return crypto.getRandomValues(new Uint8Array(count));
+}
+
+/** The platform's cryptography takes no shared memory, and none of our bytes lie in it. */
+function owned(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
+  return bytes as Uint8Array<ArrayBuffer>;
+}
