@@ -105,6 +105,8 @@ Body
       "---\r\na: 1\r\n---\r\n\r\none\r\nnew\r\ntwo\r\n",
     ],
     ["mixed line ends", "one\r\ntwo\nthree\r\nfour\r\n", "one\ntwo\n3\nfour\n", "one\r\ntwo\n3\r\nfour\r\n"],
+    ["line feeds below a Windows header", "---\r\na: 1\r\n---\r\n1\n2\n", "1\n3\n", "---\r\na: 1\r\n---\r\n1\n3\n"],
+    ["a lone carriage return", "a\rb\n c", "a\n\n c", "a\n\n c"],
     ["a body that has its own", "one\r\ntwo\r\n", "one\r\n2\n", "one\r\n2\n"],
     ["blank lines before the body", "---\na: 1\n---\n\n\none", "one two", "---\na: 1\n---\n\n\none two"],
     ["a header at the very end", "---\na: 1\n---", "one", "---\na: 1\n---\none"],

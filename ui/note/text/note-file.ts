@@ -1,6 +1,7 @@
 import { locateHeader, parseFrontmatter } from "./frontmatter-reader";
 import { serializeFrontmatter } from "./frontmatter-writer";
 import { patchHeader } from "./header-patch";
+import { countLineFeeds, keepLineEnds, usualLineEnd, withLineEnds } from "./line-ends";
 import type { NoteFrontmatter } from "./records";
 
 const BYTE_ORDER_MARK = "\ufeff";
@@ -57,44 +58,5 @@ export function patchNoteFileBytes(
 function gapBefore(newBody: string, gap: string, oldBody: string, lineEnd: string): string {
   const leading = /^(?:\r?\n)*/.exec(newBody)![0];
   const wanted = newBody === "" || (gap === "" && newBody === oldBody) ? leading : lineEnd + leading;
-  return countBreaks(wanted) > countBreaks(gap) ? wanted : gap;
-}
-
-function countBreaks(text: string): number {
-  return text.split("\n").length - 1;
-}
-
-function usualLineEnd(text: string): "\n" | "\r\n" {
-  if (!text.includes("\r\n")) return "\n";
-  const windows = text.split("\r\n").length - 1;
-  return windows * 2 >= countBreaks(text) ? "\r\n" : "\n";
-}
-
-function withLineEnds(text: string, lineEnd: string): string {
-  return lineEnd === "\n" ? text : text.replace(/\r?\n/g, lineEnd);
-}
-
-/** Gives a text without carriage returns the line ends of the text it replaces, line by line where they match. */
-function keepLineEnds(oldText: string, newText: string, lineEnd: string): string {
-  if (newText.includes("\r")) return newText;
-  if (!oldText.includes("\r")) return withLineEnds(newText, lineEnd);
-  const oldParts = oldText.split(/(\r\n?|\n)/);
-  const newLines = newText.split("\n");
-  const oldCount = (oldParts.length + 1) / 2;
-  const shared = Math.min(oldCount, newLines.length);
-  let before = 0;
-  while (before < shared && oldParts[before * 2] === newLines[before]) before += 1;
-  let after = 0;
-  while (after < shared - before && oldParts[(oldCount - 1 - after) * 2] === newLines[newLines.length - 1 - after]) {
-    after += 1;
-  }
-  const afterStart = newLines.length - after;
-  const parts: string[] = [];
-  newLines.forEach((line, index) => {
-    parts.push(line);
-    if (index === newLines.length - 1) return;
-    const oldIndex = index < before ? index : index >= afterStart - 1 ? index - newLines.length + oldCount : -1;
-    parts.push(oldParts[oldIndex * 2 + 1] ?? lineEnd);
-  });
-  return parts.join("");
+  return countLineFeeds(wanted) > countLineFeeds(gap) ? wanted : gap;
 }
