@@ -1,0 +1,62 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { consumeRecentlyCreatedNote, focusNewNoteEditor, markRecentlyCreatedNote } from "./new-note-focus";
+import { createNoteOpenButton } from "./note-open-button";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+it("previews a note under a resting mouse, opens it on a click, and leaves the row around it alone", () => {
+  const heard: string[] = [];
+  for (const name of ["quimbel:openHoverFloat", "quimbel:scheduleHoverDismiss"]) {
+    window.addEventListener(name, (event) => heard.push(`${name} ${(event as CustomEvent).detail?.options?.noteId}`));
+  }
+  const button = createNoteOpenButton({ noteId: "n", onOpen: () => heard.push("open") });
+  const row = document.createElement("div");
+  row.addEventListener("click", () => heard.push("row"));
+  row.append(button);
+  const pointer = (type: string, pointerType = "mouse") =>
+    button.dispatchEvent(new PointerEvent(type, { pointerType }));
+
+  pointer("pointerenter");
+  vi.advanceTimersByTime(499);
+  pointer("pointerleave");
+  expect(heard.splice(0)).toEqual(["quimbel:scheduleHoverDismiss undefined"]);
+  pointer("pointerenter");
+  vi.advanceTimersByTime(500);
+  expect(heard.splice(0)).toEqual(["quimbel:openHoverFloat n"]);
+  pointer("pointerenter", "touch");
+  vi.advanceTimersByTime(500);
+  pointer("pointerleave", "touch");
+  button.click();
+  expect(heard).toEqual(["open"]);
+});
+
+it("tells once, and not for long, that a note is new", () => {
+  markRecentlyCreatedNote("a", 0);
+  markRecentlyCreatedNote("b", 0);
+  expect([consumeRecentlyCreatedNote("a", 15_000), consumeRecentlyCreatedNote("a", 15_000)]).toEqual([true, false]);
+  expect(consumeRecentlyCreatedNote("b", 15_001)).toBe(false);
+});
+
+it("focuses the editor of a new note when it comes, its replacement too, and stops with the page", () => {
+  const frames: (() => void)[] = [];
+  vi.stubGlobal("requestAnimationFrame", (step: () => void) => frames.push(step));
+  const run = (count: number) => {
+    for (; count > 0; count--) frames.shift()?.();
+  };
+  const editors = [0, 1, 2].map(() => ({ dispatch: vi.fn(), focus: vi.fn() }));
+  let editor: (typeof editors)[number] | null = null;
+  let current = true;
+  focusNewNoteEditor(() => editor, { isCurrent: () => current });
+  run(30);
+  for (const next of editors) {
+    if (next === editors[2]) current = false;
+    editor = next;
+    run(5);
+  }
+  expect(editors.map(({ focus }) => focus.mock.calls.length)).toEqual([1, 1, 0]);
+  expect(editors[0]?.dispatch).toHaveBeenCalledWith({ selection: { anchor: 0, head: 0 } });
+  expect(frames).toEqual([]);
+  vi.unstubAllGlobals();
+});
