@@ -1,0 +1,27 @@
+import { isPlainObject } from "../../../shared/json/values";
+import { INK_LIMITS, RESERVED_INK_KEYS } from "./constants";
+import { InkFormatError } from "./errors";
+
+/** Refuses anything but a plain record, and with a list of fields one that holds others or lacks any of them. */
+export function checkInkRecord<Value>(value: Value, fields?: readonly string[]): Value & Record<string, unknown> {
+  if (!isPlainObject(value)) throw new InkFormatError("invalid-model", "Expected an ink record");
+  const keys = Reflect.ownKeys(value);
+  for (const key of keys) {
+    const isPlain =
+      typeof key === "string" &&
+      !RESERVED_INK_KEYS.has(key) &&
+      Object.hasOwn(Object.getOwnPropertyDescriptor(value, key)!, "value");
+    if (!isPlain) throw new InkFormatError("invalid-model", "Invalid record key or accessor");
+  }
+  if (fields && (keys.length !== fields.length || !fields.every((field) => Object.hasOwn(value, field)))) {
+    throw new InkFormatError("invalid-model", "Unexpected or missing ink fields");
+  }
+  return value as Value & Record<string, unknown>;
+}
+
+/** Whether a value can name a record, a sheet or a note. */
+export function isInkIdentity(value: unknown): value is string {
+  return (
+    typeof value === "string" && value !== "" && value.length <= INK_LIMITS.idLength && !RESERVED_INK_KEYS.has(value)
+  );
+}

@@ -1,0 +1,115 @@
+import { canonicalJson } from "../../../shared/json/canonical-json";
+import { compareText, isPlainObject } from "../../../shared/json/values";
+import { DEFAULT_INK_PEN_WIDTH, INK_LIMITS } from "./constants";
+import { InkFormatError } from "./errors";
+import { readInkJson } from "./read-json";
+import type { InkPage, InkSheet } from "./types";
+import { validateInkSheet } from "./validate";
+
+/** Reads the file of a page. With the id of a note, a sheet of another note is refused. */
+export function parseInkDocument(bytes: Uint8Array, options: { readonly expectedId?: string } = {}): InkSheet {
+  const sheet = readInkJson(bytes);
+  if (isPlainObject(sheet)) {
+    // No link is written as no table. A file that has an empty one says the same.
+    for (const table of ["links", "bookmarks"]) {
+      const records = sheet[table];
+      if (isPlainObject(records) && Object.keys(records).length === 0) delete sheet[table];
+    }
+  }
+  return validateInkSheet(sheet, options);
+}
+
+/** The file of a page: the same bytes for equal sheets on every device, so that their hash is the page's revision. */
+export function encodeInkDocument(sheet: InkSheet): Uint8Array<ArrayBuffer> {
+  inkEncodedSize(sheet);
+  const members = Object.keys(sheet)
+    .sort(compareText)
+    .map(
+      (name) => `"${name}":${name === "strokes" ? writeStrokes(sheet) : canonicalJson(sheet[name as keyof InkSheet])}`,
+    );
+  return new TextEncoder().encode(`{${members.join(",")}}`);
+}
+
+/** The canonical text of the strokes. Their points, nearly all of a file, are written by the engine in one go. */
+function writeStrokes({ strokes }: InkSheet): string {
+  const entries = Object.keys(strokes)
+    .sort(compareText)
+    .map((key) => {
+      const { points, ...rest } = strokes[key]!;
+      return `${JSON.stringify(key)}:${canonicalJson(rest).slice(0, -1)},"points":${JSON.stringify(points)}}`;
+    });
+  return `{${entries.join(",")}}`;
+}
+
+/** Sizes of records and lists, each measured once: an edited sheet shares all but a few of them. */
+const knownSizes = new WeakMap<object, number>();
+
+/** How many bytes `encodeInkDocument` gives. Throws for a sheet that no file may hold. */
+export function inkEncodedSize(sheet: InkSheet): number {
+  return sizeOf(validateInkSheet(sheet));
+}
+
+function sizeOf(value: unknown): number {
+  if (typeof value === "string") return textSize(value);
+  if (typeof value !== "object" || value === null) return JSON.stringify(value).length;
+  const known = knownSizes.get(value);
+  if (known !== undefined) return known;
+  if (Array.isArray(value) && value.every((item) => typeof item === "number")) {
+    // The points of a stroke, which are within their limits.
+    const size = JSON.stringify(value).length;
+    knownSizes.set(value, size);
+    return size;
+  }
+  let size = 2;
+  const add = (bytes: number, index: number) => {
+    size += bytes + (index > 0 ? 1 : 0);
+    if (size > INK_LIMITS.bytes) throw new InkFormatError("too-large", "Encoded ink byte limit exceeded");
+  };
+  if (Array.isArray(value)) {
+    value.forEach((item, index) => {
+      add(sizeOf(item), index);
+    });
+  } else {
+    Object.entries(value).forEach(([key, member], index) => {
+      add(textSize(key) + 1 + sizeOf(member), index);
+    });
+  }
+  knownSizes.set(value, size);
+  return size;
+}
+
+function textSize(text: string): number {
+  // Nearly every text is an id, a key or a name that is written as it stands.
+  return /^[ !#-[\]-~]*$/.test(text) ? text.length + 2 : new TextEncoder().encode(JSON.stringify(text)).length;
+}
+
+const DEFAULT_PAGE: InkPage = { width: 1000, lineHeight: 100, marginLeft: 50, marginRight: 50, ruling: "lined" };
+
+/** The page of a new ink note. */
+export function createEmptyInkSheet(options: {
+  readonly id: string;
+  readonly paragraphId: string;
+  readonly styleId: string;
+  readonly page?: InkPage;
+}): InkSheet {
+  const { id, paragraphId, styleId, page = DEFAULT_PAGE } = options;
+  return validateInkSheet({
+    version: 1,
+    id,
+    page,
+    paragraphs: { [paragraphId]: { id: paragraphId, orderKey: "A", indent: 0 } },
+    items: {},
+    figures: {},
+    strokes: {},
+    placements: {},
+    styles: {
+      [styleId]: {
+        id: styleId,
+        brush: { id: "pen", version: 1, base: "pen" },
+        width: DEFAULT_INK_PEN_WIDTH,
+        opacity: 1,
+        color: { kind: "palette", key: "ink" },
+      },
+    },
+  });
+}

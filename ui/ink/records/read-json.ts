@@ -1,0 +1,200 @@
+import { INK_LIMITS, RESERVED_INK_KEYS } from "./constants";
+import { InkFormatError } from "./errors";
+
+/** Objects that inherit nothing. Unlike those of `Object.create(null)` they are as fast as any other. */
+const BareRecord = function BareRecord() {} as unknown as new () => Record<string, unknown>;
+BareRecord.prototype = Object.freeze(Object.create(null));
+
+const NUMBER = /^-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?$/;
+const MAX_NUMBER_LENGTH = 64;
+/** The engine makes a slice of this length a mere view, which would keep the text of the whole file in memory. */
+const VIEW_LENGTH = 13;
+
+const [QUOTE, BACKSLASH, COMMA, COLON] = [0x22, 0x5c, 0x2c, 0x3a];
+const [OPEN_LIST, CLOSE_LIST, OPEN_RECORD, CLOSE_RECORD] = [0x5b, 0x5d, 0x7b, 0x7d];
+
+/**
+ * Reads a file of the ink subsystem: one JSON document in UTF-8. It stops at the first limit, so that a hostile file
+ * costs no more than an honest one. `maxStringLength` is for files whose texts are known to be short.
+ */
+export function readInkJson(bytes: Uint8Array, { maxStringLength = INK_LIMITS.jsonStringLength } = {}): unknown {
+  if (!Number.isInteger(maxStringLength) || maxStringLength < 1 || maxStringLength > INK_LIMITS.bytes) {
+    throw new InkFormatError("invalid-json", "Invalid JSON string budget");
+  }
+  if (!(bytes instanceof Uint8Array)) throw new InkFormatError("invalid-json", "Ink input must be UTF-8 bytes");
+  if (bytes.length > INK_LIMITS.bytes) throw new InkFormatError("too-large", "Ink byte limit exceeded");
+  let text: string;
+  try {
+    // A byte-order mark is kept and then refused: with it equal sheets would have unequal files.
+    text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    throw new InkFormatError("invalid-json", "Invalid UTF-8 ink input");
+  }
+  return new InkJsonReader(text, maxStringLength).read();
+}
+
+class InkJsonReader {
+  private at = 0;
+  private nodes = 0;
+
+  constructor(
+    private readonly text: string,
+    private readonly maxStringLength: number,
+  ) {}
+
+  read(): unknown {
+    const value = this.readValue(1);
+    this.next();
+    if (this.at < this.text.length) throw invalid();
+    return value;
+  }
+
+  /** The character after white space, which is not taken yet. NaN at the end. */
+  private next(): number {
+    const { text } = this;
+    let code = text.charCodeAt(this.at);
+    while (code === 0x20 || code === 0x0a || code === 0x0d || code === 0x09) {
+      this.at += 1;
+      code = text.charCodeAt(this.at);
+    }
+    return code;
+  }
+
+  private readValue(depth: number): unknown {
+    this.nodes += 1;
+    if (depth > INK_LIMITS.depth || this.nodes > INK_LIMITS.jsonNodes) throw tooLarge();
+    switch (this.next()) {
+      case QUOTE:
+        return this.readString();
+      case OPEN_RECORD:
+        return this.readRecord(depth);
+      case OPEN_LIST:
+        return this.readList(depth);
+      case 0x74:
+        return this.readWord("true", true);
+      case 0x66:
+        return this.readWord("false", false);
+      case 0x6e:
+        return this.readWord("null", null);
+      default:
+        return this.readNumber();
+    }
+  }
+
+  private readWord<Value>(word: string, value: Value): Value {
+    if (!this.text.startsWith(word, this.at)) throw invalid();
+    this.at += word.length;
+    return value;
+  }
+
+  private readNumber(): number {
+    const { text } = this;
+    const start = this.at;
+    let code = text.charCodeAt(this.at);
+    let value = 0;
+    while (code >= 0x30 && code <= 0x39) {
+      value = value * 10 + code - 0x30;
+      this.at += 1;
+      code = text.charCodeAt(this.at);
+    }
+    // Nearly all numbers of a sheet are short whole ones.
+    const length = this.at - start;
+    if (length > 0 && length < 16 && !isNumberPart(code) && (length === 1 || text.charCodeAt(start) !== 0x30)) {
+      return value;
+    }
+    while (isNumberPart(text.charCodeAt(this.at))) this.at += 1;
+    if (this.at - start > MAX_NUMBER_LENGTH) throw tooLarge();
+    const written = text.slice(start, this.at);
+    if (!NUMBER.test(written)) throw invalid();
+    const number = Number(written);
+    if (!Number.isFinite(number)) throw invalid();
+    return number === 0 ? 0 : number;
+  }
+
+  private readString(): string {
+    const { text, maxStringLength } = this;
+    const start = this.at;
+    let at = start + 1;
+    let hasEscape = false;
+    for (let count = 0; ; count++) {
+      const code = text.charCodeAt(at);
+      if (code === QUOTE) break;
+      // At the end of the text the code is no number, and no comparison holds.
+      if (!(code >= 0x20)) throw invalid();
+      if (count >= maxStringLength) throw tooLarge();
+      if (code === BACKSLASH) {
+        hasEscape = true;
+        at += this.escapeLength(at);
+      } else at += 1;
+    }
+    this.at = at + 1;
+    return hasEscape || at - start > VIEW_LENGTH
+      ? (JSON.parse(text.slice(start, at + 1)) as string)
+      : text.slice(start + 1, at);
+  }
+
+  private escapeLength(at: number): number {
+    const { text } = this;
+    if (text[at + 1] !== "u") {
+      if (text[at + 1] === undefined || !'"\\/bfnrt'.includes(text[at + 1]!)) throw invalid();
+      return 2;
+    }
+    if (!/^[\da-fA-F]{4}$/.test(text.slice(at + 2, at + 6))) throw invalid();
+    return 6;
+  }
+
+  private readRecord(depth: number): Record<string, unknown> {
+    const record = new BareRecord();
+    this.at += 1;
+    if (this.next() === CLOSE_RECORD) {
+      this.at += 1;
+      return record;
+    }
+    for (let count = 1; ; count++) {
+      if (this.next() !== QUOTE) throw invalid();
+      const key = this.readString();
+      if (count > INK_LIMITS.jsonObjectKeys) throw tooLarge();
+      if (RESERVED_INK_KEYS.has(key) || key in record) throw invalid();
+      if (this.next() !== COLON) throw invalid();
+      this.at += 1;
+      record[key] = this.readValue(depth + 1);
+      if (this.endsAfterMember(CLOSE_RECORD)) return record;
+    }
+  }
+
+  private readList(depth: number): unknown[] {
+    const list: unknown[] = [];
+    this.at += 1;
+    if (this.next() === CLOSE_LIST) {
+      this.at += 1;
+      return list;
+    }
+    while (true) {
+      if (list.length >= INK_LIMITS.jsonArrayLength) throw tooLarge();
+      list.push(this.readValue(depth + 1));
+      if (this.endsAfterMember(CLOSE_LIST)) return list;
+    }
+  }
+
+  private endsAfterMember(closing: number): boolean {
+    const code = this.next();
+    if (code !== closing && code !== COMMA) throw invalid();
+    this.at += 1;
+    return code === closing;
+  }
+}
+
+/** Whether a character can stand in a number: a digit, a sign, a point or the letter e. */
+function isNumberPart(code: number): boolean {
+  return (
+    (code >= 0x30 && code <= 0x39) || code === 0x2d || code === 0x2b || code === 0x2e || code === 0x65 || code === 0x45
+  );
+}
+
+function invalid(): InkFormatError {
+  return new InkFormatError("invalid-json", "Invalid ink JSON");
+}
+
+function tooLarge(): InkFormatError {
+  return new InkFormatError("too-large", "Ink JSON allocation limit exceeded");
+}
