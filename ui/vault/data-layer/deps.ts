@@ -1,5 +1,5 @@
-import type { IVaultFs, IVaultWatcher } from "../../../shared/fs/types";
-import type { NoteFrontmatter } from "../../note/text/records";
+import type { IVaultFs } from "../../../shared/fs/types";
+import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
 import type { VaultMaintenancePolicy } from "../startup/storage-config";
 
@@ -7,10 +7,12 @@ import type { VaultMaintenancePolicy } from "../startup/storage-config";
 export interface DataLayerDeps {
   readonly fs: IVaultFs;
   readonly index: VaultIndex;
-  readonly history: NoteHistory;
+  /** Keeps what is replaced. It outlives the data layer. */
+  readonly history: VersionHistory;
   /** Where scans begin; empty for the whole storage. */
   readonly vaultRoot?: string;
-  readonly watcher?: IVaultWatcher;
+  /** Brings the changes of other programs into the index while the application is in front. */
+  readonly observer?: VaultObserver;
   readonly live?: LiveNotes;
   readonly settings?: SettingsReader;
   readonly sourceStateStore?: SourceStateStore;
@@ -28,6 +30,9 @@ export interface DataLayerDeps {
   /** Hears every note that was written, for the search index. Private notes too: the receiver leaves them out. */
   onNoteChanged?(noteId: string, title: string, body: string): void;
   onNoteDeleted?(noteId: string): void;
+
+  /** Hears how long things took: `name` such as "perf:data-update", and the phases in whole milliseconds. */
+  onTiming?(name: string, detail: Readonly<Record<string, unknown>>): void;
 
   // The world, replaced in tests.
 
@@ -51,31 +56,22 @@ export type InitializationStage =
   | "property-recovery"
   | "observer";
 
+/** Follows the vault's files between `start` and `stop`. */
+export interface VaultObserver {
+  start(options?: { readonly signal?: AbortSignal; readonly scanManagedRoots?: boolean }): Promise<void>;
+  stop(): void;
+  /** Looks at the shared folders again. */
+  refreshWorkspace(options?: { readonly scanManagedRoots?: boolean }): Promise<void>;
+  /** The next event for this change is an echo. */
+  markExpectedPathChange(
+    path: string,
+    change: { readonly kind: "upsert" | "delete"; readonly modifiedAt: number | null },
+  ): void;
+}
+
 /** The settings by their dotted names, such as "wikilinks.autoUpdate"; undefined where nothing is set. */
 export interface SettingsReader {
   get(key: string): unknown;
-}
-
-export interface HistorySnapshotOptions {
-  /** Texts that are compared to leave out doubles share a key; the note's id unless given. */
-  readonly dedupKey?: string;
-  /** Stands in the version's file name in place of the source. */
-  readonly filenameTag?: string;
-  readonly retentionDays?: number;
-}
-
-/** Keeps texts that are about to be replaced. A call that fails kept nothing. */
-export interface NoteHistory {
-  writeHistorySnapshot(noteId: string, text: string, source: string, options?: HistorySnapshotOptions): Promise<void>;
-  /** Keeps a note's text the first time it changes in a session. */
-  snapshotOncePerSession(
-    noteId: string,
-    text: string,
-    source: string,
-    sessionId: string,
-    options?: HistorySnapshotOptions,
-  ): Promise<void>;
-  endHistorySession(sessionId: string): void;
 }
 
 /** The notes that are open as live documents: their text is newer than their files. */
@@ -124,8 +120,7 @@ export interface SourceStateStore {
   acknowledge(path: string, token: string, metadata?: SourceMetadata): Promise<void>;
 }
 
-/** Reads a locked note's reduced header, and writes it anew without opening the sealed text. */
+/** Changes locked notes without opening their sealed text. */
 export interface LockedNotes {
-  isLockedNoteHeader(frontmatter: NoteFrontmatter): boolean;
   retitledBytes(bytes: Uint8Array, title: string): Promise<Uint8Array>;
 }

@@ -1,6 +1,7 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
-import type { DataLayerDeps, LiveNotes, LockedNotes, NoteHistory } from "./deps";
+import type { DataLayerDeps, LiveNotes, LockedNotes } from "./deps";
 import type { NameReservations } from "./name-reservations";
 import type { AuditOperations } from "./operations/audit";
 import type {
@@ -61,11 +62,13 @@ export interface DataLayerFrame {
   /** The same files at background priority, for bulk reads. Never for a person who waits. */
   readonly backgroundFs: IVaultFs;
   readonly index: VaultIndex;
-  readonly history: NoteHistory;
+  readonly history: VersionHistory;
   readonly live: LiveNotes;
   readonly workspace: WorkspaceState;
   /** Names of files that are about to be created. */
   readonly names: NameReservations;
+  /** What each note's file was after its last write here. Anything else in it came from another program. */
+  readonly ownWrites: Map<string, { readonly lastModified: number; readonly size: number }>;
   /** Null without sync. */
   syncHook: SyncWriteHook | null;
 

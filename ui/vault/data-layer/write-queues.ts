@@ -14,6 +14,11 @@ export class WriteQueues {
     return result;
   }
 
+  /** Resolves once nothing runs or waits, with what comes meanwhile. */
+  async settled(): Promise<void> {
+    while (this.tails.size > 0) await Promise.allSettled(this.tails.values());
+  }
+
   get busyKeys(): number {
     return this.tails.size;
   }
@@ -73,6 +78,10 @@ export class NoteWriteQueues {
 
   waitedMs(noteId: string): number {
     return this.turns.get(noteId)?.waitedMs ?? 0;
+  }
+
+  settled(): Promise<void> {
+    return this.queues.settled();
   }
 
   get busyNotes(): number {

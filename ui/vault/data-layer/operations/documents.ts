@@ -15,7 +15,7 @@ export interface AssetOperations {
 /** The vault's own documents of settings. */
 export interface SettingsOperations {
   /** A fresh map of the whole file. */
-  getPropertyDefs(): Promise<unknown>;
+  getPropertyDefs(): Promise<PropertyDefinitions>;
   /** Adds the definitions whose keys are free, and gives those keys. */
   registerPropertyDefs(definitions: PropertyDefinitions): Promise<readonly string[]>;
 }

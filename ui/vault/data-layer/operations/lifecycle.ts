@@ -65,6 +65,8 @@ export interface LifecycleOperations {
   triggerDeferredScan(): void;
   /** The same, and waits for its end. */
   _runDeferredScan(): Promise<void>;
+  /** Compares the whole vault, or what is shared of it, with the index by the files' times. */
+  _catchUpVault(): Promise<void>;
   _reportInitializationProgress(stage: InitializationStage, completed?: number, total?: number): void;
   /** Takes in what another program did to a note before the note is written. */
   _ensureStartupNote(noteId: string): Promise<void>;

@@ -1,4 +1,3 @@
-import type { IVaultFs } from "../../../../shared/fs/types";
 import type { LinkBindingRewrite, LinkRewriteProgress } from "../../../note/links/ports";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -47,6 +46,8 @@ export interface NoteFileRead {
   readonly content: string;
   /** The whole file, with a byte-order mark if it has one: what the next save patches. */
   readonly rawText: string;
+  /** False when some bytes are no UTF-8: a save would destroy them. */
+  readonly isUtf8: boolean;
   /** 0 when the storage tells no time. */
   readonly lastModified: number;
   readonly size: number;
@@ -62,14 +63,13 @@ export interface UpdateOptions {
   readonly skipSnapshot?: boolean;
   readonly beforeWrite?: () => void;
   readonly syncCommitOptions?: SyncCommitOptions;
-  /** The index is saved a little later, with other changes. */
-  readonly deferIndexSave?: boolean;
   /** Links of the note that were rewritten, so that their bindings follow. */
   readonly linkBindingRewrites?: readonly LinkBindingRewrite[];
   /** Filled with what the update cost. */
   readonly diagnostics?: UpdateDiagnostics;
 }
 
+/** What an update cost, in whole milliseconds. */
 export interface UpdateDiagnostics {
   snapshotMs?: number;
   filesystemWriteMs?: number;
@@ -92,6 +92,10 @@ export interface NewNoteFile {
   readonly id: string;
   readonly filename: string;
   readonly lastModified: number;
+  readonly size: number;
+  /** SHA-256 of the file. */
+  readonly hash: string;
+  /** The header that was written. */
   readonly fm: NoteFrontmatter;
 }
 
@@ -99,6 +103,8 @@ export interface NewNoteFile {
 export interface ReservedFilename {
   readonly filename: string;
   readonly path: string;
+  /** The note's own file is there. */
+  readonly isOwnFile: boolean;
   release(): void;
 }
 
@@ -198,7 +204,7 @@ export interface NoteOperations {
   _reserveNoteFilename(
     subdir: string,
     filename: string,
-    options?: { readonly noteId?: string; readonly failIfExists?: boolean; readonly fs?: IVaultFs },
+    options?: { readonly noteId?: string; readonly failIfExists?: boolean },
   ): Promise<ReservedFilename>;
 }
 

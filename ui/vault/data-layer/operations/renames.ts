@@ -38,8 +38,11 @@ export interface RenameOperations {
   ): WikilinkResolution;
   /** Every body that the data layer writes passes through here. */
   _normalizeBlockIdsForWrite(body: string): string;
-  /** The note's body has changed on the disk: headings that were renamed are renamed in other notes' links too. */
-  _followHeadingRenames(noteId: string, oldBody: string, newBody: string): Promise<void>;
+  /**
+   * A note's body has changed on the disk: headings that were renamed are renamed in other notes' links too, unless
+   * the change came from such a run itself. Not to be called in a turn of any note's queue.
+   */
+  _followHeadingRenames(noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void>;
   _reconcileLinkBindingsForBodyChange(
     noteId: string,
     oldBody: string,

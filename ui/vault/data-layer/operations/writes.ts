@@ -28,8 +28,12 @@ export interface WriteOperations {
    * It runs even when the turn fails later on; its own failure is only logged.
    */
   _afterLockedWrite(noteId: string, work: () => Promise<void>): void;
+  /** How long the running write of a note stood in its queue. */
+  _lockWaitMs(noteId: string): number;
   /** Runs a write of a shared document in the document's queue; its key is the document's path. */
   _lockedVaultConfigWrite<T>(key: string, operation: () => Promise<T>): Promise<T>;
+  /** Resolves once every write that was asked for has ended. */
+  _writesSettled(): Promise<void>;
   runLockedLiveDocOperation<T>(noteId: string, operation: () => Promise<T>): Promise<T>;
 
   attachSyncClient(hook: SyncWriteHook | null): void;

@@ -1,0 +1,45 @@
+import type { DataLayerDeps, LiveNotes } from "./deps";
+import { FAMILIES } from "./families";
+import type { DataLayerFrame, DataLayerInternals, VaultDataLayer } from "./internals";
+import { NameReservations } from "./name-reservations";
+import { PERSONAL_WORKSPACE } from "./workspace-context";
+import { PERSONAL_POLICY } from "./workspace-policies";
+import { WorkspaceState } from "./workspace-state";
+
+/** Puts the data layer of a vault together. Call `init` before anything else. */
+export function createVaultDataLayer(deps: DataLayerDeps): VaultDataLayer {
+  return createDataLayerInternals(deps);
+}
+
+/** The same object with what its own modules use, for their tests. */
+export function createDataLayerInternals(deps: DataLayerDeps): DataLayerInternals {
+  const frame: DataLayerFrame = {
+    deps,
+    fs: deps.fs,
+    backgroundFs: deps.fs.createBackgroundIoScope?.() ?? deps.fs,
+    index: deps.index,
+    history: deps.history,
+    live: deps.live ?? NOTHING_LIVE,
+    workspace: new WorkspaceState(PERSONAL_WORKSPACE, PERSONAL_POLICY),
+    names: new NameReservations(),
+    ownWrites: new Map(),
+    syncHook: null,
+    now: deps.now ?? Date.now,
+    monotonicNow: deps.monotonicNow ?? (() => performance.now()),
+    createId: deps.createId ?? (() => crypto.randomUUID()),
+  };
+  const data = frame as DataLayerInternals;
+  for (const family of FAMILIES) {
+    // As they stand: getters must go on answering anew.
+    Object.defineProperties(data, Object.getOwnPropertyDescriptors(family(data)));
+  }
+  return data;
+}
+
+/** Without live documents every note is what its file holds. */
+const NOTHING_LIVE: LiveNotes = {
+  isNoteOpenLive: () => false,
+  getLiveBytes: () => null,
+  listOpenNoteIds: () => [],
+  beginLiveDocPathChange: async () => null,
+};

@@ -1,0 +1,19 @@
+import { feedOperations } from "./feed";
+import type { DataLayerInternals, DataLayerOperations } from "./internals";
+import { lifecycleOperations } from "./lifecycle";
+import { noteOperations } from "./notes";
+import { standInOperations } from "./stand-ins";
+import { workspaceOperations } from "./workspace";
+import { writeOperations } from "./writes";
+
+export type OperationFamily = (data: DataLayerInternals) => Partial<DataLayerOperations>;
+
+/** All families of the data layer. Where two have the same operation, the later one's counts. */
+export const FAMILIES: readonly OperationFamily[] = [
+  standInOperations,
+  workspaceOperations,
+  writeOperations,
+  noteOperations,
+  lifecycleOperations,
+  feedOperations,
+];

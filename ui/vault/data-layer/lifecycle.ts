@@ -1,0 +1,189 @@
+import { createIndexChangeBatch } from "../index/change-batch";
+import type { DataLayerInternals } from "./internals";
+import type { InitializationResult, LifecycleOperations } from "./operations/lifecycle";
+import { abortError } from "./workspace-state";
+
+/** What changed while nobody watched is looked for this long after the start, or when it is first needed. */
+const DEFERRED_SCAN_DELAY_MS = 100;
+/** Progress is reported after so many files. */
+const REPORT_EVERY = 250;
+
+type LifecycleFamily = Pick<
+  LifecycleOperations,
+  | "init"
+  | "suspendForAppBackground"
+  | "resumeFromAppBackground"
+  | "shutdown"
+  | "triggerDeferredScan"
+  | "_runDeferredScan"
+  | "_catchUpVault"
+  | "_reportInitializationProgress"
+>;
+
+export function lifecycleOperations(data: DataLayerInternals): LifecycleFamily {
+  const lifecycle = new Lifecycle(data);
+  return {
+    init: () => lifecycle.init(),
+    suspendForAppBackground: () => lifecycle.suspend(),
+    resumeFromAppBackground: () => lifecycle.resume(),
+    shutdown: () => lifecycle.shutdown(),
+    triggerDeferredScan: () => void lifecycle.runOwedScan(),
+    _runDeferredScan: () => lifecycle.runOwedScan(),
+    _catchUpVault: () => catchUpVault(data),
+    _reportInitializationProgress: (stage, completed, total) => {
+      try {
+        const counts = completed !== undefined && total !== undefined && { completed, total };
+        data.deps.onInitializationProgress?.({ stage, ...counts });
+      } catch {
+        // Whoever shows the progress must not stop the start.
+      }
+    },
+  };
+}
+
+/** Start, rest and end of a data layer. Between them index and vault are brought together in the background. */
+class Lifecycle {
+  private initialization: Promise<InitializationResult> | null = null;
+  private state: "new" | "active" | "resting" | "ended" = "new";
+  /** A scan of the whole vault is owed: something may have changed while nobody watched. */
+  private owesScan = false;
+  private scan: Promise<void> | null = null;
+  private scanTimer: ReturnType<typeof setTimeout> | null = null;
+  private observerStart: AbortController | null = null;
+
+  constructor(private readonly data: DataLayerInternals) {}
+
+  init(): Promise<InitializationResult> {
+    this.initialization ??= this.start();
+    return this.initialization;
+  }
+
+  private async start(): Promise<InitializationResult> {
+    const { data } = this;
+    data._reportInitializationProgress("metadata-index");
+    const rebuilt = !(await data.index.loadVaultIndex(data.fs));
+    if (rebuilt) await buildIndex(data);
+    data._reportInitializationProgress("references");
+    await data._referenceSources().load();
+    data._reportInitializationProgress("property-recovery");
+    await finishPropertyChanges(data);
+    if (this.state === "ended") throw abortError("The vault was closed while it was opened.");
+    this.state = "active";
+    data._reportInitializationProgress("observer");
+    await this.startObserver();
+    // Only now: what changes from here on is seen, and what changed before is found.
+    this.owesScan = true;
+    if (data.deps.deferSourceReconciliation) this.scheduleScan();
+    else {
+      data._reportInitializationProgress("source-reconciliation");
+      await this.runOwedScan();
+    }
+    return { vaultReady: true, rebuilt, noteCount: data.index.listNoteMeta().length };
+  }
+
+  async suspend(): Promise<void> {
+    if (this.state !== "active") return;
+    this.state = "resting";
+    await this.rest();
+  }
+
+  async resume(): Promise<void> {
+    if (this.state !== "resting") return;
+    this.state = "active";
+    await this.startObserver();
+    this.owesScan = true;
+    this.scheduleScan();
+    this.data._referenceSources().startBackground();
+  }
+
+  async shutdown(): Promise<void> {
+    if (this.state === "ended") return;
+    const wasReady = this.state !== "new";
+    this.state = "ended";
+    await this.rest(wasReady);
+    this.data.index.dispose();
+  }
+
+  /** Shares a scan that runs. Its failure is only logged, and the scan stays owed. */
+  runOwedScan(): Promise<void> {
+    if (!this.scan && this.owesScan && this.state === "active") {
+      this.owesScan = false;
+      this.callOffScan();
+      this.scan = this.data
+        ._catchUpVault()
+        .catch((error) => {
+          this.owesScan = true;
+          console.error("deferred catchUpScan failed", error);
+        })
+        .finally(() => {
+          this.scan = null;
+        });
+    }
+    return this.scan ?? Promise.resolve();
+  }
+
+  private async rest(save = true): Promise<void> {
+    const { data } = this;
+    this.callOffScan();
+    this.observerStart?.abort();
+    data.deps.observer?.stop();
+    const references = data._referenceSources();
+    references.stopBackground();
+    await data._writesSettled();
+    if (!save) return;
+    await references.flushPersistedProgress();
+    await data.index.saveVaultIndex();
+  }
+
+  private async startObserver(): Promise<void> {
+    const { observer } = this.data.deps;
+    if (!observer) return;
+    const start = new AbortController();
+    this.observerStart = start;
+    try {
+      await observer.start({ signal: start.signal });
+    } catch (error) {
+      if (!start.signal.aborted) throw error;
+    }
+    if (start.signal.aborted) observer.stop();
+  }
+
+  private scheduleScan(): void {
+    this.callOffScan();
+    this.scanTimer = setTimeout(() => void this.runOwedScan(), DEFERRED_SCAN_DELAY_MS);
+  }
+
+  private callOffScan(): void {
+    if (this.scanTimer !== null) clearTimeout(this.scanTimer);
+    this.scanTimer = null;
+  }
+}
+
+async function buildIndex(data: DataLayerInternals): Promise<void> {
+  await data.index.scanVault(data.backgroundFs, {
+    yieldEvery: REPORT_EVERY,
+    onProgress: ({ scanned, indexed }) => data._reportInitializationProgress("metadata-index", indexed, scanned),
+  });
+  const batch = createIndexChangeBatch();
+  batch.fullReset = true;
+  await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+}
+
+/** A journal that can't be read concerns one note. The vault opens all the same. */
+async function finishPropertyChanges(data: DataLayerInternals): Promise<void> {
+  try {
+    await data.recoverPropertyAuditMutations();
+  } catch (error) {
+    console.warn("Interrupted property changes could not be finished", error);
+  }
+}
+
+async function catchUpVault(data: DataLayerInternals): Promise<void> {
+  const { index, backgroundFs, workspace } = data;
+  if (workspace.isPersonal) return index.catchUpVault(backgroundFs);
+  const roots = workspace.policy.roots.filter(({ state = "active" }) => state === "active");
+  const batch = createIndexChangeBatch();
+  const paths = roots.map(({ localMountPath }) => localMountPath);
+  await index.managedCatchUpScan(backgroundFs, batch, paths, (path) => data._isActiveWorkspaceIndexPath(path));
+  await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+}

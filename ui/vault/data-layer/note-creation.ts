@@ -1,0 +1,259 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
+import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { inferPropertyDefinitions } from "../../note/properties/infer";
+import { ownValue, recordFrom } from "../../note/properties/plain-data";
+import { patchNoteFile, serializeNoteFile } from "../../note/text/note-file";
+import { noteFilenameForTitle } from "../../note/text/note-filename";
+import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
+import { BUILTIN_TYPE_DECLARATIONS } from "../../note/types/builtins";
+import { canonicalNoteType } from "../../note/types/type-names";
+import { buildNoteMeta } from "../index/build-records";
+import { createIndexChangeBatch, recordAffectedType, recordNoteCreated } from "../index/change-batch";
+import type { IndexChangeBatch } from "../index/changes";
+import { hashOf } from "../index/note-source";
+import { baseNameOf, joinPath } from "../index/path-rules";
+import type { DataLayerInternals } from "./internals";
+import { decodeNoteText, readNoteFile, writeNoteBytesVerified } from "./note-files";
+import { indexWrittenNote, startClock } from "./note-store";
+import type { CreateNoteOptions, NewNoteFile, NoteFields, ReservedFilename } from "./operations/notes";
+import { WorkspacePolicyError } from "./workspace-context";
+
+export async function createNote(
+  data: DataLayerInternals,
+  givenType: string,
+  fields: NoteFields,
+  givenBody = "",
+  givenSubdir?: string,
+  origin?: string,
+  options: CreateNoteOptions = {},
+): Promise<string> {
+  const clock = startClock(data);
+  if (givenType === "ink" || fields["type"] === "ink" || Object.hasOwn(fields, "inkFile")) {
+    throw new Error("Ink creation must use the ink pair lifecycle.");
+  }
+  const type = canonicalNoteType(givenType) ?? givenType;
+  const subdir = givenSubdir ?? data.getSubdirForType(type);
+  const title = titleOf(fields);
+  const plannedPath = joinPath(subdir, noteFilenameForTitle(title));
+  data.workspace.policy.assertCanMutate(plannedPath, "create");
+  const givenId = typeof fields["id"] === "string" && fields["id"] !== "" ? fields["id"] : null;
+  if (givenId !== null && (data.index.getNoteMeta(givenId) || data.index.isDuplicateNoteId(givenId))) {
+    throw new WorkspacePolicyError("duplicate-note-identity", "create", plannedPath);
+  }
+  data.triggerDeferredScan();
+  const id = givenId ?? data.createId();
+  const keepLinkTargets = title === "" ? null : data._prepareCreateDisambiguation(title, subdir, id);
+  const body = data._normalizeBlockIdsForWrite(givenBody);
+  const batch = createIndexChangeBatch(origin);
+  const newTitle = await data._lockedWrite(id, async () => {
+    const file = await data._writeNewNote(type, { ...fields, id }, body, subdir, false, options.failIfExists);
+    const meta = buildNoteMeta(file.fm, file.filename, subdir, file.lastModified, body);
+    addFolders(data, batch, subdir);
+    indexWrittenNote(data, batch, meta, body, file);
+    if (body !== "") await data._reconcileLinkBindingsForBodyChange(id, "", body);
+    data.index.links.refreshLinksForTitle(id, null, meta.title);
+    recordNoteCreated(batch, meta, { ...(origin !== undefined && { origin }) });
+    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    return meta.title;
+  });
+  try {
+    await keepLinkTargets?.(options.progress);
+  } catch (error) {
+    console.warn("create disambiguation failed; create itself succeeded", error);
+  }
+  if (fields["private"] !== true) data.deps.onNoteChanged?.(id, newTitle, body);
+  data.deps.onTiming?.("perf:data-create", { type, ms: clock() });
+  return id;
+}
+
+const DEFAULT_INBOX = "inbox";
+const FOLDER_SETTINGS: Readonly<Record<string, string>> = { flashcard: "general.flashcardFolder" };
+
+export function subdirForType(data: DataLayerInternals, type: string): string {
+  const { deps, workspace } = data;
+  if (deps.getSubdirForType) return deps.getSubdirForType(type);
+  if ((type === "note" || type === "drawing") && workspace.context.kind === "personal") {
+    return folderSetting(data, "general.inboxFolder") ?? DEFAULT_INBOX;
+  }
+  const setting = ownValue(FOLDER_SETTINGS, type);
+  return (setting && folderSetting(data, setting)) ?? ownValue(BUILTIN_TYPE_DECLARATIONS, type)?.folder ?? "";
+}
+
+function folderSetting(data: DataLayerInternals, key: string): string | null {
+  const value = data.deps.settings?.get(key);
+  return typeof value === "string" ? validateVaultRelativePath(value.trim()) : null;
+}
+
+export async function writeNewNote(
+  data: DataLayerInternals,
+  type: string,
+  fields: NoteFields,
+  body: string,
+  subdir: string,
+  reuseSameIdFile = false,
+  failIfExists = false,
+): Promise<NewNoteFile> {
+  const id = typeof fields["id"] === "string" && fields["id"] !== "" ? fields["id"] : data.createId();
+  data._assertLockedForNote(id);
+  const fm = newNoteHeader(type, fields, id, new Date(data.now()).toISOString());
+  const bytes = serializeNoteFile(fm, body);
+  const wanted = noteFilenameForTitle(titleOf(fields));
+  // Names that turned out to be taken stay reserved, so that the next try gets another one.
+  const reserved: ReservedFilename[] = [];
+  data.index.markNoteWriteStarted(id);
+  try {
+    for (;;) {
+      const name = await data._reserveNoteFilename(subdir, wanted, {
+        ...(reuseSameIdFile && { noteId: id }),
+        failIfExists,
+      });
+      reserved.push(name);
+      const { path, filename } = name;
+      if (name.isOwnFile) {
+        const text = decodeNoteText(await data.fs.read(path));
+        await data.history.writeHistorySnapshot(id, text, "create", {
+          retentionDays: data._versionRetentionDays(),
+        });
+      }
+      const hash = await hashOf(bytes);
+      try {
+        const written = await data._mutateSynced([{ path, bytes }], async () => {
+          if (name.isOwnFile) return writeNoteBytesVerified(data.fs, path, bytes, hash);
+          await data.fs.writeNew(path, bytes);
+          return data.fs.stat(path);
+        });
+        const lastModified =
+          written && "lastModified" in written ? written.lastModified : (written?.modifiedAt ?? data.now());
+        data.index.recordNoteWriteTime(id, lastModified);
+        return { id, filename, lastModified, size: bytes.length, hash, fm };
+      } catch (error) {
+        // Another program was faster, or the system takes this name for that of another file.
+        if (!isErrorNamed(error, "AlreadyExistsError") && !isErrorNamed(error, "PathIdentityError")) throw error;
+        if (failIfExists) throw new Error(`A file or note sidecar already exists at ${path}`);
+      }
+    }
+  } catch (error) {
+    data.index.markNoteWriteFailed(id);
+    throw error;
+  } finally {
+    for (const name of reserved) name.release();
+  }
+}
+
+function newNoteHeader(type: string, fields: NoteFields, id: string, now: string): NoteFrontmatter {
+  const { title: _title, created = now, updated = now, type: ownType, content: _content, ...others } = fields;
+  const declaredType = type === "note" ? ownType : type;
+  const entries: [string, FrontmatterValue | undefined][] = [
+    ...Object.entries(others),
+    ["id", id],
+    ["title", titleOf(fields)],
+    ["created", created],
+    ["updated", updated],
+    ["type", declaredType],
+  ];
+  return recordFrom(entries.filter(([, value]) => value !== undefined));
+}
+
+function titleOf(fields: NoteFields): string {
+  return typeof fields["title"] === "string" ? fields["title"] : "";
+}
+
+/** Makes folders that a new file brought with it known. */
+export function addFolders(data: DataLayerInternals, batch: IndexChangeBatch, subdir: string): void {
+  const known = new Set(data.index.listFolders());
+  for (let folder = subdir; folder !== ""; folder = folder.slice(0, Math.max(0, folder.lastIndexOf("/")))) {
+    if (known.has(folder)) return;
+    data.index.addFolder(folder);
+    batch.folderStructureChanged = true;
+  }
+}
+
+/** The file changed this often while it was adopted. */
+const MAX_ADOPTIONS = 5;
+
+export async function adoptBareFile(
+  data: DataLayerInternals,
+  path: string,
+  subdir: string,
+  filename: string,
+  changeSet?: IndexChangeBatch,
+): Promise<string> {
+  const newId = data.createId();
+  for (let tries = 1; ; tries += 1) {
+    const file = await readNoteFile(data.fs, path);
+    if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
+    const id = usableId(data, file.frontmatter["id"]) ?? newId;
+    await registerMissingDefinitions(data, file.frontmatter);
+    const adopted = await data._lockedWrite(id, async () => {
+      const retentionDays = data._versionRetentionDays();
+      await data.history.writeHistorySnapshot(id, file.rawText, "adopt", { retentionDays });
+      const now = await data.fs.stat(path);
+      if (now?.modifiedAt !== file.lastModified || now.size !== file.size) return false;
+
+      const frontmatter = adoptedHeader(file.frontmatter, id, baseNameOf(filename), file.lastModified || data.now());
+      const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, file.content));
+      const hash = await hashOf(bytes);
+      data.index.markNoteWriteStarted(id);
+      const written = await data
+        ._mutateSynced([{ path, bytes }], () => writeNoteBytesVerified(data.fs, path, bytes, hash))
+        .catch((error) => {
+          data.index.markNoteWriteFailed(id);
+          throw error;
+        });
+      const batch = changeSet ?? createIndexChangeBatch();
+      const bare = data.index.getBareFile(path);
+      const meta = buildNoteMeta(frontmatter, filename, subdir, written.lastModified, file.content);
+      data.index.promoteBareFile(subdir, filename, meta);
+      indexWrittenNote(data, batch, meta, file.content, { ...written, hash });
+      data.index.links.refreshLinksForTitle(id, null, meta.title);
+      recordAffectedType(batch, bare?.type ?? "note");
+      recordNoteCreated(batch, meta);
+      if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+      data.deps.onNoteChanged?.(id, meta.title, file.content);
+      return true;
+    });
+    if (adopted) return id;
+    if (tries === MAX_ADOPTIONS) throw new Error(`This file keeps changing: ${path}`);
+  }
+}
+
+/** The id a file has already, unless a note has it or it can't be one. */
+function usableId(data: DataLayerInternals, id: unknown): string | null {
+  const text = typeof id === "number" ? String(id) : id;
+  return typeof text === "string" && text !== "" && !data.index.getNoteMeta(text) ? text : null;
+}
+
+/** What the file lacks is added; what it says stays. */
+function adoptedHeader(current: NoteFrontmatter, id: string, name: string, modifiedAt: number): NoteFrontmatter {
+  const time = new Date(modifiedAt).toISOString();
+  const { title, created, updated } = current;
+  return recordFrom<FrontmatterValue | undefined>([
+    ...Object.entries(current),
+    ["id", id],
+    ["title", typeof title === "string" && title.trim() !== "" ? title : name],
+    ["created", created ?? time],
+    ["updated", updated ?? time],
+  ]);
+}
+
+export async function registerPathDefinitions(data: DataLayerInternals, path: string): Promise<readonly string[]> {
+  if (!data.workspace.isPersonal) return [];
+  const { frontmatter } = await readNoteFile(data.fs, joinPath(data.deps.vaultRoot ?? "", path));
+  return registerMissingDefinitions(data, frontmatter);
+}
+
+/** The note matters more than the definitions of its properties: without them it still opens. */
+async function registerMissingDefinitions(
+  data: DataLayerInternals,
+  frontmatter: NoteFrontmatter,
+): Promise<readonly string[]> {
+  if (Object.keys(frontmatter).length === 0) return [];
+  try {
+    const known = await data.getPropertyDefs();
+    const missing = inferPropertyDefinitions(frontmatter, known);
+    return Object.keys(missing).length === 0 ? [] : await data.registerPropertyDefs(missing);
+  } catch (error) {
+    console.warn("The properties of a file could not be defined", error);
+    return [];
+  }
+}

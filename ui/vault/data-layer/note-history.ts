@@ -1,0 +1,76 @@
+import { normalizeVersionHistoryRetentionDays } from "../history/records/constants";
+import { notePath } from "../index/path-rules";
+import type { NoteMeta } from "../index/records";
+import type { DataLayerInternals } from "./internals";
+import { decodeNoteText } from "./note-files";
+import type { SnapshotRule } from "./operations/notes";
+import { pathBesideNote } from "./vault-files";
+
+// Keeps what a note held before it is replaced or removed.
+
+export function versionRetentionDays(data: DataLayerInternals): number {
+  return normalizeVersionHistoryRetentionDays(data.deps.settings?.get("history.retentionDays"));
+}
+
+export function snapshotNote(
+  data: DataLayerInternals,
+  noteId: string,
+  meta: NoteMeta,
+  source: string,
+  text?: string,
+  rule?: SnapshotRule,
+): Promise<void> {
+  return keep(rule, async () => {
+    const kept = text ?? (await currentText(data, meta));
+    await data.history.writeHistorySnapshot(noteId, kept, source, { retentionDays: versionRetentionDays(data) });
+  });
+}
+
+export function snapshotNoteForSession(
+  data: DataLayerInternals,
+  noteId: string,
+  meta: NoteMeta,
+  source: string,
+  sessionId: string,
+  text?: string,
+  rule?: SnapshotRule,
+): Promise<void> {
+  return keep(rule, async () => {
+    const kept = text ?? (await currentText(data, meta));
+    await data.history.snapshotOncePerSession(noteId, kept, source, sessionId, {
+      filenameTag: `${source}--${sessionId}`,
+      retentionDays: versionRetentionDays(data),
+    });
+  });
+}
+
+/** A file beside a note may not exist, and what it holds is never the note's own text: failures are let go. */
+export function snapshotSidecar(
+  data: DataLayerInternals,
+  noteId: string,
+  meta: NoteMeta,
+  source: string,
+  suffix: string,
+  tag: string,
+): Promise<void> {
+  return keep({ requireSnapshot: false }, async () => {
+    const bytes = await data.fs.read(pathBesideNote(notePath(meta), suffix));
+    await data.history.writeHistorySnapshot(noteId, decodeNoteText(bytes), source, {
+      dedupKey: `${noteId}:${suffix}`,
+      filenameTag: `${tag}-${source}`,
+      retentionDays: versionRetentionDays(data),
+    });
+  });
+}
+
+async function currentText(data: DataLayerInternals, meta: NoteMeta): Promise<string> {
+  return decodeNoteText(await data.fs.read(notePath(meta)));
+}
+
+async function keep({ requireSnapshot = true }: SnapshotRule = {}, write: () => Promise<void>): Promise<void> {
+  try {
+    await write();
+  } catch (error) {
+    if (requireSnapshot) throw error;
+  }
+}

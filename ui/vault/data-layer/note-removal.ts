@@ -1,0 +1,107 @@
+import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../index/change-batch";
+import type { IndexChangeBatch } from "../index/changes";
+import { notePath } from "../index/path-rules";
+import type { NoteMeta } from "../index/records";
+import type { DataLayerInternals } from "./internals";
+import { decodeNoteText } from "./note-files";
+import { requireNote } from "./note-store";
+import { DRAWING_SUFFIX, pathBesideNote, TRASH_FOLDER } from "./vault-files";
+
+export async function deleteNote(data: DataLayerInternals, noteId: string, origin?: string): Promise<void> {
+  data._assertNoteMutation(requireNote(data, noteId), "trash");
+  data.triggerDeferredScan();
+  await data._lockedWrite(noteId, async () => {
+    const meta = requireNote(data, noteId);
+    const batch = createIndexChangeBatch(origin);
+    // An ink note's files are kept together by its own trash. A locked note's sealed text is kept as it is.
+    if (meta.type !== "ink") await data._snapshotNote(noteId, meta, "trash");
+    await data._trashNote(meta, batch);
+    data.index.removeNoteMeta(noteId);
+    data.ownWrites.delete(noteId);
+    data.index.links.removeNoteLinks(noteId);
+    data.index.links.refreshLinksForTitle(noteId, meta.title, null);
+    batch.indexedDocuments.set(noteId, { kind: "delete", id: noteId });
+    recordNoteDeleted(batch, meta, { ...(origin !== undefined && { origin }) });
+    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    data.deps.onNoteDeleted?.(noteId);
+  });
+}
+
+interface TrashedFile {
+  readonly path: string;
+  readonly trashPath: string;
+  readonly bytes: Uint8Array;
+}
+
+export async function trashNote(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  changeSet?: IndexChangeBatch,
+  bytes?: Uint8Array,
+): Promise<void> {
+  data._assertLockedForNote(meta.id);
+  const extraPaths =
+    meta.type === "ink" && data.ink ? await data.ink.trashPair(meta.id) : await trashPlainNote(data, meta, bytes);
+  for (const path of extraPaths) {
+    if (changeSet) recordPathChange(changeSet, path, "deleted");
+    else data.index.notifyVaultFileChanged(path, "deleted");
+  }
+}
+
+/** Copies a note with what belongs to it into the trash, then removes it. Gives the paths of the other files. */
+async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes?: Uint8Array): Promise<string[]> {
+  const { fs } = data;
+  const path = notePath(meta);
+  const trashPath = `${TRASH_FOLDER}/${data._noteTrashFilename(meta, path)}`;
+  const note: TrashedFile = { path, trashPath, bytes: bytes ?? (await fs.read(path)) };
+  const extras: TrashedFile[] = [];
+  for (const [suffix, content] of await data._readAttachedSidecars(meta)) {
+    extras.push({
+      path: pathBesideNote(path, suffix),
+      trashPath: pathBesideNote(trashPath, suffix),
+      bytes: content,
+    });
+  }
+  const drawing = await readDrawing(data, meta);
+  if (drawing) extras.push({ ...drawing, trashPath: pathBesideNote(trashPath, DRAWING_SUFFIX) });
+
+  await keepEarlierCopy(data, meta.id, trashPath);
+  for (const file of [note, ...extras]) await fs.write(file.trashPath, file.bytes);
+
+  const files = [...extras, note];
+  await data._mutateSynced(
+    files.map((file) => ({ path: file.path, bytes: null })),
+    async () => {
+      const gone: TrashedFile[] = [];
+      try {
+        for (const file of files) {
+          await fs.delete(file.path);
+          gone.unshift(file);
+        }
+      } catch (error) {
+        for (const file of gone) await fs.write(file.path, file.bytes).catch(() => {});
+        throw error;
+      }
+    },
+  );
+  return extras.map((file) => file.path);
+}
+
+/** A note that was deleted here before, and came back by another road than the trash, left a copy of that name. */
+async function keepEarlierCopy(data: DataLayerInternals, noteId: string, trashPath: string): Promise<void> {
+  if (!(await data.fs.stat(trashPath))) return;
+  const text = decodeNoteText(await data.fs.read(trashPath));
+  await data.history.writeHistorySnapshot(noteId, text, "trash", { retentionDays: data._versionRetentionDays() });
+}
+
+async function readDrawing(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+): Promise<Pick<TrashedFile, "path" | "bytes"> | null> {
+  if (meta.type !== "drawing") return null;
+  const path = data._drawingPathOf(meta);
+  const stat = await data.fs.stat(path);
+  if (!stat) return null;
+  if (stat.kind !== "file") throw new Error(`Drawing path is not a file: ${path}`);
+  return { path, bytes: await data.fs.read(path) };
+}

@@ -1,0 +1,271 @@
+import { recordFrom } from "../../note/properties/plain-data";
+import { patchNoteFile } from "../../note/text/note-file";
+import { noteFilenameForTitle } from "../../note/text/note-filename";
+import { createIndexChangeBatch, recordPathRename } from "../index/change-batch";
+import type { IndexChangeBatch } from "../index/changes";
+import { hashOf } from "../index/note-source";
+import { joinPath, notePath } from "../index/path-rules";
+import type { NoteMeta } from "../index/records";
+import type { LiveDocPathChange } from "./deps";
+import type { DataLayerInternals } from "./internals";
+import { NoteLockedError, parseNoteFile, readNoteFile } from "./note-files";
+import { probeNoteFile } from "./note-names";
+import type { ReservedFilename } from "./operations/notes";
+import { ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
+import { WorkspacePolicyError } from "./workspace-context";
+
+/** A file at the new place holds the same note in a newer state, as after a half-finished sync. */
+export class NewerSameIdNoteError extends Error {
+  override readonly name = "NewerSameIdNoteError";
+
+  constructor(
+    readonly noteId: string,
+    readonly path: string,
+    readonly updated: string,
+    readonly ownUpdated: string,
+  ) {
+    super(`A newer copy of this note is at ${path}.`);
+  }
+}
+
+/** Writes a note under its new title and at the name that goes with it. Sidecars and links are the caller's. */
+export async function renameNoteFile(
+  data: DataLayerInternals,
+  noteId: string,
+  meta: NoteMeta,
+  newTitle: string,
+): Promise<boolean> {
+  data._assertLockedForNote(noteId);
+  const name = await data._reserveNoteFilename(meta.subdir, noteFilenameForTitle(newTitle), { noteId });
+  try {
+    return await renameTo(data, noteId, meta, newTitle, name);
+  } finally {
+    name.release();
+  }
+}
+
+interface RenamedNote {
+  readonly bytes: Uint8Array;
+  readonly body: string;
+  readonly oldBody: string;
+  readonly updated: string | undefined;
+}
+
+async function renameTo(
+  data: DataLayerInternals,
+  noteId: string,
+  meta: NoteMeta,
+  newTitle: string,
+  { path: newPath, filename }: ReservedFilename,
+): Promise<boolean> {
+  const { fs, index } = data;
+  const oldPath = notePath(meta);
+  const live = await data.live.beginLiveDocPathChange(noteId, oldPath, newPath);
+  let replaces = false;
+  let note: RenamedNote;
+  try {
+    note = await retitle(data, noteId, meta, newTitle, live);
+    if (newPath !== oldPath && !isSameEntry(oldPath, newPath)) {
+      replaces = await data._reconcileSameIdCollider(noteId, newPath, meta.updated ?? "");
+    }
+    index.markNoteWriteStarted(noteId);
+    await moveWritten(data, oldPath, newPath, note.bytes, replaces).catch((error) => {
+      index.markNoteWriteFailed(noteId);
+      throw error;
+    });
+  } catch (error) {
+    live?.abort();
+    throw error;
+  }
+
+  const stat = await fs.stat(newPath);
+  const lastModified = stat?.modifiedAt ?? data.now();
+  const size = stat?.size ?? note.bytes.length;
+  if (newPath !== oldPath) data._recordFileMove(oldPath, newPath);
+  const { updated, body, oldBody } = note;
+  const patch = () =>
+    index.patchNoteMeta(noteId, { title: newTitle, filename, lastModified, ...(updated !== undefined && { updated }) });
+  if (live && updated !== undefined) await live.commit(note.bytes, { title: newTitle, updated }, patch);
+  else patch();
+  data.ownWrites.set(noteId, { lastModified, size });
+  index.setSourceFingerprint(newPath, { size, modifiedAt: lastModified, hash: await hashOf(note.bytes) });
+  index.recordNoteWriteTime(noteId, lastModified);
+  if (body !== oldBody) {
+    await data._reconcileLinkBindingsForBodyChange(noteId, oldBody, body);
+    index.links.indexNoteLinks(noteId, body);
+    data.deps.onNoteChanged?.(noteId, newTitle, body);
+  }
+  return replaces;
+}
+
+/** The note's text under its new title; the old one is in History by then. */
+async function retitle(
+  data: DataLayerInternals,
+  noteId: string,
+  meta: NoteMeta,
+  newTitle: string,
+  live: LiveDocPathChange | null,
+): Promise<RenamedNote> {
+  const path = notePath(meta);
+  if (meta.locked) {
+    if (live || !data.lockedNotes) throw new NoteLockedError(path);
+    const bytes = await data.fs.read(path);
+    await data._snapshotNote(noteId, meta, "rename", parseNoteFile(bytes).rawText);
+    return {
+      bytes: await data.lockedNotes.retitledBytes(bytes, newTitle),
+      body: "",
+      oldBody: "",
+      updated: undefined,
+    };
+  }
+  const file = live ? parseNoteFile(live.bytes) : await readNoteFile(data.fs, path);
+  if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
+  await data._snapshotNote(noteId, meta, "rename", file.rawText);
+  const updated = new Date(data.now()).toISOString();
+  const frontmatter = recordFrom([...Object.entries(file.frontmatter), ["title", newTitle], ["updated", updated]]);
+  const body = live ? file.content : data._normalizeBlockIdsForWrite(file.content);
+  const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
+  return { bytes, body, oldBody: file.content, updated };
+}
+
+async function moveWritten(
+  data: DataLayerInternals,
+  from: string,
+  to: string,
+  bytes: Uint8Array,
+  replaces: boolean,
+): Promise<void> {
+  const { fs } = data;
+  if (from === to) {
+    await data._mutateSynced([{ path: to, bytes }], () => fs.write(to, bytes));
+    return;
+  }
+  const entries = [
+    { path: from, bytes: null },
+    { path: to, bytes },
+  ];
+  await data._mutateSynced(entries, async () => {
+    if (isSameEntry(from, to)) {
+      await fs.write(from, bytes);
+      await fs.rename(from, to);
+      return;
+    }
+    if (replaces) await fs.write(to, bytes);
+    else await fs.writeNew(to, bytes);
+    await fs.delete(from).catch(async (error) => {
+      await fs.delete(to).catch(() => {});
+      throw error;
+    });
+  });
+}
+
+/** Whether some systems take both names for one file. */
+function isSameEntry(a: string, b: string): boolean {
+  return a.normalize("NFC").toLowerCase() === b.normalize("NFC").toLowerCase();
+}
+
+export async function reconcileSameIdCollider(
+  data: DataLayerInternals,
+  noteId: string,
+  path: string,
+  ownUpdated: string,
+): Promise<boolean> {
+  const { exists, id, rawText, updated } = await probeNoteFile(data.fs, path);
+  if (!exists || id !== noteId) return false;
+  if (!data.workspace.isPersonal) throw new WorkspacePolicyError("duplicate-note-identity", "move", path);
+  if (updated && ownUpdated && updated > ownUpdated) {
+    throw new NewerSameIdNoteError(noteId, path, updated, ownUpdated);
+  }
+  if (rawText !== undefined) {
+    await data.history.writeHistorySnapshot(noteId, rawText, "collider-overwrite", {
+      retentionDays: data._versionRetentionDays(),
+    });
+  }
+  return true;
+}
+
+export async function readAttachedSidecars(data: DataLayerInternals, meta: NoteMeta): Promise<Map<string, Uint8Array>> {
+  const paths = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => [suffix, pathBesideNote(notePath(meta), suffix)] as const);
+  const present = await data.fs.statMany(paths.map(([, path]) => path));
+  const sidecars = new Map<string, Uint8Array>();
+  for (const [suffix, path] of paths) {
+    const stat = present.get(path);
+    if (!stat) continue;
+    if (stat.kind !== "file") throw new Error(`Note sidecar is not a file: ${path}`);
+    sidecars.set(suffix, await data.fs.read(path));
+  }
+  return sidecars;
+}
+
+export async function moveSidecarTo(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  folder: string,
+  filename: string,
+  suffix: string,
+  bytes: Uint8Array,
+  changeSet?: IndexChangeBatch,
+): Promise<void> {
+  const from = pathBesideNote(notePath(meta), suffix);
+  await moveBeside(data, from, pathBesideNote(joinPath(folder, filename), suffix), bytes, changeSet);
+}
+
+export async function moveDrawingFile(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  folder: string,
+  filename: string,
+  bytes: Uint8Array,
+  changeSet?: IndexChangeBatch,
+): Promise<string> {
+  const from = data._drawingPathOf(meta);
+  const wanted = pathBesideNote(joinPath(folder, filename), DRAWING_SUFFIX);
+  if (wanted === from) return from;
+  let to = wanted;
+  for (let number = 2; !isSameEntry(from, to) && (await data.fs.stat(to)); number += 1) {
+    to = `${wanted.slice(0, -DRAWING_SUFFIX.length)}-${number}${DRAWING_SUFFIX}`;
+  }
+  await moveBeside(data, from, to, bytes, changeSet);
+  return to;
+}
+
+async function moveBeside(
+  data: DataLayerInternals,
+  from: string,
+  to: string,
+  bytes: Uint8Array,
+  changeSet?: IndexChangeBatch,
+): Promise<void> {
+  if (from === to) return;
+  const entries = [
+    { path: from, bytes: null },
+    { path: to, bytes },
+  ];
+  await data._mutateSynced(entries, () => moveFileByRenameOrCopy(data.fs, from, to, bytes));
+  data._recordFileMove(from, to);
+  const batch = changeSet ?? createIndexChangeBatch();
+  recordPathRename(batch, from, to);
+  if (!changeSet) data.index.commitIndexChanges(batch);
+}
+
+/** Moves a file; where the storage can't rename it, by a copy. The source stays until the copy is there. */
+export async function moveFileByRenameOrCopy(
+  fs: Pick<DataLayerInternals["fs"], "rename" | "write" | "delete">,
+  from: string,
+  to: string,
+  bytes: Uint8Array,
+): Promise<{ readonly method: "rename" | "copy-delete" }> {
+  try {
+    await fs.rename(from, to);
+    return { method: "rename" };
+  } catch {
+    await fs.write(to, bytes);
+    try {
+      await fs.delete(from);
+    } catch (error) {
+      await fs.delete(to).catch(() => {});
+      throw error;
+    }
+    return { method: "copy-delete" };
+  }
+}

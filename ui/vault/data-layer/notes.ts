@@ -1,0 +1,39 @@
+import type { DataLayerInternals } from "./internals";
+import { adoptBareFile, createNote, registerPathDefinitions, subdirForType, writeNewNote } from "./note-creation";
+import { snapshotNote, snapshotNoteForSession, snapshotSidecar, versionRetentionDays } from "./note-history";
+import { reserveNoteFilename } from "./note-names";
+import { deleteNote, trashNote } from "./note-removal";
+import {
+  moveDrawingFile,
+  moveSidecarTo,
+  readAttachedSidecars,
+  reconcileSameIdCollider,
+  renameNoteFile,
+} from "./note-renames";
+import { doUpdate, getNote, updateNote } from "./note-store";
+import type { NoteOperations } from "./operations/notes";
+
+export function noteOperations(data: DataLayerInternals): NoteOperations {
+  return {
+    get: (...args) => getNote(data, ...args),
+    update: (...args) => updateNote(data, ...args),
+    _doUpdate: (...args) => doUpdate(data, ...args),
+    delete_: (...args) => deleteNote(data, ...args),
+    _trashNote: (...args) => trashNote(data, ...args),
+    _snapshotNote: (...args) => snapshotNote(data, ...args),
+    _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),
+    _snapshotSidecar: (...args) => snapshotSidecar(data, ...args),
+    _versionRetentionDays: () => versionRetentionDays(data),
+    create: (...args) => createNote(data, ...args),
+    getSubdirForType: (type) => subdirForType(data, type),
+    _writeNewNote: (...args) => writeNewNote(data, ...args),
+    _adoptBareFile: (...args) => adoptBareFile(data, ...args),
+    _registerMarkdownPathPropertyDefinitions: (path) => registerPathDefinitions(data, path),
+    _renameFile: (...args) => renameNoteFile(data, ...args),
+    _reconcileSameIdCollider: (...args) => reconcileSameIdCollider(data, ...args),
+    _readAttachedSidecars: (meta) => readAttachedSidecars(data, meta),
+    _moveSidecarTo: (...args) => moveSidecarTo(data, ...args),
+    _moveDrawingFile: (...args) => moveDrawingFile(data, ...args),
+    _reserveNoteFilename: (...args) => reserveNoteFilename(data, ...args),
+  };
+}

@@ -1,0 +1,59 @@
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { VersionHistory } from "../history/version-history";
+import { createVaultIndex } from "../index/vault-index";
+import { createDataLayerInternals } from "./data-layer";
+import type { DataLayerDeps } from "./deps";
+import type { DataLayerInternals } from "./internals";
+
+export interface TestVault {
+  readonly fs: MemoryVaultFs;
+  readonly data: DataLayerInternals;
+  /** The text of a file, null where none is. */
+  text(path: string): Promise<string | null>;
+  /** The texts in a note's history, oldest first. */
+  versions(noteId: string): Promise<string[]>;
+  paths(): Promise<string[]>;
+}
+
+/** A data layer over files in memory, started, with a clock of its own: one second for each look at it. */
+export async function openTestVault(
+  files: Readonly<Record<string, string>> | MemoryVaultFs = {},
+  deps: Partial<DataLayerDeps> = {},
+): Promise<TestVault> {
+  let time = Date.parse("2026-05-01T10:00:00Z");
+  const now = () => {
+    time += 1000;
+    return time;
+  };
+  const fs = files instanceof MemoryVaultFs ? files : new MemoryVaultFs(files, { now });
+  let ids = 0;
+  const data = createDataLayerInternals({
+    fs,
+    index: createVaultIndex({ now }),
+    history: new VersionHistory(fs, { now }),
+    now,
+    createId: () => `id-${++ids}`,
+    ...deps,
+  });
+  await data.init();
+  const text = async (path: string) => ((await fs.stat(path)) ? new TextDecoder().decode(await fs.read(path)) : null);
+  const list = async (folder: string) => {
+    const found: string[] = [];
+    if (!(await fs.stat(folder))) return found;
+    for await (const entry of fs.walk(folder)) if (entry.kind === "file") found.push(entry.path);
+    return found.sort();
+  };
+  return {
+    fs,
+    data,
+    text,
+    paths: () => list(""),
+    versions: async (noteId) =>
+      Promise.all((await list(`.quimbel/versions/${noteId}`)).map(async (p) => (await text(p))!)),
+  };
+}
+
+/** The text of a note file. */
+export function noteText(id: string, title: string, body = "", extra = ""): string {
+  return `---\nid: ${id}\ntitle: ${title}\n${extra}---\n${body}`;
+}

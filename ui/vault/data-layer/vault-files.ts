@@ -1,0 +1,19 @@
+import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
+
+// Where the data layer keeps what belongs to a vault but is none of the person's files.
+
+export const FAVOURITES_PATH = `${VAULT_CONFIG_FOLDER}/favourites.json`;
+export const SHORTCUTS_PATH = `${VAULT_CONFIG_FOLDER}/shortcuts.json`;
+export const TASKS_VIEW_PATH = `${VAULT_CONFIG_FOLDER}/tasks-view.json`;
+export const TRASH_FOLDER = `${VAULT_CONFIG_FOLDER}/trash`;
+/** Of this device and this moment. Sync leaves it out. */
+export const STATE_FOLDER = `${VAULT_CONFIG_FOLDER}/state`;
+
+/** The endings of the files that stand beside a note and go where it goes. */
+export const ATTACHED_SIDECAR_SUFFIXES = [".canvas.json", ".blocks.json", ".links.json"] as const;
+export const DRAWING_SUFFIX = ".excalidraw";
+
+/** The path beside a note with another ending in place of its own. */
+export function pathBesideNote(notePath: string, suffix: string): string {
+  return notePath.replace(/\.(?:md|markdown)$/i, "") + suffix;
+}

@@ -1,0 +1,80 @@
+import type { VaultDataLayer } from "./internals";
+import { PERSONAL_WORKSPACE, type WorkspaceContext } from "./workspace-context";
+
+/** The open vault at one moment. Whoever keeps it asks before each use whether it is still current. */
+export interface WorkspaceScope {
+  readonly context: WorkspaceContext;
+  readonly dataLayer: VaultDataLayer | null;
+  /** Names the workspace: state that is kept for one is never shown in another. */
+  readonly workspaceKey: string;
+  readonly epoch: number;
+}
+
+/** Use of a data layer after another one, or none, took its place. */
+export class WorkspaceScopeError extends Error {
+  override readonly name = "WorkspaceScopeError";
+  readonly code = "workspace-scope-changed";
+
+  constructor() {
+    super("Another workspace is open now.");
+  }
+}
+
+let active: VaultDataLayer | null = null;
+let context: WorkspaceContext = PERSONAL_WORKSPACE;
+let epoch = 0;
+const waiting = new Set<(dataLayer: VaultDataLayer) => void>();
+const cleanups = new WeakMap<VaultDataLayer, () => void>();
+
+/** Puts a data layer, or none, in place of the one that pages and services use. */
+export function installActiveDataLayer(next: VaultDataLayer | null): void {
+  if (next !== active) {
+    if (active) {
+      cleanups.get(active)?.();
+      cleanups.delete(active);
+    }
+    epoch += 1;
+  }
+  active = next;
+  if (!next) return;
+  next.setWorkspaceContext(context);
+  const callbacks = [...waiting];
+  waiting.clear();
+  for (const callback of callbacks) {
+    try {
+      callback(next);
+    } catch (error) {
+      console.warn("A listener for the open vault failed", error);
+    }
+  }
+}
+
+/** Calls once, at the next installation. The answer takes it back. */
+export function whenDataLayerInstalled(callback: (dataLayer: VaultDataLayer) => void): () => void {
+  waiting.add(callback);
+  return () => waiting.delete(callback);
+}
+
+/** What to do when another data layer takes the place of this one. */
+export function setDataLayerCleanup(dataLayer: VaultDataLayer, cleanup: () => void): void {
+  cleanups.set(dataLayer, cleanup);
+}
+
+/** Switches the open data layer, and every later one, to another workspace. */
+export function setActiveWorkspaceContext(next: WorkspaceContext): void {
+  context = next;
+  active?.setWorkspaceContext(next);
+}
+
+export function getWorkspaceScope(): WorkspaceScope {
+  return { context, dataLayer: active, workspaceKey: workspaceKeyOf(context, active), epoch };
+}
+
+export function assertWorkspaceScopeCurrent(scope: Pick<WorkspaceScope, "dataLayer" | "epoch">): void {
+  if (scope.epoch !== epoch || scope.dataLayer !== active) throw new WorkspaceScopeError();
+}
+
+function workspaceKeyOf(current: WorkspaceContext, dataLayer: VaultDataLayer | null): string {
+  if (current.kind === "personal") return `personal:${dataLayer?.getPersonalPluginVaultIdentity() ?? ""}`;
+  return current.kind === "unavailable" ? "unavailable" : `shared:${current.originVaultId}:${current.shareSpaceId}`;
+}
