@@ -7,6 +7,9 @@ import { extractWikilinks } from "./wikilinks";
 /** Code that stands for a region of another kind; its text says which. */
 const REGION_INFO = "quimbel-region";
 
+/** What every Markdown link needs, or the definition it refers to. Most notes have none, and need no parser. */
+const MAY_HOLD_LINKS = new RegExp(`\\]\\(|\\]:|<[^\\s<>]+[:@]|${REGION_INFO}`);
+
 const HIDDEN_NODES = new Set(["FencedCode", "CodeBlock", "InlineCode", "HTMLBlock", "CommentBlock"]);
 
 /** Every link of a body, in any syntax, outside code and HTML. */
@@ -14,8 +17,7 @@ export function extractLinkDestinations(
   body: string,
   wikilinks: readonly WikilinkOccurrence[] = extractWikilinks(body),
 ): LinkDestinationList {
-  // Without a closing bracket there is no link, and a note of plain text needs no parser.
-  if (!body.includes("]") && !body.includes("<") && !body.includes(REGION_INFO)) return asList([], false);
+  if (wikilinks.length === 0 && !MAY_HOLD_LINKS.test(body)) return asList([], false);
   const found = scanTree(body, parser.parse(withLineFeeds(body)), wikilinks);
   const destinations: LinkDestination[] = [];
   for (const occurrence of wikilinks) {
