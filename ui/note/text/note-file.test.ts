@@ -1,7 +1,7 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { parseFrontmatter } from "./frontmatter-reader";
-import { noteFileText, patchNoteFile, patchNoteFileBytes } from "./note-file";
+import { noteFileText, patchNoteFile } from "./note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "./records";
 
 const imported = `---
@@ -122,9 +122,7 @@ Body
   });
 
   it("gives a foreign file a header and leaves the rest", () => {
-    const bytes = new TextEncoder().encode("\ufeffone\r\n");
-    const saved = patchNoteFileBytes(bytes, { id: "n1" }, "one\n");
-    expect(new TextDecoder("utf-8", { ignoreBOM: true }).decode(saved)).toBe("\ufeff---\r\nid: n1\r\n---\r\none\r\n");
+    expect(patchNoteFile("\ufeffone\r\n", { id: "n1" }, "one\n")).toBe("\ufeff---\r\nid: n1\r\n---\r\none\r\n");
   });
 });
 

@@ -22,6 +22,7 @@ export function serializeNoteFile(frontmatter: NoteFrontmatter, body: string): U
  * and a byte-order mark stay. A body from an editor, which knows line feeds only, gets the file's line ends.
  *
  * A key that is absent from `frontmatter` is removed; one without a value stays when the file has it so.
+ * `previous` is the whole text: decode the file with `ignoreBOM`, or its byte-order mark is lost.
  */
 export function patchNoteFile(previous: string, frontmatter: NoteFrontmatter, body: string): string {
   const mark = previous.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : "";
@@ -39,16 +40,6 @@ export function patchNoteFile(previous: string, frontmatter: NoteFrontmatter, bo
   const newBody = keepLineEnds(oldBody, body, lineEnd);
   const gap = gapBefore(newBody, text.slice(layout.closingStart + 3, layout.bodyStart), oldBody, lineEnd);
   return mark + patchHeader(text, layout, frontmatter) + gap + newBody.replace(/^(?:\r?\n)+/, "");
-}
-
-/** Like `patchNoteFile`, on the file's bytes. Decoding them elsewhere easily loses the byte-order mark. */
-export function patchNoteFileBytes(
-  previous: Uint8Array,
-  frontmatter: NoteFrontmatter,
-  body: string,
-): Uint8Array<ArrayBuffer> {
-  const text = new TextDecoder("utf-8", { ignoreBOM: true }).decode(previous);
-  return new TextEncoder().encode(patchNoteFile(text, frontmatter, body));
 }
 
 /**
