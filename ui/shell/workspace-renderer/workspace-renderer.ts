@@ -546,7 +546,7 @@ function withSizes(node: WorkspaceLayout["root"], splitId: string, sizes: readon
   return { ...node, children: node.children.map((child) => withSizes(child, splitId, sizes)) };
 }
 
-/** After the window has drawn and has a moment to spare, but never much later than that. */
+/** Once the next frame is drawn and the window has a moment to spare, but never much later than that. */
 function whenIdle(work: () => void): void {
-  requestIdleCallback(() => work(), { timeout: 1000 });
+  requestAnimationFrame(() => requestIdleCallback(() => work(), { timeout: 1000 }));
 }
