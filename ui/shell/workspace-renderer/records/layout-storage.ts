@@ -3,7 +3,7 @@ import type { FloatingPaneRecord, LayoutLeaf, LayoutRegion, PageParams, PaneRect
 import { findLeaf, leavesOf, normalizeLayoutTree, reserveLayoutIds, weightOf } from "./layout-tree";
 
 /** What a plug-in view may keep in the layout: plain JSON of this size, in bytes and levels. */
-const VIEW_STATE_BOUNDS = { maxBytes: 262_144, maxDepth: 32 };
+export const VIEW_STATE_BOUNDS = { maxBytes: 262_144, maxDepth: 32 };
 
 type Unchecked = { readonly [field: string]: unknown };
 

@@ -1,0 +1,43 @@
+import { expect, it, vi } from "vitest";
+import { boundedFileViewerError, combineAbortSignals, wrapFileViewerInstance } from "./file-viewer-glue";
+import { builtPages, collectManifestCss, readManifest } from "./page-loader";
+import { CORE_PAGES } from "./records/core-pages";
+
+const manifest = readManifest({
+  "../core-pages/notes/index.ts": {
+    file: "notes.js",
+    css: ["notes.css"],
+    imports: ["_kit"],
+    dynamicImports: ["later.ts"],
+  },
+  _kit: { file: "kit.js", css: ["kit.css"], imports: ["later.ts"] },
+  "later.ts": { file: "later.js", css: ["later.css", "kit.css"], imports: ["../core-pages/notes/index.ts"] },
+});
+
+it("finds the built pages, and every style sheet that one of them may come to need", () => {
+  expect(builtPages(CORE_PAGES, manifest).map(({ id }) => id)).toEqual(["notes"]);
+  expect(collectManifestCss(manifest, "core-pages/notes/index.ts")).toEqual(["notes.css", "kit.css", "later.css"]);
+});
+
+it("combines signals, and leaves a single one as it is", () => {
+  const [first, second] = [new AbortController(), new AbortController()];
+  expect(combineAbortSignals(first.signal, null)).toBe(first.signal);
+  const both = combineAbortSignals(first.signal, second.signal);
+  second.abort();
+  expect(both.aborted).toBe(true);
+  expect(combineAbortSignals().aborted).toBe(false);
+});
+
+it("lets a file viewer say only what its contract knows, and end only once", async () => {
+  const secret = boundedFileViewerError({ pluginId: "p" }, new Error("/home/me/diary.md"), "mount");
+  expect(secret).toMatchObject({ pluginId: "p", code: "file-viewer.failed", message: "The file viewer failed." });
+  const known = Object.assign(new Error("Too\u0007 large"), { name: "PluginContributionError", code: "too-large" });
+  expect(boundedFileViewerError({}, known, "mount")).toMatchObject({ code: "too-large", message: "Too\uFFFD large" });
+
+  const destroy = vi.fn();
+  const viewer = wrapFileViewerInstance({ destroy, getState: () => ({ page: 3 }) }, () => {});
+  expect(viewer.getState()).toEqual({ page: 3 });
+  await Promise.all([viewer.destroy(), viewer.destroy()]);
+  expect(destroy).toHaveBeenCalledOnce();
+  expect(viewer.getState()).toBeUndefined();
+});
