@@ -1,4 +1,5 @@
 import { createIndexChangeBatch } from "../index/change-batch";
+import { notePath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import type { InitializationResult, LifecycleOperations } from "./operations/lifecycle";
 import { abortError } from "./workspace-state";
@@ -17,6 +18,7 @@ type LifecycleFamily = Pick<
   | "triggerDeferredScan"
   | "_runDeferredScan"
   | "_catchUpVault"
+  | "_ensureStartupNote"
   | "_reportInitializationProgress"
 >;
 
@@ -30,6 +32,7 @@ export function lifecycleOperations(data: DataLayerInternals): LifecycleFamily {
     triggerDeferredScan: () => void lifecycle.runOwedScan(),
     _runDeferredScan: () => lifecycle.runOwedScan(),
     _catchUpVault: () => catchUpVault(data),
+    _ensureStartupNote: (noteId) => lifecycle.ensureCurrent(noteId),
     _reportInitializationProgress: (stage, completed, total) => {
       try {
         const counts = completed !== undefined && total !== undefined && { completed, total };
@@ -120,6 +123,23 @@ class Lifecycle {
         });
     }
     return this.scan ?? Promise.resolve();
+  }
+
+  /**
+   * Until the owed scan is through, the index may not know what became of a note while the application was closed.
+   * Whoever is about to use one doesn't wait for the others.
+   */
+  async ensureCurrent(noteId: string): Promise<void> {
+    if (!this.owesScan && !this.scan) return;
+    const { index, fs } = this.data;
+    const meta = index.getNoteMeta(noteId);
+    const stat = meta && (await fs.stat(notePath(meta)));
+    if (stat && stat.modifiedAt === meta.lastModified) return;
+    // Only the whole vault tells where a missing note is now.
+    if (!stat) return this.runOwedScan();
+    const batch = createIndexChangeBatch();
+    await index.reindexVaultPath(fs, notePath(meta), "modified", batch, { authoritative: true });
+    index.commitIndexChanges(batch);
   }
 
   private async rest(save = true): Promise<void> {

@@ -105,6 +105,16 @@ it("adopts a file of another program without changing what it says", async () =>
   expect((await data.get(bare))?.title).toBe("Bare");
 });
 
+it("adopts a file once, however many open it", async () => {
+  const { data, paths, versions } = await open({ "Bare.md": "Text" });
+  const [file] = data.listBare();
+  const [one, two] = await Promise.all([data.adoptAndOpen(file!), data.adoptAndOpen(file!)]);
+  expect(two).toBe(one);
+  expect(await data.adoptAndOpen(file!)).toBe(one);
+  expect(await versions(one)).toEqual(["Text"]);
+  expect((await paths()).filter((path) => path.endsWith(".md"))).toHaveLength(2);
+});
+
 it("never writes a file whose bytes it can't read", async () => {
   const latin1 = new Uint8Array([...new TextEncoder().encode(noteText("a", "Plan", "caf")), 0xe9]);
   const { data, fs } = await open({ "Plan.md": noteText("a", "Plan") });

@@ -1,0 +1,95 @@
+import type { StartupStage, StartupTracker } from "../../shell/startup/startup-tracker";
+import { VersionHistory } from "../history/version-history";
+import { createVaultIndex } from "../index/vault-index";
+import type { StorageKindPorts } from "../startup/ports";
+import type { VaultStorageConfig, VaultStorageOpenResult } from "../startup/storage-config";
+import { type DataLayerServices, VaultStorage, type VaultStoragePorts } from "../startup/vault-storage";
+import { createVaultDataLayer } from "./data-layer";
+import type { DataLayerDeps, InitializationProgress } from "./deps";
+import type { VaultDataLayer } from "./internals";
+import { createVaultObserver } from "./vault-observer";
+import { installActiveDataLayer } from "./workspace-scope";
+
+/** What the rest of the application gives the data layer of each vault that is opened. */
+export type DataLayerExtras = Pick<
+  DataLayerDeps,
+  "settings" | "live" | "sourceStateStore" | "getSubdirForType" | "onNoteChanged" | "onNoteDeleted" | "onTiming"
+>;
+
+export interface VaultDataPorts
+  extends Omit<StorageKindPorts, "reportStage">,
+    Omit<VaultStoragePorts<VaultDataLayer>, "createDataLayer" | "reportStage"> {
+  readonly startup: Pick<StartupTracker, "stage" | "work" | "vaultState">;
+  /** Asked anew for every vault. */
+  dataLayerExtras?(config: VaultStorageConfig): DataLayerExtras;
+}
+
+/** The open vault of a window, and the way to it. */
+export interface VaultData {
+  readonly storage: VaultStorage<VaultDataLayer>;
+  /**
+   * Opens the vault of the last time and brings its data up: index, interrupted work, watching. Without a vault it
+   * answers so; it fails only when a vault is there and can't be opened. To be called again after a failure or once
+   * a vault was chosen.
+   */
+  initVaultData(): Promise<VaultStorageOpenResult>;
+  /** The same, but asks for a folder when there is none. */
+  connectVault(): Promise<VaultStorageOpenResult>;
+  /** Closes the vault. Everything that was written is on the disk when this resolves. */
+  closeVault(): Promise<void>;
+}
+
+export function createVaultData(ports: VaultDataPorts): VaultData {
+  const { startup } = ports;
+  const storage = new VaultStorage<VaultDataLayer>({
+    ...ports,
+    reportStage: (stage) => startup.stage(stage),
+    createDataLayer: (config, services) => openDataLayer(ports, config, services),
+  });
+  const publish = (result: VaultStorageOpenResult): VaultStorageOpenResult => {
+    installActiveDataLayer(storage.getComposition()?.data ?? null);
+    if (result.vaultReady) startup.vaultState("ready");
+    else startup.vaultState(result.storageUnavailable ? "storage-unavailable" : "not-connected");
+    return result;
+  };
+  return {
+    storage,
+    initVaultData: async () => publish(await storage.openVaultStorage()),
+    connectVault: async () => publish(await storage.connectVaultStorage()),
+    async closeVault() {
+      installActiveDataLayer(null);
+      await storage.closeVaultStorage();
+    },
+  };
+}
+
+async function openDataLayer(
+  ports: VaultDataPorts,
+  config: VaultStorageConfig,
+  services: DataLayerServices,
+): Promise<VaultDataLayer> {
+  const { fs, watcher, vaultRoot, personalVaultIdentity, maintenancePolicy } = config;
+  ports.startup.stage("data");
+  const index = createVaultIndex();
+  const data = createVaultDataLayer({
+    ...ports.dataLayerExtras?.(config),
+    fs,
+    index,
+    history: new VersionHistory(fs),
+    observer: createVaultObserver({ fs, watcher, index }),
+    vaultRoot,
+    personalVaultIdentity,
+    maintenancePolicy,
+    trustPersistedReferenceFreshness: config.trustPersistedReferenceFreshness ?? false,
+    deferSourceReconciliation: true,
+    acquireDiscoveryLease: services.acquireDiscoveryLease,
+    onInitializationProgress: (progress) => reportProgress(ports.startup, progress),
+  });
+  await data.init();
+  return data;
+}
+
+function reportProgress(startup: VaultDataPorts["startup"], { stage, completed, total }: InitializationProgress): void {
+  startup.stage(`data-${stage}` satisfies StartupStage);
+  if (completed !== undefined && total !== undefined) startup.work(completed, total);
+}
