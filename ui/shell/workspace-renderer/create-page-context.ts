@@ -19,6 +19,8 @@ export interface PaneHost {
   pushNav(params: PageParams): void;
   setContext(subject: PageSubject): void;
   close(): void;
+  /** Lets the workspace be seen, where this pane covers it. */
+  uncover?(): void;
 }
 
 /** Builds what a page gets when it is mounted. Each mount has a context of its own. */
@@ -39,9 +41,18 @@ export function createPageContext(
   return {
     ...services,
     initialParams,
-    navigate: (pageId, params) => workspace.openInActiveLeaf(pageId, params),
-    openInNewTab: (pageId, params) => workspace.openInNewTab(pageId, params),
-    openItemToRight: (item) => workspace.openItemToRight(item),
+    navigate(pageId, params) {
+      pane.uncover?.();
+      workspace.openInActiveLeaf(pageId, params);
+    },
+    openInNewTab(pageId, params) {
+      pane.uncover?.();
+      workspace.openInNewTab(pageId, params);
+    },
+    openItemToRight(item) {
+      pane.uncover?.();
+      workspace.openItemToRight(item);
+    },
     openItemInFloatingPane: (item, options) => workspace.openItemInFloatingPane(item, options),
     openFloat: (pageId, params, title) => workspace.openFloat(pageId, params, title),
     openHoverFloat: (title: string, anchor: AnchorRect, options?: HoverFloatOptions) =>

@@ -164,15 +164,18 @@ export class FloatingPane implements FloatingPaneHandle {
     const { signal } = listeners;
     let rect = start;
     let moved = false;
-    capturePointer(handle, down.pointerId);
-    document.body.classList.add("ws-resizing");
 
     const move = (event: PointerEvent) => {
       if (event.pointerId !== down.pointerId) return;
       const dx = event.clientX - down.clientX;
       const dy = event.clientY - down.clientY;
-      moved ||= Math.abs(dx) > DRAG_THRESHOLD_PX || Math.abs(dy) > DRAG_THRESHOLD_PX;
-      if (!moved) return;
+      if (!moved) {
+        if (Math.abs(dx) <= DRAG_THRESHOLD_PX && Math.abs(dy) <= DRAG_THRESHOLD_PX) return;
+        moved = true;
+        // Not earlier: a captured pointer takes its click away from what lies under it.
+        capturePointer(handle, down.pointerId);
+        document.body.classList.add("ws-resizing");
+      }
       rect = next(start, dx, dy);
       this.show(rect);
     };
@@ -184,9 +187,9 @@ export class FloatingPane implements FloatingPaneHandle {
       if (dragging || event.type === "pointerup") this.ports.moved(rect, dragging);
       else this.show(start);
     };
-    handle.addEventListener("pointermove", move, { signal });
-    handle.addEventListener("pointerup", finish, { signal });
-    handle.addEventListener("pointercancel", finish, { signal });
+    window.addEventListener("pointermove", move, { signal });
+    window.addEventListener("pointerup", finish, { signal });
+    window.addEventListener("pointercancel", finish, { signal });
   }
 }
 

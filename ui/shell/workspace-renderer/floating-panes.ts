@@ -31,6 +31,7 @@ export interface FloatingPanesHost {
   readonly layout: WorkspaceLayout;
   /** Makes a layout current, and draws and stores its floating panes. */
   applyFloats(layout: WorkspaceLayout): void;
+  focusActivePage(): void;
 }
 
 export interface FloatOptions {
@@ -156,9 +157,21 @@ export class FloatingPanes {
     for (const id of leaving.reverse()) this.dismissSoon(id);
   }
 
+  dismissPreviews(): void {
+    this.hoverGeneration += 1;
+    for (const { id } of this.previews()) this.dismissSoon(id);
+  }
+
   close(floatId: string): void {
+    const hadFocus = this.paneOf(floatId)?.element.contains(document.activeElement);
     const floats = this.host.layout.floats.filter(({ id }) => id !== floatId);
     this.host.applyFloats({ ...this.host.layout, floats });
+    if (hadFocus) this.host.focusActivePage();
+  }
+
+  /** Gives the view of the workspace back, where a page in a maximised pane opens something there. */
+  uncover(floatId: string): void {
+    if (this.floatOf(floatId)?.maximized) this.toggleMaximize(floatId);
   }
 
   /** Takes a pane's page down, so that the next drawing mounts it anew. */

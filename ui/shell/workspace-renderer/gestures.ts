@@ -4,6 +4,8 @@ import type { SplitPosition } from "./records/layout-operations";
 /** What a person does to the drawn workspace. The workspace answers with a new layout. */
 export interface WorkspaceGestures {
   activateTab(groupId: string, index: number): void;
+  /** Activates a tab and goes on in its page. */
+  enterTab(groupId: string, index: number): void;
   /** The pointer or the focus went into a pane. */
   enterPane(leafId: string): void;
   closeTab(leafId: string): void;

@@ -12,6 +12,8 @@ export interface WorkspaceInternals {
   readonly floats: {
     /** Takes a floating page down, so that the next drawing mounts it anew. */
     destroyView(floatId: string): void;
+    /** Lets hover previews go: the user opened something. */
+    dismissPreviews(): void;
   };
   /** Makes a layout current, draws it and stores it. */
   applyWorkspaceLayout(layout: WorkspaceLayout): void;

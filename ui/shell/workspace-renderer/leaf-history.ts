@@ -41,7 +41,7 @@ export function pushLeafHistoryEntry(record: LeafMountRecord, page: string, para
 export function stepLeafHistory(w: WorkspaceInternals, leafId: string, step: -1 | 1): void {
   const record = w.mounts.get(leafId);
   const entry = record?.navHistory[record.navIndex + step];
-  if (!record || !entry) return;
+  if (!record || !entry || !w.pages.some(({ id }) => id === entry.page)) return;
   if (leafId !== w.layout.activeLeafId) w.applyWorkspaceLayout(withActiveLeaf(w.layout, leafId));
   captureNavSnapshot(record);
   record.navigatingHistory = true;

@@ -79,6 +79,26 @@ export class TabDrag {
     this.gestures.moveTab(drag.leafId, { groupId, place: from >= 0 && from < between ? between - 1 : between });
   }
 
+  /** The free end of a tab bar takes a tab as its last one. */
+  overStrip(event: DragEvent): void {
+    if (this.drag?.kind !== "tab") return;
+    accept(event);
+    this.clearDropIndicators();
+    (event.currentTarget as HTMLElement).lastElementChild?.classList.add("ws-drop-after");
+  }
+
+  dropOnStrip(event: DragEvent, groupId: string): void {
+    const { drag } = this;
+    if (drag?.kind !== "tab") return;
+    accept(event);
+    this.end();
+    this.gestures.moveTab(drag.leafId, { groupId, place: "center" });
+  }
+
+  leavePane(event: DragEvent, content: HTMLElement): void {
+    if (this.drag && !content.contains(event.relatedTarget as Node | null)) this.clearDropIndicators();
+  }
+
   /** Pages take drops of their own, so a drag of the workspace's must not reach them. */
   overPane(event: DragEvent, content: HTMLElement): void {
     if (!this.drag) return;

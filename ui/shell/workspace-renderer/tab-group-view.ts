@@ -6,7 +6,7 @@ import type { LayoutTabGroup } from "./records/layout";
 import { visibleLeaf } from "./records/layout-tree";
 import type { TabLook } from "./tab-look";
 import { TabOverflow } from "./tab-overflow";
-import { TabView, type TabViewPorts } from "./tab-view";
+import { setAttribute, TabView, type TabViewPorts } from "./tab-view";
 
 export interface TabGroupViewPorts extends TabViewPorts {
   /** Where a tab's page is mounted; the same element for as long as the tab exists. */
@@ -46,7 +46,7 @@ export class TabGroupView {
     const step = (direction: -1 | 1) => () => gestures.stepHistory(this.visibleLeafId, direction);
     this.overflow = new TabOverflow(this.strip, (leafId) => {
       const index = [...this.strip.children].findIndex((tab) => (tab as HTMLElement).dataset.leafId === leafId);
-      if (index >= 0) gestures.activateTab(groupId, index);
+      if (index >= 0) gestures.enterTab(groupId, index);
     });
     this.back = barButton("ws-nav-back", "Back", "arrow-left", step(-1));
     this.forward = barButton("ws-nav-forward", "Forward", "arrow-right", step(1));
@@ -73,6 +73,9 @@ export class TabGroupView {
     const enter = () => gestures.enterPane(this.visibleLeafId);
     this.content.addEventListener("pointerdown", enter, true);
     this.content.addEventListener("focusin", enter);
+    this.strip.addEventListener("dragover", (event) => drag.overStrip(event));
+    this.strip.addEventListener("drop", (event) => drag.dropOnStrip(event, groupId));
+    this.content.addEventListener("dragleave", (event) => drag.leavePane(event, this.content));
     this.content.addEventListener("dragover", (event) => drag.overPane(event, this.content), true);
     this.content.addEventListener("drop", (event) => drag.dropOnPane(event, this.content, groupId), true);
   }
@@ -95,6 +98,7 @@ export class TabGroupView {
       this.content,
       group.children.map((leaf) => {
         const container = this.ports.containerOf(leaf.id);
+        setAttribute(container, "aria-label", state.looks.get(leaf.id)!.text);
         if (container.hidden !== (leaf.id !== seen)) container.hidden = leaf.id !== seen;
         return container;
       }),

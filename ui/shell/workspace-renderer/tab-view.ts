@@ -62,7 +62,7 @@ export class TabView {
         role: "presentation",
         draggable: "true",
         "data-leaf-id": leaf.id,
-        onClick: () => gestures.activateTab(this.groupId, this.index),
+        onClick: () => gestures.enterTab(this.groupId, this.index),
         onContextmenu: (event) => {
           event.preventDefault();
           gestures.openTabMenu({ x: event.clientX, y: event.clientY }, this.leaf.id, this.groupId);
@@ -94,8 +94,8 @@ export class TabView {
     element.classList.toggle("ws-tab-active", place.visible);
     element.classList.toggle("ws-tab-pinned", leaf.pinned === true);
     // The path under the tab says more than its own text would.
-    element.toggleAttribute("data-tooltip", false);
-    if (!look.path) element.dataset.tooltip = look.text;
+    if (look.path) element.removeAttribute("data-tooltip");
+    else setAttribute(element, "data-tooltip", look.text);
     setAttribute(button, "aria-label", look.text);
     setAttribute(button, "aria-selected", String(place.visible));
     button.tabIndex = endButton.tabIndex = place.visible ? 0 : -1;

@@ -354,6 +354,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
       setTitle: (title) => this.applyFloats(patchFloat(this.layout, paneId, { title })),
       pushNav: (params) => this.applyFloats(patchFloat(this.layout, paneId, { params })),
       close: () => this.floats.close(paneId),
+      uncover: () => this.floats.uncover(paneId),
     };
   }
 
@@ -485,6 +486,11 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   activateTab(groupId: string, index: number): void {
     const leaf = findTabGroup(this.layout.root, groupId)?.children[index];
     if (leaf) this.activateLeaf(leaf.id);
+  }
+
+  enterTab(groupId: string, index: number): void {
+    this.activateTab(groupId, index);
+    this.focusActivePage();
   }
 
   enterPane(leafId: string): void {
