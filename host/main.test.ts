@@ -6,6 +6,7 @@ import { attachToWindow, type BuiltHost, buildHost, temporaryFolder, testEnviron
 
 /** Saves when the host asks for it, and takes a moment to do so. */
 const INTERFACE = `quimbelNative.updates.onPrepareToQuit(async () => {
+  if (localStorage.getItem("disk") === "full") throw new Error("The disk is full.");
   await new Promise((resolve) => setTimeout(resolve, 50));
   await quimbelNative.vault.status().catch(() => {});
   localStorage.setItem("saved", "yes");
@@ -31,7 +32,7 @@ interface Running {
 async function start(userData: string): Promise<Running> {
   const child = spawn(process.execPath, [path.join(host.folder, "host/main.mjs")], {
     env: { ...testEnvironment, QUIMBEL_USER_DATA: userData },
-    stdio: ["ignore", "pipe", "inherit"],
+    stdio: ["ignore", "pipe", "ignore"],
   });
   cleanups.push(() => child.kill("SIGKILL"));
   let output = "";
@@ -78,6 +79,16 @@ describe.concurrent("the application", { timeout: 20_000 }, () => {
     await again.browser.close();
     third.process.kill("SIGTERM");
     await third.ended;
+  });
+
+  it("ends all the same when the system asks for it and the interface can't save, but says so", async () => {
+    const userData = await ownFolder();
+    const running = await start(userData);
+    const { browser, page } = await attachToWindow(userData);
+    await page.evaluate(() => localStorage.setItem("disk", "full"));
+    await browser.close();
+    running.process.kill("SIGTERM");
+    expect((await running.ended).code).toBe(1);
   });
 
   it("shows its window when it is started a second time", async () => {

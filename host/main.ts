@@ -96,7 +96,7 @@ async function createMainWindow(services: Services): Promise<void> {
     shell: desktop.shell,
     userData,
   });
-  window.beforeLeave(() => prepareToQuit({ channels: desktop.channels, window, isTrustedSender: isTrustedIpcSender }));
+  window.beforeLeave(() => saveInterface(desktop));
 
   // The page that held the vault's writer grants is gone, whatever comes after it.
   const releaseWriterGrants = () => {
@@ -139,22 +139,23 @@ async function quit({ desktop, vaultHost }: Services, code: number): Promise<voi
   process.exit(code);
 }
 
+/** The system or a terminal wants the application to end: it saves, but there is nobody to ask. */
 function quitOnSignals(services: Services): void {
   let asked = false;
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) {
     process.on(signal, async () => {
       // Whoever asks twice doesn't want to wait for the interface.
-      if (!asked) {
-        asked = true;
-        await mainWindow?.requestClose();
-        if (mainWindow) {
-          asked = false;
-          return;
-        }
-      }
-      await quit(services, 0);
+      const again = asked;
+      asked = true;
+      const saved = again || (await saveInterface(services.desktop));
+      if (!saved) console.error("Quimbel could not save all changes before it ended.");
+      await quit(services, saved ? 0 : 1);
     });
   }
+}
+
+async function saveInterface({ channels }: Desktop): Promise<boolean> {
+  return !mainWindow || prepareToQuit({ channels, window: mainWindow, isTrustedSender: isTrustedIpcSender });
 }
 
 function fail(error: unknown): void {

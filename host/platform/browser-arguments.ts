@@ -25,6 +25,8 @@ export function browserArguments(
     "--disable-sync",
     "--hide-crash-restore-bubble",
     "--disable-features=HttpsUpgrades",
+    // A timer's alarm must sound in a window that nobody has touched yet.
+    "--autoplay-policy=no-user-gesture-required",
     `--window-size=${width},${height}`,
     ...(bounds ? [`--window-position=${bounds.x},${bounds.y}`] : []),
     // The browser's sandbox refuses to work for the system's administrator.

@@ -1,8 +1,11 @@
 import { EventEmitter } from "node:events";
 import type { WebSocket } from "ws";
-import type { BrowserEventListener, BrowserPipe } from "./browser-pipe";
+import type { BrowserPipe } from "./browser-pipe";
 import { type ByteStore, type ChannelRegistry, PageConnection } from "./channels";
+import { LeaveGuard } from "./leave-guard";
 import { BROWSER_ORIGIN, isAppPage, toAppUrl, toBrowserUrl } from "./origin";
+import { PageSession } from "./page-session";
+import { Popups } from "./popups";
 import type { AppWindow, AppWindowEvents, NavigationPolicy, Rectangle, WindowOptions } from "./ports";
 
 export interface BrowserWindowParts {
@@ -28,31 +31,16 @@ const PERMISSIONS = ["notifications", "clipboard-read", "clipboard-write", "pers
 const MAX_CRASHES = 3;
 const CRASH_WINDOW_MS = 60_000;
 const HEARTBEAT_MS = 10_000;
-const REQUEST_MS = 500;
-
-type Leaving =
-  /** Nobody wants to leave: the next attempt asks the application first. */
-  | "no"
-  | "asking"
-  | "allowed"
-  /** The application could not save: the browser's own question decides. */
-  | "ask-user";
 
 let lastId = 0;
 
 /** The application's window: the one page of a browser that runs for it alone. */
 export class BrowserWindow implements AppWindow {
   readonly contents: PageConnection;
-  /** Settles when the window is gone. */
-  readonly closed: Promise<void>;
   private readonly events = new EventEmitter();
-  private readonly targetId: string;
-  private readonly sessionId: string;
+  private readonly guard: LeaveGuard;
+  private readonly popups: Popups;
   private policy: NavigationPolicy | null = null;
-  private askBeforeLeaving: () => Promise<boolean> = async () => true;
-  private leaving: Leaving = "no";
-  /** What the top-level page is about to load, while the browser asks it for leave. */
-  private destination: { readonly url: string; readonly reload: boolean } | null = null;
   private entered = false;
   private shown = false;
   private focused = false;
@@ -61,30 +49,28 @@ export class BrowserWindow implements AppWindow {
   /** A page is there whose socket hasn't come yet, or the other way round. */
   private awaitsSocket = false;
   private earlySocket: WebSocket | null = null;
-  private lastWindowRequest = { url: "", frameName: "" };
   private heartbeat: NodeJS.Timeout | undefined;
   private unanswered = false;
 
   private constructor(
     private readonly parts: BrowserWindowParts,
     private readonly options: WindowOptions,
-    target: PageTarget,
+    private readonly page: PageSession,
   ) {
-    this.targetId = target.targetId;
-    this.sessionId = target.sessionId;
     this.contents = new PageConnection(++lastId, parts.registry, parts.bytes);
-    this.closed = new Promise((resolve) => this.events.once("closed", resolve));
+    this.guard = new LeaveGuard(page, (url) => this.policy?.mayNavigate(toAppUrl(url)));
+    this.popups = new Popups(page, () => this.policy);
   }
 
   /** Takes over the first page of a browser that has just started. */
   static async open(parts: BrowserWindowParts, options: WindowOptions): Promise<BrowserWindow> {
     const { browser } = parts;
     let window: BrowserWindow | null = null;
-    const first = new Promise<PageTarget>((resolve, reject) => {
-      browser.on("Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
-        const target = { sessionId, targetId: targetInfo.targetId, openerId: targetInfo.openerId, waitingForDebugger };
-        if (window) window.handleNewPage(target);
-        else resolve(target);
+    const first = new Promise<PageSession>((resolve, reject) => {
+      browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+        const page = new PageSession(browser, sessionId, targetInfo.targetId);
+        if (window) window.popups.handle(page, targetInfo.openerId).catch(() => {});
+        else resolve(page);
       });
       browser.exited.then(({ error }) => reject(error ?? new Error("The browser ended before its window opened.")));
     });
@@ -98,9 +84,8 @@ export class BrowserWindow implements AppWindow {
         filter: [{ type: "page" }],
       }),
     ]);
-    const target = await first;
-    window = new BrowserWindow(parts, options, target);
-    await window.prepare(target);
+    window = new BrowserWindow(parts, options, await first);
+    await window.prepare();
     return window;
   }
 
@@ -110,7 +95,7 @@ export class BrowserWindow implements AppWindow {
 
   async load(url: string): Promise<void> {
     if (this.entered) {
-      await this.page("Page.navigate", { url: toBrowserUrl(url) });
+      await this.page.send("Page.navigate", { url: toBrowserUrl(url) });
       return;
     }
     this.entered = true;
@@ -120,7 +105,7 @@ export class BrowserWindow implements AppWindow {
   async show(): Promise<void> {
     const { windowId, bounds } = await this.windowState();
     if (bounds.windowState === "minimized") await this.setBounds(windowId, { windowState: "normal" });
-    await this.page("Page.bringToFront");
+    await this.page.send("Page.bringToFront");
   }
 
   isFocused(): boolean {
@@ -141,26 +126,30 @@ export class BrowserWindow implements AppWindow {
   }
 
   beforeLeave(handler: () => Promise<boolean>): void {
-    this.askBeforeLeaving = handler;
+    this.guard.onAsk(handler);
   }
 
-  async requestClose(): Promise<void> {
-    const kept = new Promise<void>((resolve) => this.events.once("kept", resolve));
-    this.leave(() => this.page("Page.close"));
-    await Promise.race([this.closed, kept]);
+  /** Closes as if the user had clicked the window's own button. */
+  requestClose(): void {
+    this.guard.leave(() => this.page.send("Page.close"));
+  }
+
+  /** Lets the page go without another question. */
+  letGo(): void {
+    this.guard.letGo();
   }
 
   /** Loads the page anew once the application has saved. */
   reload(ignoreCache: boolean): void {
-    this.leave(() => this.page("Page.reload", { ignoreCache }));
+    this.guard.leave(() => this.page.send("Page.reload", { ignoreCache }));
   }
 
   /** Presses keys in the page as the user would; the browser's own shortcuts work too. */
-  async pressKeys(keys: KeyChord): Promise<void> {
-    const { key, code, keyCode, modifiers = 0, command } = keys;
+  async pressKeys({ key, code, keyCode, modifiers = 0, command }: KeyChord): Promise<void> {
     const event = { key, code, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode, modifiers };
-    await this.page("Input.dispatchKeyEvent", { type: "rawKeyDown", ...event, commands: command ? [command] : [] });
-    await this.page("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+    const commands = command ? [command] : [];
+    await this.page.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...event, commands });
+    await this.page.send("Input.dispatchKeyEvent", { type: "keyUp", ...event });
   }
 
   async toggleFullScreen(): Promise<void> {
@@ -172,8 +161,9 @@ export class BrowserWindow implements AppWindow {
     await this.setBounds((await this.windowState()).windowId, { windowState: "minimized" });
   }
 
+  /** Gives the id of the tools' own window. */
   async openDeveloperTools(): Promise<string> {
-    return (await this.parts.browser.send("Target.openDevTools", { targetId: this.targetId })).targetId;
+    return (await this.parts.browser.send("Target.openDevTools", { targetId: this.page.targetId })).targetId;
   }
 
   /** The page asked for a new window; the policy turns that into something else. */
@@ -205,55 +195,33 @@ export class BrowserWindow implements AppWindow {
     socket.pause();
   }
 
-  private async prepare(target: PageTarget): Promise<void> {
+  private async prepare(): Promise<void> {
+    const { page } = this;
     const { browser, cookie, injectedScript, headerRules } = this.parts;
     browser.on("Target.targetDestroyed", ({ targetId }) => {
-      if (targetId === this.targetId) this.end(false);
+      if (targetId === page.targetId) this.end(false);
     });
     browser.exited.then(({ code }) => this.end(code !== 0));
-    this.onPage("Page.loadEventFired", () => this.handleLoad());
-    this.onPage("Page.frameRequestedNavigation", ({ frameId, url, reason }) => {
-      if (frameId !== this.targetId) return;
-      const destination = { url, reload: reason === "reload" };
-      this.destination = destination;
-      // Some requests lead nowhere, and nothing tells: a mail address, a download. The question comes at once.
-      setTimeout(() => {
-        if (this.destination === destination) this.destination = null;
-      }, REQUEST_MS).unref();
-    });
-    this.onPage("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
-      if (frameId !== this.targetId || /sameDocument/i.test(navigationType)) return;
-      this.destination = { url, reload: /^reload/.test(navigationType) };
-    });
-    this.onPage("Page.frameNavigated", ({ frame }) => {
+    page.on("Page.loadEventFired", () => this.handleLoad());
+    page.on("Page.frameNavigated", ({ frame }) => {
       if (!frame.parentId) this.handleNavigation(frame);
     });
-    this.onPage("Page.javascriptDialogOpening", ({ type, hasBrowserHandler }) => {
-      if (type === "beforeunload") this.handleLeaveQuestion(hasBrowserHandler);
-    });
-    this.onPage("Page.javascriptDialogClosed", ({ result }) => {
-      if (this.leaving !== "ask-user" || result) return;
-      this.leaving = "no";
-      this.events.emit("kept");
-    });
-    this.onPage("Page.windowOpen", ({ url, windowName }) => {
-      this.lastWindowRequest = { url, frameName: windowName };
-    });
-    this.onPage("Fetch.requestPaused", (request) => this.handleRequest(request));
-    this.onPage("Inspector.targetCrashed", () => this.handleCrash());
+    page.on("Fetch.requestPaused", (request) => this.handleRequest(request));
+    page.on("Inspector.targetCrashed", () => this.handleCrash());
 
-    // Everything is asked at once and answered in this order, so the page may go on after the first four.
+    // Everything is asked at once and answered in this order, so the page may go on after the first commands.
     const patterns = headerRules.flatMap((rule) => rule.urlPatterns).map((urlPattern) => ({ urlPattern }));
     const guarded = Promise.all([
-      this.page("Page.enable"),
-      this.page("Fetch.enable", { patterns: [{ resourceType: "Document" }, ...patterns] }),
-      this.page("Page.addScriptToEvaluateOnNewDocument", { source: injectedScript }),
+      page.send("Page.enable"),
+      page.send("Fetch.enable", { patterns: [{ resourceType: "Document" }, ...patterns] }),
+      page.send("Page.addScriptToEvaluateOnNewDocument", { source: injectedScript }),
       browser.send("Storage.setCookies", {
         cookies: [{ ...cookie, url: `${BROWSER_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
       }),
+      page.send("Runtime.runIfWaitingForDebugger"),
     ]);
     const comforts = [
-      this.page("Inspector.enable"),
+      page.send("Inspector.enable"),
       this.place(),
       ...PERMISSIONS.map((name) =>
         browser.send("Browser.setPermission", { permission: { name }, setting: "granted", origin: BROWSER_ORIGIN }),
@@ -261,7 +229,6 @@ export class BrowserWindow implements AppWindow {
     ];
     for (const comfort of comforts) comfort.catch(() => {});
     await guarded;
-    if (target.waitingForDebugger) await this.page("Runtime.runIfWaitingForDebugger");
     this.heartbeat = setInterval(() => this.checkResponse(), HEARTBEAT_MS);
     this.heartbeat.unref();
   }
@@ -272,7 +239,7 @@ export class BrowserWindow implements AppWindow {
     const { windowId, bounds: actual } = await this.windowState();
     this.lastBounds = { x: actual.left, y: actual.top, width: actual.width, height: actual.height };
     if (!bounds) return;
-    const { screenInfos } = await this.page("Emulation.getScreenInfos");
+    const { screenInfos } = await this.page.send("Emulation.getScreenInfos");
     const displays: Rectangle[] = screenInfos.map((screen: Record<string, number>) => ({
       x: screen["availLeft"],
       y: screen["availTop"],
@@ -293,14 +260,12 @@ export class BrowserWindow implements AppWindow {
     this.events.emit("readyToShow");
   }
 
-  private handleNavigation(frame: { url: string; unreachableUrl?: string }): void {
-    this.destination = null;
-    this.leaving = "no";
+  private handleNavigation(frame: { readonly url: string; readonly unreachableUrl?: string }): void {
     if (frame.unreachableUrl) {
       this.events.emit("loadFailed");
     } else if (!isAppPage(frame.url)) {
       // `about:blank` and `blob:` addresses pass by the request check.
-      this.page("Page.navigate", { url: `${BROWSER_ORIGIN}/` }).catch(() => {});
+      this.page.send("Page.navigate", { url: `${BROWSER_ORIGIN}/` }).catch(() => {});
     } else {
       this.awaitsSocket = true;
     }
@@ -312,13 +277,11 @@ export class BrowserWindow implements AppWindow {
     socket.resume();
   }
 
-  private handleRequest(paused: PausedRequest): void {
-    const { requestId, request, frameId } = paused;
-    if (frameId === this.targetId && !isAppPage(request.url)) {
-      if (!this.policy?.mayNavigate(toAppUrl(request.url))) {
-        this.page("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
-        return;
-      }
+  private handleRequest({ requestId, request, frameId }: PausedRequest): void {
+    const leaves = frameId === this.page.targetId && !isAppPage(request.url);
+    if (leaves && !this.policy?.mayNavigate(toAppUrl(request.url))) {
+      this.page.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
+      return;
     }
     const rules = this.parts.headerRules.filter((rule) => rule.urlPatterns.some((p) => matches(p, request.url)));
     const headers = { ...request.headers };
@@ -326,69 +289,15 @@ export class BrowserWindow implements AppWindow {
     const changed = rules.length > 0 && {
       headers: Object.entries(headers).map(([name, value]) => ({ name, value })),
     };
-    this.page("Fetch.continueRequest", { requestId, ...changed }).catch(() => {});
-  }
-
-  /** A page beside the window's own lives only as an admitted popup. */
-  private async handleNewPage({ targetId, sessionId, openerId }: PageTarget): Promise<void> {
-    const { browser } = this.parts;
-    const send = (method: string, params = {}) => browser.send(method, params, sessionId).catch(() => {});
-    const { url, frameName } = this.lastWindowRequest;
-    this.lastWindowRequest = { url: "", frameName: "" };
-    const admitted = openerId === this.targetId && url !== "" && this.policy?.mayOpenPopup(toAppUrl(url), frameName);
-    if (!admitted) {
-      await browser.send("Target.closeTarget", { targetId }).catch(() => {});
-      return;
-    }
-    const offs = [
-      browser.on("Fetch.requestPaused", ({ requestId, request, frameId }, session) => {
-        if (session !== sessionId) return;
-        const allowed = frameId !== targetId || this.policy?.mayPopupNavigate(toAppUrl(request.url));
-        if (allowed) send("Fetch.continueRequest", { requestId });
-        else send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-      }),
-      browser.on("Page.windowOpen", (request, session) => {
-        if (session === sessionId) this.policy?.popupAskedForWindow(toAppUrl(request.url));
-      }),
-      browser.on("Target.targetDestroyed", (gone) => {
-        if (gone.targetId === targetId) for (const off of offs) off();
-      }),
-    ];
-    await Promise.all([send("Page.enable"), send("Fetch.enable", { patterns: [{ resourceType: "Document" }] })]);
-    await send("Runtime.runIfWaitingForDebugger");
-  }
-
-  /**
-   * The injected script makes the browser ask before the page is left. The question never reaches the user
-   * unless the application failed to save: it only wins the time to do so.
-   */
-  private handleLeaveQuestion(browserCanAsk: boolean): void {
-    if (this.leaving === "ask-user" && browserCanAsk) return;
-    const accept = this.leaving === "allowed" || this.leaving === "ask-user";
-    this.page("Page.handleJavaScriptDialog", { accept }).catch(() => {});
-    if (accept) return;
-    const { destination } = this;
-    this.destination = null;
-    if (!destination) this.leave(() => this.page("Page.close"));
-    else if (!isAppPage(destination.url)) this.policy?.mayNavigate(toAppUrl(destination.url));
-    else if (destination.reload) this.leave(() => this.page("Page.reload"));
-    else this.leave(() => this.page("Page.navigate", { url: destination.url }));
-  }
-
-  private async leave(go: () => Promise<unknown>): Promise<void> {
-    if (this.leaving !== "no") return;
-    this.leaving = "asking";
-    const saved = await this.askBeforeLeaving().catch(() => false);
-    this.leaving = saved ? "allowed" : "ask-user";
-    await go().catch(() => {});
+    this.page.send("Fetch.continueRequest", { requestId, ...changed }).catch(() => {});
   }
 
   private handleCrash(): void {
-    this.leaving = "no";
+    this.guard.reset();
     this.events.emit("processGone");
     const now = Date.now();
     this.crashes = [...this.crashes.filter((time) => now - time < CRASH_WINDOW_MS), now];
-    if (this.crashes.length <= MAX_CRASHES) this.page("Page.reload").catch(() => {});
+    if (this.crashes.length <= MAX_CRASHES) this.page.send("Page.reload").catch(() => {});
   }
 
   private checkResponse(): void {
@@ -401,7 +310,7 @@ export class BrowserWindow implements AppWindow {
       clearTimeout(late);
       this.unanswered = false;
     };
-    this.page("Runtime.evaluate", { expression: "0" }).then(answered, answered);
+    this.page.send("Runtime.evaluate", { expression: "0" }).then(answered, answered);
   }
 
   private end(crashed: boolean): void {
@@ -414,29 +323,12 @@ export class BrowserWindow implements AppWindow {
   }
 
   private windowState(): Promise<{ windowId: number; bounds: BrowserBounds }> {
-    return this.parts.browser.send("Browser.getWindowForTarget", { targetId: this.targetId });
+    return this.parts.browser.send("Browser.getWindowForTarget", { targetId: this.page.targetId });
   }
 
   private async setBounds(windowId: number, bounds: Partial<BrowserBounds>): Promise<void> {
     await this.parts.browser.send("Browser.setWindowBounds", { windowId, bounds });
   }
-
-  private page(method: string, params: Record<string, unknown> = {}): ReturnType<BrowserPipe["send"]> {
-    return this.parts.browser.send(method, params, this.sessionId);
-  }
-
-  private onPage(event: string, listener: (params: Parameters<BrowserEventListener>[0]) => void): void {
-    this.parts.browser.on(event, (params, sessionId) => {
-      if (sessionId === this.sessionId) listener(params);
-    });
-  }
-}
-
-interface PageTarget {
-  readonly targetId: string;
-  readonly sessionId: string;
-  readonly openerId?: string;
-  readonly waitingForDebugger: boolean;
 }
 
 interface BrowserBounds {

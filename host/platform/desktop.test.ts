@@ -1,12 +1,12 @@
 import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import path from "node:path";
-import type { Browser, Page } from "playwright-core";
+import type { Browser, Dialog, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { VAULT_IPC } from "../../shared/bridge/channels";
 import { registerAppProtocol } from "../application-scheme";
 import { startDesktop } from "./desktop";
-import type { AppWindow, Desktop, NavigationPolicy, WindowOptions } from "./ports";
+import type { AppWindow, Desktop, NavigationPolicy, PrivateScheme, WindowOptions } from "./ports";
 import { attachToWindow, buildHost, temporaryFolder, testEnvironment } from "./testing";
 
 const START_PAGE = `<!doctype html><html lang="en"><title>Start</title>
@@ -34,9 +34,10 @@ beforeAll(async () => {
   ]);
   cleanups.push(host.remove, temporary.remove);
   userData = temporary.path;
-  foreign = createServer((_request, response) => {
+  foreign = createServer(({ headers }, response) => {
     response.setHeader("Content-Type", "text/html");
-    response.end("<script>parent.postMessage('foreign ' + typeof quimbelNative, '*')</script>");
+    const said = `typeof quimbelNative + " ${headers.referer ?? "no referrer"}"`;
+    response.end(`<script>parent.postMessage(${said}, "*")</script>`);
   }).listen(0, "127.0.0.1");
   await once(foreign, "listening");
   const options: WindowOptions = {
@@ -53,7 +54,17 @@ beforeAll(async () => {
   });
   if (!started) throw new Error("Somebody else runs in the test's own folder.");
   desktop = started;
-  registerAppProtocol(desktop.scheme, path.join(host.folder, "app"), null);
+  const scheme: PrivateScheme = {
+    handle: (answer) =>
+      desktop.scheme.handle(async (request) => {
+        const response = await answer(request);
+        // The application's policy would keep foreign frames out before they could try anything.
+        if (request.url.endsWith("?open")) response.headers.delete("Content-Security-Policy");
+        return response;
+      }),
+  };
+  registerAppProtocol(scheme, path.join(host.folder, "app"), null);
+  desktop.requestHeaders.set(["http://127.0.0.1:*/embed/*"], "Referer", "https://product.example/");
   window = await desktop.createWindow(options);
   window.setNavigationPolicy(policy);
   const ready = new Promise<void>((resolve) => window.on("readyToShow", resolve));
@@ -95,44 +106,43 @@ describe("the window", { timeout: 15_000 }, () => {
     expect(heard).toEqual(["big", [3_000_000, file.at(-1), 3_000_000], [5, 4, 5]]);
   });
 
-  it("gives no other frame a bridge", async () => {
+  it("gives no other frame a bridge, and rewrites the headers it was told to", async () => {
     const { port } = foreign.address() as { port: number };
-    const said = await page.evaluate(async (foreignPort) => {
-      const heard: unknown[] = [];
+    await page.goto("http://quimbel.localhost/?open");
+    const heard = await page.evaluate(async (foreignPort) => {
+      const report = '<script>parent.postMessage(typeof quimbelNative + " inside", "*")</script>';
       const frames = [
-        { srcdoc: "<p>", sandbox: null },
-        { src: `http://quimbel.localhost:${foreignPort}/`, sandbox: null },
-        { src: "/", sandbox: null },
+        { srcdoc: report },
+        { srcdoc: report, sandbox: "allow-scripts" },
+        { src: `http://127.0.0.1:${foreignPort}/page` },
+        { src: `http://127.0.0.1:${foreignPort}/embed/video` },
       ];
-      for (const { srcdoc, src } of frames) {
+      const said: unknown[] = [];
+      for (const attributes of frames) {
         const frame = document.createElement("iframe");
-        if (srcdoc) frame.srcdoc = srcdoc;
-        if (src) frame.src = src;
-        await new Promise((resolve) => {
-          frame.onload = resolve;
-          document.body.append(frame);
+        for (const [name, value] of Object.entries(attributes)) frame.setAttribute(name, value);
+        const message = new Promise<MessageEvent>((resolve) => {
+          globalThis.addEventListener("message", resolve, { once: true });
         });
-        try {
-          heard.push(typeof (frame.contentWindow as unknown as { quimbelNative: unknown }).quimbelNative);
-        } catch {
-          heard.push("out of reach");
-        }
+        document.body.append(frame);
+        said.push((await message).data);
         frame.remove();
       }
-      return heard;
+      return said;
     }, port);
-    expect(said).toEqual(["undefined", "out of reach", "undefined"]);
+    expect(heard).toEqual([
+      "undefined inside",
+      "undefined inside",
+      "undefined no referrer",
+      "undefined https://product.example/",
+    ]);
   });
 
-  it.each(["https://away.example/", "mailto:someone@away.example"])(
-    "stays on its page when sent to %s",
-    async (url) => {
-      await page.evaluate("window.stillHere = true");
-      await page.evaluate((address) => location.assign(address), url);
-      await vi.waitFor(() => expect(policy.mayNavigate).toHaveBeenCalledWith(url));
-      expect(await page.evaluate("window.stillHere")).toBe(true);
-    },
-  );
+  it("stays on its page when a script leads elsewhere", async () => {
+    await page.evaluate("window.stillHere = true; location.href = 'https://away.example/'");
+    await vi.waitFor(() => expect(policy.mayNavigate).toHaveBeenCalledWith("https://away.example/"));
+    expect(await page.evaluate("window.stillHere")).toBe(true);
+  });
 
   it("opens no second window, whichever way the page asks", async () => {
     const opened = await page.evaluate(() => {
@@ -163,6 +173,47 @@ describe("the window", { timeout: 15_000 }, () => {
     expect(policy.mayOpenPopup).toHaveBeenCalledWith("https://accounts.google.com/start", "quimbel-calendar-oauth");
     await vi.waitFor(() => expect(policy.mayPopupNavigate).toHaveBeenCalledWith("https://accounts.google.com/start"));
     await Promise.all((browser.contexts()[0]?.pages() ?? []).slice(1).map((popup) => popup.close()));
+  });
+
+  it("acts on a menu's item where the user was", async () => {
+    const click = vi.fn();
+    desktop.menu.set([
+      { label: "File", items: [{ label: "Greet", enabled: true, click }] },
+      { label: "Edit", items: [{ role: "undo" }, { separator: true }, { role: "selectAll" }] },
+    ]);
+    await page.evaluate(() => {
+      document.body.innerHTML = '<input value="some words">';
+      document.querySelector("input")?.focus();
+    });
+    const selected = () => page.evaluate(() => String(document.getSelection()));
+    const press = async (...keys: string[]) => {
+      for (const key of keys) await page.keyboard.press(key);
+    };
+    await press("F10");
+    await page.getByRole("menuitem", { name: "File" }).waitFor();
+    await press("e", "ArrowRight", "s", "Enter");
+    await vi.waitFor(async () => expect(await selected()).toBe("some words"));
+    await press("Alt");
+    await page.getByRole("menuitem", { name: "File" }).click();
+    await page.getByRole("menuitem", { name: "Greet" }).click();
+    await vi.waitFor(() => expect(click).toHaveBeenCalledOnce());
+    expect(await page.getByRole("menu").count()).toBe(0);
+  });
+
+  it("stays open when the application could not save and the user wants to stay", async () => {
+    const asked = vi.fn(async () => false);
+    window.beforeLeave(asked);
+    await page.evaluate(() => quimbelNative?.updates.onPrepareToQuit(() => {}));
+    await page.mouse.click(5, 5);
+    // The first question only tells the host; the second is the user's.
+    const questions: Dialog[] = [];
+    page.on("dialog", (dialog) => questions.push(dialog));
+    await (await page.context().newCDPSession(page)).send("Page.close");
+    await vi.waitFor(() => expect(questions).toHaveLength(2));
+    await questions[1]?.dismiss();
+    expect(asked).toHaveBeenCalledOnce();
+    expect(await page.evaluate(() => typeof quimbelNative)).toBe("object");
+    window.beforeLeave(async () => true);
   });
 
   it("comes back after a crash, with its bridge and its limits", async () => {

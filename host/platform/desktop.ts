@@ -109,6 +109,7 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
     async close() {
       power.stop();
       await early?.catch(() => {});
+      window?.letGo();
       if (browser) {
         await browser.send("Browser.close").catch(() => {});
         await browser.exited;

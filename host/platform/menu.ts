@@ -67,7 +67,7 @@ function createRoles(mac: boolean): Readonly<Record<MenuRole, Role>> {
     run: (window) => window.pressKeys({ key, code, keyCode, modifiers: accelerator }),
   });
   return {
-    quit: { label: "Quit", keys: name("Q"), run: (window) => void window.requestClose() },
+    quit: { label: "Quit", keys: name("Q"), run: (window) => window.requestClose() },
     undo: edit("Undo", "Z", "undo"),
     redo: {
       label: "Redo",
@@ -89,6 +89,6 @@ function createRoles(mac: boolean): Readonly<Record<MenuRole, Role>> {
       run: (window) => window.toggleFullScreen(),
     },
     minimize: { label: "Minimize", run: (window) => window.minimize() },
-    close: { label: "Close", keys: name("W"), run: (window) => void window.requestClose() },
+    close: { label: "Close", keys: name("W"), run: (window) => window.requestClose() },
   };
 }

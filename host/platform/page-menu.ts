@@ -97,7 +97,7 @@ class MenuLevel {
     private readonly at: { readonly x: number; readonly y: number },
     private readonly closeAll: () => void,
   ) {
-    const root = this.host.attachShadow({ mode: "closed" });
+    const root = this.host.attachShadow({ mode: "open" });
     root.adoptedStyleSheets = [styles()];
     this.list.role = "menu";
     this.list.ariaLabel = label;

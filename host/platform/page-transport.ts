@@ -1,8 +1,13 @@
 import type { BridgeTransport } from "../../shared/bridge/transport";
 import { createDecoder, encodeMessage, type WireMessage } from "./wire";
 
+export interface PageTransport extends BridgeTransport {
+  /** Whether anybody in the page hears a channel. */
+  hears(channel: string): boolean;
+}
+
 /** The page's end of the socket to the host. It lives as long as the page. */
-export function createPageTransport(address: string, platform: string): BridgeTransport {
+export function createPageTransport(address: string, platform: string): PageTransport {
   const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
   const ports = new Map<number, MessagePort>();
@@ -88,6 +93,7 @@ export function createPageTransport(address: string, platform: string): BridgeTr
         if (set.delete(entry) && set.size === 0) post({ kind: "hearing", channel, on: false });
       };
     },
+    hears: (channel) => (listeners.get(channel)?.size ?? 0) > 0,
     postPort(channel, message, port) {
       const id = ++lastId;
       ports.set(id, port);

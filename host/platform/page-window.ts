@@ -1,4 +1,6 @@
+import { UPDATE_IPC } from "../../shared/bridge/channels";
 import type { BridgeTransport } from "../../shared/bridge/transport";
+import type { PageTransport } from "./page-transport";
 import { PLATFORM_CHANNELS } from "./platform-channels";
 
 /** Browser shortcuts that would open or leave something the application doesn't have. */
@@ -6,14 +8,16 @@ const BROWSER_KEYS = new Set(["n", "t", "o", "s", "u", "h", "j", "d"]);
 
 /** Makes the page behave as an application's window: no tabs, no second window, no page menu keys. */
 export function installWindowBehaviour(
-  transport: BridgeTransport,
+  transport: PageTransport,
   opensPopup: (url: string, frameName: string) => boolean,
 ): void {
   reportWindowChanges(transport);
   redirectNewWindows(transport, opensPopup);
 
   // Asking wins the host the time to let the interface save; the user never sees the question.
-  addEventListener("beforeunload", (event) => event.preventDefault());
+  addEventListener("beforeunload", (event) => {
+    if (transport.hears(UPDATE_IPC.prepareToQuit)) event.preventDefault();
+  });
 
   // Listens last, so a shortcut of the interface's own comes first.
   addEventListener("keydown", (event) => {

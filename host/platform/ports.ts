@@ -111,10 +111,11 @@ export interface AppWindow {
   /** Where the window stands, or stood when it closed. */
   bounds(): Rectangle | null;
   on<Name extends keyof AppWindowEvents>(event: Name, listener: AppWindowEvents[Name]): () => void;
-  /** Asked before the page is left, by closing or by reloading; `false` keeps it. */
+  /**
+   * Asked when the user closes or reloads the window, so that its page can save. After `false` the user decides
+   * whether to leave all the same.
+   */
   beforeLeave(handler: () => Promise<boolean>): void;
-  /** Closes as if the user had asked for it. Settles once the window is closed or has been kept. */
-  requestClose(): Promise<void>;
 }
 
 export interface SystemNotification {
@@ -188,6 +189,6 @@ export interface Desktop {
   createWindow(options: WindowOptions): Promise<AppWindow>;
   /** The user started the application while it was running. */
   onActivate(listener: () => void): () => void;
-  /** Ends what the desktop layer runs, the browser included. */
+  /** Closes the window without asking, and ends everything else that runs for the application. */
   close(): Promise<void>;
 }
