@@ -34,6 +34,8 @@ export type IndexedDocument =
 
 /** What one operation changed. It is filled while the operation runs and committed once. */
 export interface IndexChangeBatch {
+  /** Who makes the changes that are recorded without an origin of their own. */
+  readonly origin: string | null;
   /** In the order in which they were first recorded. */
   readonly paths: Map<string, PathChangeKind>;
   readonly changes: VaultChange[];

@@ -2,6 +2,9 @@ import { isCrSwapFile, isTempFile } from "../../../shared/fs/temp-names";
 import { sidecarKindOf } from "../fs/classification";
 import type { BareFileMeta, NoteMeta } from "./records";
 
+/** Where the index is kept between two runs. */
+export const INDEX_FILE = ".quimbel/index.json";
+
 /**
  * What a vault leaves out whatever its rules say: hidden files and folders, in which this application and others
  * keep their own state, and the folders that development tools and file managers fill.
@@ -33,6 +36,16 @@ export function isTemporaryPath(path: string): boolean {
 /** Watchers that can't tell what changed report the vault's root. */
 export function isRootEventPath(path: string, vaultRoot = ""): boolean {
   return path === "" || path === "." || path === "/" || path === vaultRoot;
+}
+
+/**
+ * The form in which the index keeps a path from the storage: one for each entry, in whichever Unicode form it is
+ * stored. Blanks stay, as a file's name may begin with one.
+ */
+export function canonicalPath(path: string): string {
+  const plain = /^\/|\/\//.test(path) ? path.replace(/^\/+/, "").replace(/\/{2,}/g, "/") : path;
+  // Normalising is slow, and most paths need none.
+  return /^[\0-\x7f]*$/.test(plain) ? plain : plain.normalize("NFC");
 }
 
 export function joinPath(folder: string, name: string): string {

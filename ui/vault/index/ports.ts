@@ -33,11 +33,11 @@ export interface VaultIndex extends IndexLookups, IndexEdits, IndexFeed, IndexSc
 export interface IndexLookups {
   getNoteMeta(noteId: string): NoteMeta | null;
   getNoteMetaByPath(path: string): NoteMeta | null;
-  /** In the order in which the notes became known. */
-  listNoteMeta(): NoteMeta[];
-  listNoteMetaOfType(type: string): NoteMeta[];
-  /** Each note once, in the order in which the notes became known. */
-  listNotesOfTypes(types: readonly string[]): NoteMeta[];
+  /** In the order in which the notes became known, as all lists of notes. */
+  listNoteMeta(): readonly NoteMeta[];
+  listNoteMetaOfType(type: string): readonly NoteMeta[];
+  /** Each note once. */
+  listNotesOfTypes(types: readonly string[]): readonly NoteMeta[];
   /** The note a wikilink's target means: by path when it names a folder, else by title. */
   lookupNoteIdByTitle(target: string): string | null;
 
@@ -130,9 +130,6 @@ export interface IndexFeed {
   commitIndexChanges(batch: IndexChangeBatch): void;
   /** Also saves the index: at once, or with the next delayed save. */
   commitAndSaveIndexChanges(batch: IndexChangeBatch, options?: { readonly deferSave?: boolean }): Promise<void>;
-  /** The origin of changes that are recorded without one. Gives the one before, to put back. */
-  setCurrentChangeOrigin(origin: string | null): string | null;
-  getCurrentChangeOrigin(): string | null;
 
   onVaultIndexChange(listener: (event: VaultIndexChangeEvent) => void): () => void;
   /** The notes of each committed batch. */
@@ -140,7 +137,7 @@ export interface IndexFeed {
   /** Calls after each batch that touched notes of the type, not at subscription. */
   onNoteTypeChange(type: string, listener: () => void): () => void;
   /** Hands over the notes of a type now, and again after every change among them. */
-  subscribeNotesOfType(type: string, listener: (notes: NoteMeta[]) => void): () => void;
+  subscribeNotesOfType(type: string, listener: (notes: readonly NoteMeta[]) => void): () => void;
   /** The paths of each committed batch, before anybody else hears of it. */
   onIndexedPaths(listener: (paths: readonly string[], fullReset: boolean) => void): () => void;
   /** Sees each batch's texts and may tell which of the things it reads from a body changed. */
@@ -197,7 +194,7 @@ export interface ScanObservation {
 
 export interface IndexScans {
   /** Rebuilds the index from the vault's files. Publish it with a commit that has `fullReset` set, and save it. */
-  scanVault(fs: IVaultFs, root?: string, options?: ScanVaultOptions): Promise<void>;
+  scanVault(fs: IVaultFs, options?: ScanVaultOptions): Promise<void>;
   /** Brings the entry of one path in line with the disk and records in the batch what changed. */
   reindexVaultPath(
     fs: IVaultFs,
@@ -207,7 +204,7 @@ export interface IndexScans {
     options?: ReindexOptions,
   ): Promise<void>;
   /** Finds what changed while nobody watched, by the files' times. The caller commits the batch. */
-  catchUpScan(fs: IVaultFs, batch: IndexChangeBatch, root?: string, checkActive?: ActiveCheck): Promise<void>;
+  catchUpScan(fs: IVaultFs, batch: IndexChangeBatch, checkActive?: ActiveCheck): Promise<void>;
   /** The same below some folders, for the files that are admitted. */
   managedCatchUpScan(
     fs: IVaultFs,
@@ -216,7 +213,7 @@ export interface IndexScans {
     admits?: (path: string) => boolean,
   ): Promise<void>;
   /** Catches up the whole vault and publishes what it found. */
-  catchUpVault(fs: IVaultFs, root?: string): Promise<void>;
+  catchUpVault(fs: IVaultFs): Promise<void>;
   /** Takes over what another scan saw and read, and publishes it. A partial scan deletes nothing. */
   applyScanObservations(
     fs: IVaultFs,
@@ -224,7 +221,7 @@ export interface IndexScans {
     admits?: (path: string) => boolean,
     options?: { readonly complete?: boolean; readonly checkActive?: ActiveCheck },
   ): Promise<void>;
-  rescanVaultAssets(fs: IVaultFs, root?: string, roots?: readonly string[]): Promise<void>;
+  rescanVaultAssets(fs: IVaultFs, roots?: readonly string[]): Promise<void>;
   /** Brings a habit's summary of recent days up to date. Fails when the note changed meanwhile. */
   refreshHabitIndexEntry(
     fs: IVaultFs,
@@ -247,15 +244,11 @@ export interface ScanProgress {
 
 export interface IndexStorage {
   /** Null when there is no index to load, so that the vault has to be scanned. Fails when it can't be read. */
-  loadVaultIndex(
-    fs: IVaultFs,
-    root?: string,
-  ): Promise<{ readonly ok: true; readonly lastCleanShutdown: number } | null>;
+  loadVaultIndex(fs: IVaultFs): Promise<{ readonly ok: true; readonly lastCleanShutdown: number } | null>;
   /** Resolves once the file holds what the index knows. A failure is only logged, unless asked for. */
   saveVaultIndex(fs?: IVaultFs, options?: { readonly throwOnError?: boolean }): Promise<void>;
   /** Saves once the index has been quiet for a moment. */
   scheduleIndexSave(): void;
-  serializeVaultIndex(): Uint8Array<ArrayBuffer>;
   /** Ends delayed work; nothing is saved after it. */
   dispose(): void;
 }

@@ -4,11 +4,14 @@ import { isAuditablePropertyKey } from "../../note/properties/property-keys";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { BUILTIN_META_KEYS } from "../../note/types/builtins";
 import { canonicalNoteType } from "../../note/types/type-names";
+import type { RelationChange } from "./changes";
 import { isEventTime } from "./event-time";
 import type { NoteMeta } from "./records";
 
 /** The properties that records hold in fields of their own, in the order in which every list of values has them. */
 export const builtInNoteMetaFields: readonly string[] = [...BUILTIN_META_KEYS];
+
+const MAX_ID_LENGTH = 200;
 
 /** Keys of a header that are no properties. */
 const RESERVED_KEYS: ReadonlySet<string> = new Set(["id", "locked", "lockedAssets", "lockedKey"]);
@@ -57,28 +60,43 @@ export function collectNotePropertyValues(
   return values;
 }
 
-/** By which notes are found under their single-valued properties: one key for each property. */
-export function scalarPropertyBucketKeys(meta: NoteMeta): Map<string, string> {
-  const keys = new Map<string, string>();
-  if (meta.private) return keys;
-  for (const key of builtInNoteMetaFields) {
-    const bucket = scalarBucketKey(meta[key as keyof NoteMeta]);
-    if (bucket !== null) keys.set(key, bucket);
-  }
-  for (const [key, value] of Object.entries(meta.custom ?? {})) {
-    const bucket = scalarBucketKey(value);
-    // A custom type takes the place of "note", so that notes are found under the type they name.
-    if (bucket !== null && isAuditablePropertyKey(key)) keys.set(key, bucket);
-  }
-  return keys;
+/** A single value, by which notes are found. The number 1, the text "1" and `true` are three. */
+export type ScalarValue = string | number | boolean;
+
+export function scalarOf(value: unknown): ScalarValue | null {
+  if (typeof value === "string" || typeof value === "boolean") return value;
+  return typeof value === "number" && Number.isFinite(value) ? value : null;
 }
 
-/** Keeps the number 1, the text "1" and `true` apart. Null for what is no single value. */
-export function scalarBucketKey(value: unknown): string | null {
-  if (typeof value === "string") return `s${value}`;
-  if (typeof value === "boolean") return `b${value}`;
-  if (typeof value === "number" && Number.isFinite(value)) return `n${value}`;
-  return null;
+/**
+ * The single value of a property, null when it has none. A custom value stands before the built-in one: notes of a
+ * custom type are found under that type, not under "note".
+ */
+export function scalarPropertyOf(meta: NoteMeta, key: string): ScalarValue | null {
+  const custom = scalarOf(ownValue(meta.custom, key));
+  if (custom !== null && isAuditablePropertyKey(key)) return custom;
+  return BUILTIN_META_KEYS.has(key) ? scalarOf(meta[key as keyof NoteMeta]) : null;
+}
+
+/**
+ * The notes that a note's properties may point to, by property. Reference properties hold a note's id; which
+ * properties are references can change at any time, so every short text counts.
+ */
+export function relationTargetsOf(meta: NoteMeta | null): Map<string, string> {
+  const targets = new Map<string, string>();
+  for (const [key, value] of Object.entries(meta?.custom ?? {})) {
+    if (typeof value === "string" && value !== "" && value.length <= MAX_ID_LENGTH) targets.set(key, value);
+  }
+  return targets;
+}
+
+/** What of that a change of the note changed. */
+export function diffRelationTargets(before: NoteMeta | null, after: NoteMeta | null): RelationChange[] {
+  const [old, current] = [relationTargetsOf(before), relationTargetsOf(after)];
+  return [...new Set([...old.keys(), ...current.keys()])].flatMap((property) => {
+    const [oldTarget, newTarget] = [old.get(property) ?? null, current.get(property) ?? null];
+    return oldTarget === newTarget ? [] : [{ property, oldTarget, newTarget }];
+  });
 }
 
 function normalizePropertyValue(value: unknown): FrontmatterValue {

@@ -1,0 +1,59 @@
+import { createHash } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
+import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
+import { DesktopVaultFs } from "../../ui/vault/fs/desktop-vault-fs";
+import { createMemoryVaultBridge } from "../../ui/vault/fs/memory-vault-bridge";
+import { createVaultIndex } from "../../ui/vault/index/vault-index";
+import type { Bench } from "./bench";
+
+const NOTES = 10_000;
+/** With this, the vault holds about 50 MB. */
+const BODY_LENGTH = 4_500;
+
+/** Building the index from nothing, against a plain loop that reads and hashes the same files. */
+export default async function measure(bench: Bench): Promise<void> {
+  const root = await bench.folder();
+  await writeSampleVault(root, { notes: NOTES, bodyLength: BODY_LENGTH });
+  const fs = new DesktopVaultFs("bench", createMemoryVaultBridge(new HostVaultFs(root), "bench"));
+  const reference = await bench.median(() => hashFiles(root), 3);
+  let longest = 0;
+  const scan = await bench.median(async () => {
+    const task = watchTasks();
+    await createVaultIndex().scanVault(fs);
+    longest = Math.max(longest, task.end());
+  }, 3);
+  bench.row("scan 10,000 notes, at most 3 times", scan, reference);
+  bench.row("longest task of the scan, below 50 ms", longest, 50);
+}
+
+function hashFiles(folder: string): number {
+  let files = 0;
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    const at = path.join(folder, entry.name);
+    if (entry.isDirectory()) files += hashFiles(at);
+    else if (createHash("sha256").update(readFileSync(at)).digest("hex")) files += 1;
+  }
+  return files;
+}
+
+/** Finds the longest time for which nothing else got its turn. */
+export function watchTasks(): { end(): number } {
+  let longest = 0;
+  let last = performance.now();
+  let timer: NodeJS.Immediate;
+  const tick = () => {
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+    timer = setImmediate(tick);
+  };
+  timer = setImmediate(tick);
+  return {
+    end() {
+      clearImmediate(timer);
+      return Math.max(longest, performance.now() - last);
+    },
+  };
+}

@@ -1,0 +1,113 @@
+import {
+  recordAffectedType,
+  recordNoteCreated,
+  recordNoteDeleted,
+  recordNoteUpdate,
+  recordPathChange,
+} from "./change-batch";
+import type { IndexChangeBatch } from "./changes";
+import type { IndexInternals } from "./internals";
+import type { NoteSource } from "./note-source";
+import { notePath, splitPath } from "./path-rules";
+import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";
+
+// Each of these brings one path of the index in line with what was found there, and records in the batch what
+// changed. None of them waits, so nobody sees a change half done.
+
+export function applyNote(index: IndexInternals, note: NoteMeta, source: NoteSource, batch: IndexChangeBatch): void {
+  const { store, links } = index;
+  const path = notePath(note);
+  const before = store.getNoteMeta(note.id);
+  const sameText = store.getSourceFingerprint(before ? notePath(before) : path)?.hash === source.fingerprint.hash;
+  const bareFile = store.getBareFile(path);
+  const holder = store.getNoteMetaByPath(path);
+  if (holder && holder.id !== note.id) dropNote(index, holder, batch);
+  store.upsertNoteMeta(note);
+  store.setSourceFingerprint(path, source.fingerprint);
+  const after = store.getNoteMeta(note.id)!;
+  if (!before) recordNoteCreated(batch, after);
+  else recordNoteUpdate(batch, before, after, { bodyChanged: !sameText });
+  if (bareFile) recordAffectedType(batch, bareFile.type ?? "note");
+  if (!before || !sameText) {
+    links.indexNoteLinks(note.id, source.body);
+    batch.indexedDocuments.set(note.id, {
+      kind: "upsert",
+      id: note.id,
+      title: note.title,
+      content: source.body,
+    });
+  }
+  if (!before || before.title !== after.title || notePath(before) !== path) {
+    links.refreshLinksForTitle(note.id, before?.title ?? null, after.title);
+  }
+}
+
+export function applyBareFile(
+  index: IndexInternals,
+  file: BareFileMeta,
+  source: NoteSource,
+  batch: IndexChangeBatch,
+): void {
+  const { store } = index;
+  const path = notePath(file);
+  const note = store.getNoteMetaByPath(path);
+  if (note) dropNote(index, note, batch);
+  const before = store.getBareFile(path);
+  store.putBareFile(file);
+  store.setSourceFingerprint(path, source.fingerprint);
+  recordPathChange(batch, path, before || note ? "modified" : "created");
+  if (before) recordAffectedType(batch, before.type ?? "note");
+  recordAffectedType(batch, file.type ?? "note");
+  batch.indexChanged = true;
+}
+
+export function applyAsset(index: IndexInternals, asset: AssetMeta, batch: IndexChangeBatch): void {
+  const before = index.store.getAssetMeta(asset.path);
+  index.store.putAsset(asset);
+  recordPathChange(batch, asset.path, before ? "modified" : "created");
+  batch.assetIndexChanged = true;
+}
+
+/** Drops whatever the index holds at a path, and tells whether that was anything. */
+export function dropPath(index: IndexInternals, path: string, batch: IndexChangeBatch): boolean {
+  const { store } = index;
+  const note = store.getNoteMetaByPath(path);
+  if (note) dropNote(index, note, batch);
+  const file = store.getBareFile(path);
+  if (file) {
+    store.removeBareFile(file.subdir, file.filename);
+    recordPathChange(batch, path, "deleted");
+    recordAffectedType(batch, file.type ?? "note");
+    batch.indexChanged = true;
+  }
+  const asset = store.getAssetMeta(path);
+  if (asset) {
+    store.removeAsset(path);
+    recordPathChange(batch, path, "deleted");
+    batch.assetIndexChanged = true;
+  }
+  const isDuplicate = store.duplicates.forget((candidate) => candidate === path);
+  if (isDuplicate) {
+    store.setSourceFingerprint(path, null);
+    recordPathChange(batch, path, "deleted");
+    batch.indexChanged = true;
+  }
+  return Boolean(note || file || asset || isDuplicate);
+}
+
+function dropNote({ store, links }: IndexInternals, note: NoteMeta, batch: IndexChangeBatch): void {
+  store.removeNoteMeta(note.id);
+  links.removeNoteLinks(note.id);
+  links.refreshLinksForTitle(note.id, note.title, null);
+  recordNoteDeleted(batch, note);
+  batch.indexedDocuments.set(note.id, { kind: "delete", id: note.id });
+}
+
+/** Takes the folders above a file into the list of folders. */
+export function addFoldersOf(index: IndexInternals, path: string, batch: IndexChangeBatch): void {
+  const known = index.store.folders;
+  for (let folder = splitPath(path).subdir; folder !== "" && !known.has(folder); folder = splitPath(folder).subdir) {
+    index.store.addFolder(folder);
+    batch.folderStructureChanged = true;
+  }
+}

@@ -1,0 +1,128 @@
+import { recordFrom } from "../../note/properties/plain-data";
+import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
+import { canonicalNoteType, noteTypeOf } from "../../note/types/type-names";
+import { extensionOf } from "../fs/classification";
+import { isEventTime } from "./event-time";
+import { derivedFields, isLockedHeader, lockedAssetsOf } from "./feature-fields";
+import { baseNameOf, splitPath } from "./path-rules";
+import { isCustomPropertyEntry } from "./property-rules";
+import type { AssetMeta, BareFileMeta, CustomProperties, NoteMeta } from "./records";
+
+/**
+ * The record of a note file. Its header must hold an id and a title. Without the body, the record lacks what is
+ * read from there.
+ */
+export function buildNoteMeta(
+  frontmatter: NoteFrontmatter,
+  filename: string,
+  subdir: string,
+  lastModified: number,
+  body?: string,
+): NoteMeta {
+  if (isLockedHeader(frontmatter)) return buildLockedNoteMeta(frontmatter, filename, subdir, lastModified);
+  const value = (key: string) => frontmatter[key];
+  const { tags, allDay, attendees, habitQuantity } = frontmatter;
+  return withoutGaps({
+    id: value("id") as string,
+    type: noteTypeOf(frontmatter),
+    title: value("title") as string,
+    subdir,
+    filename,
+    lastModified,
+    tags: Array.isArray(tags) ? tags : undefined,
+    status: textOf(value("status")),
+    priority: textOf(value("priority")),
+    due: textOf(value("due")),
+    date: textOf(value("date")),
+    start: eventTimeOf(value("start")),
+    end: eventTimeOf(value("end")),
+    allDay: typeof allDay === "boolean" ? allDay : undefined,
+    attendees: isTextList(attendees) ? attendees : undefined,
+    habitQuantity: typeof habitQuantity === "number" ? habitQuantity : undefined,
+    habitUnit: textOf(value("habitUnit")),
+    habitMode: textOf(value("habitMode")),
+    private: value("private") === true ? true : undefined,
+    created: textOf(value("created")),
+    updated: textOf(value("updated")),
+    drawingFile: textOf(value("drawingFile")),
+    inkFile: textOf(value("inkFile")),
+    custom: customPropertiesOf(frontmatter),
+    ...derivedFields(frontmatter, body),
+  });
+}
+
+/** A locked note's record holds nothing of its text and none of its properties. */
+export function buildLockedNoteMeta(
+  frontmatter: NoteFrontmatter,
+  filename: string,
+  subdir: string,
+  lastModified: number,
+): NoteMeta {
+  const { id, type, title } = frontmatter;
+  const lockedAssets = lockedAssetsOf(frontmatter);
+  const writtenType = typeof type === "string" && type.trim() !== "" ? type : "note";
+  return withoutGaps({
+    id: id as string,
+    type: noteTypeOf(frontmatter),
+    title: title as string,
+    subdir,
+    filename,
+    lastModified,
+    private: true,
+    locked: true,
+    custom: canonicalNoteType(writtenType) === null ? recordFrom([["type", writtenType]]) : undefined,
+    lockedAssets: lockedAssets.length > 0 ? lockedAssets : undefined,
+  });
+}
+
+/** The record of a Markdown file that is no note yet; `frontmatter` is null when it has no header. */
+export function buildBareFileMeta(
+  frontmatter: NoteFrontmatter | null,
+  filename: string,
+  subdir: string,
+  lastModified: number,
+): BareFileMeta {
+  const written = frontmatter?.["title"];
+  const title = typeof written === "string" && written.trim() !== "" ? written : baseNameOf(filename);
+  if (!frontmatter) return { title, subdir, filename, lastModified };
+  const header = { ...frontmatter, id: "", title };
+  const {
+    id: _id,
+    calendarManagedBodyValid: _body,
+    drawingFile: _drawing,
+    inkFile: _ink,
+    locked: _locked,
+    lockedAssets: _assets,
+    ...meta
+  } = buildNoteMeta(header, filename, subdir, lastModified);
+  return meta;
+}
+
+export function buildAssetMeta(path: string, lastModified: number): AssetMeta {
+  return { path, ...splitPath(path), extension: extensionOf(path), lastModified };
+}
+
+export function customPropertiesOf(frontmatter: NoteFrontmatter): CustomProperties | undefined {
+  const entries = Object.entries(frontmatter).filter(
+    (entry): entry is [string, FrontmatterValue] => entry[1] !== undefined && isCustomPropertyEntry(...entry),
+  );
+  return entries.length > 0 ? recordFrom(entries) : undefined;
+}
+
+/** Fields without a value are left out, so that a record reads the same after it was stored. */
+export function withoutGaps<T extends object>(record: { [Key in keyof T]: T[Key] | undefined }): T {
+  for (const key of Object.keys(record) as (keyof T)[]) if (record[key] === undefined) delete record[key];
+  return record as T;
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}
+
+function eventTimeOf(value: unknown): string | undefined {
+  return isEventTime(value) ? value : undefined;
+}
+
+function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((item) => typeof item === "string");
+}

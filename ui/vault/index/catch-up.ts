@@ -1,0 +1,286 @@
+import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
+import { compareText } from "../../../shared/json/values";
+import { metrics } from "../fs/metrics";
+import { dropPath } from "./apply-source";
+import { buildAssetMeta } from "./build-records";
+import { createIndexChangeBatch } from "./change-batch";
+import type { IndexChangeBatch } from "./changes";
+import type { IndexInternals } from "./internals";
+import { canonicalPath, isAssetPath, isInFolder, isNotePath } from "./path-rules";
+import type { ActiveCheck, ObservedChange, ReindexOptions, ScanObservation } from "./ports";
+import { type PathToReindex, reindexPaths } from "./reindex";
+import { Slices } from "./slices";
+import { walkVaultTree } from "./walk";
+
+const EVERY_PATH = () => true;
+
+interface CatchUp {
+  readonly fs: IVaultFs;
+  readonly batch: IndexChangeBatch;
+  /** The folders to go through. */
+  readonly roots: readonly string[];
+  readonly admits: (path: string) => boolean;
+  readonly checkActive?: ActiveCheck;
+}
+
+/** Compares the index with the whole vault by the files' times, and reads only what differs. */
+export async function catchUpScan(
+  index: IndexInternals,
+  fs: IVaultFs,
+  batch: IndexChangeBatch,
+  checkActive?: ActiveCheck,
+): Promise<void> {
+  index.fs = fs;
+  await catchUpBelow(index, { fs, batch, roots: [""], admits: EVERY_PATH, ...(checkActive && { checkActive }) });
+  completeAssets(index);
+  await index.families.detectChanges(fs, batch, batch.paths.keys(), EVERY_PATH);
+}
+
+export async function managedCatchUpScan(
+  index: IndexInternals,
+  fs: IVaultFs,
+  batch: IndexChangeBatch,
+  given: readonly string[],
+  admits: (path: string) => boolean = EVERY_PATH,
+): Promise<void> {
+  index.fs = fs;
+  const roots = scopesOf(given);
+  if (roots.length === 0) return;
+  await catchUpBelow(index, { fs, batch, roots, admits });
+  completeAssets(index);
+}
+
+export async function catchUpVault(index: IndexInternals, fs: IVaultFs): Promise<void> {
+  const batch = createIndexChangeBatch();
+  try {
+    await catchUpScan(index, fs, batch);
+  } finally {
+    // What was found before a failure is in the index already, so everybody has to hear of it.
+    index.commit(batch);
+  }
+}
+
+async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> {
+  const { fs, batch, roots, admits, checkActive } = run;
+  const { store } = index;
+  const isIgnored = store.getIgnorePredicate();
+  const slices = new Slices();
+  const seen = new Set<string>();
+  const unlisted: string[] = [];
+  const changed: PathToReindex[] = [];
+  const look = (entry: VaultFsEntry) => {
+    const path = canonicalPath(entry.path);
+    if (entry.kind === "dir") {
+      seen.add(path);
+      if (store.folders.has(path)) return;
+      store.addFolder(path);
+      batch.folderStructureChanged = true;
+    } else if (isIndexed(path) && !isIgnored(path) && admits(path)) {
+      seen.add(path);
+      if (store.indexedModifiedAt(path) !== entry.modifiedAt) changed.push({ path, stat: entry });
+    }
+  };
+  checkActive?.();
+  for (const root of roots) {
+    for await (const walked of walkVaultTree(fs, root, isIgnored)) {
+      checkActive?.();
+      if ("error" in walked) {
+        console.warn("A folder can't be listed. What the index knows of it stays:", walked.folder, walked.error);
+        unlisted.push(walked.folder);
+        continue;
+      }
+      for (const entry of walked.entries) {
+        look(entry);
+        if (slices.due()) await slices.rest();
+      }
+    }
+  }
+  checkActive?.();
+
+  const isCovered = (path: string) =>
+    roots.some((root) => isInFolder(path, root)) && !unlisted.some((folder) => isInFolder(path, folder));
+  const unseen: string[] = [];
+  for (const path of store.listIndexedPaths()) {
+    if (seen.has(path) || !isCovered(path)) continue;
+    if (isIndexed(path) && !isIgnored(path) && admits(path)) unseen.push(path);
+    // The vault's rules or what is shared have changed: it has no place in the index any more.
+    else dropPath(index, path, batch);
+  }
+  for (const { path, present } of await findPresent(fs, unseen)) {
+    if (present) {
+      metrics.counter("data.catchup_false_delete_suppressed").inc();
+      console.warn("suppressed false delete in catchUpScan", path);
+    }
+    changed.push(present ? { path } : { path, stat: null });
+  }
+  await reindexPaths(index, fs, changed, batch, {
+    ...(checkActive && { checkActive }),
+    unreadable: warnUnreadable,
+  });
+  for (const folder of [...store.folders]) {
+    if (seen.has(folder) || roots.includes(folder) || !isCovered(folder)) continue;
+    store.removeFolder(folder);
+    batch.folderStructureChanged = true;
+  }
+}
+
+/** Takes over what another scan saw, with the bytes it has read. */
+export async function applyScanObservations(
+  index: IndexInternals,
+  fs: IVaultFs,
+  observations: Iterable<ScanObservation>,
+  admits: (path: string) => boolean = EVERY_PATH,
+  options: { readonly complete?: boolean; readonly checkActive?: ActiveCheck } = {},
+): Promise<void> {
+  const { complete = true, checkActive } = options;
+  checkActive?.();
+  const { store } = index;
+  const isIgnored = store.getIgnorePredicate();
+  const belongs = (path: string) => admits(path) && !isIgnored(path) && isIndexed(path);
+  const batch = createIndexChangeBatch();
+  const seen = new Set<string>();
+  const changed: PathToReindex[] = [];
+  for (const { path: given, size, modifiedAt, bytes, contentHash } of observations) {
+    const path = canonicalPath(given);
+    if (!belongs(path)) continue;
+    seen.add(path);
+    if (bytes) {
+      const snapshot = { bytes, size, modifiedAt, ...(contentHash !== undefined && { hash: contentHash }) };
+      changed.push({ path, snapshot });
+    } else if (store.indexedModifiedAt(path) !== modifiedAt) {
+      changed.push({ path, stat: { kind: "file", size, modifiedAt } });
+    }
+  }
+  if (complete) {
+    const unseen = store.listIndexedPaths().filter((path) => !seen.has(path) && belongs(path));
+    for (const { path, present } of await findPresent(fs, unseen)) {
+      changed.push(present ? { path } : { path, stat: null });
+    }
+  }
+  await reindexPaths(index, fs, changed, batch, {
+    authoritative: true,
+    ...(checkActive && { checkActive }),
+    unreadable: warnUnreadable,
+  });
+  checkActive?.();
+  index.commit(batch);
+}
+
+/** Finds all assets anew. They take the place of the known ones only once every folder was seen. */
+export async function rescanVaultAssets(index: IndexInternals, fs: IVaultFs, given?: readonly string[]): Promise<void> {
+  index.fs = fs;
+  const { store } = index;
+  const isIgnored = store.getIgnorePredicate();
+  const found = new Map<string, VaultFsEntry>();
+  const unlisted: string[] = [];
+  for (const root of given ? scopesOf(given) : [""]) {
+    for await (const walked of walkVaultTree(fs, root, isIgnored)) {
+      if ("error" in walked) unlisted.push(walked.folder);
+      else for (const entry of walked.entries) if (entry.kind === "file") found.set(canonicalPath(entry.path), entry);
+    }
+  }
+  for (const { path } of store.listAssetMeta()) {
+    if (!found.has(path) && !unlisted.some((folder) => isInFolder(path, folder))) store.removeAsset(path);
+  }
+  for (const [path, { modifiedAt }] of found) {
+    if (isAssetPath(path) && !isIgnored(path)) store.putAsset(buildAssetMeta(path, modifiedAt));
+  }
+  store.assets.complete = true;
+  store.dirty = true;
+  store.revision += 1;
+  index.scheduleSave();
+}
+
+export async function reindexVaultPath(
+  index: IndexInternals,
+  fs: IVaultFs,
+  path: string,
+  change: ObservedChange,
+  batch: IndexChangeBatch,
+  options: ReindexOptions = {},
+): Promise<void> {
+  const { snapshot, confirmedMissing, ...run } = options;
+  const paths = (typeof change === "string" ? [path] : [change.renamed.to, change.renamed.from]).map(canonicalPath);
+  await reindexObserved(
+    index,
+    fs,
+    paths.map((each) => ({
+      path: each,
+      ...(each === canonicalPath(path) && snapshot && { snapshot }),
+      ...(each === canonicalPath(path) && confirmedMissing && { stat: null }),
+    })),
+    batch,
+    run,
+  );
+}
+
+/** As `reindexPaths`, with all that lies in the folders among the paths, or lay there. */
+export async function reindexObserved(
+  index: IndexInternals,
+  fs: IVaultFs,
+  observed: readonly PathToReindex[],
+  batch: IndexChangeBatch,
+  run: Parameters<typeof reindexPaths>[4] = {},
+): Promise<void> {
+  const folders = await reindexPaths(index, fs, observed, batch, run);
+  const gone = observed.map(({ path }) => path).filter((path) => path !== "" && index.store.folders.has(path));
+  const roots = scopesOf([...folders, ...gone]);
+  if (roots.length === 0) return;
+  const present = await fs.statMany(roots);
+  const { checkActive } = run;
+  for (const root of roots) {
+    if (present.get(root)?.kind === "dir") {
+      index.store.addFolder(root);
+      await catchUpBelow(index, { fs, batch, roots: [root], admits: EVERY_PATH, ...(checkActive && { checkActive }) });
+    } else {
+      const below = index.store.listIndexedPaths().filter((path) => isInFolder(path, root));
+      await reindexPaths(
+        index,
+        fs,
+        below.map((path) => ({ path })),
+        batch,
+        run,
+      );
+      index.store.removeFolder(root);
+    }
+    batch.folderStructureChanged = true;
+  }
+}
+
+export function warnUnreadable(path: string, error: unknown): void {
+  console.warn("A file can't be read. The index keeps what it knows of it and tries again:", path, error);
+}
+
+export async function fileStillPresent(fs: IVaultFs, path: string): Promise<boolean> {
+  return (await fs.stat(path))?.kind === "file";
+}
+
+function isIndexed(path: string): boolean {
+  return isNotePath(path) || isAssetPath(path);
+}
+
+/** Which files are there although a listing didn't show them. One that can't be told counts as there. */
+async function findPresent(
+  fs: IVaultFs,
+  paths: readonly string[],
+): Promise<{ readonly path: string; readonly present: boolean }[]> {
+  if (paths.length === 0) return [];
+  const stats = await fs.statMany(paths).catch(() => null);
+  if (stats) return paths.map((path) => ({ path, present: stats.get(path)?.kind === "file" }));
+  const found = [];
+  for (const path of paths) found.push({ path, present: await fileStillPresent(fs, path).catch(() => true) });
+  return found;
+}
+
+function completeAssets(index: IndexInternals): void {
+  const { store } = index;
+  if (!store.assets.complete) store.dirty = true;
+  store.assets.complete = true;
+  if (store.dirty) index.scheduleSave();
+}
+
+/** Folders in canonical form, each once and without those inside another. */
+function scopesOf(folders: readonly string[]): string[] {
+  const scopes = [...new Set(folders.map(canonicalPath))].filter((folder) => folder !== "").sort(compareText);
+  return scopes.filter((folder) => !scopes.some((other) => other !== folder && isInFolder(folder, other)));
+}

@@ -1,0 +1,122 @@
+import { isMissingEntryError } from "../../../shared/fs/errors";
+import type { IVaultFs } from "../../../shared/fs/types";
+import { isPlainObject, readNumber } from "../../../shared/json/values";
+import { buildAssetMeta } from "./build-records";
+import type { IndexInternals } from "./internals";
+import { canonicalPath, INDEX_FILE, isAssetPath, notePath } from "./path-rules";
+import type { SourceFingerprintRecord } from "./records";
+import { readSliced, writeSliced } from "./sliced-json";
+import { Slices } from "./slices";
+import { readStoredBareFile, readStoredNote } from "./stored-records";
+
+/** Raised whenever records from before would be wrong now; the vault is then read anew. */
+const INDEX_VERSION = 1;
+const MAX_REVISION_LENGTH = 128;
+
+/** The index as its file keeps it. Records never change in place, so the text may be written part by part. */
+export function serializeVaultIndex({ store, links }: IndexInternals, now: number): Promise<Uint8Array<ArrayBuffer>> {
+  return writeSliced([
+    { name: "version", value: INDEX_VERSION },
+    { name: "notes", entries: store.listNoteMeta().map((meta) => [meta.id, meta]) },
+    { name: "bare", entries: store.listBareFiles().map((meta) => [notePath(meta), meta]) },
+    { name: "assets", entries: store.listAssetMeta().map((meta) => [meta.path, meta]) },
+    { name: "assetIndexVersion", value: store.assets.complete ? 1 : 0 },
+    { name: "searchRevisions", entries: [...store.searchRevisions] },
+    { name: "sourceFingerprints", entries: [...store.fingerprints] },
+    { name: "folders", items: store.listFolders().sort() },
+    { name: "links", entries: Object.entries(links.serializeLinkIndex()) },
+    { name: "fileReferenceSpecifications", entries: Object.entries(links.serializeFileReferenceSpecs()) },
+    { name: "duplicateNoteIds", items: store.listDuplicateNoteIds() },
+    { name: "lastCleanShutdown", value: now },
+  ]);
+}
+
+export async function loadVaultIndex(
+  index: IndexInternals,
+  fs: IVaultFs,
+): Promise<{ readonly ok: true; readonly lastCleanShutdown: number } | null> {
+  index.fs = fs;
+  const { store, links } = index;
+  const stored = await readIndexFile(fs);
+  store.clear();
+  links.clearLinkIndex();
+  if (!stored) return null;
+  if (stored["version"] !== INDEX_VERSION) {
+    console.warn("Index version mismatch, will reindex");
+    return null;
+  }
+  const slices = new Slices();
+  let repaired = false;
+  for (const [id, value] of entriesOf(stored["notes"])) {
+    const read = readStoredNote(id, value);
+    repaired ||= !read || read.repaired;
+    if (read) store.upsertNoteMeta(read.meta);
+    if (slices.due()) await slices.rest();
+  }
+  for (const [path, value] of entriesOf(stored["bare"])) {
+    const read = readStoredBareFile(path, value);
+    repaired ||= !read || read.repaired;
+    if (read) store.putBareFile(read.meta);
+  }
+  for (const [path, value] of entriesOf(stored["assets"])) {
+    const lastModified = isPlainObject(value) ? readNumber(value["lastModified"]) : Number.NaN;
+    const asset = buildAssetMeta(canonicalPath(path), lastModified);
+    const isValid = isAssetPath(asset.path) && Number.isFinite(lastModified);
+    if (isValid) store.putAsset(asset);
+    repaired ||= !isValid || asset.path !== path || JSON.stringify(asset) !== JSON.stringify(value);
+  }
+  store.assets.complete = stored["assetIndexVersion"] === 1;
+  if (slices.due()) await slices.rest();
+  for (const [path, value] of entriesOf(stored["sourceFingerprints"])) {
+    if (isFingerprint(value)) store.fingerprints.set(path, value);
+  }
+  for (const [id, revision] of entriesOf(stored["searchRevisions"])) {
+    if (store.getNoteMeta(id) && typeof revision === "string" && revision.length <= MAX_REVISION_LENGTH) {
+      store.searchRevisions.set(id, revision);
+    }
+  }
+  const folders = Array.isArray(stored["folders"]) ? stored["folders"] : [];
+  for (const folder of folders) if (typeof folder === "string") store.addFolder(folder);
+  store.duplicates.load(stored["duplicateNoteIds"]);
+  if (slices.due()) await slices.rest();
+  links.loadFileReferenceSpecs(stored["fileReferenceSpecifications"]);
+  links.loadLinkIndex(stored["links"]);
+  await slices.rest();
+  links.rebuildLinkBacklinks();
+  store.dirty = repaired;
+  store.revision += 1;
+  const { lastCleanShutdown } = stored;
+  return { ok: true, lastCleanShutdown: typeof lastCleanShutdown === "number" ? lastCleanShutdown : 0 };
+}
+
+/** Null for a file that isn't there or isn't whole. One that can't be read is a failure, not an absence. */
+async function readIndexFile(fs: IVaultFs): Promise<Record<string, unknown> | null> {
+  let bytes: Uint8Array;
+  try {
+    bytes = await fs.read(INDEX_FILE);
+  } catch (error) {
+    if (isMissingEntryError(error) || (await fs.stat(INDEX_FILE)) === null) return null;
+    throw error;
+  }
+  try {
+    return await readSliced(bytes);
+  } catch (error) {
+    if (error instanceof SyntaxError) return null;
+    throw error;
+  }
+}
+
+function entriesOf(stored: unknown): [string, unknown][] {
+  return isPlainObject(stored) ? Object.entries(stored) : [];
+}
+
+function isFingerprint(value: unknown): value is SourceFingerprintRecord {
+  if (!isPlainObject(value)) return false;
+  const { size, modifiedAt, hash } = value;
+  return (
+    Number.isSafeInteger(size) &&
+    (size as number) >= 0 &&
+    Number.isFinite(modifiedAt) &&
+    (hash === undefined || (typeof hash === "string" && /^[0-9a-f]{64}$/.test(hash)))
+  );
+}

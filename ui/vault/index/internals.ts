@@ -1,0 +1,19 @@
+import type { IVaultFs } from "../../../shared/fs/types";
+import type { LinkIndex } from "../../note/links/ports";
+import type { IndexChangeBatch } from "./changes";
+import type { FileFamilies } from "./file-families";
+import type { OwnWrites } from "./own-writes";
+import type { NoteMeta } from "./records";
+import type { IndexStore } from "./store";
+
+/** What the operations of the index share. Each family of them is a module of functions that take this. */
+export interface IndexInternals {
+  readonly store: IndexStore;
+  readonly links: LinkIndex<NoteMeta>;
+  readonly families: FileFamilies;
+  readonly ownWrites: OwnWrites;
+  /** The storage that was scanned or loaded last. */
+  fs: IVaultFs | null;
+  commit(batch: IndexChangeBatch): void;
+  scheduleSave(): void;
+}

@@ -1,0 +1,49 @@
+import type { VaultBytes } from "../../../shared/fs/types";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import type { NoteFrontmatter } from "../../note/text/records";
+import { buildBareFileMeta, buildNoteMeta } from "./build-records";
+import { isLockedHeader } from "./feature-fields";
+import { splitPath } from "./path-rules";
+import type { BareFileMeta, NoteMeta, SourceFingerprintRecord } from "./records";
+
+/** A Markdown file as the index reads it. */
+export interface NoteSource {
+  readonly fingerprint: SourceFingerprintRecord & { readonly hash: string };
+  /** Null when the text has no header. */
+  readonly frontmatter: NoteFrontmatter | null;
+  /** Empty for a locked note, whose text is sealed. */
+  readonly body: string;
+}
+
+export async function readNoteSource(
+  bytes: Uint8Array,
+  file: { readonly size: number; readonly modifiedAt: number; readonly hash?: string },
+): Promise<NoteSource> {
+  const { size, modifiedAt, hash = await hashOf(bytes) } = file;
+  // Drops a byte-order mark and reads invalid bytes as replacement characters.
+  const text = new TextDecoder().decode(bytes);
+  const fingerprint = { size, modifiedAt, hash };
+  if (!text.startsWith("---")) return { fingerprint, frontmatter: null, body: text };
+  const { data, content } = parseFrontmatter(text);
+  return { fingerprint, frontmatter: data, body: isLockedHeader(data) ? "" : content };
+}
+
+/** The note that a file holds, or the bare file it is when its header has no id or no title. */
+export function recordOfSource(path: string, source: NoteSource): { note: NoteMeta } | { bare: BareFileMeta } {
+  const { subdir, filename } = splitPath(path);
+  const { frontmatter, body, fingerprint } = source;
+  if (typeof frontmatter?.["id"] !== "string" || frontmatter["id"] === "" || typeof frontmatter["title"] !== "string") {
+    return { bare: buildBareFileMeta(frontmatter, filename, subdir, fingerprint.modifiedAt) };
+  }
+  return { note: buildNoteMeta(frontmatter, filename, subdir, fingerprint.modifiedAt, body) };
+}
+
+/** SHA-256, worked out beside the window's own thread. */
+export async function hashOf(bytes: Uint8Array): Promise<string> {
+  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as VaultBytes));
+  let hex = "";
+  for (const byte of digest) hex += HEX[byte];
+  return hex;
+}
+
+const HEX = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, "0"));

@@ -1,0 +1,99 @@
+import { Slices } from "./slices";
+
+const ENTRIES_PER_LINE = 200;
+const LINE_FEED = 10;
+
+/** A member of the document; large maps and lists are written and read part by part. */
+export type SlicedMember =
+  | { readonly name: string; readonly value: unknown }
+  | { readonly name: string; readonly entries: readonly (readonly [key: string, value: unknown])[] }
+  | { readonly name: string; readonly items: readonly unknown[] };
+
+/**
+ * Writes a JSON object whose large members are broken into lines. To everybody it is plain JSON; `readSliced` uses
+ * the lines to read it without holding up the window. The values must not change meanwhile.
+ */
+export async function writeSliced(members: readonly SlicedMember[]): Promise<Uint8Array<ArrayBuffer>> {
+  const slices = new Slices();
+  const encoder = new TextEncoder();
+  const lines: Uint8Array[] = [];
+  const put = (line: string) => lines.push(encoder.encode(`${line}\n`));
+  for (const [position, member] of members.entries()) {
+    const end = position === members.length - 1 ? "}" : ",";
+    const start = `${position === 0 ? "{" : ""}${JSON.stringify(member.name)}:`;
+    if ("value" in member) {
+      put(`${start}${JSON.stringify(member.value)}${end}`);
+      continue;
+    }
+    const isMap = "entries" in member;
+    const parts = isMap ? member.entries : member.items;
+    put(start + (isMap ? "{" : "["));
+    for (let from = 0; from < parts.length; from += ENTRIES_PER_LINE) {
+      const some = parts.slice(from, from + ENTRIES_PER_LINE);
+      const text = isMap
+        ? (some as typeof member.entries).map(([key, value]) => `${JSON.stringify(key)}:${JSON.stringify(value)}`)
+        : some.map((item) => JSON.stringify(item));
+      put(text.join(",") + (from + ENTRIES_PER_LINE < parts.length ? "," : ""));
+      if (slices.due()) await slices.rest();
+    }
+    put((isMap ? "}" : "]") + end);
+  }
+  return concat(lines);
+}
+
+/** Reads a JSON object, part by part where `writeSliced` wrote it. Fails with a SyntaxError for anything else. */
+export async function readSliced(bytes: Uint8Array): Promise<Record<string, unknown>> {
+  try {
+    return await readLines(bytes);
+  } catch {
+    // Another program may have written it anew: then it is read in one go.
+    const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
+    if (typeof value === "object" && value !== null && !Array.isArray(value)) return value as Record<string, unknown>;
+    throw new SyntaxError("The document is no JSON object.");
+  }
+}
+
+async function readLines(bytes: Uint8Array): Promise<Record<string, unknown>> {
+  const slices = new Slices();
+  const decoder = new TextDecoder("utf-8", { fatal: true });
+  const document: Record<string, unknown> = Object.create(null);
+  let open: Record<string, unknown> | unknown[] | null = null;
+  let ended = false;
+  for (let start = 0; start < bytes.length; ) {
+    const feed = bytes.indexOf(LINE_FEED, start);
+    const line = decoder.decode(bytes.subarray(start, feed < 0 ? bytes.length : feed));
+    start = feed < 0 ? bytes.length : feed + 1;
+    if (ended) throw new SyntaxError("Something follows the document.");
+    if (open && /^[}\]][,}]$/.test(line)) {
+      open = null;
+      ended = line.endsWith("}") && line.length === 2;
+    } else if (open) {
+      const part = line.endsWith(",") ? line.slice(0, -1) : line;
+      if (Array.isArray(open)) for (const item of JSON.parse(`[${part}]`)) open.push(item);
+      else for (const [key, value] of Object.entries(JSON.parse(`{${part}}`))) open[key] = value;
+    } else {
+      const text = line.startsWith("{") ? line.slice(1) : line;
+      const table = /^("[^"\\]*"):([{[])$/.exec(text);
+      if (table) {
+        open = table[2] === "{" ? (Object.create(null) as Record<string, unknown>) : [];
+        document[JSON.parse(table[1]!) as string] = open;
+      } else {
+        ended = text.endsWith("}") && !text.endsWith(",");
+        Object.assign(document, JSON.parse(`{${text.replace(/[,}]$/, "")}}`));
+      }
+    }
+    if (slices.due()) await slices.rest();
+  }
+  if (!ended) throw new SyntaxError("The document ends too early.");
+  return document;
+}
+
+function concat(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    whole.set(part, at);
+    at += part.length;
+  }
+  return whole;
+}

@@ -1,0 +1,400 @@
+import { normalizePathSegments } from "../../../shared/fs/paths";
+import { noteTitleKey } from "../../note/title-key";
+import { AssetTable } from "./asset-table";
+import { DuplicateIds } from "./duplicate-ids";
+import { IdBuckets } from "./id-buckets";
+import { InkPairs } from "./ink-pairs";
+import { baseNameOf, canonicalPath, isHiddenVaultPath, isInFolder, joinPath, notePath, splitPath } from "./path-rules";
+import type { IgnorePredicate, IndexEdits, IndexLookups } from "./ports";
+import { type ScalarValue, scalarOf, scalarPropertyOf } from "./property-rules";
+import type {
+  AssetLookup,
+  AssetMeta,
+  BareFileMeta,
+  DuplicateNoteIdEntry,
+  NoteMeta,
+  SourceFingerprintRecord,
+} from "./records";
+
+type StoreOperations = IndexLookups &
+  Omit<IndexEdits, "pruneVaultIndex" | "markNoteWriteStarted" | "markNoteWriteFailed" | "recordNoteWriteTime">;
+
+/**
+ * The tables of the index. Every operation leaves them in agreement. Side tables that only some vaults need, such
+ * as the notes by the value of a property, are built when first asked for and kept up from then on.
+ */
+export class IndexStore implements StoreOperations {
+  /** The index file doesn't hold all of this yet. */
+  dirty = false;
+  revision = 0;
+  readonly assets = new AssetTable();
+  readonly duplicates = new DuplicateIds();
+  readonly fingerprints = new Map<string, SourceFingerprintRecord>();
+  readonly searchRevisions = new Map<string, string>();
+  private readonly notes = new Map<string, NoteMeta>();
+  private readonly noteIdsByPath = new Map<string, string>();
+  private readonly bareFiles = new Map<string, BareFileMeta>();
+  readonly folders = new Set<string>();
+  private readonly titles = new IdBuckets<string>();
+  private readonly fileNames = new IdBuckets<string>();
+  /** By property, then by value. */
+  private readonly properties = new Map<string, IdBuckets<ScalarValue>>();
+  private readonly ink = new InkPairs();
+  private ignores: IgnorePredicate = isHiddenVaultPath;
+  private allNotes: readonly NoteMeta[] | null = null;
+  private readonly notesByType = new Map<string, readonly NoteMeta[]>();
+
+  // Notes
+
+  getNoteMeta(noteId: string): NoteMeta | null {
+    return this.notes.get(noteId) ?? null;
+  }
+
+  getNoteMetaByPath(path: string): NoteMeta | null {
+    const id = this.noteIdsByPath.get(canonicalPath(path));
+    return id === undefined ? null : this.getNoteMeta(id);
+  }
+
+  listNoteMeta(): readonly NoteMeta[] {
+    this.allNotes ??= [...this.notes.values()];
+    return this.allNotes;
+  }
+
+  listNoteMetaOfType(type: string): readonly NoteMeta[] {
+    let notes = this.notesByType.get(type);
+    if (!notes) {
+      notes = this.listNoteMeta().filter((meta) => meta.type === type);
+      this.notesByType.set(type, notes);
+    }
+    return notes;
+  }
+
+  listNotesOfTypes(types: readonly string[]): readonly NoteMeta[] {
+    const wanted = new Set(types);
+    if (wanted.size === 0) return [];
+    if (wanted.size === 1) return this.listNoteMetaOfType(types[0]!);
+    return this.listNoteMeta().filter((meta) => wanted.has(meta.type));
+  }
+
+  upsertNoteMeta(given: NoteMeta): void {
+    const place = splitPath(canonicalPath(notePath(given)));
+    const meta = { ...given, ...place };
+    const path = notePath(meta);
+    const holder = this.noteIdsByPath.get(path);
+    if (holder !== undefined && holder !== meta.id) this.removeNoteMeta(holder);
+    this.replaceNote(meta.id, meta);
+    if (this.bareFiles.delete(path)) this.dirty = true;
+  }
+
+  patchNoteMeta(noteId: string, changes: Partial<NoteMeta>): void {
+    const before = this.notes.get(noteId);
+    if (!before) return;
+    const subdir = changes.subdir ?? before.subdir;
+    const filename = changes.filename ?? before.filename;
+    const after = { ...before, ...changes, id: noteId, ...splitPath(canonicalPath(joinPath(subdir, filename))) };
+    for (const [key, value] of Object.entries(after)) if (value === undefined) delete after[key as keyof NoteMeta];
+    const [from, to] = [notePath(before), notePath(after)];
+    const fingerprint = from === to ? undefined : this.fingerprints.get(from);
+    this.replaceNote(noteId, after);
+    if (fingerprint) this.fingerprints.set(to, fingerprint);
+  }
+
+  removeNoteMeta(noteId: string): void {
+    if (!this.notes.has(noteId)) return;
+    this.replaceNote(noteId, null);
+    this.searchRevisions.delete(noteId);
+  }
+
+  lookupNoteIdByTitle(target: string): string | null {
+    if (target.includes("/")) return this.lookupNoteIdByPath(target);
+    return this.shallowest(this.titles.ids(noteTitleKey(target)));
+  }
+
+  visitScalarPropertyBucket(
+    property: string,
+    value: unknown,
+    offset: number,
+    visitor: (note: NoteMeta) => boolean,
+  ): { nextOffset: number; exhausted: boolean } {
+    if (!Number.isSafeInteger(offset) || offset < 0) {
+      throw new TypeError("Scalar property bucket offset must be a non-negative integer.");
+    }
+    const scalar = scalarOf(value);
+    if (scalar === null) throw new TypeError("Scalar property lookup requires a finite scalar value.");
+    let position = 0;
+    for (const id of this.propertyBuckets(property).ids(scalar)) {
+      const meta = this.notes.get(id)!;
+      if (meta.private) continue;
+      if (position >= offset && !visitor(meta)) return { nextOffset: position, exhausted: false };
+      position += 1;
+    }
+    return { nextOffset: position, exhausted: true };
+  }
+
+  visitRelatedNoteIds(property: string, targetId: string, visitor: (sourceId: string) => boolean): void {
+    for (const id of [...this.propertyBuckets(property).ids(targetId)]) if (!visitor(id)) return;
+  }
+
+  listInkSidecarOwners(sidecarPath: string): string[] {
+    return this.ink.ownersOf(canonicalPath(sidecarPath));
+  }
+
+  getInkPairToken(noteId: string): object | null {
+    return this.ink.tokenOf(noteId);
+  }
+
+  // Bare files
+
+  getBareFile(path: string): BareFileMeta | null {
+    return this.bareFiles.get(canonicalPath(path)) ?? null;
+  }
+
+  listBareFiles(): BareFileMeta[] {
+    return [...this.bareFiles.values()];
+  }
+
+  putBareFile(given: BareFileMeta): void {
+    const path = canonicalPath(notePath(given));
+    this.bareFiles.set(path, { ...given, ...splitPath(path) });
+    this.dirty = true;
+  }
+
+  removeBareFile(subdir: string, filename: string): void {
+    const path = canonicalPath(joinPath(subdir, filename));
+    if (!this.bareFiles.delete(path)) return;
+    if (!this.noteIdsByPath.has(path)) this.fingerprints.delete(path);
+    this.dirty = true;
+  }
+
+  moveBareFile(from: string, to: string): BareFileMeta | null {
+    const file = this.getBareFile(from);
+    if (!file) return null;
+    const moved = { ...file, ...splitPath(canonicalPath(to)) };
+    const fingerprint = this.getSourceFingerprint(from);
+    this.removeBareFile(file.subdir, file.filename);
+    this.putBareFile(moved);
+    if (fingerprint) this.setSourceFingerprint(to, fingerprint);
+    return moved;
+  }
+
+  promoteBareFile(subdir: string, filename: string, meta: NoteMeta): void {
+    const path = canonicalPath(joinPath(subdir, filename));
+    if (this.bareFiles.delete(path)) this.dirty = true;
+    this.upsertNoteMeta(meta);
+  }
+
+  // Assets
+
+  getAssetMeta(path: string): AssetMeta | null {
+    return this.assets.get(canonicalPath(path));
+  }
+
+  listAssetMeta(): AssetMeta[] {
+    return [...this.assets.values()];
+  }
+
+  isAssetIndexComplete(): boolean {
+    return this.assets.complete;
+  }
+
+  lookupAssetPath(reference: string): AssetLookup {
+    return this.assets.lookup(reference);
+  }
+
+  putAsset(meta: AssetMeta): void {
+    this.assets.put(meta);
+    this.dirty = true;
+  }
+
+  removeAsset(path: string): void {
+    if (this.assets.delete(canonicalPath(path))) this.dirty = true;
+  }
+
+  // Folders
+
+  listFolders(): string[] {
+    return [...this.folders];
+  }
+
+  addFolder(path: string): void {
+    const folder = canonicalPath(path);
+    if (folder === "" || this.folders.has(folder)) return;
+    this.folders.add(folder);
+    this.dirty = true;
+  }
+
+  removeFolder(path: string): void {
+    const gone = canonicalPath(path);
+    for (const folder of [...this.folders]) {
+      if (isInFolder(folder, gone) && this.folders.delete(folder)) this.dirty = true;
+    }
+  }
+
+  renameFolder(from: string, to: string): void {
+    const [before, after] = [canonicalPath(from), canonicalPath(to)];
+    const moved = [...this.folders].filter((folder) => isInFolder(folder, before));
+    this.removeFolder(before);
+    for (const folder of moved) this.addFolder(after + folder.slice(before.length));
+  }
+
+  // Every path
+
+  listIndexedPaths(): string[] {
+    const paths = new Set(this.noteIdsByPath.keys());
+    for (const path of this.bareFiles.keys()) paths.add(path);
+    for (const { path } of this.assets.values()) paths.add(path);
+    for (const path of this.duplicates.paths()) paths.add(path);
+    return [...paths];
+  }
+
+  indexedModifiedAt(path: string): number | null {
+    const meta = this.getNoteMetaByPath(path) ?? this.getBareFile(path) ?? this.getAssetMeta(path);
+    if (meta) return meta.lastModified;
+    // A file whose id another one holds has no record, but it has been read.
+    const isDuplicate = this.duplicates.idsAt(canonicalPath(path)).length > 0;
+    return (isDuplicate && this.getSourceFingerprint(path)?.modifiedAt) || null;
+  }
+
+  getSourceFingerprint(path: string): SourceFingerprintRecord | null {
+    return this.fingerprints.get(canonicalPath(path)) ?? null;
+  }
+
+  setSourceFingerprint(path: string, fingerprint: SourceFingerprintRecord | null): void {
+    if (fingerprint) this.fingerprints.set(canonicalPath(path), fingerprint);
+    else this.fingerprints.delete(canonicalPath(path));
+    this.dirty = true;
+  }
+
+  getSearchRevision(noteId: string): string | null {
+    return this.searchRevisions.get(noteId) ?? null;
+  }
+
+  setSearchRevision(noteId: string, revision: string | null): void {
+    if (revision === null) this.searchRevisions.delete(noteId);
+    else this.searchRevisions.set(noteId, revision);
+    this.dirty = true;
+  }
+
+  isDuplicateNoteId(noteId: string): boolean {
+    return this.duplicates.has(noteId);
+  }
+
+  listDuplicateNoteIds(): DuplicateNoteIdEntry[] {
+    return this.duplicates.list();
+  }
+
+  recordDuplicateNoteId(
+    noteId: string,
+    candidates: readonly { meta: NoteMeta; path: string }[],
+    indexedPath: string,
+  ): void {
+    this.duplicates.record(noteId, candidates, indexedPath);
+    this.dirty = true;
+  }
+
+  getIndexRevision(): number {
+    return this.revision;
+  }
+
+  getIgnorePredicate(): IgnorePredicate {
+    return this.ignores;
+  }
+
+  setIgnorePredicate(predicate: IgnorePredicate | null): void {
+    this.ignores = predicate ? (path) => isHiddenVaultPath(path) || predicate(path) : isHiddenVaultPath;
+  }
+
+  clear(): void {
+    for (const table of [
+      this.notes,
+      this.noteIdsByPath,
+      this.bareFiles,
+      this.assets,
+      this.folders,
+      this.titles,
+      this.fileNames,
+      this.properties,
+      this.ink,
+      this.fingerprints,
+      this.searchRevisions,
+      this.duplicates,
+      this.notesByType,
+    ]) {
+      table.clear();
+    }
+    this.assets.complete = false;
+    this.allNotes = null;
+    this.dirty = false;
+  }
+
+  /** Puts a note's record in place of the old one, in every table. */
+  private replaceNote(noteId: string, after: NoteMeta | null): void {
+    const before = this.notes.get(noteId) ?? null;
+    const [from, to] = [before && notePath(before), after && notePath(after)];
+    if (from !== to) {
+      if (from !== null) {
+        if (this.noteIdsByPath.get(from) === noteId) this.noteIdsByPath.delete(from);
+        if (!this.bareFiles.has(from)) this.fingerprints.delete(from);
+      }
+      if (to !== null) this.noteIdsByPath.set(to, noteId);
+    }
+    // A note keeps its place among those of the same title, or links would lead elsewhere after every save.
+    const move = (buckets: IdBuckets<string>, keyOf: (meta: NoteMeta) => string) => {
+      const [old, current] = [before && keyOf(before), after && keyOf(after)];
+      if (old === current && before?.subdir === after?.subdir) return;
+      if (old !== null) buckets.delete(old, noteId);
+      if (current !== null) buckets.add(current, noteId);
+    };
+    move(this.titles, (meta) => noteTitleKey(meta.title));
+    move(this.fileNames, (meta) => noteTitleKey(baseNameOf(meta.filename)));
+    for (const [property, buckets] of this.properties) {
+      const [old, current] = [before && scalarPropertyOf(before, property), after && scalarPropertyOf(after, property)];
+      if (old === current) continue;
+      if (old !== null) buckets.delete(old, noteId);
+      if (current !== null) buckets.add(current, noteId);
+    }
+    if (after) this.notes.set(noteId, after);
+    else this.notes.delete(noteId);
+    this.ink.update(noteId, after);
+    this.allNotes = null;
+    if (before) this.notesByType.delete(before.type);
+    if (after) this.notesByType.delete(after.type);
+    this.dirty = true;
+  }
+
+  private propertyBuckets(property: string): IdBuckets<ScalarValue> {
+    let buckets = this.properties.get(property);
+    if (!buckets) {
+      buckets = new IdBuckets();
+      for (const meta of this.notes.values()) {
+        const value = scalarPropertyOf(meta, property);
+        if (value !== null) buckets.add(value, meta.id);
+      }
+      this.properties.set(property, buckets);
+    }
+    return buckets;
+  }
+
+  /** The note that a path from a link names: by its whole path, or by its name and the end of its folder. */
+  private lookupNoteIdByPath(target: string): string | null {
+    const path = normalizePathSegments(target.trim());
+    if (path === "") return null;
+    const { subdir, filename } = splitPath(noteTitleKey(path));
+    const name = baseNameOf(filename);
+    const named = new Set([...this.titles.ids(filename), ...this.titles.ids(name), ...this.fileNames.ids(name)]);
+    const folders = [...named].map((id) => [id, noteTitleKey(this.notes.get(id)!.subdir)] as const);
+    const exact = folders.filter(([, folder]) => folder === subdir);
+    const ending = folders.filter(([, folder]) => folder.endsWith(`/${subdir}`));
+    return this.shallowest((exact.length > 0 ? exact : ending).map(([id]) => id));
+  }
+
+  private shallowest(noteIds: Iterable<string>): string | null {
+    let best: { readonly id: string; readonly depth: number } | null = null;
+    for (const id of noteIds) {
+      const { subdir } = this.notes.get(id)!;
+      const depth = subdir === "" ? 0 : subdir.split("/").length;
+      if (!best || depth < best.depth) best = { id, depth };
+    }
+    return best?.id ?? null;
+  }
+}

@@ -1,0 +1,81 @@
+import { isPlainObject } from "../../../shared/json/values";
+import { recordFrom } from "../../note/properties/plain-data";
+import type { FrontmatterValue } from "../../note/text/records";
+import { canonicalNoteType } from "../../note/types/type-names";
+import { withoutGaps } from "./build-records";
+import { isEventTime } from "./event-time";
+import { canonicalPath, isNotePath, notePath, splitPath } from "./path-rules";
+import type { BareFileMeta, NoteMeta } from "./records";
+
+export interface StoredRecord<Meta> {
+  readonly meta: Meta;
+  /** The file holds it in another form, and should be written again. */
+  readonly repaired: boolean;
+}
+
+/** A note's record from the index file, brought in line with the rules of now. Null for what is no record. */
+export function readStoredNote(id: string, stored: unknown): StoredRecord<NoteMeta> | null {
+  if (!isPlainObject(stored) || typeof stored["title"] !== "string") return null;
+  const place = placeOf(stored);
+  if (!place || !Number.isFinite(stored["lastModified"])) return null;
+  return compared(stored, { ...stored, ...place, id, ...repairedFields(stored) } as unknown as NoteMeta);
+}
+
+export function readStoredBareFile(path: string, stored: unknown): StoredRecord<BareFileMeta> | null {
+  if (!isPlainObject(stored) || typeof stored["title"] !== "string") return null;
+  const place = placeOf(stored);
+  if (!place || !Number.isFinite(stored["lastModified"]) || canonicalPath(path) !== notePath(place)) return null;
+  const fields = stored["type"] === undefined ? {} : repairedFields(stored);
+  return compared(stored, { ...stored, ...place, ...fields } as unknown as BareFileMeta);
+}
+
+function compared<Meta extends object>(stored: object, meta: Meta): StoredRecord<Meta> {
+  const whole = withoutGaps(meta) as Meta;
+  return { meta: whole, repaired: JSON.stringify(whole) !== JSON.stringify(stored) };
+}
+
+function placeOf({ subdir, filename }: Record<string, unknown>): { subdir: string; filename: string } | null {
+  if (typeof subdir !== "string" || typeof filename !== "string") return null;
+  const path = canonicalPath(notePath({ subdir, filename }));
+  return isNotePath(path) ? splitPath(path) : null;
+}
+
+/**
+ * The fields whose place depends on rules that newer versions change: built-in types may come and go, and with them
+ * a written type is a field or a custom property.
+ */
+function repairedFields(stored: Record<string, unknown>): Partial<NoteMeta> {
+  const custom = new Map(Object.entries(isPlainObject(stored["custom"]) ? stored["custom"] : {}));
+  let type = canonicalNoteType(stored["type"]);
+  if (type === null) {
+    if (typeof stored["type"] === "string") custom.set("type", stored["type"]);
+    type = "note";
+  }
+  const known = type === "note" ? canonicalNoteType(custom.get("type")) : null;
+  if (known !== null && known !== "note") {
+    type = known;
+    custom.delete("type");
+  }
+  const fields: Record<string, unknown> = { type };
+  /** Keeps a value in its field while it passes, and among the custom properties while it doesn't. */
+  const place = (key: string, passes: (value: unknown) => boolean) => {
+    const held = stored[key];
+    if (held !== undefined && passes(held)) custom.delete(key);
+    else if (held !== undefined) {
+      if (held !== null) custom.set(key, held);
+      fields[key] = undefined;
+    } else if (passes(custom.get(key))) {
+      fields[key] = custom.get(key);
+      custom.delete(key);
+    }
+  };
+  place("start", isEventTime);
+  place("end", isEventTime);
+  place("allDay", (value) => typeof value === "boolean");
+  if (stored["inkFile"] === undefined && typeof custom.get("inkFile") === "string") {
+    fields["inkFile"] = custom.get("inkFile");
+    custom.delete("inkFile");
+  }
+  fields["custom"] = custom.size > 0 ? recordFrom(custom as Map<string, FrontmatterValue>) : undefined;
+  return fields;
+}

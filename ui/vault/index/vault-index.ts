@@ -1,0 +1,235 @@
+import type { IVaultFs } from "../../../shared/fs/types";
+import { createLinkIndex } from "../../note/links/link-index";
+import type { LinkIndex } from "../../note/links/ports";
+import type { WikilinkTarget } from "../../note/links/records";
+import {
+  applyScanObservations,
+  catchUpScan,
+  catchUpVault,
+  managedCatchUpScan,
+  reindexVaultPath,
+  rescanVaultAssets,
+} from "./catch-up";
+import { ChangeFeed } from "./change-feed";
+import type { FileFingerprint, IndexChangeBatch, PathChangeKind, VaultChange, VaultIndexChangeEvent } from "./changes";
+import { refreshHabitIndexEntry } from "./habit-refresh";
+import { loadVaultIndex, serializeVaultIndex } from "./index-file";
+import { IndexSaver } from "./index-saver";
+import type { IndexInternals } from "./internals";
+import { OwnWrites } from "./own-writes";
+import type {
+  ActiveCheck,
+  IndexedDocumentHook,
+  ObservedChange,
+  ReindexOptions,
+  ScanObservation,
+  ScanVaultOptions,
+  VaultIndex,
+} from "./ports";
+import { pruneVaultIndex } from "./prune";
+import type { NoteMeta } from "./records";
+import { scanVault } from "./scan";
+import { IndexStore } from "./store";
+
+export interface VaultIndexOptions {
+  /** Where a note's link leads in a vault that ties links to notes. Without it, titles decide. */
+  readonly resolveWikilink?: (sourceId: string, target: WikilinkTarget) => string | null;
+  /** Milliseconds since the epoch. */
+  readonly now?: () => number;
+}
+
+/** The index of one opened vault, empty until it is loaded or scanned. */
+export function createVaultIndex(options: VaultIndexOptions = {}): VaultIndex {
+  return new VaultIndexService(options);
+}
+
+/** The tables of the index with all that fills, saves and publishes them. */
+class VaultIndexService extends IndexStore implements VaultIndex {
+  readonly links: LinkIndex<NoteMeta>;
+  private readonly internals: IndexInternals;
+  private readonly feed: ChangeFeed;
+  private readonly saver: IndexSaver;
+  private readonly ownWrites = new OwnWrites();
+
+  constructor({ resolveWikilink, now = Date.now }: VaultIndexOptions) {
+    super();
+    this.links = createLinkIndex<NoteMeta>({
+      getNoteMeta: (id) => this.getNoteMeta(id),
+      resolveWikilink: resolveWikilink ?? ((_, { target }) => this.lookupNoteIdByTitle(target)),
+    });
+    this.feed = new ChangeFeed(this, () => this.internals.fs);
+    this.internals = {
+      store: this,
+      links: this.links,
+      families: this.feed.families,
+      ownWrites: this.ownWrites,
+      fs: null,
+      commit: (batch) => this.commitIndexChanges(batch),
+      scheduleSave: () => this.scheduleIndexSave(),
+    };
+    this.saver = new IndexSaver({
+      isDirty: () => this.dirty,
+      setDirty: (dirty) => {
+        this.dirty = dirty;
+      },
+      serialize: () => serializeVaultIndex(this.internals, now()),
+      currentFs: () => this.internals.fs,
+    });
+  }
+
+  pruneVaultIndex(keeps: (path: string) => boolean): number {
+    return pruneVaultIndex(this.internals, keeps);
+  }
+
+  markNoteWriteStarted(noteId: string): void {
+    this.ownWrites.start(noteId);
+  }
+
+  markNoteWriteFailed(noteId: string): void {
+    this.ownWrites.end(noteId);
+  }
+
+  recordNoteWriteTime(noteId: string, modifiedAt: number): void {
+    if (this.getNoteMeta(noteId)?.lastModified !== modifiedAt) {
+      this.patchNoteMeta(noteId, { lastModified: modifiedAt });
+    }
+    this.ownWrites.end(noteId);
+  }
+
+  // Publishing
+
+  commitIndexChanges(batch: IndexChangeBatch): void {
+    this.feed.commit(batch);
+    if (this.dirty) this.scheduleIndexSave();
+  }
+
+  async commitAndSaveIndexChanges(batch: IndexChangeBatch, options: { deferSave?: boolean } = {}): Promise<void> {
+    this.commitIndexChanges(batch);
+    if (!options.deferSave) await this.saveVaultIndex();
+  }
+
+  onVaultIndexChange(listener: (event: VaultIndexChangeEvent) => void): () => void {
+    return this.feed.onEvent(listener);
+  }
+
+  onIndexChangeList(listener: (changes: readonly VaultChange[]) => void): () => void {
+    return this.feed.onChanges(listener);
+  }
+
+  onNoteTypeChange(type: string, listener: () => void): () => void {
+    return this.feed.onType(type, listener);
+  }
+
+  subscribeNotesOfType(type: string, listener: (notes: readonly NoteMeta[]) => void): () => void {
+    const tell = () => listener(this.listNoteMetaOfType(type));
+    const remove = this.feed.onType(type, tell);
+    tell();
+    return remove;
+  }
+
+  onIndexedPaths(listener: (paths: readonly string[], fullReset: boolean) => void): () => void {
+    return this.feed.onPaths(listener);
+  }
+
+  addIndexedDocumentHook(hook: IndexedDocumentHook): () => void {
+    return this.feed.onDocuments(hook);
+  }
+
+  subscribeVaultFile(path: string, listener: () => void): () => void {
+    return this.feed.families.subscribeFile(path, listener);
+  }
+
+  subscribeVaultFilePrefix(prefix: string, listener: (path: string, kind: PathChangeKind) => void): () => void {
+    return this.feed.families.subscribePrefix(prefix, listener);
+  }
+
+  notifyVaultFileChanged(path: string, kind: PathChangeKind = "modified"): void {
+    this.feed.notifyFile(path, kind);
+  }
+
+  refreshFileFingerprint(path: string, fs?: IVaultFs): Promise<FileFingerprint> | null {
+    return this.feed.families.refresh(path, fs);
+  }
+
+  detectFileFamilyChanges(
+    fs: IVaultFs,
+    batch: IndexChangeBatch,
+    alreadyChanged: Iterable<string> = [],
+    includes: (path: string) => boolean = () => true,
+  ): Promise<void> {
+    return this.feed.families.detectChanges(fs, batch, alreadyChanged, includes);
+  }
+
+  // Reading the vault
+
+  scanVault(fs: IVaultFs, options?: ScanVaultOptions): Promise<void> {
+    return scanVault(this.internals, fs, options);
+  }
+
+  reindexVaultPath(
+    fs: IVaultFs,
+    path: string,
+    change: ObservedChange,
+    batch: IndexChangeBatch,
+    options?: ReindexOptions,
+  ): Promise<void> {
+    return reindexVaultPath(this.internals, fs, path, change, batch, options);
+  }
+
+  catchUpScan(fs: IVaultFs, batch: IndexChangeBatch, checkActive?: ActiveCheck): Promise<void> {
+    return catchUpScan(this.internals, fs, batch, checkActive);
+  }
+
+  managedCatchUpScan(
+    fs: IVaultFs,
+    batch: IndexChangeBatch,
+    roots: readonly string[],
+    admits?: (path: string) => boolean,
+  ): Promise<void> {
+    return managedCatchUpScan(this.internals, fs, batch, roots, admits);
+  }
+
+  catchUpVault(fs: IVaultFs): Promise<void> {
+    return catchUpVault(this.internals, fs);
+  }
+
+  applyScanObservations(
+    fs: IVaultFs,
+    observations: Iterable<ScanObservation>,
+    admits?: (path: string) => boolean,
+    options?: { readonly complete?: boolean; readonly checkActive?: ActiveCheck },
+  ): Promise<void> {
+    return applyScanObservations(this.internals, fs, observations, admits, options);
+  }
+
+  rescanVaultAssets(fs: IVaultFs, roots?: readonly string[]): Promise<void> {
+    return rescanVaultAssets(this.internals, fs, roots);
+  }
+
+  refreshHabitIndexEntry(
+    fs: IVaultFs,
+    habit: NoteMeta,
+    batch: IndexChangeBatch,
+    checkActive: ActiveCheck,
+  ): Promise<void> {
+    return refreshHabitIndexEntry(this.internals, fs, habit, batch, checkActive);
+  }
+
+  // Storing the index
+
+  loadVaultIndex(fs: IVaultFs): Promise<{ readonly ok: true; readonly lastCleanShutdown: number } | null> {
+    return loadVaultIndex(this.internals, fs);
+  }
+
+  saveVaultIndex(fs?: IVaultFs, options: { readonly throwOnError?: boolean } = {}): Promise<void> {
+    return this.saver.save(fs, options.throwOnError);
+  }
+
+  scheduleIndexSave(): void {
+    this.saver.schedule();
+  }
+
+  dispose(): void {
+    this.saver.dispose();
+  }
+}
