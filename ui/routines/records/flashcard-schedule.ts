@@ -1,0 +1,89 @@
+import { asPlainObject } from "../../../shared/json/values";
+import { scanFencesAndHeadings } from "../../note/text/headings";
+import { dateOfDayKey } from "../../search/records/day-keys";
+import { FLASHCARD_REVIEWS_HEADING } from "./constants";
+import { validDateKey } from "./date-keys";
+import { isoTime, readFiniteNumber, readTime, readWord } from "./read-values";
+import type { FlashcardSchedule, FlashcardState } from "./types";
+
+const STATES: readonly FlashcardState[] = ["new", "learning", "review", "relearning"];
+
+/** What of a card's schedule could be read. A card that was never asked may have none of it. */
+export type StoredFlashcardSchedule = Partial<FlashcardSchedule>;
+
+/** Reads the schedule in a flashcard's header, or in its record of the index. */
+export function readFlashcardSchedule(card: unknown): StoredFlashcardSchedule {
+  const record = asPlainObject(card);
+  const fields = { ...asPlainObject(record["custom"]), ...record };
+  const timeOf = (field: string) => {
+    const time = readTime(fields[field]);
+    return time === null ? null : isoTime(time);
+  };
+  const countOf = (field: string) => {
+    const count = readFiniteNumber(fields[field]);
+    return count !== null && count >= 0 ? Math.trunc(count) : null;
+  };
+  const positive = (field: string) => {
+    const number = readFiniteNumber(fields[field]);
+    return number !== null && number > 0 ? number : null;
+  };
+  const read: { readonly [Field in keyof FlashcardSchedule]-?: FlashcardSchedule[Field] | null } = {
+    due: validDateKey(fields["due"]),
+    dueAt: timeOf("dueAt"),
+    state: readWord(fields["state"], STATES),
+    stability: positive("stability"),
+    difficulty: positive("difficulty"),
+    scheduledDays: countOf("scheduledDays"),
+    learningSteps: countOf("learningSteps"),
+    reps: countOf("reps"),
+    lapses: countOf("lapses"),
+    lastReview: validDateKey(fields["lastReview"]),
+    lastReviewAt: timeOf("lastReviewAt"),
+  };
+  return Object.fromEntries(Object.entries(read).filter(([, value]) => value !== null));
+}
+
+/** When a card is asked next, in milliseconds. Null for one that was never asked. */
+export function flashcardDueTime({ dueAt, due }: StoredFlashcardSchedule): number | null {
+  return dueAt !== undefined ? Date.parse(dueAt) : due !== undefined ? dateOfDayKey(due)!.getTime() : null;
+}
+
+/** Whether a card is to be asked now. New ones always are. */
+export function isFlashcardDue(schedule: StoredFlashcardSchedule, now: Date | number): boolean {
+  return (flashcardDueTime(schedule) ?? Number.NEGATIVE_INFINITY) <= Number(now);
+}
+
+/** When the next of some cards falls due after a moment, in milliseconds, or null when none does. */
+export function nextFlashcardDueAt(schedules: Iterable<StoredFlashcardSchedule>, now: Date | number): number | null {
+  let next = Number.POSITIVE_INFINITY;
+  for (const schedule of schedules) {
+    const time = flashcardDueTime(schedule);
+    if (time !== null && time > Number(now) && time < next) next = time;
+  }
+  return Number.isFinite(next) ? next : null;
+}
+
+/** Adds a line to the reviews in a flashcard's note, at the end of their section. */
+export function appendFlashcardReview(body: string, logLine: string): string {
+  const lineBreak = /\r?\n/.exec(body)?.[0] ?? "\n";
+  const { headings, lines } = scanFencesAndHeadings(body);
+  const place = headings.findIndex(({ level, text }) => level === 2 && text === FLASHCARD_REVIEWS_HEADING);
+  if (place < 0) {
+    const start = body.trimEnd();
+    const section = `## ${FLASHCARD_REVIEWS_HEADING}\n\n${logLine}\n`.replaceAll("\n", lineBreak);
+    return start === "" ? section : start + lineBreak + lineBreak + section;
+  }
+  const next = headings.find(({ level }, index) => index > place && level <= 2)?.lineStart ?? lines.length;
+  const source = body.split("\n");
+  const heading = source
+    .slice(0, headings[place]!.lineStart + 1)
+    .join("\n")
+    .trimEnd();
+  const section = source
+    .slice(headings[place]!.lineStart + 1, next)
+    .join("\n")
+    .trimEnd();
+  const rest = source.slice(next).join("\n");
+  const before = section.trim() === "" ? heading + lineBreak : `${heading}\n${section}`;
+  return before + lineBreak + logLine + lineBreak + (rest === "" ? "" : lineBreak + rest);
+}

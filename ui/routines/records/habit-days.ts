@@ -1,0 +1,200 @@
+import { HABIT_GRID_WEEKS } from "./constants";
+import {
+  addDaysToDateKey,
+  type DateKey,
+  dateKeysInRange,
+  datePartsOf,
+  daysBetween,
+  daysInMonth,
+  numberOfDateKey,
+  type WeekdayToken,
+  weekdayTokenOf,
+  weekFrom,
+} from "./date-keys";
+import { tallyHabitOccurrences } from "./habit-target";
+import { dateInTimeZone, validHabitDate } from "./time-zones";
+import type { HabitDayStatus, HabitLifecycle, HabitOccurrencesByDate, HabitSchedule, HabitScheduleKind } from "./types";
+
+const NO_OCCURRENCES: HabitOccurrencesByDate = new Map();
+
+/** Whether a schedule asks for a check-in on this very day. One that counts per week never does. */
+export function isHabitDueOn(schedule: HabitSchedule, date: DateKey): boolean {
+  if (!validHabitDate(date)) return false;
+  if (schedule.kind === "interval") {
+    return date >= schedule.anchorDate && daysBetween(schedule.anchorDate, date) % schedule.everyDays === 0;
+  }
+  if (date < schedule.start) return false;
+  switch (schedule.kind) {
+    case "daily":
+      return true;
+    case "weekdays":
+      return schedule.weekdays.includes(weekdayTokenOf(date));
+    case "monthDays":
+      return schedule.monthDays.includes(Number(date.slice(8)));
+    case "timesPerWeek":
+      return false;
+  }
+}
+
+/**
+ * Whether a habit's pause covers a day. A schedule knows only when its pause ends, not when it began, so a day with a
+ * check-in never counts as paused: what someone did stays visible.
+ */
+export function isHabitPausedOn(
+  schedule: HabitSchedule,
+  date: DateKey,
+  occurrences: HabitOccurrencesByDate = NO_OCCURRENCES,
+): boolean {
+  return schedule.pausedUntil !== null && date <= schedule.pausedUntil && !occurrences.has(date);
+}
+
+/** The days whose check-ins are judged together. */
+export interface HabitPeriod {
+  readonly scheduleKind: HabitScheduleKind;
+  readonly kind: "week" | "month" | "date";
+  readonly from: DateKey;
+  readonly to: DateKey;
+  /** Only of weeks. */
+  readonly weekStart?: WeekdayToken;
+}
+
+export function habitPeriod(schedule: HabitSchedule, date: DateKey): HabitPeriod | null {
+  if (!validHabitDate(date)) return null;
+  const scheduleKind = schedule.kind;
+  if (scheduleKind === "timesPerWeek" || scheduleKind === "weekdays") {
+    const weekStart = schedule.kind === "timesPerWeek" ? schedule.weekStart : "MO";
+    return { scheduleKind, kind: "week", ...weekFrom(date, weekStart), weekStart };
+  }
+  if (scheduleKind !== "monthDays") return { scheduleKind, kind: "date", from: date, to: date };
+  const { year, month } = datePartsOf(numberOfDateKey(date));
+  const from = `${date.slice(0, 8)}01`;
+  return { scheduleKind, kind: "month", from, to: addDaysToDateKey(from, daysInMonth(year, month) - 1) };
+}
+
+export interface HabitPeriodProgress {
+  readonly period: HabitPeriod;
+  /** How many check-ins the period asks for. */
+  readonly required: number;
+  readonly satisfied: number;
+  readonly skipped: number;
+  readonly partial: number;
+  /** The days of the period that count. */
+  readonly activeDates: readonly DateKey[];
+  readonly expectedDates: readonly DateKey[];
+  readonly satisfiedDates: readonly DateKey[];
+  readonly isComplete: boolean;
+  readonly isMissed: boolean;
+}
+
+export function habitPeriodProgress(
+  schedule: HabitSchedule,
+  date: DateKey,
+  options: { readonly occurrences?: HabitOccurrencesByDate; readonly today?: DateKey | null } = {},
+): HabitPeriodProgress | null {
+  const period = habitPeriod(schedule, date);
+  if (!period) return null;
+  const { occurrences = NO_OCCURRENCES } = options;
+  const today = validHabitDate(options.today) ?? period.to;
+  const activeDates = dateKeysInRange(period.from, period.to).filter((day) =>
+    expectsCheckIn(schedule, day, occurrences),
+  );
+  const { satisfiedDates, skipped, partial } = tallyHabitOccurrences(activeDates, occurrences);
+  const shared = { period, skipped, partial, activeDates, expectedDates: activeDates, satisfiedDates };
+  if (schedule.kind === "timesPerWeek") {
+    const required = Math.min(schedule.count, activeDates.length);
+    const satisfied = Math.min(satisfiedDates.length, required);
+    const isComplete = required > 0 && satisfied === required;
+    return { ...shared, required, satisfied, isComplete, isMissed: period.to < today && satisfied < required };
+  }
+  const required = activeDates.length;
+  const satisfied = satisfiedDates.length;
+  const done = new Set(satisfiedDates);
+  // A skipped day is excused: it neither counts nor is missed.
+  const isMissed = activeDates.some(
+    (day) => day < today && !done.has(day) && occurrences.get(day)?.status !== "skipped",
+  );
+  return { ...shared, required, satisfied, isComplete: required > 0 && satisfied === required, isMissed };
+}
+
+/** Whether a check-in on this day would count towards what the schedule asks for. */
+function expectsCheckIn(schedule: HabitSchedule, date: DateKey, occurrences: HabitOccurrencesByDate): boolean {
+  const isActive = schedule.kind === "timesPerWeek" ? date >= schedule.start : isHabitDueOn(schedule, date);
+  return isActive && !isHabitPausedOn(schedule, date, occurrences);
+}
+
+export interface HabitDayOptions {
+  readonly today: DateKey;
+  readonly lifecycle?: HabitLifecycle;
+  readonly occurrences?: HabitOccurrencesByDate;
+}
+
+/** What a day of a habit looks like; a habit without a schedule only shows what was recorded. */
+export function habitDayStatus(
+  schedule: HabitSchedule | null,
+  date: DateKey,
+  options: HabitDayOptions,
+): HabitDayStatus {
+  const { today, lifecycle = "active", occurrences = NO_OCCURRENCES } = options;
+  if (!validHabitDate(date) || !validHabitDate(today)) return "notDue";
+  if (lifecycle !== "active") return lifecycle;
+  if (schedule && isHabitPausedOn(schedule, date, occurrences)) return "paused";
+  if (date > today) return "future";
+  if (occurrences.has(date)) {
+    const { satisfiedDates, skipped } = tallyHabitOccurrences([date], occurrences);
+    return skipped > 0 ? "skipped" : satisfiedDates.length > 0 ? "completed" : "partial";
+  }
+  if (!schedule) return "notDue";
+  if (schedule.kind !== "timesPerWeek") {
+    if (!isHabitDueOn(schedule, date)) return "notDue";
+    return date < today ? "missed" : "due";
+  }
+  const progress = habitPeriodProgress(schedule, date, { occurrences, today });
+  if (!progress?.activeDates.includes(date) || progress.satisfied === progress.required) return "notDue";
+  return progress.period.to < today ? "missed" : "available";
+}
+
+/** A day in a habit's calendar of whole weeks. */
+export interface HabitCalendarCell {
+  readonly date: DateKey;
+  /** 0 for the oldest week. */
+  readonly weekIndex: number;
+  readonly weekday: WeekdayToken;
+  readonly state: HabitDayStatus;
+  readonly expected: boolean;
+  readonly period: HabitPeriod;
+}
+
+/** The weeks up to the one that holds the reference day, from Monday to Sunday and the oldest first. */
+export function habitCalendarGrid(
+  schedule: HabitSchedule,
+  options: {
+    readonly timezone?: string;
+    readonly referenceDate?: DateKey;
+    readonly referenceInstant?: Date | number | string;
+    readonly weeks?: number;
+    readonly lifecycle?: HabitLifecycle;
+    readonly occurrences?: HabitOccurrencesByDate;
+  } = {},
+): readonly HabitCalendarCell[] {
+  const { lifecycle = "active", occurrences = NO_OCCURRENCES } = options;
+  const today =
+    options.referenceDate === undefined
+      ? dateInTimeZone(options.referenceInstant ?? new Date(), options.timezone ?? schedule.timezone)
+      : validHabitDate(options.referenceDate);
+  if (today === null) return [];
+  const wanted = Math.trunc(options.weeks ?? HABIT_GRID_WEEKS.usual) || 0;
+  const weeks = Math.min(Math.max(wanted, HABIT_GRID_WEEKS.min), HABIT_GRID_WEEKS.max);
+  const { from, to } = weekFrom(today, "MO");
+  return dateKeysInRange(addDaysToDateKey(from, -7 * (weeks - 1)), to).flatMap((date, index) => {
+    const period = habitPeriod(schedule, date);
+    if (!period) return [];
+    return {
+      date,
+      weekIndex: Math.floor(index / 7),
+      weekday: weekdayTokenOf(date),
+      state: habitDayStatus(schedule, date, { today, lifecycle, occurrences }),
+      expected: expectsCheckIn(schedule, date, occurrences),
+      period,
+    };
+  });
+}

@@ -1,0 +1,239 @@
+import { asPlainObject } from "../../../shared/json/values";
+import { closesFence, openFence } from "../../note/text/fences";
+import { splitSourceLines } from "../../note/text/source-lines";
+import { HABIT_LOG_INFO } from "./constants";
+import type { DateKey } from "./date-keys";
+import {
+  compareHabitLogItems,
+  type HabitLogItem,
+  type HabitLogText,
+  parseHabitLogText,
+  writeHabitLogItem,
+  writeHabitLogText,
+} from "./habit-log-items";
+import { readHabitNote } from "./habit-occurrence";
+import { normalizeHabitTarget, readHabitAmount, readHabitUnit } from "./habit-target";
+import { isoTime, readTime } from "./read-values";
+import { habitDateKey, validHabitDate } from "./time-zones";
+import type { HabitOccurrence } from "./types";
+
+/** What a check-in is changed to. A member that is present counts, also when it has no value. */
+export interface HabitLogEntryInput {
+  readonly status: "completed" | "skipped";
+  readonly occurredAt?: unknown;
+  readonly value?: unknown;
+  readonly note?: unknown;
+  readonly target?: unknown;
+  readonly unit?: unknown;
+}
+
+export interface HabitLogEditResult {
+  /** The note's body, the same text when nothing changed. */
+  readonly body: string;
+  readonly changed: boolean;
+  readonly record?: HabitOccurrence;
+  /** Whether a day lost its check-in. */
+  readonly cleared?: boolean;
+}
+
+/** The check-ins in the body of a habit's note, one for each day. */
+export function parseHabitLog(body: string, { habitId }: { readonly habitId: string }): readonly HabitOccurrence[] {
+  const byDate = new Map<DateKey, HabitOccurrence>();
+  for (const { record } of readHabitLogItems(body, habitId)) {
+    const other = record && byDate.get(record.date);
+    if (record && !(other && other.updatedAt >= record.updatedAt)) byDate.set(record.date, record);
+  }
+  return [...byDate.values()];
+}
+
+/** All items of the log in a body, also those that don't read as check-ins. */
+export function readHabitLogItems(body: string, habitId: string): readonly HabitLogItem[] {
+  return readLog(body, habitId).log.items;
+}
+
+/** Writes the check-in of a day. The text of every other day stays as it is. */
+export function setHabitLogEntry(
+  body: string,
+  habitId: string,
+  date: DateKey,
+  input: HabitLogEntryInput,
+  now: number = Date.now(),
+): HabitLogEditResult {
+  const { cleared: _, ...result } = editHabitLogEntry(body, habitId, date, date, input, now);
+  return result;
+}
+
+/** Writes the check-in of a day, which may have been that of another day before. */
+export function editHabitLogEntry(
+  body: string,
+  habitId: string,
+  previousDate: DateKey,
+  date: DateKey,
+  input: HabitLogEntryInput,
+  now: number = Date.now(),
+): HabitLogEditResult {
+  const id = requireHabitId(habitId);
+  habitDateKey(date, "date");
+  habitDateKey(previousDate, "previousDate");
+  const { log, write } = readLog(body, id);
+  const moved = itemOf(log, previousDate);
+  const source = moved?.record ? moved : itemOf(log, date);
+  const record = buildRecord(`${id}:${date}`, date, input, source?.record ?? null, now);
+  const kept = log.items.filter((item) => item.date !== date && item.date !== previousDate);
+  const raw = writeHabitLogItem(record, { indent: log.indent, previous: source });
+  const changed = write([...kept, { raw, rawRecord: {}, record, date, sequence: log.items.length }]);
+  return { body: changed, changed: changed !== body, record, cleared: date !== previousDate && Boolean(moved?.record) };
+}
+
+/** Removes the check-in of a day, also one that can't be read. */
+export function clearHabitLogEntry(body: string, habitId: string, date: DateKey): HabitLogEditResult {
+  const id = requireHabitId(habitId);
+  habitDateKey(date, "date");
+  const { log, write } = readLog(body, id);
+  const kept = log.items.filter((item) => item.date !== date);
+  if (kept.length === log.items.length) return { body, changed: false, cleared: false };
+  return { body: write(kept), changed: true, cleared: true };
+}
+
+/** Adds a check-in that another program or an earlier version hands over, unless the day has one already. */
+export function appendHabitCompletion(
+  body: string,
+  payload: unknown,
+): { readonly body: string; readonly completions: readonly HabitOccurrence[]; readonly inserted: boolean } {
+  const fields = asPlainObject(payload);
+  const date = validHabitDate(fields["date"] ?? fields["due"]);
+  const occurredAt = readTime(fields["completedAt"]);
+  const habitId = habitIdOf(fields["id"]) ?? habitIdOf(fields["completionId"]);
+  if (date === null || occurredAt === null || habitId === null) throw new TypeError("Invalid habit completion payload");
+  const present = parseHabitLog(body, { habitId });
+  if (present.some((record) => record.date === date)) return { body, completions: present, inserted: false };
+  const details = Object.fromEntries(
+    ["note", "target", "unit"].flatMap((key) => (fields[key] === undefined ? [] : [[key, fields[key]]])),
+  );
+  const value = fields["value"] ?? fields["quantity"];
+  const result = setHabitLogEntry(body, habitId, date, { status: "completed", occurredAt, value, ...details });
+  return { body: result.body, completions: parseHabitLog(result.body, { habitId }), inserted: result.changed };
+}
+
+/** The habit that the id of a check-in begins with. */
+function habitIdOf(id: unknown): string | null {
+  const colon = typeof id === "string" ? id.lastIndexOf(":") : -1;
+  return colon > 0 ? (id as string).slice(0, colon) : null;
+}
+
+function requireHabitId(habitId: string): string {
+  const id = typeof habitId === "string" ? habitId.trim() : "";
+  if (id === "") throw new TypeError("habitId is required");
+  return id;
+}
+
+/** The item that counts for a day: its latest check-in, else whatever names the day. */
+function itemOf(log: HabitLogText, date: DateKey): HabitLogItem | null {
+  const items = log.items.filter((item) => item.date === date).sort(compareHabitLogItems);
+  return items[0] ?? null;
+}
+
+function buildRecord(
+  id: string,
+  date: DateKey,
+  input: HabitLogEntryInput,
+  previous: HabitOccurrence | null,
+  now: number,
+): HabitOccurrence {
+  const { status } = input;
+  if (status !== "completed" && status !== "skipped") throw new TypeError("status must be completed or skipped");
+  const isTimed = input.occurredAt !== undefined && input.occurredAt !== null;
+  const occurred = isTimed ? readTime(input.occurredAt) : now;
+  if (occurred === null) throw new TypeError("occurredAt must be a valid time");
+  const time = isoTime(occurred);
+  const given = (key: keyof HabitLogEntryInput) => Object.hasOwn(input, key);
+
+  const target = given("target") ? normalizeTarget(input.target) : previous?.target;
+  const unit = target ? null : given("unit") ? readHabitUnit(input.unit) : previous?.unit;
+  const isSameStatus = previous?.status === status;
+  const note = given("note")
+    ? readHabitNote(input.note)
+    : status === "completed" || isSameStatus
+      ? previous?.note
+      : null;
+  if (typeof note === "object" && note !== null) throw new TypeError(note.problem);
+  const value = status === "skipped" ? null : given("value") ? readHabitAmount(input.value) : previous?.value;
+  const doneAt = (!isTimed && isSameStatus && (previous.completedAt ?? previous.skippedAt)) || time;
+  return {
+    id,
+    date,
+    status,
+    createdAt: previous?.createdAt ?? time,
+    updatedAt: previous ? laterTime(time, previous.updatedAt) : time,
+    ...(status === "completed" ? { completedAt: doneAt } : { skippedAt: doneAt }),
+    ...(typeof value === "number" ? { value } : {}),
+    ...(note ? { note } : {}),
+    ...(target ? { target } : {}),
+    ...(unit ? { unit } : {}),
+  };
+}
+
+function normalizeTarget(value: unknown): HabitOccurrence["target"] {
+  if (value === undefined || value === null) return undefined;
+  return normalizeHabitTarget(value).target ?? undefined;
+}
+
+/**
+ * When a check-in was written last. Someone who corrects it to an earlier hour still wrote it later than before, and
+ * devices that both changed it keep what was written last.
+ */
+function laterTime(time: string, previous: string): string {
+  return time > previous ? time : isoTime(Date.parse(previous) + 1);
+}
+
+interface LogInBody {
+  readonly log: HabitLogText;
+  /** The body with other items in its log. */
+  readonly write: (items: readonly HabitLogItem[]) => string;
+}
+
+const INFO = new RegExp(`^ {0,3}(?:\`{3,}|~{3,})[ \\t]*${HABIT_LOG_INFO}[ \\t]*$`, "i");
+
+/** Finds the log in a note's body: the first block of fenced code that says it is one. */
+function readLog(body: string, habitId: string): LogInBody {
+  const lineBreak = /\r?\n/.exec(body)?.[0] ?? "\n";
+  const lines = splitSourceLines(body);
+  for (let at = 0; at < lines.length; at++) {
+    const opening = lines[at]!;
+    const fence = openFence(opening.text);
+    if (!fence) continue;
+    let end = at + 1;
+    while (end < lines.length && !closesFence(lines[end]!.text, fence)) end += 1;
+    if (!INFO.test(opening.text)) {
+      // What follows a fence that never closes is all code, and a log within it would never be found.
+      if (end === lines.length) return newLog(body, opening.start, lineBreak);
+      at = end;
+      continue;
+    }
+    const [from, to] = [opening.end, lines[end]?.start ?? body.length];
+    const log = parseHabitLogText(body.slice(from, to), habitId);
+    return {
+      log,
+      write(items) {
+        const opened = body.slice(0, from) + (opening.end === opening.contentEnd ? lineBreak : "");
+        return opened + `${writeHabitLogText(log, items)}\n`.replaceAll("\n", lineBreak) + body.slice(to);
+      },
+    };
+  }
+  return newLog(body, body.length, lineBreak);
+}
+
+/** A log where none is yet, at a place that begins a line or ends the body. */
+function newLog(body: string, at: number, lineBreak: string): LogInBody {
+  const log = parseHabitLogText("items:", "");
+  const before = body.slice(0, at);
+  const after = body.slice(at);
+  return {
+    log,
+    write(items) {
+      const gap = before === "" || /\n\r?\n$/.test(before) ? "" : before.endsWith("\n") ? "\n" : "\n\n";
+      const block = `${gap}\`\`\`${HABIT_LOG_INFO}\n${writeHabitLogText(log, items)}\n\`\`\`\n${after === "" ? "" : "\n"}`;
+      return before + block.replaceAll("\n", lineBreak) + after;
+    },
+  };
+}
