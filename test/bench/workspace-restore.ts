@@ -14,7 +14,9 @@ export default async function measure(bench: Bench): Promise<void> {
   const entry = "test/bench/pages/workspace-restore.ts";
   await build({ entryPoints: [entry], bundle: true, minify: true, format: "iife", outdir: folder, logLevel: "error" });
 
-  const browser = await chromium.launch({ executablePath });
+  // Frames on demand: otherwise both wait for the screen's next one.
+  const args = ["--disable-gpu-vsync", "--disable-frame-rate-limit"];
+  const browser = await chromium.launch({ executablePath, args });
   try {
     const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
     await page.setContent('<main id="workspace" style="height: 100vh"></main>');

@@ -1,0 +1,35 @@
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { getWorkspaceScope, whenDataLayerInstalled } from "../vault/data-layer/workspace-scope";
+import type { WorkspaceVault } from "./workspace-renderer/ports";
+
+/** The data of the open vault, or null before one is open. */
+export function openVaultData(): VaultDataLayer | null {
+  return getWorkspaceScope().dataLayer;
+}
+
+/** Calls for the open vault, and for each that is opened after it. The answer ends that. */
+export function whenVaultOpens(listener: (data: VaultDataLayer) => void): () => void {
+  let stopWaiting = () => {};
+  const wait = () => {
+    stopWaiting = whenDataLayerInstalled((data) => {
+      wait();
+      listener(data);
+    });
+  };
+  wait();
+  const open = openVaultData();
+  if (open) listener(open);
+  return () => stopWaiting();
+}
+
+/** The open vault as the workspace sees it. */
+export const workspaceVault: WorkspaceVault = {
+  getMetaById: (id) => openVaultData()?.getDerivedReadableMetaById(id),
+  listAllMeta: () => openVaultData()?.listAllMeta() ?? [],
+  whenDataLayerReady: (callback) => whenVaultOpens(() => callback()),
+  vaultChangeFeed() {
+    const data = openVaultData();
+    if (!data) throw new Error("No vault is open.");
+    return { subscribe: (listener) => data.onVaultChange(listener) };
+  },
+};
