@@ -1,0 +1,17 @@
+/**
+ * Where a change of a live document comes from, as the origin of its transaction. Changes with one of these
+ * are on the disk already or came from elsewhere, so nothing writes them back. Any other origin is a local edit.
+ */
+export const TRANSACTION_ORIGINS = {
+  /** From another device. */
+  remote: "remote",
+  /** From another program, by way of the file. */
+  external: "external",
+  merge: "merge",
+} as const;
+
+export type TransactionOriginName = keyof typeof TRANSACTION_ORIGINS;
+
+export function isWrittenOrigin(origin: unknown): boolean {
+  return origin === "remote" || origin === "external" || origin === "merge";
+}
