@@ -1,0 +1,21 @@
+/** A note that a full-text query found. The snippet is plain text in which `<mark>` tags stand around the terms. */
+export interface SearchIndexHit {
+  readonly noteId: string;
+  readonly rank: number;
+  readonly snippet: string;
+}
+
+/** What the query engine needs of the full-text index. */
+export interface SearchIndexPort {
+  /** Whether the index holds the text of all notes. Until then the engine reads the notes themselves. */
+  readonly ready: boolean;
+  /** The data layer that the index serves, or null. Only its notes may be asked for. */
+  readonly owner: object | null;
+  query(
+    expression: string,
+    candidateIds: ReadonlySet<string>,
+    signal?: AbortSignal,
+  ): Promise<readonly SearchIndexHit[]>;
+  /** The tags in a note's text, without "#", and its mentions, with "@"; undefined while the note isn't indexed. */
+  getInlineTags(noteId: string): ReadonlySet<string> | undefined;
+}
