@@ -2,8 +2,9 @@ import { recordFrom } from "../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { canonicalNoteType, noteTypeOf } from "../../note/types/type-names";
 import { extensionOf } from "../fs/classification";
+import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { isEventTime } from "./event-time";
-import { derivedFields, isLockedHeader, lockedAssetsOf } from "./feature-fields";
+import { derivedFields } from "./feature-fields";
 import { baseNameOf, splitPath } from "./path-rules";
 import { isCustomPropertyEntry } from "./property-rules";
 import type { AssetMeta, BareFileMeta, CustomProperties, NoteMeta } from "./records";
@@ -19,7 +20,7 @@ export function buildNoteMeta(
   lastModified: number,
   body?: string,
 ): NoteMeta {
-  if (isLockedHeader(frontmatter)) return buildLockedNoteMeta(frontmatter, filename, subdir, lastModified);
+  if (isLockedNoteHeader(frontmatter)) return buildLockedNoteMeta(frontmatter, filename, subdir, lastModified);
   const value = (key: string) => frontmatter[key];
   const { tags, allDay, attendees, habitQuantity } = frontmatter;
   return withoutGaps({
@@ -59,7 +60,8 @@ export function buildLockedNoteMeta(
   lastModified: number,
 ): NoteMeta {
   const { id, type, title } = frontmatter;
-  const lockedAssets = lockedAssetsOf(frontmatter);
+  const listed = frontmatter["lockedAssets"];
+  const lockedAssets = Array.isArray(listed) ? listed.filter((path) => typeof path === "string") : [];
   const writtenType = typeof type === "string" && type.trim() !== "" ? type : "note";
   return withoutGaps({
     id: id as string,

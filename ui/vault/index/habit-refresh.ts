@@ -2,7 +2,7 @@ import type { IVaultFs } from "../../../shared/fs/types";
 import { noteTypeOf } from "../../note/types/type-names";
 import { recordAffectedType } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
-import { derivedFields } from "./feature-fields";
+import { deriveHabitFields } from "./habit-fields";
 import type { IndexInternals } from "./internals";
 import { readNoteSource } from "./note-source";
 import { notePath } from "./path-rules";
@@ -52,7 +52,7 @@ export async function refreshHabitIndexEntry(
     await reindexPaths(index, fs, [{ path, snapshot }], batch, { authoritative: true, checkActive: guard });
     return;
   }
-  const { habitRecent } = derivedFields(frontmatter, body);
+  const { habitRecent } = deriveHabitFields(frontmatter, body);
   store.patchNoteMeta(habit.id, { habitRecent } as Partial<NoteMeta>);
   recordAffectedType(batch, "habit");
   batch.indexChanged = true;

@@ -1,4 +1,4 @@
-import { inkPairOf } from "./feature-fields";
+import { inkSidecarPaths } from "../../ink/records/note-paths";
 import { IdBuckets } from "./id-buckets";
 import type { NoteMeta } from "./records";
 
@@ -16,7 +16,7 @@ export class InkPairs {
   /** Takes note of a record, or with null of its end. */
   update(noteId: string, meta: NoteMeta | null): void {
     const before = this.pairs.get(noteId);
-    const pair = meta?.type === "ink" ? inkPairOf(meta) : null;
+    const pair = meta?.type === "ink" ? inkSidecarPaths(meta) : null;
     const key = pair && JSON.stringify([pair.wrapperPath, pair.sidecarPath, meta?.private === true]);
     if (before?.key === (key ?? undefined)) return;
     if (before) this.owners.delete(before.sidecarPath, noteId);

@@ -1,8 +1,8 @@
 import type { VaultBytes } from "../../../shared/fs/types";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { NoteFrontmatter } from "../../note/text/records";
+import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { buildBareFileMeta, buildNoteMeta } from "./build-records";
-import { isLockedHeader } from "./feature-fields";
 import { splitPath } from "./path-rules";
 import type { BareFileMeta, NoteMeta, SourceFingerprintRecord } from "./records";
 
@@ -25,7 +25,7 @@ export async function readNoteSource(
   const fingerprint = { size, modifiedAt, hash };
   if (!text.startsWith("---")) return { fingerprint, frontmatter: null, body: text };
   const { data, content } = parseFrontmatter(text);
-  return { fingerprint, frontmatter: data, body: isLockedHeader(data) ? "" : content };
+  return { fingerprint, frontmatter: data, body: isLockedNoteHeader(data) ? "" : content };
 }
 
 /** The note that a file holds, or the bare file it is when its header has no id or no title. */

@@ -1,5 +1,5 @@
 import type { FrontmatterValue } from "../../note/text/records";
-import type { HabitOccurrence, HabitSchedule, HabitTarget, MealSummary } from "./feature-records";
+import type { HabitLifecycle, HabitOccurrence, HabitSchedule, HabitTarget } from "../../routines/records/types";
 
 /**
  * What the index keeps of a note, so that lists, searches, links and calendars need not read its file. A change
@@ -33,6 +33,9 @@ export interface NoteMeta extends TaskAndEventFields, HabitFields {
   readonly lockedAssets?: readonly string[];
 }
 
+/** What the planner and the shopping lists need of recipes, meals and lists. */
+export type MealSummary = Readonly<Record<string, unknown>>;
+
 export type CustomProperties = Readonly<Record<string, FrontmatterValue | undefined>>;
 
 export interface TaskAndEventFields {
@@ -61,7 +64,7 @@ export interface HabitFields {
   readonly habitScheduleLegacyMapping?: unknown;
   readonly habitTimezone?: string;
   readonly habitPausedUntil?: string;
-  readonly habitLifecycle?: string;
+  readonly habitLifecycle?: HabitLifecycle;
   readonly habitTarget?: HabitTarget;
   readonly habitRecent?: HabitRecent;
 }

@@ -4,6 +4,7 @@ import type { FrontmatterValue } from "../../note/text/records";
 import { canonicalNoteType } from "../../note/types/type-names";
 import { withoutGaps } from "./build-records";
 import { isEventTime } from "./event-time";
+import { migrateHabitFields } from "./habit-fields";
 import { canonicalPath, isNotePath, notePath, splitPath } from "./path-rules";
 import type { BareFileMeta, NoteMeta } from "./records";
 
@@ -18,7 +19,8 @@ export function readStoredNote(id: string, stored: unknown): StoredRecord<NoteMe
   if (!isPlainObject(stored) || typeof stored["title"] !== "string") return null;
   const place = placeOf(stored);
   if (!place || !Number.isFinite(stored["lastModified"])) return null;
-  return compared(stored, { ...stored, ...place, id, ...repairedFields(stored) } as unknown as NoteMeta);
+  const meta = { ...stored, ...place, id, ...repairedFields(stored) } as unknown as NoteMeta;
+  return compared(stored, { ...meta, ...migrateHabitFields(meta) });
 }
 
 export function readStoredBareFile(path: string, stored: unknown): StoredRecord<BareFileMeta> | null {

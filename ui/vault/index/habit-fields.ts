@@ -1,0 +1,165 @@
+import { isPlainObject } from "../../../shared/json/values";
+import { ownValue } from "../../note/properties/plain-data";
+import type { NoteFrontmatter } from "../../note/text/records";
+import { noteTypeOf } from "../../note/types/type-names";
+import { HABIT_GRID_WEEKS, habitOccurrenceVersion } from "../../routines/records/constants";
+import { addDaysToDateKey, type DateKey, weekOfDateKey } from "../../routines/records/date-keys";
+import { habitPeriod } from "../../routines/records/habit-days";
+import { parseHabitLog, readHabitLogItems } from "../../routines/records/habit-log";
+import { normalizeHabitLogRecords } from "../../routines/records/habit-occurrence";
+import { habitTargetFromFields } from "../../routines/records/habit-target";
+import { resolveHabitSchedule } from "../../routines/records/legacy-habit";
+import { dateInTimeZone, isValidTimeZone, validHabitDate } from "../../routines/records/time-zones";
+import type { HabitLifecycle, HabitOccurrence, HabitSchedule } from "../../routines/records/types";
+import type { HabitFields, HabitRecent, NoteMeta } from "./records";
+
+const RECENT_VERSION = 1;
+/** More than the recent days can have check-ins. */
+const RECENT_RECORD_LIMIT = 128;
+
+/** What lists and calendars need of a habit's note. Without the body, its check-ins are unknown. */
+export function deriveHabitFields(frontmatter: NoteFrontmatter, body?: string): HabitFields {
+  const { id, habitSchedule, repeat, due, status, habitMode: mode, habitQuantity, habitUnit } = frontmatter;
+  if (noteTypeOf(frontmatter) !== "habit" || typeof id !== "string") return {};
+  const ownZone = timezoneOf(frontmatter);
+  const resolved = resolveHabitSchedule({
+    habitSchedule,
+    repeat,
+    timezone: ownZone,
+    due: typeof due === "string" ? due : null,
+  });
+  const { schedule } = resolved;
+  const timezone = schedule?.timezone ?? ownZone;
+  const recent = buildHabitRecent(id, schedule, timezone, body);
+  return {
+    ...(schedule && { habitSchedule: schedule }),
+    ...(resolved.source === "canonical" ? { habitScheduleSource: "canonical" } : legacyFields(resolved.legacy)),
+    habitTimezone: timezone,
+    ...(schedule?.pausedUntil && { habitPausedUntil: schedule.pausedUntil }),
+    habitLifecycle: habitLifecycleOf(status),
+    habitTarget: habitTargetFromFields({ habitMode: mode, habitQuantity, habitUnit }),
+    ...(recent && { habitRecent: recent }),
+  };
+}
+
+type LegacyRecurrence = Extract<ReturnType<typeof resolveHabitSchedule>, { source: "legacy" }>["legacy"];
+
+function legacyFields(legacy: LegacyRecurrence): HabitFields {
+  const { kind } = legacy;
+  return {
+    habitScheduleSource: kind === "unscheduled" || kind === "invalid" ? kind : "legacy",
+    habitScheduleLegacyKind: kind,
+    ...("reason" in legacy && { habitScheduleLegacyReason: legacy.reason }),
+    ...("mapping" in legacy && { habitScheduleLegacyMapping: legacy.mapping }),
+  };
+}
+
+function habitLifecycleOf(status: unknown): HabitLifecycle {
+  return status === "paused" || status === "archived" ? status : "active";
+}
+
+/** Habits from before schedules name no zone. Their days are those of the person who has them. */
+function timezoneOf({ timezone, habitSchedule }: NoteFrontmatter): string {
+  const scheduled = isPlainObject(habitSchedule) ? habitSchedule["timezone"] : undefined;
+  const named = [timezone, scheduled].find(isValidTimeZone);
+  return named?.trim() ?? (Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC");
+}
+
+/** The check-ins of the weeks that a habit's calendar shows. */
+export function buildHabitRecent(
+  habitId: string,
+  schedule: HabitSchedule | null,
+  timezone: string,
+  body: string | undefined,
+): HabitRecent | null {
+  const today = dateInTimeZone(Date.now(), timezone);
+  if (body === undefined || today === null) return null;
+  const { from, to } = recentDays(schedule, today);
+  const records = parseHabitLog(body, { habitId });
+  const recent = records.filter(({ date }) => date >= from && date <= to);
+  const kept = recent.slice(0, RECENT_RECORD_LIMIT);
+  return {
+    ...head(from, to, kept),
+    omittedBefore: records.some(({ date }) => date < from),
+    omittedAfter: records.some(({ date }) => date > to),
+    truncated: recent.length > kept.length,
+    malformedRecordsOmitted: readHabitLogItems(body, habitId).some(({ record }) => record === null),
+  };
+}
+
+/** From the period in which the calendar's first week begins to the end of this week. */
+function recentDays(schedule: HabitSchedule | null, today: DateKey): { from: DateKey; to: DateKey } {
+  const week = weekOfDateKey(today, "monday");
+  const first = addDaysToDateKey(week.from, -7 * (HABIT_GRID_WEEKS.usual - 1));
+  return { from: (schedule && habitPeriod(schedule, first)?.from) || first, to: week.to };
+}
+
+function head(
+  from: DateKey,
+  to: DateKey,
+  records: readonly HabitOccurrence[],
+): Pick<HabitRecent, "version" | "from" | "to" | "recordLimit" | "sourceVersion" | "records" | "legacyRecords"> {
+  return {
+    version: RECENT_VERSION,
+    from,
+    to,
+    recordLimit: RECENT_RECORD_LIMIT,
+    sourceVersion: habitOccurrenceVersion,
+    records,
+    legacyRecords: records.filter((record) => record.legacyVersion === 1).length,
+  };
+}
+
+/** A stored summary, without what is unsound in it. Null when it doesn't say which days it covers. */
+export function restoreHabitRecent(stored: unknown): HabitRecent | null {
+  if (!isPlainObject(stored)) return null;
+  const [from, to] = [validHabitDate(stored["from"]), validHabitDate(stored["to"])];
+  if (from === null || to === null || from > to) return null;
+  const listed = Array.isArray(stored["records"]) ? stored["records"] : [];
+  const kept = normalizeHabitLogRecords(listed)
+    .filter(({ date }) => date >= from && date <= to)
+    .slice(0, RECENT_RECORD_LIMIT);
+  return {
+    ...head(from, to, kept),
+    omittedBefore: stored["omittedBefore"] === true,
+    omittedAfter: stored["omittedAfter"] === true,
+    truncated: stored["truncated"] === true || listed.length > kept.length,
+    malformedRecordsOmitted: stored["malformedRecordsOmitted"] === true,
+  };
+}
+
+const HABIT_FIELDS = [
+  "habitSchedule",
+  "habitScheduleSource",
+  "habitScheduleLegacyKind",
+  "habitScheduleLegacyReason",
+  "habitScheduleLegacyMapping",
+  "habitTimezone",
+  "habitPausedUntil",
+  "habitLifecycle",
+  "habitTarget",
+  "habitRecent",
+] as const satisfies readonly (keyof HabitFields)[];
+
+/** The habit fields of a stored record by the rules of now; undefined for those that it must not have. */
+export function migrateHabitFields(stored: NoteMeta): {
+  readonly [Key in keyof HabitFields]: HabitFields[Key] | undefined;
+} {
+  const none = Object.fromEntries(HABIT_FIELDS.map((field) => [field, undefined]));
+  if (stored.type !== "habit") return none;
+  const { id, type, status, due, habitMode, habitQuantity, habitUnit, custom } = stored;
+  const header = {
+    id,
+    type,
+    status,
+    due,
+    habitMode,
+    habitQuantity,
+    habitUnit,
+    habitSchedule: ownValue(custom, "habitSchedule") ?? stored.habitSchedule,
+    repeat: ownValue(custom, "repeat"),
+    timezone: ownValue(custom, "timezone") ?? stored.habitTimezone,
+  };
+  const recent = restoreHabitRecent(stored.habitRecent);
+  return { ...none, ...deriveHabitFields(header as NoteFrontmatter), ...(recent && { habitRecent: recent }) };
+}
