@@ -1,0 +1,22 @@
+import type { HighlightStyle } from "@codemirror/language";
+import type { Extension } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
+import type { LinkPolicy } from "./link-policy";
+
+/** Takes a question about a piece of text to the assistant. */
+export type AskAi = (request: { readonly text: string; readonly view?: EditorView; readonly mode?: string }) => unknown;
+
+export type SelectionMenuVariant = "full" | "formatting";
+
+/** What differs between the Markdown editors of the application. */
+export interface EditorKitOptions {
+  readonly highlight?: HighlightStyle;
+  /** The text is a document of blocks, not a single value: lists get their guides. */
+  readonly blockMarkdown?: boolean;
+  readonly linkPolicy?: LinkPolicy | null;
+  readonly selectionMenu?: SelectionMenuVariant;
+  readonly onAskAi?: AskAi | null;
+}
+
+/** One entry of the kit: what every editor shares, or what is made for each from its options. */
+export type KitEntry = Extension | ((options: EditorKitOptions) => Extension);

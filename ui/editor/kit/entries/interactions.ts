@@ -1,0 +1,8 @@
+import type { NoteEditorEntries } from "../../note-editor/contracts";
+import type { KitEntries } from "../positions";
+
+// Clicks, paste and drop, images, tables, the slash menu and column regions.
+
+export const kitEntries: KitEntries = {};
+
+export const noteEntries: NoteEditorEntries = {};

@@ -1,0 +1,32 @@
+import type { Extension } from "@codemirror/state";
+import type { LinkPolicy } from "./contracts/link-policy";
+import type { PropertyControlContext, PropertyPort } from "./contracts/property-port";
+
+/** Where an embedded note stands, and what it is shown with. */
+export interface NestedEditorOptions {
+  readonly sourceId: string;
+  /** The depth and the notes of the editor around it. */
+  readonly depth: number;
+  readonly ancestors: readonly string[];
+  readonly linkPolicy?: LinkPolicy | null;
+  readonly propertyPort?: PropertyPort | null;
+  readonly propertyControlContext?: PropertyControlContext;
+}
+
+export type NestedEditorExtensionsFactory = (options: NestedEditorOptions) => Extension;
+
+let factory: NestedEditorExtensionsFactory | null = null;
+
+/**
+ * The note editor hands in its extensions when it loads. Embeds are among those extensions themselves,
+ * so they can't import the editor they are shown in.
+ */
+export function setNestedEditorExtensionsFactory(create: NestedEditorExtensionsFactory): void {
+  factory = create;
+}
+
+/** The extensions of an editor inside another one. Only an editor can ask, so the factory is there. */
+export function nestedEditorExtensions(options: NestedEditorOptions): Extension {
+  if (!factory) throw new Error("The note editor has not been loaded.");
+  return factory(options);
+}

@@ -1,0 +1,54 @@
+import { Facet } from "@codemirror/state";
+import type { NoteFrontmatter } from "../../note/text/records";
+import type { ColumnsController } from "./contracts/columns-controller";
+import type { AskAi } from "./contracts/kit-options";
+import type { LinkPolicy } from "./contracts/link-policy";
+import type { PropertyControlContext, PropertyPort } from "./contracts/property-port";
+import type { SlashCommandConfig } from "./contracts/slash-commands";
+
+// The values that an editor's extensions read from its state instead of asking the page.
+// Whoever builds the editor sets them: `editorSourceNoteId.of(id)`; `state.facet(editorSourceNoteId)` reads.
+
+/** A value that the last one to set it decides. */
+function stateValue<T>(initial: T) {
+  return Facet.define<T, T>({ combine: (values) => (values.length > 0 ? (values[values.length - 1] as T) : initial) });
+}
+
+/** The note whose text stands in the editor; null for text that is no note's. */
+export const editorSourceNoteId = stateValue<string | null>(null);
+
+/** The note's header, as far as the editor's features read it (title, type, date, private, language). */
+export const editorNoteContext = stateValue<NoteFrontmatter>({});
+
+export const editorLinkPolicy = stateValue<LinkPolicy | null>(null);
+
+export const editorPropertyPort = stateValue<PropertyPort | null>(null);
+
+export const editorPropertyControls = stateValue<PropertyControlContext>({});
+
+/** Property fields in the text show their value and can't be edited. */
+export const propertyFieldsReadOnly = stateValue(false);
+
+/** Changes with the definitions of properties, so that fields in the text are drawn anew. */
+export const propertySchemaRevision = stateValue(0);
+
+/** How deep the editor stands inside embedded notes: 0 for the note itself. */
+export const editorNestingDepth = stateValue(0);
+
+/** The notes around an embedded one, outermost first, so that no note is shown inside itself. */
+export const editorAncestorNotes = stateValue<readonly string[]>([]);
+
+/** "note" for the editor of a whole note, "local-editor" for one inside it. */
+export const editorSurfaceKind = stateValue<"note" | "local-editor">("note");
+
+/** A finished text that is only shown, as below the journal. */
+export const isPresentationEditor = stateValue(false);
+
+export const slashCommandConfig = stateValue<SlashCommandConfig | null>(null);
+
+/** Every word typed becomes a tag, as in the field that edits a note's tags. */
+export const editorTagInputMode = stateValue(false);
+
+export const editorColumnsController = stateValue<ColumnsController | null>(null);
+
+export const editorAskAi = stateValue<AskAi | null>(null);
