@@ -1,0 +1,114 @@
+import type * as Y from "yjs";
+import type { NoteFrontmatter } from "../../note/text/records";
+import type { NoteSessionAuthority, NoteSessionCapabilities, NoteSessionIdentity } from "./records";
+
+/** What note sessions need of the vault, of live documents and of the platform. */
+export interface NoteSessionPorts {
+  /** Rejects while no runner keeps live documents. */
+  openLiveDoc(noteId: string, identity: NoteSessionIdentity): Promise<LiveDocHandle>;
+  /** Settles once a runner is there, or once it is certain that none will come. */
+  whenLiveDocReady(identity: NoteSessionIdentity): Promise<unknown>;
+  /** Lets sync reach the text of an open file. */
+  registerOpenMarkdownSession(noteId: string, session: OpenMarkdownSession): () => void;
+  registerFileReferenceBodySource(identity: NoteSessionIdentity, source: NoteReferenceBodySource): () => void;
+  /** Lets the data layer work on the file of an open note. */
+  registerFileBackedSession(identity: NoteSessionIdentity, session: NoteBodySession): () => void;
+
+  getAuthority(identity: NoteSessionIdentity): NoteSessionAuthority;
+  subscribeAuthority(identity: NoteSessionIdentity, listener: (authority: NoteSessionAuthority) => void): () => void;
+  isNoteLocked(noteId: string, identity: NoteSessionIdentity): boolean;
+
+  getFileBackedCapability(noteId: string, identity: NoteSessionIdentity): NoteSessionCapabilities;
+  readFileBackedNote(noteId: string, identity: NoteSessionIdentity): Promise<FileBackedNote>;
+  /**
+   * Writes the body. `isKnown` tells whether the session has taken in what the file holds now: if not, nothing is
+   * written and the answer rejects with `NoteFileChangedError`.
+   */
+  updateFileBackedNote(
+    noteId: string,
+    body: string,
+    identity: NoteSessionIdentity,
+    isKnown: (fileBody: string) => boolean,
+  ): Promise<void>;
+  /** Hears the note after changes of others. Null once it is deleted; `internal` if by this application. */
+  watchFileBackedNote(
+    noteId: string,
+    callback: (note: Partial<FileBackedNote> | null, about?: { readonly internal?: boolean }) => void,
+    identity: NoteSessionIdentity,
+  ): () => void;
+  subscribeFileBackedPropertyChanges(
+    noteId: string,
+    listener: (values: NoteFrontmatter) => void,
+    identity: NoteSessionIdentity,
+  ): () => void;
+  /** Puts a text of the note that is about to be replaced into its version history. */
+  keepNoteVersion(noteId: string, body: string, identity: NoteSessionIdentity): Promise<void>;
+  /** Tells the person that a closed note has text that isn't saved. The answer takes the message back. */
+  reportUnsavedNote(noteId: string, error: Error, retry: () => void): () => void;
+
+  readonly persistenceDebounceMs: number;
+  readonly persistenceMaxWaitMs: number;
+  readonly selfWriteEchoWindowMs: number;
+  /** In milliseconds. */
+  now(): number;
+  setTimer(callback: () => void, delayMs: number): unknown;
+  clearTimer(timer: unknown): void;
+}
+
+export interface LiveDocHandle {
+  readonly ydoc: Y.Doc;
+  readonly body: Y.Text;
+  readonly frontmatter: Y.Map<unknown>;
+  release(): void;
+}
+
+export interface FileBackedNote {
+  readonly content: string;
+  readonly frontmatter: NoteFrontmatter;
+}
+
+/** The open body as the data layer works on it. */
+export interface NoteBodySession {
+  getBody(): string;
+  /** Takes a text over that the caller writes to the file. What was typed meanwhile stays. */
+  applyBody(text: string): void;
+  /** The session saves nothing while `work` runs. */
+  withPersistencePaused<T>(work: () => Promise<T>): Promise<T>;
+  /** This text is in the file now. */
+  markPersisted(text: string): void;
+  isDirty(): boolean;
+}
+
+/** The open note as file sync works on it. */
+export interface OpenMarkdownSession {
+  /** The whole file, with the current body. */
+  getCurrentBytes(): Uint8Array;
+  applyMergedBytes(bytes: Uint8Array, reason?: string): void;
+  isDirtySinceBase(contentHash: string): boolean;
+}
+
+/** The open body as the index of references reads it. */
+export interface NoteReferenceBodySource {
+  getSnapshot(): NoteReferenceSnapshot;
+  subscribeRevision(listener: () => void): () => void;
+  /** Inserts what `planner` makes of the current body, and gives its value. */
+  applyEdit<T>(options: NoteInsertionOptions, planner: (body: string) => NoteInsertionPlan<T>): T;
+}
+
+export interface NoteReferenceSnapshot {
+  readonly body: string;
+  readonly revision: string;
+  /** The same object until the body changes. */
+  readonly revisionGuard: object;
+}
+
+export interface NoteInsertionOptions {
+  readonly origin?: unknown;
+  /** A guard of the body that the edit was made for: another revision refuses it. */
+  readonly revisionGuard?: object;
+}
+
+export interface NoteInsertionPlan<T> {
+  readonly value: T;
+  readonly insert?: { readonly offset: number; readonly text: string };
+}
