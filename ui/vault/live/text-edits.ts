@@ -25,9 +25,9 @@ export function diffTextToEdits(oldText: string, newText: string): TextEdit[] {
   const whole = [{ position: start, removed, inserted }];
   if (removed === "" || inserted === "") return whole;
 
-  const oldTokens = tokens(removed, MAX_TOKEN_PAIRS);
-  const newTokens = oldTokens && tokens(inserted, MAX_TOKEN_PAIRS / oldTokens.length);
-  if (!newTokens) return whole;
+  const tokens = tokensOfBoth(removed, inserted);
+  if (!tokens) return whole;
+  const [oldTokens, newTokens] = tokens;
   const offsets = [0];
   for (const token of oldTokens) offsets.push(offsets[offsets.length - 1]! + token.length);
   return diffIndices(oldTokens, newTokens).map(({ buffer1: [first, count], buffer2Content }) => ({
@@ -46,19 +46,30 @@ export function applyTextEdits(text: Y.Text, edits: readonly TextEdit[]): void {
   }
 }
 
-/** Null when there are more than `most`. */
-function tokens(text: string, most: number): string[] | null {
-  const found: string[] = [];
-  for (const [token] of text.matchAll(TOKEN)) {
-    if (found.length >= most) return null;
-    found.push(token);
+/** Null when there are too many to compare, which shows long before the end of two large texts. */
+function tokensOfBoth(a: string, b: string): [string[], string[]] | null {
+  const found: [string[], string[]] = [[], []];
+  const sources = [a.matchAll(TOKEN), b.matchAll(TOKEN)] as const;
+  for (let more = true; more; ) {
+    more = false;
+    for (const side of [0, 1] as const) {
+      const next = sources[side].next();
+      if (next.done) continue;
+      found[side].push(next.value[0]);
+      more = true;
+    }
+    if (found[0].length * found[1].length > MAX_TOKEN_PAIRS) return null;
   }
   return found;
 }
 
+/** Texts of a megabyte are compared in blocks first: that takes a tenth of the time. */
+const BLOCK = 4096;
+
 function commonPrefix(a: string, b: string): number {
   const most = Math.min(a.length, b.length);
   let length = 0;
+  while (length + BLOCK <= most && a.slice(length, length + BLOCK) === b.slice(length, length + BLOCK)) length += BLOCK;
   while (length < most && a.charCodeAt(length) === b.charCodeAt(length)) length += 1;
   // Half a character can't be stored: both halves of an emoji go into the edit.
   return length > 0 && isHighSurrogate(a.charCodeAt(length - 1)) ? length - 1 : length;
@@ -66,7 +77,9 @@ function commonPrefix(a: string, b: string): number {
 
 function commonSuffix(a: string, b: string, prefix: number): number {
   const most = Math.min(a.length, b.length) - prefix;
+  const blockBefore = (text: string, length: number) => text.slice(text.length - length - BLOCK, text.length - length);
   let length = 0;
+  while (length + BLOCK <= most && blockBefore(a, length) === blockBefore(b, length)) length += BLOCK;
   while (length < most && a.charCodeAt(a.length - 1 - length) === b.charCodeAt(b.length - 1 - length)) length += 1;
   return length > 0 && isLowSurrogate(a.charCodeAt(a.length - length)) ? length - 1 : length;
 }
