@@ -4,7 +4,7 @@ import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises
 import os from "node:os";
 import path from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { onTestFailed, onTestFinished } from "vitest";
+import { onTestFinished } from "vitest";
 
 const root = path.resolve(import.meta.dirname, "../..");
 
@@ -39,11 +39,11 @@ export class Application {
   static async prepare(options: ApplicationOptions = {}): Promise<Application> {
     const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-e2e-"));
     const application = new Application(folder, options.env ?? {});
-    onTestFailed(async (context) => {
-      await application.screenshot(path.join(root, "test-results", `${context.task.name.replace(/\W+/g, "-")}.png`));
-      console.error(application.output);
-    });
-    onTestFinished(async () => {
+    onTestFinished(async ({ task }) => {
+      if (task.result?.state === "fail") {
+        await application.screenshot(path.join(root, "test-results", `${task.name.replace(/\W+/g, "-")}.png`));
+        console.error(application.output);
+      }
       await application.kill();
       await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
     });

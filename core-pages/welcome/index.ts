@@ -1,0 +1,89 @@
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton } from "../../ui/shell/kit/controls";
+import { createIcon } from "../../ui/shell/kit/icons";
+import { requestVaultFolder } from "../../ui/shell/vault-folder";
+import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../ui/vault/startup/device-keys";
+import "./welcome.css";
+
+type Screen = "welcome" | "path-choice" | "local-ready";
+
+/** The first start: where the notes are to live. */
+export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
+  let closed = false;
+  let error: string | null = null;
+  ctx.setTitle("Welcome");
+  show("welcome");
+
+  function show(screen: Screen): void {
+    if (closed) return;
+    container.dataset.welcomeState = screen;
+    const content = { welcome: greeting, "path-choice": choice, "local-ready": loading }[screen]();
+    container.replaceChildren(buildElement("div", { class: "welcome" }, content));
+    container.querySelector("button")?.focus();
+  }
+
+  function greeting() {
+    return [
+      buildElement("h1", { text: "Welcome to Quimbel" }),
+      buildElement("p", { class: "welcome-lead", text: "Your thoughts, structured or free-form." }),
+      createButton({ label: "Get started", kind: "primary", onClick: () => show("path-choice") }),
+    ];
+  }
+
+  function choice() {
+    const folder = buildElement(
+      "button",
+      { type: "button", class: "welcome-card", onClick: (event) => pickFolderAndContinue(event.currentTarget) },
+      createIcon("folder-open", 24),
+      buildElement("span", { class: "welcome-card-title", text: "Pick a vault folder" }),
+      buildElement("span", {
+        class: "welcome-card-text",
+        text: "Store your notes as plain markdown files on disk. Free forever for local use.",
+      }),
+    );
+    return [
+      buildElement("h1", { text: "How would you like to use Quimbel?" }),
+      folder,
+      error !== null && buildElement("p", { class: "kit-notice kit-notice--warning", role: "alert", text: error }),
+    ];
+  }
+
+  function loading() {
+    return [
+      buildElement("h1", { text: "Loading Quimbel…" }),
+      buildElement("p", { class: "welcome-lead", role: "status", text: "Preparing your vault." }),
+    ];
+  }
+
+  async function pickFolderAndContinue(card: EventTarget | null): Promise<void> {
+    // A second folder dialog over the first would choose two vaults in turn.
+    (card as HTMLButtonElement).disabled = true;
+    error = null;
+    try {
+      await requestVaultFolder();
+    } catch (failure) {
+      error = wasCancelled(failure) ? null : messageOf(failure) || "Could not open folder picker.";
+      show("path-choice");
+      return;
+    }
+    writeDeviceKey(localStorage, ONBOARDING_CHOICE_KEY, "folder");
+    show("local-ready");
+    window.dispatchEvent(new CustomEvent("quimbel:welcome-complete"));
+  }
+
+  return {
+    focus: () => container.querySelector("button")?.focus(),
+    destroy() {
+      closed = true;
+    },
+  };
+}
+
+function wasCancelled(error: unknown): boolean {
+  return (error as Error | null)?.name === "AbortError" || /cancel|abort/i.test(messageOf(error));
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error ?? "");
+}

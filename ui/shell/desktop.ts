@@ -1,0 +1,27 @@
+import type { QuitParticipants } from "../platform/desktop/desktop-quit";
+import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
+import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
+import { holdUnsavedInput } from "./unsaved-input";
+import { openVaultData } from "./workspace-vault";
+
+/** Whether the interface runs in the desktop application's window. */
+export function isDesktop(): boolean {
+  return globalThis.quimbelNative !== undefined;
+}
+
+/** Makes the desktop's folders, files and quiet way to quit available to the interface. */
+export async function startDesktopPlatform(): Promise<void> {
+  const { initDesktopPlatform } = await import("../platform/desktop/desktop-platform");
+  await initDesktopPlatform({
+    store: localStorage,
+    createFs: (identity) => new DesktopVaultFs(identity),
+    createWatcher: (identity) => new DesktopVaultWatcher(identity),
+    features: {},
+    renderUpdatesSection: async () => ({ destroy() {} }),
+    loadQuitParticipants: async () => quitParticipants(),
+  });
+}
+
+function quitParticipants(): QuitParticipants {
+  return { pauseNoteSessionInput: holdUnsavedInput, sync: null, dataLayer: openVaultData() };
+}

@@ -1,0 +1,22 @@
+import { getDesktopPlatform } from "../platform/desktop/registered-platform";
+import { createVaultData, type VaultData } from "../vault/data-layer/open-vault";
+import { appLifecycle } from "../vault/startup/app-lifecycle";
+import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
+import { isDesktop } from "./desktop";
+import { startupProgress } from "./startup/startup-progress";
+import { requestVaultFolder } from "./vault-folder";
+
+/** The vault of this window. */
+export const windowVault: VaultData = createVaultData({
+  platform: isDesktop() ? "desktop" : "browser",
+  window,
+  lifecycle: appLifecycle,
+  startup: startupProgress,
+  desktopVault: () => getDesktopPlatform()?.vault ?? null,
+  requestVaultFolder,
+});
+
+/** Tells the vaults of this device apart, for what the interface keeps for each. */
+export function activeVaultKey(): string {
+  return readDeviceKey(localStorage, ACTIVE_VAULT_KEY) ?? "";
+}
