@@ -5,6 +5,8 @@ import { createDataLayerInternals } from "./data-layer";
 import type { DataLayerDeps } from "./deps";
 import type { DataLayerInternals } from "./internals";
 
+export { noteText } from "../index/test-index";
+
 export interface TestVault {
   readonly fs: MemoryVaultFs;
   readonly data: DataLayerInternals;
@@ -51,9 +53,4 @@ export async function openTestVault(
     versions: async (noteId) =>
       Promise.all((await list(`.quimbel/versions/${noteId}`)).map(async (p) => (await text(p))!)),
   };
-}
-
-/** The text of a note file. */
-export function noteText(id: string, title: string, body = "", extra = ""): string {
-  return `---\nid: ${id}\ntitle: ${title}\n${extra}---\n${body}`;
 }

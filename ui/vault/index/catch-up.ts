@@ -108,7 +108,8 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
   }
   for (const { path, present } of await findPresent(fs, unseen)) {
     if (present) {
-      metrics.counter("data.catchup_false_delete_suppressed").inc();
+      const scan = roots.includes("") ? "catchup" : "managed_catchup";
+      metrics.counter(`data.${scan}_false_delete_suppressed`).inc();
       console.warn("suppressed false delete in catchUpScan", path);
     }
     changed.push(present ? { path } : { path, stat: null });
@@ -228,8 +229,10 @@ export async function reindexObserved(
   if (roots.length === 0) return;
   const present = await fs.statMany(roots);
   const { checkActive } = run;
-  for (const root of roots) {
-    if (present.get(root)?.kind === "dir") {
+  const isPresent = (root: string) => present.get(root)?.kind === "dir";
+  // A folder that came before one that went: the notes of a renamed folder stay the same notes.
+  for (const root of [...roots.filter(isPresent), ...roots.filter((each) => !isPresent(each))]) {
+    if (isPresent(root)) {
       index.store.addFolder(root);
       await catchUpBelow(index, { fs, batch, roots: [root], admits: EVERY_PATH, ...(checkActive && { checkActive }) });
     } else {

@@ -27,6 +27,10 @@ export class OwnWrites {
     running.end();
   }
 
+  has(noteId: string): boolean {
+    return this.writes.has(noteId);
+  }
+
   /** Resolves once no write of the note is under way. */
   async settled(noteId: string): Promise<void> {
     for (let running = this.writes.get(noteId); running; running = this.writes.get(noteId)) await running.ended;

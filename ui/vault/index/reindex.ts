@@ -86,17 +86,20 @@ export async function reindexPaths(
 async function findOut(
   index: IndexInternals,
   fs: IVaultFs,
-  { path, stat, snapshot }: PathToReindex,
+  { path, stat: seen, snapshot }: PathToReindex,
   run: ReindexRun,
 ): Promise<Finding> {
   const { store } = index;
+  const known = store.getNoteMetaByPath(path);
+  // What was seen before or during a write of the application is out of date after it.
+  const waits = known && !run.authoritative && index.ownWrites.has(known.id);
+  if (waits) await index.ownWrites.settled(known.id);
+  const stat = waits ? await fs.stat(path) : seen;
   if (!stat) return { kind: "missing" };
   if (stat.kind === "dir") return { kind: "folder" };
   if (stat.symbolicLink || store.getIgnorePredicate()(path)) return { kind: "other" };
   if (isAssetPath(path)) return { kind: "asset", modifiedAt: stat.modifiedAt };
   if (!isNotePath(path)) return { kind: "other" };
-  const note = store.getNoteMetaByPath(path);
-  if (note && !run.authoritative) await index.ownWrites.settled(note.id);
   if (!snapshot && !run.authoritative && isKnown(index, path, stat)) return { kind: "unchanged" };
   const replaces = recordAt(index, path);
   try {
@@ -153,6 +156,11 @@ async function settle(
     return heirs;
   }
   const { note } = record;
+  if (!run.authoritative && index.ownWrites.has(note.id)) {
+    await index.ownWrites.settled(note.id);
+    const stat = await fs.stat(path);
+    return stat && isKnown(index, path, stat) ? [] : [path];
+  }
   store.duplicates.forget((candidate, id) => candidate === path && id !== note.id);
   const holder = store.getNoteMeta(note.id);
   if (holder && notePath(holder) !== path && run.reconcileId !== note.id) {

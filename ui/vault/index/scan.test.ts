@@ -1,0 +1,236 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { createIndexChangeBatch } from "./change-batch";
+import { notePath } from "./path-rules";
+import { noteText, openTestIndex, watchTestIndex } from "./test-index";
+
+beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
+afterEach(() => vi.restoreAllMocks());
+
+const FILES = {
+  "Inbox/Road.md": noteText("road", "Road", "To the [[Sea]]."),
+  "Sea.md": noteText("sea", "Sea"),
+  "Plain.MARKDOWN": "Just text.",
+  "Headed.md": "---\ntitle: '  '\nstatus: open\n---\n",
+  "img/Map.PNG": "bytes",
+  ".hidden/Secret.md": noteText("secret", "Secret"),
+  "node_modules/x/readme.md": "x",
+};
+
+it("knows every file of a vault after one look at each", async () => {
+  const { index, fs, events } = watchTestIndex((await openTestIndex(FILES)).fs);
+  await fs.mkdir("Empty");
+  await index.scanVault(fs);
+
+  expect(index.listNoteMeta().map(notePath).sort()).toEqual(["Inbox/Road.md", "Sea.md"]);
+  expect(
+    index
+      .listBareFiles()
+      .map(({ title }) => title)
+      .sort(),
+  ).toEqual(["Headed", "Plain"]);
+  expect(index.lookupAssetPath("img/map.png")).toEqual({ state: "found", path: "img/Map.PNG", ambiguous: false });
+  expect(index.listFolders().sort()).toEqual(["Empty", "Inbox", "img"]);
+  expect([...index.links.getBacklinkSources("sea")]).toEqual(["road"]);
+  expect(events()).toEqual([]);
+});
+
+it("reads no note when nothing changed since the index was saved", async () => {
+  const before = await openTestIndex(FILES);
+  await before.index.saveVaultIndex(before.fs, { throwOnError: true });
+  const { index, fs, reads, events } = watchTestIndex(before.fs.restart());
+
+  expect(await index.loadVaultIndex(fs)).toMatchObject({ ok: true });
+  await index.catchUpVault(fs);
+
+  expect(reads()).toEqual([".quimbel/index.json"]);
+  expect(events()).toEqual([]);
+  expect(index.listNoteMeta()).toEqual(before.index.listNoteMeta());
+  expect(index.listBareFiles()).toEqual(before.index.listBareFiles());
+  expect(index.listAssetMeta()).toEqual(before.index.listAssetMeta());
+  expect([...index.links.getBacklinkSources("sea")]).toEqual(["road"]);
+  const { steps } = fs;
+  await index.saveVaultIndex();
+  expect(fs.steps).toBe(steps);
+});
+
+it("takes in what changed while nobody watched, and reads only that", async () => {
+  const { index, fs, reads, events, write } = await openTestIndex({ ...FILES, "Old.md": noteText("old", "Old") });
+  await write("Sea.md", noteText("sea", "Ocean"));
+  await write("New/Hill.md", noteText("hill", "Hill"));
+  await fs.rename("Inbox/Road.md", "Way.md");
+  await fs.delete("Old.md");
+  await fs.delete("img/Map.PNG");
+
+  await index.catchUpVault(fs);
+
+  expect(reads()).toEqual(["New/Hill.md", "Sea.md", "Way.md"]);
+  const [event, ...others] = events();
+  expect(others).toEqual([]);
+  expect(event?.changes.map(({ kind, id }) => `${kind} ${id}`).sort()).toEqual([
+    "created hill",
+    "deleted old",
+    "updated road",
+    "updated sea",
+  ]);
+  expect(index.lookupNoteIdByTitle("Ocean")).toBe("sea");
+  expect(index.links.getOutgoingLinks("old")).toEqual([]);
+  expect(index.getAssetMeta("img/Map.PNG")).toBeNull();
+});
+
+it("keeps what it knows of notes and folders that can't be read, and tries again", async () => {
+  const { index, fs, write } = await openTestIndex({ ...FILES, "Box/In.md": noteText("in", "In") });
+  await write("Sea.md", noteText("sea", "Ocean"));
+  fs.beforeStep = ({ operation, path }) => {
+    if (path === "Box" || (path === "Sea.md" && operation === "read")) throw new Error("Not now.");
+  };
+  await index.catchUpVault(fs);
+  expect(index.getNoteMeta("in")).not.toBeNull();
+  expect(index.getNoteMeta("sea")?.title).toBe("Sea");
+
+  fs.beforeStep = null;
+  await index.catchUpVault(fs);
+  expect(index.getNoteMeta("sea")?.title).toBe("Ocean");
+});
+
+it("scans on past a note that can't be read, and finds it the next time", async () => {
+  const { fs, index } = watchTestIndex((await openTestIndex(FILES)).fs);
+  fs.beforeStep = ({ operation, path }) => {
+    if (path === "Sea.md" && operation === "read") throw new Error("Not now.");
+  };
+  await index.scanVault(fs);
+  expect(index.listNoteMeta().map(({ id }) => id)).toEqual(["road"]);
+
+  fs.beforeStep = null;
+  await index.catchUpVault(fs);
+  expect(index.getNoteMeta("sea")).not.toBeNull();
+  expect([...index.links.getBacklinkSources("sea")]).toEqual(["road"]);
+});
+
+it("asks for a file that a listing leaves out before it takes it for deleted", async () => {
+  const { index, fs, events } = await openTestIndex(FILES);
+  const list = fs.list.bind(fs);
+  fs.list = async function* (folder, options) {
+    for await (const entry of list(folder, options)) if (entry.path !== "Sea.md") yield entry;
+  };
+  await index.catchUpVault(fs);
+  expect(index.getNoteMeta("sea")).not.toBeNull();
+  expect(events()).toEqual([]);
+});
+
+it("shows one of two files with the same id, and the other once the first is gone", async () => {
+  const { index, fs, events, reads } = await openTestIndex({
+    "Copies/Sea copy.md": noteText("sea", "Sea copy", "[[Road]]"),
+    ...FILES,
+  });
+  expect(index.getNoteMeta("sea")?.title).toBe("Sea");
+  expect(index.listDuplicateNoteIds()).toMatchObject([
+    {
+      id: "sea",
+      candidates: [
+        { path: "Sea.md", indexed: true },
+        { path: "Copies/Sea copy.md", indexed: false },
+      ],
+    },
+  ]);
+  await index.catchUpVault(fs);
+  expect(reads()).toEqual([]);
+
+  await fs.delete("Sea.md");
+  const batch = createIndexChangeBatch();
+  await index.reindexVaultPath(fs, "Sea.md", "deleted", batch);
+  index.commitIndexChanges(batch);
+  expect(index.getNoteMeta("sea")?.title).toBe("Sea copy");
+  expect(index.listDuplicateNoteIds()).toEqual([]);
+  expect([...index.links.getBacklinkSources("road")]).toEqual(["sea"]);
+  expect(events()).toHaveLength(1);
+  expect(Object.keys(fs.texts())).toContain("Copies/Sea copy.md");
+});
+
+it.each([
+  ["a renamed folder", "Inbox", "Post", { renamed: { from: "Inbox", to: "Post" } } as const, "Post/Road.md"],
+  [
+    "a renamed note",
+    "Inbox/Road.md",
+    "Way.md",
+    { renamed: { from: "Inbox/Road.md", to: "Way.md" } } as const,
+    "Way.md",
+  ],
+])("follows %s as the same note", async (_, from, to, change, expected) => {
+  const { index, fs, events } = await openTestIndex(FILES);
+  await (from.endsWith(".md") ? fs.rename(from, to) : fs.renameDir(from, to));
+  const batch = createIndexChangeBatch();
+  await index.reindexVaultPath(fs, to, change, batch);
+  index.commitIndexChanges(batch);
+  expect(notePath(index.getNoteMeta("road")!)).toBe(expected);
+  expect(events()[0]?.changes).toMatchObject([{ kind: "updated", id: "road" }]);
+  expect(index.listFolders().includes("Inbox")).toBe(to !== "Post");
+});
+
+it("takes over bytes that a sync scan read, and deletes only after a whole scan", async () => {
+  const { index, fs, reads } = await openTestIndex(FILES);
+  const bytes = new TextEncoder().encode(noteText("sea", "Ocean"));
+  const { modifiedAt } = (await fs.stat("Sea.md"))!;
+  const seen = { path: "Sea.md", size: bytes.length, modifiedAt, bytes };
+  await fs.delete("Inbox/Road.md");
+
+  await index.applyScanObservations(fs, [seen], undefined, { complete: false });
+  expect(index.getNoteMeta("sea")?.title).toBe("Ocean");
+  expect(index.getNoteMeta("road")).not.toBeNull();
+  await index.applyScanObservations(fs, [seen]);
+  expect(index.getNoteMeta("road")).toBeNull();
+  expect(index.getBareFile("Plain.MARKDOWN")).not.toBeNull();
+  expect(reads()).not.toContain("Sea.md");
+});
+
+it("leaves what lies outside the given folders alone, and drops what isn't admitted any more", async () => {
+  const { index, fs, reads } = await openTestIndex({ ...FILES, "Inbox/Private.md": noteText("private", "Private") });
+  await fs.delete("Sea.md");
+  const batch = createIndexChangeBatch();
+  await index.managedCatchUpScan(fs, batch, [], () => false);
+  expect(batch.paths.size).toBe(0);
+  await index.managedCatchUpScan(fs, batch, ["Inbox"], (path) => path !== "Inbox/Private.md");
+  expect([...batch.paths]).toEqual([["Inbox/Private.md", "deleted"]]);
+  expect(index.getNoteMeta("sea")).not.toBeNull();
+  expect(reads()).toEqual([]);
+});
+
+it("stops as soon as the work is of no use any more", async () => {
+  const { index, fs, write } = await openTestIndex(FILES);
+  await write("Sea.md", noteText("sea", "Ocean"));
+  const batch = createIndexChangeBatch();
+  let checks = 0;
+  const check = () => {
+    checks += 1;
+    if (checks > 2) throw new DOMException("Gone.", "AbortError");
+  };
+  await expect(index.catchUpScan(fs, batch, check)).rejects.toThrow("Gone.");
+  expect(index.getNoteMeta("sea")?.title).toBe("Sea");
+});
+
+it("doesn't take the application's own writes for somebody else's", async () => {
+  const { index, fs, write, reads } = await openTestIndex(FILES);
+  const observe = async (path: string) => {
+    const batch = createIndexChangeBatch();
+    await index.reindexVaultPath(fs, path, "modified", batch);
+    return [...batch.paths.keys()];
+  };
+  const finish = async (id: string, path: string, title: string) => {
+    const { size, modifiedAt } = (await fs.stat(path))!;
+    index.upsertNoteMeta({ id, type: "note", title, subdir: "", filename: path, lastModified: modifiedAt });
+    index.setSourceFingerprint(path, { size, modifiedAt });
+    index.recordNoteWriteTime(id, modifiedAt);
+  };
+  index.markNoteWriteStarted("sea");
+  const during = observe("Sea.md");
+  await write("Sea.md", noteText("sea", "Ocean"));
+  await finish("sea", "Sea.md", "Ocean");
+  expect(await during).toEqual([]);
+  expect(reads()).toEqual([]);
+
+  index.markNoteWriteStarted("new");
+  await write("New.md", noteText("new", "New"));
+  const created = observe("New.md");
+  await finish("new", "New.md", "New");
+  expect(await created).toEqual([]);
+  expect(index.getNoteMeta("sea")?.lastModified).toBe((await fs.stat("Sea.md"))?.modifiedAt);
+});
