@@ -1,0 +1,45 @@
+import { EditorSelection, type EditorState, type Extension, Prec } from "@codemirror/state";
+import { type EditorView, keymap } from "@codemirror/view";
+
+/**
+ * Where the caret goes to leave the link or highlight that ends its line, or null when it is in none.
+ * A line break there would tear the link apart.
+ */
+export function closingMarkerEscapePosition(
+  state: EditorState | null | undefined,
+  position = state?.selection.main.head,
+): number | null {
+  if (!state || position === undefined || !Number.isInteger(position)) return null;
+  if (position < 0 || position > state.doc.length) return null;
+  const line = state.doc.lineAt(position);
+  const offset = position - line.from;
+  if (offset >= line.length) return null;
+  const before = line.text.slice(0, offset);
+  const after = line.text.slice(offset);
+  const leaves =
+    (/^\]\][ \t]*$/.test(after) && /\[\[[^[\]\r\n]+$/.test(before)) ||
+    (/^==[ \t]*$/.test(after) && /==(?:(?!==).)*[^=]$/.test(before));
+  return leaves ? line.to : null;
+}
+
+/** Enter leaves a finished link before it breaks the line; Tab only leaves it. */
+export const closingMarkerEscape: Extension = Prec.high(
+  keymap.of([
+    { key: "Tab", run: leaveClosingMarker },
+    {
+      key: "Enter",
+      run: (view) => {
+        leaveClosingMarker(view);
+        return false;
+      },
+    },
+  ]),
+);
+
+function leaveClosingMarker(view: EditorView): boolean {
+  const { ranges, main } = view.state.selection;
+  const target = ranges.length === 1 && main.empty ? closingMarkerEscapePosition(view.state) : null;
+  if (target === null || view.state.readOnly) return false;
+  view.dispatch({ selection: EditorSelection.cursor(target), scrollIntoView: true, userEvent: "select" });
+  return true;
+}

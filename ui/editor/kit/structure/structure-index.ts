@@ -1,0 +1,147 @@
+import { type ChangeDesc, type EditorState, StateField, type Text } from "@codemirror/state";
+import { type ColumnsDocument, parseColumnsDocument } from "../../../note/structure/columns-document";
+import { computeHeadingExtents, parseAtxHeadingLine } from "../../../note/text/headings";
+import type { DocumentStructureIndex, LineClasses, StructureHeading } from "../contracts/structure";
+import { classifyLines, collectFenceSpans, updateLineClasses } from "./line-classes";
+
+/** The structure of the editor's document. */
+export function getStructureIndex(state: EditorState): DocumentStructureIndex {
+  return state.field(structureIndexField, false) ?? indexOfDocument(state.doc);
+}
+
+/** Keeps the structure index with the editor's state, so that a key costs only the lines it changes. */
+export const structureIndexField = StateField.define<DocumentStructureIndex>({
+  create: (state) => indexOfDocument(state.doc),
+  update: (index, transaction) =>
+    transaction.docChanged
+      ? updateStructureIndex(index, transaction.startState.doc, transaction.newDoc, transaction.changes)
+      : index,
+});
+
+/** What a heading says, and where its line stands. */
+export type HeadingInformation = (lineStart: number) => Pick<StructureHeading, "text" | "from" | "to">;
+
+export function buildStructureIndex(
+  doc: Text,
+  classes: LineClasses,
+  headingInformation: HeadingInformation,
+): DocumentStructureIndex {
+  const found: { lineStart: number; level: number }[] = [];
+  classes.levels.forEach((level, lineStart) => {
+    if (level > 0) found.push({ lineStart, level });
+  });
+  const { bodyEnd, sectionEnd } = computeHeadingExtents(found, doc.lines);
+  const levelByLineNumber = new Map<number, number>();
+  const ancestors: number[] = [];
+  const headings = found.map(({ lineStart, level }, index) => {
+    while (ancestors.length > 0 && found[ancestors.at(-1)!]!.level >= level) ancestors.pop();
+    const parentIndex = ancestors.at(-1) ?? null;
+    const depth = ancestors.length;
+    ancestors.push(index);
+    levelByLineNumber.set(lineStart + 1, level);
+    const { text, from, to } = headingInformation(lineStart);
+    return Object.freeze({
+      index,
+      level,
+      text,
+      lineStart,
+      lineNumber: lineStart + 1,
+      from,
+      to,
+      bodyEnd: bodyEnd[index]!,
+      sectionEnd: sectionEnd[index]!,
+      parentIndex,
+      depth,
+    });
+  });
+  return new StructureIndex(doc, classes, Object.freeze(headings), levelByLineNumber);
+}
+
+export function updateStructureIndex(
+  previous: DocumentStructureIndex,
+  oldDoc: Text,
+  newDoc: Text,
+  changes: ChangeDesc,
+): DocumentStructureIndex {
+  const { classes, firstNew, resumeNew } = updateLineClasses(previous.classes, oldDoc, newDoc, changes);
+  if (classes === previous.classes) return previous;
+  const lineDelta = newDoc.lines - oldDoc.lines;
+  const lengthDelta = newDoc.length - oldDoc.length;
+  const read = headingReader(newDoc);
+  const known = new Map(previous.headings.map((heading) => [heading.lineStart, heading]));
+  return buildStructureIndex(newDoc, classes, (lineStart) => {
+    if (lineStart < firstNew) return known.get(lineStart) ?? read(lineStart);
+    const moved = lineStart >= resumeNew ? known.get(lineStart - lineDelta) : undefined;
+    if (!moved) return read(lineStart);
+    return { text: moved.text, from: moved.from + lengthDelta, to: moved.to + lengthDelta };
+  });
+}
+
+function headingReader(doc: Text): HeadingInformation {
+  return (lineStart) => {
+    const line = doc.line(lineStart + 1);
+    return { text: parseAtxHeadingLine(line.text)?.text ?? "", from: line.from, to: line.to };
+  };
+}
+
+/** Editors that hold no index share one for each document they show. */
+const indexes = new WeakMap<Text, DocumentStructureIndex>();
+
+function indexOfDocument(doc: Text): DocumentStructureIndex {
+  let index = indexes.get(doc);
+  if (!index) {
+    index = buildStructureIndex(doc, classifyLines(doc), headingReader(doc));
+    indexes.set(doc, index);
+  }
+  return index;
+}
+
+class StructureIndex implements DocumentStructureIndex {
+  readonly lineCount: number;
+  readonly fenced: Uint8Array;
+  readonly lines: readonly string[];
+  private spans: DocumentStructureIndex["fences"] | null = null;
+  private columns: { readonly document: ColumnsDocument; readonly markerLines: ReadonlySet<number> } | null = null;
+
+  constructor(
+    private readonly doc: Text,
+    readonly classes: LineClasses,
+    readonly headings: readonly StructureHeading[],
+    readonly levelByLineNumber: ReadonlyMap<number, number>,
+  ) {
+    this.lineCount = doc.lines;
+    this.fenced = classes.fenced;
+    this.lines = classes.lines;
+  }
+
+  get fences() {
+    this.spans ??= Object.freeze(collectFenceSpans(this.classes));
+    return this.spans;
+  }
+
+  get columnsDocument() {
+    return this.readColumns().document;
+  }
+
+  get columnsMarkerLineNumbers() {
+    return this.readColumns().markerLines;
+  }
+
+  /** Columns need the whole text, so they are read only for those who ask. */
+  private readColumns() {
+    if (!this.columns) {
+      const document = parseColumnsDocument(this.doc.toString());
+      const markerLines = new Set<number>();
+      for (const region of document.regions) {
+        const markers = [
+          region.markerRange,
+          ...region.columns.map((column) => column.markerRange),
+          region.endMarkerRange,
+        ];
+        for (const marker of markers) markerLines.add(marker.lineStart + 1);
+      }
+      this.columns = { document, markerLines };
+    }
+    return this.columns;
+  }
+}
