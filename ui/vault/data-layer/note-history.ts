@@ -12,6 +12,11 @@ export function versionRetentionDays(data: DataLayerInternals): number {
   return normalizeVersionHistoryRetentionDays(data.deps.settings?.get("history.retentionDays"));
 }
 
+/** Works without the note's file, and after the note is gone. */
+export function keepNoteVersion(data: DataLayerInternals, noteId: string, text: string, source: string): Promise<void> {
+  return data.history.writeHistorySnapshot(noteId, text, source, { retentionDays: versionRetentionDays(data) });
+}
+
 export function snapshotNote(
   data: DataLayerInternals,
   noteId: string,

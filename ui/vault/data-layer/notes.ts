@@ -1,6 +1,12 @@
 import type { DataLayerInternals } from "./internals";
 import { adoptBareFile, createNote, registerPathDefinitions, subdirForType, writeNewNote } from "./note-creation";
-import { snapshotNote, snapshotNoteForSession, snapshotSidecar, versionRetentionDays } from "./note-history";
+import {
+  keepNoteVersion,
+  snapshotNote,
+  snapshotNoteForSession,
+  snapshotSidecar,
+  versionRetentionDays,
+} from "./note-history";
 import { reserveNoteFilename } from "./note-names";
 import { deleteNote, trashNote } from "./note-removal";
 import {
@@ -20,6 +26,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     _doUpdate: (...args) => doUpdate(data, ...args),
     delete_: (...args) => deleteNote(data, ...args),
     _trashNote: (...args) => trashNote(data, ...args),
+    keepNoteVersion: (...args) => keepNoteVersion(data, ...args),
     _snapshotNote: (...args) => snapshotNote(data, ...args),
     _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),
     _snapshotSidecar: (...args) => snapshotSidecar(data, ...args),

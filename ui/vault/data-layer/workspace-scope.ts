@@ -25,6 +25,7 @@ let context: WorkspaceContext = PERSONAL_WORKSPACE;
 let epoch = 0;
 const waiting = new Set<(dataLayer: VaultDataLayer) => void>();
 const cleanups = new WeakMap<VaultDataLayer, () => void>();
+const contextListeners = new Set<(context: WorkspaceContext) => void>();
 
 /** Puts a data layer, or none, in place of the one that pages and services use. */
 export function installActiveDataLayer(next: VaultDataLayer | null): void {
@@ -35,9 +36,11 @@ export function installActiveDataLayer(next: VaultDataLayer | null): void {
     }
     epoch += 1;
   }
+  const isOther = next !== active;
   active = next;
+  next?.setWorkspaceContext(context);
+  if (isOther) tellContext();
   if (!next) return;
-  next.setWorkspaceContext(context);
   const callbacks = [...waiting];
   waiting.clear();
   for (const callback of callbacks) {
@@ -64,6 +67,27 @@ export function setDataLayerCleanup(dataLayer: VaultDataLayer, cleanup: () => vo
 export function setActiveWorkspaceContext(next: WorkspaceContext): void {
   context = next;
   active?.setWorkspaceContext(next);
+  tellContext();
+}
+
+export function getWorkspaceContext(): WorkspaceContext {
+  return context;
+}
+
+/** Hears of every switch to another workspace or another data layer. The answer removes the listener. */
+export function subscribeWorkspaceContext(listener: (context: WorkspaceContext) => void): () => void {
+  contextListeners.add(listener);
+  return () => contextListeners.delete(listener);
+}
+
+function tellContext(): void {
+  for (const listener of [...contextListeners]) {
+    try {
+      listener(context);
+    } catch (error) {
+      console.warn("A listener for the open workspace failed", error);
+    }
+  }
 }
 
 export function getWorkspaceScope(): WorkspaceScope {

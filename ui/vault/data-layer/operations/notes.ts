@@ -139,6 +139,8 @@ export interface NoteOperations {
   /** The core of every removal. The caller has the note's turn and records the note itself. */
   _trashNote(meta: NoteMeta, changeSet?: IndexChangeBatch, bytes?: Uint8Array): Promise<void>;
 
+  /** Puts a text into a note's History that isn't in its file, such as one that another program overwrote. */
+  keepNoteVersion(noteId: string, text: string, source: string): Promise<void>;
   _snapshotNote(noteId: string, meta: NoteMeta, source: string, text?: string, options?: SnapshotRule): Promise<void>;
   _snapshotNoteForSession(
     noteId: string,
