@@ -1,0 +1,100 @@
+import { isPlainObject } from "../../../shared/json/values";
+import { numberOf } from "../dates/match";
+import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../records/day-keys";
+
+// Formulas know numbers, texts, true and false, lists, and nothing. A calendar day is its text, "YYYY-MM-DD",
+// as in the notes themselves, so a date that leaves a formula needs no translation.
+
+/** Nothing, no text, no items, and the result of sums that had no numbers. */
+export function isEmptyValue(value: unknown): boolean {
+  return (
+    value === null ||
+    value === undefined ||
+    value === "" ||
+    (Array.isArray(value) && value.length === 0) ||
+    (typeof value === "number" && Number.isNaN(value))
+  );
+}
+
+/** The number of the day that a value names, whatever follows it, or null. */
+export function dayOf(value: unknown): number | null {
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : calendarDayNumber(value);
+  // Most texts are no dates, and every comparison asks.
+  if (typeof value !== "string" || value.charCodeAt(4) !== HYPHEN || value.charCodeAt(7) !== HYPHEN) return null;
+  return dayNumberOf(value.slice(0, 10));
+}
+const HYPHEN = 45;
+
+/** What arithmetic makes of a value: nothing counts as 0, and what is no number spoils the result. */
+export function toNumber(value: unknown): number {
+  if (typeof value === "boolean") return value ? 1 : 0;
+  if (typeof value === "number") return value;
+  return numberOf(value) ?? (isEmptyValue(value) ? 0 : Number.NaN);
+}
+
+export function isTruthy(value: unknown): boolean {
+  // Foreign notes hold checkboxes as texts.
+  return !isEmptyValue(value) && value !== false && value !== 0 && value !== "false";
+}
+
+/** A value as people read it. */
+export function displayText(value: unknown): string {
+  if (isEmptyValue(value)) return "";
+  // Fifteen digits hide what binary fractions add: 0.1 + 0.2 reads as 0.3.
+  if (typeof value === "number") return String(Number(value.toPrecision(15)));
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? "" : dayKeyOf(calendarDayNumber(value));
+  if (Array.isArray(value)) return value.map(displayText).join(", ");
+  return isPlainObject(value) ? JSON.stringify(value) : String(value);
+}
+
+type ComparisonName = "==" | "!=" | "<" | "<=" | ">" | ">=";
+
+/** Compares by day when both are dates, by size when both are numbers, else as they are. */
+export function compareValues(op: string, left: unknown, right: unknown, strict: boolean): boolean {
+  if (strict && (isEmptyValue(left) || isEmptyValue(right))) throw new Error("Cannot compare empty values");
+  const leftDay = dayOf(left);
+  const rightDay = dayOf(right);
+  if (leftDay !== null && rightDay !== null) return holds(op, leftDay, rightDay);
+  if (strict && (leftDay === null) !== (rightDay === null)) throw incompatible();
+  const leftNumber = numberOf(left);
+  const rightNumber = numberOf(right);
+  if (leftNumber !== null && rightNumber !== null) return holds(op, leftNumber, rightNumber);
+  const kind = kindOf(left);
+  const isSameKind = kind === kindOf(right);
+  if (strict) {
+    const isComparable = isSameKind && (kind === "string" || kind === "boolean");
+    if (!isComparable || leftNumber !== null || rightNumber !== null) throw incompatible();
+  }
+  // Values of different kinds differ, and neither comes first.
+  if (!isSameKind) return op === "!=";
+  if (kind === "string" || kind === "boolean") return holds(op, left as string, right as string);
+  return holds(op, displayText(left), displayText(right));
+}
+
+function incompatible(): Error {
+  return new Error("Cannot compare incompatible values");
+}
+
+function kindOf(value: unknown): string {
+  if (value === undefined || value === null) return "empty";
+  return Array.isArray(value) ? "list" : typeof value;
+}
+
+function holds<T extends number | string>(op: string, left: T, right: T): boolean {
+  switch (op as ComparisonName) {
+    case "==":
+      return left === right;
+    case "!=":
+      return left !== right;
+    case "<":
+      return left < right;
+    case "<=":
+      return left <= right;
+    case ">":
+      return left > right;
+    case ">=":
+      return left >= right;
+    default:
+      throw new Error(`Unknown operator ${op}`);
+  }
+}
