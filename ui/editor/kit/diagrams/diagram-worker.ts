@@ -1,0 +1,17 @@
+import { renderDiagram } from "./diagram-engine";
+
+/** Draws diagrams beside the page: a large one takes longer than anybody waits for a key. */
+const scope = self as unknown as {
+  onmessage: ((event: MessageEvent<{ readonly id: string; readonly text: string }>) => void) | null;
+  postMessage(answer: DiagramAnswer): void;
+};
+
+export type DiagramAnswer = { readonly id: string; readonly svg?: string; readonly error?: string };
+
+scope.onmessage = async ({ data: { id, text } }) => {
+  try {
+    scope.postMessage({ id, svg: await renderDiagram(id, text) });
+  } catch (error) {
+    scope.postMessage({ id, error: error instanceof Error ? error.message : String(error) });
+  }
+};
