@@ -1,10 +1,12 @@
-import { Facet } from "@codemirror/state";
+import { type EditorState, Facet } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { ColumnsController } from "./contracts/columns-controller";
 import type { AskAi } from "./contracts/kit-options";
 import type { LinkPolicy } from "./contracts/link-policy";
 import type { PropertyControlContext, PropertyPort } from "./contracts/property-port";
-import type { SlashCommandConfig } from "./contracts/slash-commands";
+import type { SlashCommand, SlashCommandConfig } from "./contracts/slash-commands";
+import { type ContentFilterSnapshot, STRUCTURE_LEVEL_OFF } from "./contracts/view-modes";
 
 // The values that an editor's extensions read from its state instead of asking the page.
 // Whoever builds the editor sets them: `editorSourceNoteId.of(id)`; `state.facet(editorSourceNoteId)` reads.
@@ -52,3 +54,25 @@ export const editorTagInputMode = stateValue(false);
 export const editorColumnsController = stateValue<ColumnsController | null>(null);
 
 export const editorAskAi = stateValue<AskAi | null>(null);
+
+/** Runs a command of the slash menu at the caret; the slash menu sets it. */
+export const slashCommandRunner = stateValue<((view: EditorView, command: SlashCommand) => boolean) | null>(null);
+
+const NO_FILTER: ContentFilterSnapshot = Object.freeze({
+  active: false,
+  criterion: null,
+  showAncestorHeadings: true,
+  matchCount: 0,
+  tags: [],
+  callouts: [],
+  baseGaps: [],
+  hiddenGaps: [],
+  revealedGaps: [],
+  revealed: [],
+});
+
+/** Tells what the content filter shows; the filter sets it. */
+export const contentFilterReader = stateValue<(state: EditorState) => ContentFilterSnapshot>(() => NO_FILTER);
+
+/** Tells the level of structure mode; structure mode sets it. */
+export const structureLevelReader = stateValue<(state: EditorState) => number>(() => STRUCTURE_LEVEL_OFF);

@@ -1,0 +1,21 @@
+import { history } from "@codemirror/commands";
+import { syntaxHighlighting } from "@codemirror/language";
+import { EditorView, tooltips } from "@codemirror/view";
+import { closingMarkerEscape } from "./closing-marker";
+import { editContextCaret } from "./edit-context-caret";
+import { editorKeyBindings } from "./key-bindings";
+import { noteMarkdown } from "./markdown/language";
+import type { KitEntries } from "./positions";
+import { keepReadOnlyText } from "./read-only";
+import { structureIndexField } from "./structure/structure-index";
+
+export const kitEntries: KitEntries = {
+  closingMarkerEscape,
+  editContextCaret,
+  history: () => history(),
+  keyBindings: editorKeyBindings,
+  markdownLanguage: [noteMarkdown, structureIndexField, keepReadOnlyText],
+  syntaxHighlighting: ({ highlight }) => (highlight ? syntaxHighlighting(highlight) : []),
+  lineWrapping: EditorView.lineWrapping,
+  tooltips: () => tooltips({ position: "fixed", parent: document.body }),
+};
