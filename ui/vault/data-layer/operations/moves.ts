@@ -1,3 +1,4 @@
+import type { FolderTreeNode } from "../../index/listings";
 import type { NoteMeta } from "../../index/records";
 import type { RenameContext, RenameOptions } from "./renames";
 
@@ -37,13 +38,6 @@ export interface MoveOperations {
     folder: string | undefined,
     run: () => Promise<T>,
   ): Promise<T>;
-}
-
-export interface FolderTreeNode {
-  readonly name: string;
-  readonly path: string;
-  readonly children: readonly FolderTreeNode[];
-  readonly files: readonly { readonly name: string; readonly path: string; readonly modifiedAt: number }[];
 }
 
 export interface FolderOperations {

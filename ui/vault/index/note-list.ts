@@ -1,0 +1,78 @@
+import type { NoteListFilter, NoteListRow } from "./listings";
+import { isInFolder, notePath } from "./path-rules";
+import type { VaultIndex } from "./ports";
+import type { BareFileMeta, NoteMeta } from "./records";
+
+type ListedIndex = Pick<VaultIndex, "listNoteMeta" | "listNotesOfTypes" | "listBareFiles" | "onVaultIndexChange">;
+
+/** Hands over the rows of a list now, and all of them again after each change that may concern it. */
+export function subscribeNoteList(
+  index: ListedIndex,
+  filter: NoteListFilter,
+  onRows: (rows: readonly NoteListRow[]) => void,
+  admitNote: (meta: NoteMeta) => boolean = () => true,
+  admitBare: (file: BareFileMeta) => boolean = () => true,
+): () => void {
+  const types = filter.types?.length ? [...new Set(filter.types)] : null;
+  const matches = matcherOf(filter);
+  const tell = () => {
+    const notes = types ? index.listNotesOfTypes(types) : index.listNoteMeta();
+    const rows = notes.filter((meta) => matches(meta) && admitNote(meta)).map(toNoteListRow);
+    for (const file of index.listBareFiles()) {
+      if (file.private || (types && !types.includes(file.type ?? "note"))) continue;
+      if (matches(file) && admitBare(file)) rows.push(toBareListRow(file));
+    }
+    onRows(rows);
+  };
+  const remove = index.onVaultIndexChange(({ fullReset, affectedTypes }) => {
+    if (!types || fullReset || affectedTypes.some((type) => types.includes(type))) tell();
+  });
+  tell();
+  return remove;
+}
+
+function matcherOf({ tags = [], paths = [] }: NoteListFilter): (meta: NoteMeta | BareFileMeta) => boolean {
+  const wanted = new Set(tags.map((tag) => String(tag).toLowerCase()));
+  const folders = [...paths];
+  return (meta) =>
+    (wanted.size === 0 || (meta.tags ?? []).some((tag) => wanted.has(String(tag).toLowerCase()))) &&
+    (folders.length === 0 || folders.some((folder) => isInFolder(meta.subdir, folder)));
+}
+
+// Records never change, so neither do their rows: a list that is made anew makes only those of changed notes.
+const noteRows = new WeakMap<NoteMeta, NoteListRow>();
+const bareRows = new WeakMap<BareFileMeta, NoteListRow>();
+
+export function toNoteListRow(meta: NoteMeta): NoteListRow {
+  let row = noteRows.get(meta);
+  if (!row) {
+    row = { id: meta.id, type: meta.type, ...sharedFields(meta), drawingFile: meta.drawingFile, inkFile: meta.inkFile };
+    noteRows.set(meta, row);
+  }
+  return row;
+}
+
+export function toBareListRow(file: BareFileMeta): NoteListRow {
+  let row = bareRows.get(file);
+  if (!row) {
+    const { subdir, filename } = file;
+    const id = `bare:${notePath(file)}`;
+    row = { id, _bare: true, bareRef: { subdir, filename }, type: file.type ?? "note", ...sharedFields(file) };
+    bareRows.set(file, row);
+  }
+  return row;
+}
+
+function sharedFields(meta: NoteMeta | BareFileMeta) {
+  const {
+    filename: _filename,
+    lastModified: _lastModified,
+    attendees: _attendees,
+    private: _private,
+    isRecurring: _isRecurring,
+    repeatFrequency: _repeatFrequency,
+    type: _type,
+    ...fields
+  } = meta;
+  return { ...fields, tags: meta.tags ?? [], custom: meta.custom ?? {} };
+}
