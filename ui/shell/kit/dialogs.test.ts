@@ -170,6 +170,14 @@ describe("the prompt", () => {
     expect(await answer).toBe(" Plants ");
   });
 
+  it("cancels with Enter on Cancel", async () => {
+    const answer = showPromptDialog({ heading: "Name", defaultValue: "typed" });
+    button("Cancel").focus();
+    // The browser clicks a focused button on Enter unless somebody takes the key.
+    if (press("Enter")) button("Cancel").click();
+    expect(await answer).toBeNull();
+  });
+
   it("warns without blocking, and keeps typed text when the pointer slips", async () => {
     const answer = showPromptDialog({ heading: "Rename", warn: (value) => (value === "b" ? "Taken twice." : "") });
     type("b");

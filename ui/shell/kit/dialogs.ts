@@ -179,7 +179,8 @@ export function showPromptDialog<T = string>(options: PromptDialogOptions<T>): P
     function onKey(event: KeyboardEvent): boolean {
       const aimed = event.target === input || controller?.containsTarget(event.target);
       if (aimed && controller?.handleKeyDown(event)) return true;
-      if (event.key !== "Enter") return false;
+      // On a button Enter presses that button: Cancel must cancel.
+      if (event.key !== "Enter" || (!aimed && event.target instanceof HTMLButtonElement)) return false;
       event.preventDefault();
       event.stopPropagation();
       submit();

@@ -21,6 +21,11 @@ export function openKeyLayer(layer: KeyLayer): () => void {
   };
 }
 
+/** Whether something over the page takes the keys now. */
+export function hasOpenKeyLayer(): boolean {
+  return layers.length > 0;
+}
+
 function passToTopLayer(event: KeyboardEvent): void {
   const top = layers.at(-1);
   // While an input method composes, its keys belong to the text: Enter accepts a word, not a dialog.

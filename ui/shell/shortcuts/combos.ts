@@ -1,0 +1,96 @@
+/** A key combination as it is stored: modifiers in a fixed order, then the key, joined by "+", as in "Mod+Shift+F". */
+export type KeyCombo = string;
+
+type KeyPress = Pick<KeyboardEvent, "code" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">;
+
+/** The modifiers, in the order in which a combination lists them. "Mod" is Cmd on macOS and Ctrl elsewhere. */
+const MODIFIERS = ["Mod", "Ctrl", "Alt", "Shift"] as const;
+
+/** Keys by their place on the keyboard, where the place isn't named like the key. */
+const KEY_BY_CODE: Readonly<Record<string, string>> = {
+  Backquote: "`",
+  Backslash: "\\",
+  BracketLeft: "[",
+  BracketRight: "]",
+  Comma: ",",
+  Equal: "=",
+  IntlBackslash: "\\",
+  Minus: "-",
+  NumpadEnter: "Enter",
+  Period: ".",
+  Quote: "'",
+  Semicolon: ";",
+  Slash: "/",
+};
+
+const NAMED_KEYS = new Set([
+  ..."Enter Space Tab Backspace Delete Insert Home End PageUp PageDown ArrowUp ArrowDown ArrowLeft ArrowRight".split(
+    " ",
+  ),
+  ...Array.from({ length: 24 }, (_, index) => `F${index + 1}`),
+]);
+const CHARACTER_KEY = /^[A-Z0-9`\\[\],=\-.';/]$/;
+
+/**
+ * The combination of a key press, or null for a press that makes none, such as a modifier alone. It goes by the
+ * key's place, because Alt changes the character on macOS.
+ */
+export function shortcutComboFromEvent(event: KeyPress): KeyCombo | null {
+  const key = keyOfCode(event.code);
+  if (!key) return null;
+  const { ctrlKey, metaKey, altKey, shiftKey } = event;
+  const held = {
+    Ctrl: ctrlKey && altKey && !metaKey,
+    Mod: metaKey || (ctrlKey && !altKey),
+    Alt: altKey,
+    Shift: shiftKey,
+  };
+  return [...MODIFIERS.filter((modifier) => held[modifier]), key].join("+");
+}
+
+function keyOfCode(code: string | undefined): string | null {
+  if (!code) return null;
+  const key = KEY_BY_CODE[code] ?? /^(?:Key|Digit|Numpad)([A-Z0-9])$/.exec(code)?.[1] ?? code;
+  return isKey(key) ? key : null;
+}
+
+function isKey(key: string): boolean {
+  return NAMED_KEYS.has(key) || CHARACTER_KEY.test(key);
+}
+
+/** Whether a text is a combination that a shortcut may have: one that doesn't take a key away from typing. */
+export function isShortcutCombo(combo: unknown): combo is KeyCombo {
+  if (typeof combo !== "string") return false;
+  const parts = combo.split("+");
+  const key = parts.pop() ?? "";
+  const order = parts.map((part) => MODIFIERS.indexOf(part as (typeof MODIFIERS)[number]));
+  if (!isKey(key) || order.some((at, index) => at < 0 || (index > 0 && at <= order[index - 1]!))) return false;
+  return parts.some((part) => part !== "Shift") || /^F\d+$/.test(key);
+}
+
+const MAC_SYMBOLS: Readonly<Record<string, string>> = {
+  Mod: "⌘",
+  Ctrl: "⌃",
+  Alt: "⌥",
+  Shift: "⇧",
+  Enter: "↩",
+  Backspace: "⌫",
+  Delete: "⌦",
+  ArrowUp: "↑",
+  ArrowDown: "↓",
+  ArrowLeft: "←",
+  ArrowRight: "→",
+};
+
+/** A combination as people read it on their system: "⌘⇧F" on macOS, "Ctrl+Shift+F" elsewhere. */
+export function formatCombo(combo: KeyCombo, mac: boolean = isMac()): string {
+  const parts = combo.split("+");
+  if (!mac) return parts.map((part) => (part === "Mod" ? "Ctrl" : part.replace(/^Arrow/, ""))).join("+");
+  // The system's own menus put Command last.
+  const symbols = ["Ctrl", "Alt", "Shift", "Mod"].filter((modifier) => parts.includes(modifier));
+  return [...symbols, parts.at(-1)!].map((part) => MAC_SYMBOLS[part] ?? part).join("");
+}
+
+function isMac(): boolean {
+  return /Mac|iP(?:hone|ad|od)/.test(globalThis.navigator?.platform ?? "");
+}
