@@ -15,7 +15,6 @@ export interface DataLayerDeps {
   readonly observer?: VaultObserver;
   readonly live?: LiveNotes;
   readonly settings?: SettingsReader;
-  readonly sourceStateStore?: SourceStateStore;
   /** Changes of other programs are taken in after the start, not before the first screen. */
   readonly deferSourceReconciliation?: boolean;
   readonly trustPersistedReferenceFreshness?: boolean;
@@ -27,6 +26,8 @@ export interface DataLayerDeps {
   /** The folder of a new note of this type; its answer stands before every setting. */
   getSubdirForType?(type: string): string;
   onInitializationProgress?(progress: InitializationProgress): void;
+  /** Hears when the vault is being compared with what is known of it, and whether that came to an end. */
+  onMaintenanceStatus?(status: MaintenanceStatus): void;
   /** Hears every note that was written, for the search index. Private notes too: the receiver leaves them out. */
   onNoteChanged?(noteId: string, title: string, body: string): void;
   onNoteDeleted?(noteId: string): void;
@@ -55,6 +56,15 @@ export type InitializationStage =
   | "source-reconciliation"
   | "property-recovery"
   | "observer";
+
+export interface MaintenanceStatus {
+  readonly kind: "indexing" | "repairing" | "idle";
+  readonly reason?: MaintenanceCheck | `${MaintenanceCheck}-incomplete` | "explicit";
+  /** How many sources have been looked at. */
+  readonly scanned?: number;
+}
+
+export type MaintenanceCheck = "startup-reconciliation" | "external-discovery";
 
 /** Follows the vault's files between `start` and `stop`. */
 export interface VaultObserver {
@@ -92,32 +102,6 @@ export interface LiveDocPathChange {
     after?: () => void,
   ): Promise<void>;
   abort(): void;
-}
-
-/** What was last seen at a path, and whether the index has taken it in. */
-export interface SourceState {
-  /** "*" stands for the vault as a whole. */
-  readonly path: string;
-  /** Names this observation: an older one never confirms a newer. */
-  readonly token: string;
-  readonly pending: boolean;
-  readonly size?: number;
-  readonly modifiedAt?: number;
-  readonly hash?: string;
-}
-
-export interface SourceMetadata {
-  readonly size: number;
-  readonly modifiedAt: number;
-  readonly hash?: string;
-}
-
-/** Keeps source states across restarts. Every write is durable before it returns. */
-export interface SourceStateStore {
-  list(): Promise<readonly SourceState[]>;
-  put(state: SourceState): Promise<void>;
-  /** Does nothing when the stored token is another one by now. */
-  acknowledge(path: string, token: string, metadata?: SourceMetadata): Promise<void>;
 }
 
 /** Changes locked notes without opening their sealed text. */

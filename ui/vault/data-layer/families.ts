@@ -1,3 +1,4 @@
+import { discoveryOperations } from "./discovery";
 import { feedOperations } from "./feed";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { lifecycleOperations } from "./lifecycle";
@@ -15,5 +16,6 @@ export const FAMILIES: readonly OperationFamily[] = [
   writeOperations,
   noteOperations,
   lifecycleOperations,
+  discoveryOperations,
   feedOperations,
 ];

@@ -1,7 +1,9 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
 import { createIndexChangeBatch } from "../index/change-batch";
 import { notePath } from "../index/path-rules";
+import type { MaintenanceStatus } from "./deps";
 import type { DataLayerInternals } from "./internals";
-import type { InitializationResult, LifecycleOperations } from "./operations/lifecycle";
+import type { CancellationCheck, InitializationResult, LifecycleOperations } from "./operations/lifecycle";
 import { abortError } from "./workspace-state";
 
 /** What changed while nobody watched is looked for this long after the start, or when it is first needed. */
@@ -17,6 +19,7 @@ type LifecycleFamily = Pick<
   | "shutdown"
   | "triggerDeferredScan"
   | "_runDeferredScan"
+  | "reconcileStartupSources"
   | "_catchUpVault"
   | "_ensureStartupNote"
   | "_reportInitializationProgress"
@@ -31,7 +34,8 @@ export function lifecycleOperations(data: DataLayerInternals): LifecycleFamily {
     shutdown: () => lifecycle.shutdown(),
     triggerDeferredScan: () => void lifecycle.runOwedScan(),
     _runDeferredScan: () => lifecycle.runOwedScan(),
-    _catchUpVault: () => catchUpVault(data),
+    reconcileStartupSources: () => lifecycle.reconcile(),
+    _catchUpVault: (check) => catchUpVault(data, check),
     _ensureStartupNote: (noteId) => lifecycle.ensureCurrent(noteId),
     _reportInitializationProgress: (stage, completed, total) => {
       try {
@@ -52,6 +56,8 @@ class Lifecycle {
   private owesScan = false;
   private scan: Promise<void> | null = null;
   private scanTimer: ReturnType<typeof setTimeout> | null = null;
+  /** Moves with every rest, which ends a scan that runs. */
+  private rests = 0;
   private observerStart: AbortController | null = null;
 
   constructor(private readonly data: DataLayerInternals) {}
@@ -107,22 +113,51 @@ class Lifecycle {
     this.data.index.dispose();
   }
 
-  /** Shares a scan that runs. Its failure is only logged, and the scan stays owed. */
-  runOwedScan(): Promise<void> {
+  /** Brings index and vault together if that is owed. A failure is only logged. False when nothing was to do. */
+  async runOwedScan(): Promise<boolean> {
+    if (!this.owesScan && !this.scan) return false;
+    await this.reconcile().catch((error) => {
+      if (!isErrorNamed(error, "AbortError")) console.error("deferred catchUpScan failed", error);
+    });
+    return true;
+  }
+
+  /** Shares a scan that runs. After a failure it is owed still. */
+  reconcile(): Promise<void> {
     if (!this.scan && this.owesScan && this.state === "active") {
       this.owesScan = false;
       this.callOffScan();
-      this.scan = this.data
-        ._catchUpVault()
-        .catch((error) => {
-          this.owesScan = true;
-          console.error("deferred catchUpScan failed", error);
-        })
-        .finally(() => {
-          this.scan = null;
-        });
+      this.scan = this.scanVault().finally(() => {
+        this.scan = null;
+      });
     }
     return this.scan ?? Promise.resolve();
+  }
+
+  private async scanVault(): Promise<void> {
+    const { data, rests } = this;
+    const assertWorkspace = data.workspace.guard();
+    const check = () => {
+      assertWorkspace();
+      if (this.rests !== rests) throw abortError("Startup replay cancelled");
+    };
+    const report = (status: MaintenanceStatus) => data.deps.onMaintenanceStatus?.(status);
+    report({ kind: "indexing", reason: "startup-reconciliation", scanned: 0 });
+    try {
+      await data._catchUpVault(check);
+      check();
+      const references = data._referenceSources();
+      await (data.deps.trustPersistedReferenceFreshness ? references.ensurePrepared() : references.flush());
+      check();
+      report({ kind: "idle", reason: "startup-reconciliation" });
+    } catch (error) {
+      this.owesScan = true;
+      if (!isErrorNamed(error, "AbortError"))
+        report({ kind: "repairing", reason: "startup-reconciliation-incomplete" });
+      // Another workspace has taken the place of this one: its files are compared anew.
+      else if (this.state === "active") this.scheduleScan();
+      throw error;
+    }
   }
 
   /**
@@ -136,7 +171,10 @@ class Lifecycle {
     const stat = meta && (await fs.stat(notePath(meta)));
     if (stat && stat.modifiedAt === meta.lastModified) return;
     // Only the whole vault tells where a missing note is now.
-    if (!stat) return this.runOwedScan();
+    if (!stat) {
+      await this.runOwedScan();
+      return;
+    }
     const batch = createIndexChangeBatch();
     await index.reindexVaultPath(fs, notePath(meta), "modified", batch, { authoritative: true });
     index.commitIndexChanges(batch);
@@ -144,11 +182,13 @@ class Lifecycle {
 
   private async rest(save = true): Promise<void> {
     const { data } = this;
+    this.rests += 1;
     this.callOffScan();
     this.observerStart?.abort();
     data.deps.observer?.stop();
     const references = data._referenceSources();
     references.stopBackground();
+    await this.scan?.catch(() => {});
     await data._writesSettled();
     if (!save) return;
     await references.flushPersistedProgress();
@@ -198,12 +238,18 @@ async function finishPropertyChanges(data: DataLayerInternals): Promise<void> {
   }
 }
 
-async function catchUpVault(data: DataLayerInternals): Promise<void> {
+async function catchUpVault(data: DataLayerInternals, check?: CancellationCheck): Promise<void> {
   const { index, backgroundFs, workspace } = data;
-  if (workspace.isPersonal) return index.catchUpVault(backgroundFs);
-  const roots = workspace.policy.roots.filter(({ state = "active" }) => state === "active");
   const batch = createIndexChangeBatch();
-  const paths = roots.map(({ localMountPath }) => localMountPath);
-  await index.managedCatchUpScan(backgroundFs, batch, paths, (path) => data._isActiveWorkspaceIndexPath(path));
-  await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  try {
+    if (workspace.isPersonal) await index.catchUpScan(backgroundFs, batch, check);
+    else {
+      const roots = workspace.policy.roots.filter(({ state = "active" }) => state === "active");
+      const paths = roots.map(({ localMountPath }) => localMountPath);
+      await index.managedCatchUpScan(backgroundFs, batch, paths, (path) => data._isActiveWorkspaceIndexPath(path));
+    }
+  } finally {
+    // What was found before a failure is in the index already, so everybody has to hear of it.
+    index.commitIndexChanges(batch);
+  }
 }

@@ -10,10 +10,13 @@ import type { VaultDataLayer } from "./internals";
 import { createVaultObserver } from "./vault-observer";
 import { installActiveDataLayer } from "./workspace-scope";
 
+/** The window's event that says whether local changes are being looked for; its detail is a `MaintenanceStatus`. */
+export const MAINTENANCE_STATUS = "quimbel:vault-maintenance-status";
+
 /** What the rest of the application gives the data layer of each vault that is opened. */
 export type DataLayerExtras = Pick<
   DataLayerDeps,
-  "settings" | "live" | "sourceStateStore" | "getSubdirForType" | "onNoteChanged" | "onNoteDeleted" | "onTiming"
+  "settings" | "live" | "getSubdirForType" | "onNoteChanged" | "onNoteDeleted" | "onTiming"
 >;
 
 export interface VaultDataPorts
@@ -84,6 +87,7 @@ async function openDataLayer(
     deferSourceReconciliation: true,
     acquireDiscoveryLease: services.acquireDiscoveryLease,
     onInitializationProgress: (progress) => reportProgress(ports.startup, progress),
+    onMaintenanceStatus: (detail) => ports.window.dispatchEvent(new CustomEvent(MAINTENANCE_STATUS, { detail })),
   });
   await data.init();
   return data;

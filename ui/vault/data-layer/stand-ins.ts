@@ -37,7 +37,6 @@ const nothing = async () => {};
 const NO_REFERENCES: ReferenceSources = {
   load: nothing,
   beginDiscovery() {},
-  observationVersion: () => 0,
   invalidate() {},
   observe: nothing,
   persist: nothing,

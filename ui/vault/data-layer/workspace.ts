@@ -90,6 +90,7 @@ function setWorkspaceContext(data: DataLayerInternals, context: WorkspaceContext
     policy.controlGeneration === context.controlManifestGeneration;
   workspace.policy = policyForContext(context, keepsRoots ? policy.roots : []);
   workspace.reset(sameWorkspaceContext(before, context) ? "policy" : "context");
+  refreshObserver(data, false);
 }
 
 function setWorkspacePolicy(data: DataLayerInternals, policy: WorkspacePolicy): void {
@@ -108,6 +109,7 @@ function setWorkspacePolicy(data: DataLayerInternals, policy: WorkspacePolicy): 
   }
   data.workspace.policy = policy;
   data.workspace.reset("policy");
+  refreshObserver(data, data.deps.maintenancePolicy?.repairRoots ?? false);
 }
 
 function suspendManagedRoot(data: DataLayerInternals, rootScopeId: string): void {
@@ -123,6 +125,13 @@ function suspendManagedRoot(data: DataLayerInternals, rootScopeId: string): void
     roots: roots.map((root) => (isTarget(root) ? { ...root, state: "suspended" as const } : root)),
   });
   data.workspace.reset("policy");
+}
+
+/** Lets the observer see which folders count now. Nobody waits for it. */
+function refreshObserver(data: DataLayerInternals, scanManagedRoots: boolean): void {
+  data.deps.observer?.refreshWorkspace({ scanManagedRoots }).catch((error) => {
+    console.warn("The shared folders could not be looked at", error);
+  });
 }
 
 /** From here on every check of running work throws, whatever becomes of the switch. */
@@ -220,8 +229,7 @@ class MissingNoteRepairs {
     const { data } = this;
     this.repairedRevision = data.index.getIndexRevision();
     try {
-      await data._runDeferredScan();
-      await data._catchUpVault();
+      if (!(await data._runDeferredScan())) await data._catchUpVault();
     } catch (error) {
       metrics.counter("data.meta_recovery_failed").inc();
       console.warn("Looking for a missing note failed", error);

@@ -1,4 +1,5 @@
 import type { VaultIndexChangeEvent } from "../../index/changes";
+import type { NoteListFilter, NoteListRow } from "../../index/listings";
 import type { BareFileMeta, NoteMeta } from "../../index/records";
 import type { FileBackedBodySession, SharedBodyAccess } from "../body-sessions";
 import type { InitializationStage } from "../deps";
@@ -11,22 +12,27 @@ export interface InitializationResult {
   readonly noteCount: number;
 }
 
+/** Throws to end the work. */
 export type CancellationCheck = () => void;
 
 export interface ScannedFile {
   readonly path: string;
   readonly size: number;
   readonly modifiedAt: number;
-  /** What `captureSourceVersion` gave before the file was read. */
+  /** What `captureSourceVersion` gave before the file was read. Without it, the file is taken as it is now. */
   readonly sourceVersion?: number;
   readonly bytes?: Uint8Array;
   readonly contentHash?: string;
 }
 
-/** Takes over what a scan of the vault sees, so that nobody scans twice. */
+/**
+ * Takes over what a scan of the vault sees, so that nobody scans twice. The scanner ends with `onScanComplete`, and
+ * calls `onScanFailed` when that or anything before it fails.
+ */
 export interface FileScanObserver {
   /** Keeps other windows from scanning; gives what ends that. */
   acquire?(): Promise<() => void>;
+  /** To be asked before a file is read: what changes after that makes the reading worthless. */
   captureSourceVersion(path: string): number;
   onFileObserved(file: ScannedFile): Promise<void>;
   onScanComplete(): Promise<void>;
@@ -44,16 +50,6 @@ export type SyncedPathChange =
     }
   | { readonly kind: "delete"; readonly path: string };
 
-export interface NoteListFilter {
-  readonly types?: readonly string[];
-  readonly tags?: readonly string[];
-  readonly paths?: readonly string[];
-}
-
-export type NoteListRow =
-  | { readonly kind: "note"; readonly id: string; readonly meta: NoteMeta }
-  | { readonly kind: "bare"; readonly meta: BareFileMeta };
-
 export interface LifecycleOperations {
   /** Brings index and vault together and begins to watch. To be called once. */
   init(): Promise<InitializationResult>;
@@ -63,21 +59,25 @@ export interface LifecycleOperations {
   shutdown(): Promise<void>;
   /** Starts the full scan that the start put off, once. */
   triggerDeferredScan(): void;
-  /** The same, and waits for its end. */
-  _runDeferredScan(): Promise<void>;
+  /** The same, and waits for its end. False when none was owed. */
+  _runDeferredScan(): Promise<boolean>;
   /** Compares the whole vault, or what is shared of it, with the index by the files' times. */
-  _catchUpVault(): Promise<void>;
+  _catchUpVault(check?: CancellationCheck): Promise<void>;
   _reportInitializationProgress(stage: InitializationStage, completed?: number, total?: number): void;
   /** Takes in what another program did to a note before the note is written. */
   _ensureStartupNote(noteId: string): Promise<void>;
+  /** As `triggerDeferredScan`, but waits for its end and fails when it does. */
   reconcileStartupSources(): Promise<void>;
+  /** Goes through all files for what other programs did, also to those that the index leaves out. */
   discoverExternalChanges(options?: {
     readonly checkCancelled?: CancellationCheck;
     /** Reads every file, also those that look unchanged. */
     readonly audit?: boolean;
   }): Promise<void>;
+  /** The same at the person's wish, or once a storage is back. */
   requestRepair(options?: { readonly checkCancelled?: CancellationCheck }): Promise<void>;
   createFileSyncScanObserver(): FileScanObserver;
+  /** Makes sure that the index, or its entry of one note, is what the disk holds. */
   reconcileSearchSources(check: CancellationCheck, noteId?: string): Promise<void>;
 }
 

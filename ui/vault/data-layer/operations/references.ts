@@ -6,12 +6,14 @@ import type { FileMove } from "./moves";
 export interface ReferenceSources {
   /** Shared while it runs. */
   load(): Promise<void>;
+  /** A search for outside changes begins. It ends with one of the two marks below. */
   beginDiscovery(): void;
-  /** Moves whenever somebody says that the path changed. */
-  observationVersion(path: string): number;
+  /** What is known of the path is out of date. */
   invalidate(path: string): void;
+  /** Takes in a file that a scan has seen. Nothing has changed it since. */
   observe(file: ScannedFile): Promise<void>;
   persist(): Promise<void>;
+  /** The scan has seen all of these; what else is in its scope is gone. */
   completeObservedScope(paths: ReadonlySet<string>, includes: (path: string) => boolean): Promise<void>;
   ensurePrepared(options?: { readonly signal?: AbortSignal }): Promise<void>;
   flush(options?: { readonly signal?: AbortSignal }): Promise<void>;
