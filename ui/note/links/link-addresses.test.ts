@@ -23,5 +23,5 @@ it.each([
 
 it("lets somebody else's note link to the web only", () => {
   const links = ["https://example.com", "mailto:a@b.org", "zotero://select", null];
-  expect(links.map(filterUntrustedAddress)).toEqual(["https://example.com", "mailto:a@b.org", null, null]);
+  expect(links.map(filterUntrustedAddress)).toEqual(["https://example.com", null, null, null]);
 });

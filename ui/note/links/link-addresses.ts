@@ -1,4 +1,9 @@
-import { hasControlCharacter, isPermanentlyBlockedScheme, readOpeningScheme } from "../../../shared/links/link-schemes";
+import {
+  hasControlCharacter,
+  isPermanentlyBlockedScheme,
+  isWebScheme,
+  readOpeningScheme,
+} from "../../../shared/links/link-schemes";
 import { findWebAddressesAndDomains } from "../locale/web-addresses";
 
 /**
@@ -20,9 +25,9 @@ export function isLinkableDestination(destination: unknown): boolean {
   return normalizeLinkAddress(destination) !== null;
 }
 
-/** The address if somebody else's note may offer it as a link: to the web or to write a message. */
+/** The address if somebody else's note may offer it as a link: to the web, and to no other program. */
 export function filterUntrustedAddress(address: string | null): string | null {
-  return address !== null && ["http", "https", "mailto"].includes(readOpeningScheme(address)) ? address : null;
+  return address !== null && isWebScheme(readOpeningScheme(address)) ? address : null;
 }
 
 /** Whether the text is a path as seen from a note, not an address or a path from the root. */
