@@ -1,0 +1,3 @@
+import type { NoteEditorEntries } from "./contracts";
+
+export const noteEntries: NoteEditorEntries = {};

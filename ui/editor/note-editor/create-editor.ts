@@ -1,0 +1,243 @@
+import { Compartment, EditorState } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { buildElement } from "../../shell/kit/build-element";
+import type { ContentFilterSnapshot, TextRange } from "../kit/contracts/view-modes";
+import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";
+import { revealPosition } from "../kit/hidden-ranges";
+import { programmaticChange } from "../kit/read-only";
+import { contentFilterReader, structureLevelReader } from "../kit/state-values";
+import { focusLine, setFilterCriterion, setStructureLevel } from "../kit/view-effects";
+import type { CreateEditorOptions, NoteEditorView } from "./contracts";
+import { noteEditorExtensions } from "./extensions";
+import { findQueryOf, setFindQuery } from "./find";
+import { findInFile } from "./find-in-file";
+import { type FoldedHeadings, restoreFoldedHeadings, takeFoldedHeadings } from "./heading-folds";
+import { minimalContentChange } from "./minimal-change";
+import { scrollToLine, topVisibleLine } from "./scrolling";
+import { runSlashCommandById } from "./slash-commands";
+
+const FIND_MARGIN = 80;
+
+/** Opens an editor on one note's text inside an element. */
+export function createEditor(options: CreateEditorOptions): NoteEditorView {
+  const { onChange, columnsController, readingMode } = options;
+  const statusEl = buildElement("span", { class: "note-status", role: "status", text: options.initialStatus ?? "" });
+  const readOnlySlot = new Compartment();
+  const widthSlot = new Compartment();
+  let callerReadOnly = options.initialReadOnly === true;
+  let isSilent = false;
+  let beforeFilter: { readonly structureLevel: number; readonly folded: FoldedHeadings } | null = null;
+  let foundRange: TextRange | null = null;
+
+  const isReadOnly = () =>
+    callerReadOnly ||
+    options.presentationMode === true ||
+    (options.followReadingMode === true && readingMode?.get() === true);
+
+  const view = new EditorView({
+    parent: options.el,
+    state: EditorState.create({
+      doc: options.ytext ? options.ytext.toString() : (options.content ?? ""),
+      extensions: [
+        readOnlySlot.of(readOnlyExtensions(isReadOnly())),
+        widthSlot.of([]),
+        EditorView.editorAttributes.of({ class: options.autoHeight ? "note-text--grows" : "note-text--scrolls" }),
+        noteEditorExtensions(options),
+        EditorView.updateListener.of(({ docChanged, state, transactions }) => {
+          if (docChanged && !isSilent) onChange?.(state.doc.toString());
+          if (!options.onFocusNode) return;
+          for (const { effects } of transactions) {
+            for (const effect of effects) {
+              if (effect.is(focusLine)) options.onFocusNode({ lineStart: effect.value.lineNumber });
+            }
+          }
+        }),
+      ],
+    }),
+  });
+  const stopFollowing = options.followReadingMode ? readingMode?.subscribe(applyReadOnly) : undefined;
+
+  function applyReadOnly(): void {
+    const readOnly = isReadOnly();
+    if (readOnly === view.state.readOnly) return;
+    view.dispatch({ effects: readOnlySlot.reconfigure(readOnlyExtensions(readOnly)) });
+    if (readOnly) view.contentDOM.blur();
+  }
+
+  function readFilter(): ContentFilterSnapshot {
+    const snapshot = view.state.facet(contentFilterReader)(view.state);
+    columnsController?.setContentFilterState(snapshot);
+    return snapshot;
+  }
+
+  const editor: NoteEditorView = {
+    statusEl,
+    getView: () => view,
+    getContent: () => view.state.doc.toString(),
+
+    setContent(text, { preserveHeadingFolds = false, suppressOnChange = false, minimalChange = false } = {}) {
+      const folded = preserveHeadingFolds ? takeFoldedHeadings(view.state) : null;
+      const current = view.state.doc.toString();
+      const wanted = options.ytext ? text : text.replace(/\r\n?/g, "\n");
+      const changes = minimalChange
+        ? minimalContentChange(current, wanted)
+        : { from: 0, to: current.length, insert: wanted };
+      const wasSilent = isSilent;
+      isSilent = wasSilent || suppressOnChange;
+      try {
+        if (changes) view.dispatch({ changes, annotations: programmaticChange.of(true) });
+      } finally {
+        isSilent = wasSilent;
+      }
+      if (folded) restoreFoldedHeadings(view, folded);
+    },
+
+    setReadOnly(readOnly) {
+      callerReadOnly = readOnly === true;
+      applyReadOnly();
+    },
+
+    focus: () => view.focus(),
+
+    focusAtCoords(x, y) {
+      const position = view.posAtCoords({ x, y });
+      if (position !== null) view.dispatch({ selection: { anchor: position } });
+      view.contentDOM.focus({ preventScroll: true });
+    },
+
+    getSelectionPositions() {
+      const { anchor, head } = view.state.selection.main;
+      return { anchor, head };
+    },
+
+    setSelectionPositions({ anchor, head }) {
+      if (!Number.isSafeInteger(anchor) || !Number.isSafeInteger(head)) return false;
+      const clamp = (position: number) => Math.max(0, Math.min(position, view.state.doc.length));
+      view.dispatch({ selection: { anchor: clamp(anchor), head: clamp(head) } });
+      return true;
+    },
+
+    insertAtCursor(text) {
+      if (view.state.readOnly || text === "") return false;
+      if (columnsController?.insertAtActiveColumnCursor(text)) return true;
+      const { head } = view.state.selection.main;
+      const insert = view.state.toText(text);
+      view.dispatch({
+        changes: { from: head, insert },
+        selection: { anchor: head + insert.length },
+        scrollIntoView: true,
+        userEvent: "input",
+      });
+      view.focus();
+      return true;
+    },
+
+    insertBlankLineAtStart() {
+      view.dispatch({
+        changes: { from: 0, insert: "\n" },
+        selection: { anchor: 0 },
+        effects: EditorView.scrollIntoView(0, { y: "start" }),
+        userEvent: "input",
+      });
+      view.focus();
+    },
+
+    getTopVisibleLine: () => topVisibleLine(view),
+    scrollToLine: (line, scrollOptions) => scrollToLine(view, line, scrollOptions),
+    whenCompositionEnded: (signal) => (view.composing ? compositionEnd(view.contentDOM, signal) : null),
+    // No editor has an outline to present yet.
+    setOutlinePresentation: () => false,
+
+    setContentFilter(filter) {
+      if (!filter) return editor.clearContentFilter();
+      beforeFilter ??= { structureLevel: structureLevel(view.state), folded: takeFoldedHeadings(view.state) };
+      view.dispatch({ effects: [setStructureLevel.of(STRUCTURE_LEVEL_OFF), setFilterCriterion.of(filter)] });
+      return readFilter();
+    },
+
+    clearContentFilter() {
+      if (!view.state.facet(contentFilterReader)(view.state).active) return readFilter();
+      const before = beforeFilter;
+      beforeFilter = null;
+      view.dispatch({
+        effects: [setFilterCriterion.of(null), ...(before ? [setStructureLevel.of(before.structureLevel)] : [])],
+      });
+      if (before) restoreFoldedHeadings(view, before.folded);
+      return readFilter();
+    },
+
+    focusNode: ({ lineStart }) => view.dispatch({ effects: focusLine.of({ lineNumber: lineStart }) }),
+
+    setFindQuery: (query) => view.dispatch({ effects: setFindQuery.of(findQueryOf(query)) }),
+    clearFindQuery: () => view.dispatch({ effects: setFindQuery.of(null) }),
+    findBodyMatches: (query) => findInFile(view.state.doc.toString(), query).matches,
+
+    revealBodyFindRange(range) {
+      if (typeof range?.from !== "number" || typeof range.to !== "number") return;
+      const from = Math.max(0, Math.min(range.from, view.state.doc.length));
+      const to = Math.max(from, Math.min(range.to, view.state.doc.length));
+      revealPosition(view, from);
+      foundRange = { from, to };
+      view.dispatch({
+        selection: { anchor: from, head: to },
+        effects: EditorView.scrollIntoView(from, { y: "center", yMargin: FIND_MARGIN }),
+        userEvent: "select.search",
+      });
+      view.focus();
+    },
+
+    clearFindSelection() {
+      const { from, to } = view.state.selection.main;
+      if (foundRange?.from === from && foundRange.to === to) view.dispatch({ selection: { anchor: from } });
+      foundRange = null;
+    },
+
+    getSelectedTextForFind() {
+      const { from, to } = view.state.selection.main;
+      return view.state.doc.lineAt(from).to < to ? "" : view.state.sliceDoc(from, to);
+    },
+
+    // Plug-ins have no place in the editor yet that would want to know.
+    setPluginExtensionContext: () => {},
+
+    setReadableWidth(limited) {
+      const attributes = EditorView.editorAttributes.of({ class: "note-text--readable" });
+      view.dispatch({ effects: widthSlot.reconfigure(limited ? attributes : []) });
+    },
+    runSlashCommand: (id) => runSlashCommandById(view, id),
+
+    destroy() {
+      stopFollowing?.();
+      view.destroy();
+      statusEl.remove();
+    },
+  };
+  return editor;
+}
+
+function readOnlyExtensions(readOnly: boolean) {
+  return [
+    EditorState.readOnly.of(readOnly),
+    EditorView.editable.of(!readOnly),
+    // Text that can't be edited can still be reached and read by keyboard.
+    readOnly ? EditorView.contentAttributes.of({ tabindex: "0", "aria-readonly": "true" }) : [],
+  ];
+}
+
+function structureLevel(state: EditorState): number {
+  return state.facet(structureLevelReader)(state);
+}
+
+/** Settles once an input method has finished, or nobody waits any longer. */
+function compositionEnd(element: HTMLElement, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    if (signal?.aborted) return resolve();
+    const finish = () => {
+      element.removeEventListener("compositionend", finish);
+      signal?.removeEventListener("abort", finish);
+      resolve();
+    };
+    element.addEventListener("compositionend", finish);
+    signal?.addEventListener("abort", finish);
+  });
+}

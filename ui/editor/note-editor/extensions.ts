@@ -1,0 +1,117 @@
+import { EditorState, type Extension } from "@codemirror/state";
+import { drawSelection, dropCursor, EditorView } from "@codemirror/view";
+import { noteEntries as interactionEntries } from "../kit/entries/interactions";
+import { noteEntries as menuEntries } from "../kit/entries/menus";
+import { noteEntries as viewModeEntries } from "../kit/entries/view-modes";
+import { foldedText } from "../kit/hidden-ranges";
+import { buildEditorKitExtensions } from "../kit/kit-extensions";
+import { markdownHighlight } from "../kit/markdown/highlight";
+import { type NestedEditorOptions, setNestedEditorExtensionsFactory } from "../kit/nested-editors";
+import {
+  editorAncestorNotes,
+  editorAskAi,
+  editorColumnsController,
+  editorLinkPolicy,
+  editorNestingDepth,
+  editorNoteContext,
+  editorPropertyControls,
+  editorPropertyPort,
+  editorSourceNoteId,
+  editorSurfaceKind,
+  isPresentationEditor,
+  propertyFieldsReadOnly,
+  propertySchemaRevision,
+} from "../kit/state-values";
+import { noteEntries as previewEntries } from "../live-preview/entries";
+import { noteEntries as surfaceEntries } from "../surfaces/entries";
+import {
+  type CreateEditorOptions,
+  NOTE_EDITOR_POSITIONS,
+  type NoteEditorContext,
+  type NoteEditorEntries,
+} from "./contracts";
+import { noteEntries as coreEntries } from "./core-entries";
+import { edgeBlock } from "./edge-blocks";
+import { findInEditor } from "./find";
+import { lineFlash } from "./line-flash";
+import { editSharedText } from "./shared-text";
+import "../kit/text.css";
+
+const ENTRIES: NoteEditorEntries = {
+  ...coreEntries,
+  ...viewModeEntries,
+  ...menuEntries,
+  ...interactionEntries,
+  ...previewEntries,
+  ...surfaceEntries,
+};
+
+/** Everything that the editor of a note is made of. */
+export function noteEditorExtensions(options: CreateEditorOptions): Extension {
+  const { ytext } = options;
+  return [
+    buildEditorKitExtensions(
+      {
+        highlight: markdownHighlight,
+        blockMarkdown: true,
+        linkPolicy: options.linkPolicy ?? null,
+        onAskAi: options.onAskAi ?? null,
+      },
+      ytext ? ["history"] : [],
+    ),
+    ytext ? [EditorState.lineSeparator.of("\n"), editSharedText(ytext)] : [],
+    noteText,
+    editorSourceNoteId.of(options.noteId ?? null),
+    editorNoteContext.of(options.frontmatter ?? {}),
+    editorLinkPolicy.of(options.linkPolicy ?? null),
+    editorPropertyPort.of(options.propertyPort ?? null),
+    editorPropertyControls.of(options.propertyControlContext ?? {}),
+    propertyFieldsReadOnly.of(options.propertyFieldsReadOnly ?? false),
+    propertySchemaRevision.of(options.propertyPort?.schemaRevision() ?? 0),
+    isPresentationEditor.of(options.presentationMode ?? false),
+    editorColumnsController.of(options.columnsController ?? null),
+    editorAskAi.of(options.onAskAi ?? null),
+    options.topBlockEl ? edgeBlock(options.topBlockEl, "top") : [],
+    options.bottomBlockEl ? edgeBlock(options.bottomBlockEl, "bottom") : [],
+    findInEditor,
+    lineFlash,
+    ownExtensions({ surface: "note", options }),
+  ];
+}
+
+/** What the editor of an embedded note is made of. It has the source note's own links and properties. */
+function nestedExtensions(options: NestedEditorOptions): Extension {
+  const { sourceId, depth, ancestors, linkPolicy = null, propertyPort = null, propertyControlContext = {} } = options;
+  return [
+    buildEditorKitExtensions({ highlight: markdownHighlight, blockMarkdown: true, linkPolicy }),
+    noteText,
+    editorPropertyPort.of(propertyPort),
+    editorPropertyControls.of(propertyControlContext),
+    propertyFieldsReadOnly.of(false),
+    propertySchemaRevision.of(propertyPort?.schemaRevision() ?? 0),
+    editorLinkPolicy.of(linkPolicy),
+    editorSurfaceKind.of("local-editor"),
+    ownExtensions({ surface: "local-editor", options: { noteId: sourceId, linkPolicy, propertyPort } }),
+    editorSourceNoteId.of(sourceId),
+    editorNestingDepth.of(depth + 1),
+    editorAncestorNotes.of([...ancestors, sourceId]),
+  ];
+}
+
+setNestedEditorExtensionsFactory(nestedExtensions);
+
+const noteText: Extension = [
+  EditorView.editorAttributes.of({ class: "note-text" }),
+  EditorView.contentAttributes.of({ "aria-label": "Note text", spellcheck: "true", autocapitalize: "sentences" }),
+  EditorState.allowMultipleSelections.of(true),
+  drawSelection(),
+  dropCursor(),
+  foldedText,
+];
+
+function ownExtensions(context: NoteEditorContext): Extension {
+  return NOTE_EDITOR_POSITIONS.map((position) => {
+    const entry = ENTRIES[position] ?? [];
+    return typeof entry === "function" ? entry(context) : entry;
+  });
+}

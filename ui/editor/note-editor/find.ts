@@ -1,0 +1,67 @@
+import { SearchQuery } from "@codemirror/search";
+import { type EditorState, type Extension, RangeSetBuilder, StateEffect, StateField } from "@codemirror/state";
+import { Decoration, type DecorationSet, type EditorView, ViewPlugin } from "@codemirror/view";
+
+/** Marks a text wherever it stands; null marks nothing. */
+export const setFindQuery = StateEffect.define<SearchQuery | null>();
+
+/** Looks for a text as it is written, in upper or lower case. */
+export function findQueryOf(text: string): SearchQuery | null {
+  const query = new SearchQuery({ search: text, literal: true, caseSensitive: false });
+  return query.valid ? query : null;
+}
+
+const findQuery = StateField.define<SearchQuery | null>({
+  create: () => null,
+  update: (query, { effects }) =>
+    effects.reduce((current, effect) => (effect.is(setFindQuery) ? effect.value : current), query),
+});
+
+const match = Decoration.mark({ class: "cm-find-in-file-match" });
+const activeMatch = Decoration.mark({ class: "cm-find-in-file-match cm-find-in-file-match--active" });
+
+const findMatches = ViewPlugin.define(
+  (view) => ({
+    decorations: markMatches(view),
+    update({ startState, state, docChanged, selectionSet, viewportChanged, view }) {
+      const hasNewQuery = startState.field(findQuery) !== state.field(findQuery);
+      if (hasNewQuery || (state.field(findQuery) && (docChanged || selectionSet || viewportChanged))) {
+        this.decorations = markMatches(view);
+      }
+    },
+  }),
+  { decorations: (plugin) => plugin.decorations },
+);
+
+export const findInEditor: Extension = [findQuery, findMatches];
+
+function markMatches(view: EditorView): DecorationSet {
+  const query = view.state.field(findQuery);
+  if (!query) return Decoration.none;
+  const builder = new RangeSetBuilder<Decoration>();
+  for (const { from, to } of searchedRanges(view, Math.max(query.search.length, 1))) {
+    const matches = query.getCursor(view.state, from, to);
+    for (let found = matches.next(); !found.done; found = matches.next()) {
+      builder.add(found.value.from, found.value.to, isSelected(view.state, found.value) ? activeMatch : match);
+    }
+  }
+  return builder.finish();
+}
+
+/** The visible text, with enough around it for a match that is cut by its edge. */
+function searchedRanges(view: EditorView, margin: number): { from: number; to: number }[] {
+  const ranges: { from: number; to: number }[] = [];
+  for (const { from, to } of view.visibleRanges) {
+    const last = ranges.at(-1);
+    if (last && from <= last.to + 2 * margin) last.to = to;
+    else ranges.push({ from, to });
+  }
+  return ranges.map(({ from, to }) => ({
+    from: Math.max(from - margin, 0),
+    to: Math.min(to + margin, view.state.doc.length),
+  }));
+}
+
+function isSelected(state: EditorState, { from, to }: { from: number; to: number }): boolean {
+  return state.selection.ranges.some((range) => range.from === from && range.to === to);
+}

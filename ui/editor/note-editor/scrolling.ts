@@ -1,0 +1,48 @@
+import { EditorView } from "@codemirror/view";
+import { revealPosition } from "../kit/hidden-ranges";
+import { focusLine } from "../kit/view-effects";
+import { flashLine } from "./line-flash";
+
+const FLASH_MS = 5000;
+const TARGET_MARGIN = 50;
+
+/** The first line, counted from 0, below the upper edge of what scrolls. */
+export function topVisibleLine(view: EditorView): number {
+  const scroller = findScroller(view.dom);
+  const edge = Math.max(scroller?.getBoundingClientRect().top ?? 0, view.dom.getBoundingClientRect().top);
+  const x = view.contentDOM.getBoundingClientRect().left + 1;
+  return view.state.doc.lineAt(view.posAtCoords({ x, y: edge + 1 }, false)).number - 1;
+}
+
+/** Shows a line, counted from 0, at the top, whatever hid it. */
+export function scrollToLine(view: EditorView, line: number, { zoom = false, highlight = false } = {}): boolean {
+  if (!Number.isFinite(line)) return false;
+  const lineNumber = Math.max(0, Math.min(Math.floor(line), view.state.doc.lines - 1));
+  const { from } = view.state.doc.line(lineNumber + 1);
+  revealPosition(view, from);
+  const scroll = () => EditorView.scrollIntoView(from, { y: "start", yMargin: TARGET_MARGIN });
+  view.dispatch({
+    selection: { anchor: from },
+    effects: [...(zoom ? [focusLine.of({ lineNumber })] : []), scroll(), ...(highlight ? [flashLine.of(from)] : [])],
+  });
+  // Pictures and embeds above the line get their height only once they are drawn.
+  const scrollAgain = (frames: number) => {
+    requestAnimationFrame(() => {
+      if (!view.dom.isConnected || from > view.state.doc.length) return;
+      view.dispatch({ effects: scroll() });
+      if (frames > 1) scrollAgain(frames - 1);
+    });
+  };
+  scrollAgain(2);
+  if (highlight) setTimeout(() => view.dispatch({ effects: flashLine.of(null) }), FLASH_MS);
+  view.focus();
+  return true;
+}
+
+function findScroller(element: HTMLElement): HTMLElement | null {
+  for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement) {
+    const { overflowY } = getComputedStyle(parent);
+    if ((overflowY === "auto" || overflowY === "scroll") && parent.scrollHeight > parent.clientHeight) return parent;
+  }
+  return null;
+}
