@@ -1,6 +1,7 @@
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { classifyVaultPath } from "../fs/classification";
 import type { VaultChange, VaultIndexChangeEvent } from "../index/changes";
+import { subscribeNoteList } from "../index/note-list";
 import { joinPath, notePath, splitPath } from "../index/path-rules";
 import type { BareFileMeta, NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
@@ -9,7 +10,7 @@ import { sharedBodySessions } from "./shared-body-sessions";
 import { applySyncedPathChanges } from "./synced-changes";
 
 /** How the rest of the interface follows the vault, and how files of other programs become notes. */
-export function feedOperations(data: DataLayerInternals): Omit<FeedOperations, "subscribeWithHints"> {
+export function feedOperations(data: DataLayerInternals): FeedOperations {
   const adoptions = new Map<string, Promise<string>>();
   return {
     onVaultChange: (listener) =>
@@ -17,6 +18,14 @@ export function feedOperations(data: DataLayerInternals): Omit<FeedOperations, "
         const visible = data.workspace.isPersonal ? event : visiblePart(data, event);
         if (visible) listener(visible);
       }),
+    subscribeWithHints: (filter, listener) =>
+      subscribeNoteList(
+        data.index,
+        filter,
+        listener,
+        (meta) => data.getDerivedReadableMetaById(meta.id) !== null,
+        (file) => isReadableBareFile(data, file),
+      ),
     listAllMeta: () => {
       const notes = data.index.listNoteMeta();
       return data.workspace.isPersonal ? notes : notes.filter(({ id }) => data.getDerivedReadableMetaById(id));

@@ -2,7 +2,7 @@ import { createIndexChangeBatch } from "../index/change-batch";
 import { isNotePath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import type { FileScanObserver, ScannedFile } from "./operations/lifecycle";
-import { PathChanges } from "./path-changes";
+import { StaleReadings } from "./stale-readings";
 import { WriteQueues } from "./write-queues";
 
 /** So many files, or so many bytes of them, are taken in together: one event for all. */
@@ -26,7 +26,7 @@ class ObservedScan {
   private readonly assertWorkspace: () => void;
   private readonly references;
   private readonly loaded: Promise<void>;
-  private readonly changes: PathChanges;
+  private readonly readings: StaleReadings;
   private readonly order = new WriteQueues();
   private readonly seen = new Map<string, ScannedFile>();
   private waiting: ScannedFile[] = [];
@@ -39,11 +39,11 @@ class ObservedScan {
     // Its failure is told to whoever observes.
     this.loaded.catch(() => {});
     this.references.beginDiscovery();
-    this.changes = new PathChanges(data.index);
+    this.readings = new StaleReadings(data.index);
   }
 
   get moment(): number {
-    return this.changes.moment;
+    return this.readings.moment;
   }
 
   observe(file: ScannedFile): Promise<void> {
@@ -84,19 +84,19 @@ class ObservedScan {
       references.markDiscoveryIncomplete();
       throw error;
     } finally {
-      this.changes.stop();
+      this.readings.stop();
     }
   }
 
   fail(): void {
-    this.changes.stop();
+    this.readings.stop();
     this.references.markDiscoveryIncomplete();
   }
 
   /** What was seen, but where the index knows a later state, that one. */
   private *seenAsKnown(): Iterable<ScannedFile> {
     for (const file of this.seen.values()) {
-      const isOld = this.changes.changedSince(file.path, file.sourceVersion!);
+      const isOld = this.readings.isStale(file.path, file.sourceVersion!);
       const modifiedAt = isOld ? this.data.index.indexedModifiedAt(file.path) : null;
       yield modifiedAt === null ? file : { ...file, modifiedAt };
     }
@@ -112,11 +112,11 @@ class ObservedScan {
 
   /** Enters the files that wait, but for those that somebody changed after the scan looked at them. */
   private async takeIn(): Promise<void> {
-    const { data, changes, references, assertWorkspace } = this;
+    const { data, readings, references, assertWorkspace } = this;
     const files = this.waiting;
     this.waiting = [];
     this.waitingBytes = 0;
-    const isCurrent = (file: ScannedFile) => !changes.changedSince(file.path, file.sourceVersion!);
+    const isCurrent = (file: ScannedFile) => !readings.isStale(file.path, file.sourceVersion!);
     const batch = createIndexChangeBatch();
     try {
       for (const file of files) {
@@ -124,7 +124,7 @@ class ObservedScan {
         assertWorkspace();
       }
     } finally {
-      changes.withoutOwn(() => data.index.commitIndexChanges(batch));
+      readings.withoutOwn(() => data.index.commitIndexChanges(batch));
     }
     for (const file of files) {
       if (isCurrent(file)) await references.observe(file);

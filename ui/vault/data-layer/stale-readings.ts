@@ -4,7 +4,7 @@ import type { VaultIndex } from "../index/ports";
  * Tells whether a path has changed since somebody began to read it. Long work needs it: by the time it takes in what
  * it read, a newer text may be in the index.
  */
-export class PathChanges {
+export class StaleReadings {
   private now = 0;
   private readonly last = new Map<string, number>();
   private isOwn = false;
@@ -19,12 +19,12 @@ export class PathChanges {
     });
   }
 
-  /** A moment, for `changedSince`. */
+  /** A moment, for `isStale`. */
   get moment(): number {
     return this.now;
   }
 
-  changedSince(path: string, moment: number): boolean {
+  isStale(path: string, moment: number): boolean {
     return (this.last.get(path) ?? 0) > moment;
   }
 
