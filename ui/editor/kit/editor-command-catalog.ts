@@ -1,4 +1,4 @@
-import { CALLOUT_TYPES } from "./callouts";
+import { CALLOUT_TYPES } from "./markdown/callouts";
 import type { SlashCommand, SlashCommandAction, SlashCommandValue } from "./contracts/slash-commands";
 
 const FORMATS: readonly (readonly [string, string, string, SlashCommandValue])[] = [

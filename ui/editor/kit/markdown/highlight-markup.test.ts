@@ -1,31 +1,23 @@
 import { expect, it } from "vitest";
 import { buildHighlightColorMarker, findHighlightAtSelection, parseHighlightMarkup } from "./highlight-markup";
 
-const blue = "<!--quimbel-highlight:#3366ff-->";
-
 it.each([
-  ["no text between the signs", "====", null],
-  ["a single sign inside", "==a=b==", { text: "a=b", color: null }],
-  ["a colour", `==a==${blue}`, { text: "a", color: "#3366ff" }],
-  ["a colour after a blank is another comment", `==a== ${blue}`, null],
-  ["text after it", "==a== b", null],
-  ["two of them", "==a====b==", null],
-])("reads a text that is one highlight: %s", (_, source, expected) => {
-  const found = parseHighlightMarkup(source);
-  expect(found && { text: found.text, color: found.color }).toEqual(expected);
+  ["==a=b==", "a=b", null],
+  [`==a==${buildHighlightColorMarker("#F80")}`, "a", "#ff8800"],
+  ["====", undefined, undefined],
+  ["==a== ", undefined, undefined],
+  ["==a== ==b==", undefined, undefined],
+])("reads %j as one highlight", (source, text, color) => {
+  const markup = parseHighlightMarkup(source);
+  expect([markup?.text, markup?.color]).toEqual([text, color]);
 });
 
-it("finds the highlight around a selection, its colour included", () => {
-  const line = `==one== and ==two==${buildHighlightColorMarker("#36F")}`;
-  const start = 100;
-  const two = start + line.indexOf("two");
-  expect(findHighlightAtSelection(line, start, two, two + 3)).toMatchObject({
-    from: two - 2,
-    contentTo: two + 3,
-    markupTo: two + 5,
-    to: start + line.length,
-    marker: blue,
-  });
-  expect(findHighlightAtSelection(line, start, two, two), "an empty selection").toBeNull();
-  expect(findHighlightAtSelection(line, start, two - 1, two + 3), "a sign selected with it").toBeNull();
+it("finds the highlight that holds the selection, with its colour marker", () => {
+  const line = `==one== and ==two==${buildHighlightColorMarker("#112233")}`;
+  const found = findHighlightAtSelection(line, 100, 114, 116);
+  expect(found).toMatchObject({ from: 112, contentFrom: 114, contentTo: 117, markupTo: 119, color: "#112233" });
+  expect(found?.to).toBe(100 + line.length);
+  // With one of the signs selected, the selection is no longer inside.
+  expect(findHighlightAtSelection(line, 100, 113, 116)).toBeNull();
+  expect(findHighlightAtSelection(line, 100, 115, 115)).toBeNull();
 });

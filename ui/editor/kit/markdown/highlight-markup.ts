@@ -1,92 +1,80 @@
-const MARKER_PREFIX = "<!--quimbel-highlight:";
-const MARKER = /<!--quimbel-highlight:([^<>]*?)-->/y;
-const HIGHLIGHTS = /==((?:[^=]|=(?!=))+)==/g;
-const HIGHLIGHT_AT_START = /^==((?:[^=]|=(?!=))+)==/;
+import { normalizeHexColor } from "../../../note/properties/color";
 
-/** A colour as it is stored: `#rrggbb` in lower case. Null stands for the usual highlight. */
-export function normalizeHighlightColor(value: unknown): string | null {
-  const digits = /^#?([\da-f]{3}|[\da-f]{6})$/i.exec(String(value ?? "").trim())?.[1]?.toLowerCase();
-  if (!digits) return null;
-  return `#${digits.length === 3 ? Array.from(digits, (digit) => digit + digit).join("") : digits}`;
-}
-
-/** The comment that keeps a highlight's colour where other programs don't show it. */
-export function buildHighlightColorMarker(color: string | null): string {
-  const stored = normalizeHighlightColor(color);
-  return stored ? `${MARKER_PREFIX}${stored}-->` : "";
-}
-
-export interface HighlightColorMarker {
-  /** Null for the usual highlight, and for a colour that can't be read. */
+/** The colour marker behind a highlight: an invisible comment. */
+export interface HighlightMarker {
+  /** Null for the default highlight, and for a marker whose colour can't be read. */
   readonly color: string | null;
   readonly marker: string;
   readonly markerLength: number;
 }
 
-/** Reads the marker that begins exactly at a position. */
-export function readHighlightColorMarker(text: string, position: number): HighlightColorMarker {
-  MARKER.lastIndex = position;
-  const match = text.startsWith(MARKER_PREFIX, position) ? MARKER.exec(text) : null;
-  const marker = match?.[0] ?? "";
-  return { color: normalizeHighlightColor(match?.[1]), marker, markerLength: marker.length };
-}
-
-export interface HighlightMarkup extends HighlightColorMarker {
+export interface HighlightMarkup extends HighlightMarker {
   readonly text: string;
-  /** Up to the closing signs, without the marker. */
+  /** From the opening signs through the closing ones. */
   readonly markupLength: number;
   readonly sourceLength: number;
 }
 
-/** Reads a text that is one highlight and nothing else. */
-export function parseHighlightMarkup(value: unknown): HighlightMarkup | null {
-  const source = String(value ?? "");
-  const match = HIGHLIGHT_AT_START.exec(source);
-  if (!match) return null;
-  const markupLength = match[0].length;
-  const marker = readHighlightColorMarker(source, markupLength);
-  if (markupLength + marker.markerLength !== source.length) return null;
-  return { text: match[1]!, ...marker, markupLength, sourceLength: source.length };
-}
-
-/** Offsets are those of the document. */
-export interface HighlightRange extends HighlightColorMarker {
+/** A highlight in a document. Offsets are those of the document. */
+export interface HighlightRange extends HighlightMarker {
   readonly from: number;
+  /** Past the marker. */
   readonly to: number;
-  /** Where the marker begins, or would. */
+  /** Past the closing signs. */
   readonly markupTo: number;
   readonly contentFrom: number;
   readonly contentTo: number;
   readonly text: string;
 }
 
-/** The highlights of one line. */
-export function findHighlights(lineText: string, lineStart: number): HighlightRange[] {
-  return Array.from(lineText.matchAll(HIGHLIGHTS), (match) => {
-    const end = match.index + match[0].length;
-    const marker = readHighlightColorMarker(lineText, end);
-    return {
-      from: lineStart + match.index,
-      to: lineStart + end + marker.markerLength,
-      markupTo: lineStart + end,
-      contentFrom: lineStart + match.index + 2,
-      contentTo: lineStart + end - 2,
-      text: match[1]!,
-      ...marker,
-    };
-  });
+/** A text between two pairs of "=" that holds no such pair itself. */
+export const HIGHLIGHT_PATTERN = /==((?:[^=]|=(?!=))+)==/;
+
+const MARKER = /<!--quimbel-highlight:([^<>]{0,40}?)-->/y;
+
+export function normalizeHighlightColor(value: unknown): string | null {
+  return normalizeHexColor(value);
 }
 
-/** The highlight whose text holds the whole selection. */
+/** The text that follows a highlight of this colour; empty for the default one. */
+export function buildHighlightColorMarker(color: string | null): string {
+  const normalized = normalizeHighlightColor(color);
+  return normalized === null ? "" : `<!--quimbel-highlight:${normalized}-->`;
+}
+
+export function readHighlightColorMarker(text: string, position: number): HighlightMarker {
+  MARKER.lastIndex = position;
+  const match = MARKER.exec(text);
+  if (!match) return { color: null, marker: "", markerLength: 0 };
+  return { color: normalizeHighlightColor(match[1]), marker: match[0], markerLength: match[0].length };
+}
+
+/** Reads a text that is one highlight and nothing else. */
+export function parseHighlightMarkup(value: unknown): HighlightMarkup | null {
+  const source = String(value ?? "");
+  const match = HIGHLIGHT_PATTERN.exec(source);
+  if (match?.index !== 0) return null;
+  const markupLength = match[0].length;
+  const marker = readHighlightColorMarker(source, markupLength);
+  if (markupLength + marker.markerLength !== source.length) return null;
+  return { text: match[1]!, ...marker, markupLength, sourceLength: source.length };
+}
+
+/** The highlight of a line that holds the selection. `lineStart` is the line's offset in the document. */
 export function findHighlightAtSelection(
-  lineText: string,
+  line: string,
   lineStart: number,
-  from: number,
-  to: number,
+  selectionFrom: number,
+  selectionTo: number,
 ): HighlightRange | null {
-  if (from >= to) return null;
-  return (
-    findHighlights(lineText, lineStart).find(({ contentFrom, contentTo }) => contentFrom <= from && to <= contentTo) ??
-    null
-  );
+  if (selectionFrom >= selectionTo) return null;
+  for (const match of line.matchAll(new RegExp(HIGHLIGHT_PATTERN, "g"))) {
+    const from = lineStart + match.index;
+    const markupTo = from + match[0].length;
+    if (from + 2 > selectionFrom || selectionTo > markupTo - 2) continue;
+    const marker = readHighlightColorMarker(line, match.index + match[0].length);
+    const to = markupTo + marker.markerLength;
+    return { from, to, markupTo, contentFrom: from + 2, contentTo: markupTo - 2, text: match[1]!, ...marker };
+  }
+  return null;
 }
