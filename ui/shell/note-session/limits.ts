@@ -4,9 +4,6 @@ export const PERSISTENCE_DEBOUNCE_MS = 1000;
 /** Somebody who types without a pause has a save at least this often. */
 export const PERSISTENCE_MAX_WAIT_MS = 5000;
 
-/** How long the watcher may take to report a text that was in the file before. */
-export const SELF_WRITE_ECHO_WINDOW_MS = 10_000;
-
 /** A text that couldn't be saved when its note was closed is tried again this often. */
 export const UNSAVED_RETRY_MS = 15_000;
 
@@ -16,3 +13,6 @@ export const MAX_DIAGNOSTIC_ENTRIES = 50;
 
 /** Steps of undo that one view keeps. */
 export const MAX_HISTORY_ENTRIES = 500;
+
+/** While somebody writes in a note, its History gets a version this often. */
+export const HISTORY_INTERVAL_MS = 10 * 60_000;

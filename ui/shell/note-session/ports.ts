@@ -1,5 +1,5 @@
-import type * as Y from "yjs";
 import type { NoteFrontmatter } from "../../note/text/records";
+import type { LiveDocHandle } from "../../vault/live/ports";
 import type { NoteSessionAuthority, NoteSessionCapabilities, NoteSessionIdentity } from "./records";
 
 /** What note sessions need of the vault, of live documents and of the platform. */
@@ -8,8 +8,6 @@ export interface NoteSessionPorts {
   openLiveDoc(noteId: string, identity: NoteSessionIdentity): Promise<LiveDocHandle>;
   /** Settles once a runner is there, or once it is certain that none will come. */
   whenLiveDocReady(identity: NoteSessionIdentity): Promise<unknown>;
-  /** Lets sync reach the text of an open file. */
-  registerOpenMarkdownSession(noteId: string, session: OpenMarkdownSession): () => void;
   registerFileReferenceBodySource(identity: NoteSessionIdentity, source: NoteReferenceBodySource): () => void;
   /** Lets the data layer work on the file of an open note. */
   registerFileBackedSession(identity: NoteSessionIdentity, session: NoteBodySession): () => void;
@@ -20,51 +18,51 @@ export interface NoteSessionPorts {
 
   getFileBackedCapability(noteId: string, identity: NoteSessionIdentity): NoteSessionCapabilities;
   readFileBackedNote(noteId: string, identity: NoteSessionIdentity): Promise<FileBackedNote>;
-  /**
-   * Writes the body. `isKnown` tells whether the session has taken in what the file holds now: if not, nothing is
-   * written and the answer rejects with `NoteFileChangedError`.
-   */
   updateFileBackedNote(
     noteId: string,
     body: string,
     identity: NoteSessionIdentity,
-    isKnown: (fileBody: string) => boolean,
+    options: FileBackedWriteOptions,
   ): Promise<void>;
-  /** Hears the note after changes of others. Null once it is deleted; `internal` if by this application. */
+  /** Hears the note, with its properties, after changes of others. Null once it is deleted; `internal` if by this application. */
   watchFileBackedNote(
     noteId: string,
     callback: (note: Partial<FileBackedNote> | null, about?: { readonly internal?: boolean }) => void,
     identity: NoteSessionIdentity,
   ): () => void;
-  subscribeFileBackedPropertyChanges(
-    noteId: string,
-    listener: (values: NoteFrontmatter) => void,
-    identity: NoteSessionIdentity,
-  ): () => void;
-  /** Puts a text of the note that is about to be replaced into its version history. */
-  keepNoteVersion(noteId: string, body: string, identity: NoteSessionIdentity): Promise<void>;
+  /** Puts a text that another program has overwritten into the note's version history. */
+  keepNoteVersion(noteId: string, note: FileBackedNote, identity: NoteSessionIdentity): Promise<void>;
   /** Tells the person that a closed note has text that isn't saved. The answer takes the message back. */
-  reportUnsavedNote(noteId: string, error: Error, retry: () => void): () => void;
+  reportUnsavedNote(note: UnsavedNote): () => void;
 
   readonly persistenceDebounceMs: number;
   readonly persistenceMaxWaitMs: number;
-  readonly selfWriteEchoWindowMs: number;
   /** In milliseconds. */
   now(): number;
   setTimer(callback: () => void, delayMs: number): unknown;
   clearTimer(timer: unknown): void;
 }
 
-export interface LiveDocHandle {
-  readonly ydoc: Y.Doc;
-  readonly body: Y.Text;
-  readonly frontmatter: Y.Map<unknown>;
-  release(): void;
-}
-
 export interface FileBackedNote {
   readonly content: string;
   readonly frontmatter: NoteFrontmatter;
+}
+
+export interface UnsavedNote {
+  readonly noteId: string;
+  readonly error: Error;
+  getText(): string;
+  retry(): void;
+}
+
+export interface FileBackedWriteOptions {
+  /**
+   * Whether the session has taken in what the file holds now. If not, nothing is written, and the answer rejects
+   * with `NoteFileChangedError`.
+   */
+  readonly isKnown: (fileBody: string) => boolean;
+  /** Creates the note anew if it was deleted. */
+  readonly recreate: boolean;
 }
 
 /** The open body as the data layer works on it. */
@@ -77,14 +75,6 @@ export interface NoteBodySession {
   /** This text is in the file now. */
   markPersisted(text: string): void;
   isDirty(): boolean;
-}
-
-/** The open note as file sync works on it. */
-export interface OpenMarkdownSession {
-  /** The whole file, with the current body. */
-  getCurrentBytes(): Uint8Array;
-  applyMergedBytes(bytes: Uint8Array, reason?: string): void;
-  isDirtySinceBase(contentHash: string): boolean;
 }
 
 /** The open body as the index of references reads it. */

@@ -1,0 +1,244 @@
+import { createLease } from "./create-lease";
+import { NoteSessionEntry, type NoteSessionState } from "./entry";
+import { NoteSessionReadOnlyError, NoteSessionReleasedError } from "./errors";
+import type { NoteSessionLease } from "./lease";
+import { LeaseRecord } from "./lease-record";
+import { MAX_DIAGNOSTIC_ENTRIES, UNSAVED_RETRY_MS } from "./limits";
+import type { NoteSessionPorts } from "./ports";
+import type { NotePersistenceView, NoteSessionIdentity, NoteSessionMode } from "./records";
+
+export interface AcquireOptions {
+  /** Bounds the lease's whole life: an abort releases it. */
+  readonly signal?: AbortSignal;
+}
+
+export interface PausedNoteInput {
+  /** Saves every open note. Rejects at the first that can't be saved. */
+  flush(): Promise<void>;
+  /** Ends every pause, not only this one. */
+  resume(): void;
+}
+
+export interface NoteSessionDiagnostics {
+  readonly entryCount: number;
+  readonly leaseCount: number;
+  readonly counts: Readonly<Partial<Record<NoteSessionState, number>>>;
+  readonly entries: readonly {
+    readonly state: NoteSessionState;
+    readonly mode: NoteSessionMode | null;
+    readonly leaseCount: number;
+    readonly revision: number;
+    readonly persistence: NotePersistenceView["status"] | null;
+  }[];
+  readonly truncated: boolean;
+}
+
+/** Holds the open notes: one entry for each, however many views there are. */
+export interface NoteSessionRegistry {
+  acquire(identity: NoteSessionIdentity, options?: AcquireOptions): Promise<NoteSessionLease>;
+  pauseInput(): PausedNoteInput;
+  /** Saves what can be saved now, as when the window is hidden. Never rejects. */
+  flush(): Promise<void>;
+  /** Saves the open locked notes. False when one of them has text that isn't saved. */
+  flushLocked(): Promise<boolean>;
+  getDiagnostics(): NoteSessionDiagnostics;
+  /** Drops every session as it is. */
+  reset(): void;
+}
+
+export function createNoteSessionRegistry(
+  ports: NoteSessionPorts,
+  workspaceKey: (identity: NoteSessionIdentity) => string = () => "",
+): NoteSessionRegistry {
+  const entries = new Map<string, NoteSessionEntry>();
+  /** Closed notes whose text couldn't be saved, with what ends the message and the wait for another try. */
+  const unsaved = new Map<NoteSessionEntry, () => void>();
+  let inputPaused = false;
+
+  async function acquire(identity: NoteSessionIdentity, { signal }: AcquireOptions = {}): Promise<NoteSessionLease> {
+    if (inputPaused) throw new NoteSessionReadOnlyError("storage-switch");
+    if (signal?.aborted) throw new NoteSessionReleasedError();
+    const key = JSON.stringify([identity.noteId, workspaceKey(identity)]);
+    const entry = takeBack(key) ?? createEntry(key, identity);
+    const record = new LeaseRecord();
+    entry.leases.add(record);
+
+    let released: Promise<void> | null = null;
+    const release = () => {
+      released ??= releaseRecord(entry, record);
+      return released;
+    };
+    const aborted = new Promise<never>((_, reject) => {
+      const abort = () => {
+        release();
+        reject(new NoteSessionReleasedError());
+      };
+      signal?.addEventListener("abort", abort, { once: true });
+      record.endWithLease(() => signal?.removeEventListener("abort", abort));
+    });
+    try {
+      const opened = await Promise.race([entry.ready, aborted]);
+      if (!record.isActive || entry.isDisposed) throw new NoteSessionReleasedError();
+      return createLease(entry, opened, record, release);
+    } catch (error) {
+      void release();
+      throw error;
+    }
+  }
+
+  function takeBack(key: string): NoteSessionEntry | null {
+    const entry = entries.get(key);
+    if (!entry || entry.isDisposed) return null;
+    if (entry.state === "closing") {
+      entry.state = "file-backed";
+      if (entry.opened?.file) entry.opened.file.savesAtOnce = false;
+    }
+    forgetUnsaved(entry);
+    return entry;
+  }
+
+  function createEntry(key: string, identity: NoteSessionIdentity): NoteSessionEntry {
+    const entry = new NoteSessionEntry(key, identity, ports, inputPaused, settle);
+    entries.set(key, entry);
+    // A start that failed is no reason not to try again; one that ended with no lease left must not stay.
+    entry.ready.then(
+      () => {
+        if (entry.leases.size === 0) void close(entry);
+      },
+      () => remove(entry),
+    );
+    return entry;
+  }
+
+  async function releaseRecord(entry: NoteSessionEntry, record: LeaseRecord): Promise<void> {
+    record.end();
+    entry.leases.delete(record);
+    if (entry.leases.size > 0) return;
+    if (entry.state === "waiting-for-runner") {
+      remove(entry);
+      entry.cancelWait?.();
+    } else if (entry.opened) await close(entry);
+  }
+
+  /** Ends an entry without leases, once its text is safe. */
+  async function close(entry: NoteSessionEntry): Promise<void> {
+    const file = entry.opened?.file;
+    if (!file) return remove(entry);
+    if (entry.isDisposed) return;
+    entry.state = "closing";
+    file.savesAtOnce = true;
+    // The reason of a failure stands in the entry.
+    await file.flush().catch(() => {});
+    await settle(entry);
+  }
+
+  async function settle(entry: NoteSessionEntry): Promise<void> {
+    const file = entry.opened?.file;
+    if (!file || entry.state !== "closing" || file.isBusy) return;
+    if (!file.isAtRest && file.noteIsGone) await file.keepInHistory();
+    if (entry.state !== "closing" || file.isBusy) return;
+    if (file.isAtRest) {
+      forgetUnsaved(entry);
+      remove(entry);
+    } else keepUnsaved(entry, file.failure ?? new Error("The note body was not persisted"));
+  }
+
+  /** The text stays here until it is saved, and the person hears of it. */
+  function keepUnsaved(entry: NoteSessionEntry, error: Error): void {
+    if (unsaved.has(entry)) return;
+    const retry = () => {
+      forgetUnsaved(entry);
+      void close(entry);
+    };
+    const endReport = ports.reportUnsavedNote({
+      noteId: entry.identity.noteId,
+      error,
+      getText: () => entry.opened?.body.text ?? "",
+      retry,
+    });
+    const tryQuietly = () => {
+      timer = ports.setTimer(tryQuietly, UNSAVED_RETRY_MS);
+      if (entry.state === "closing") void close(entry);
+    };
+    let timer = ports.setTimer(tryQuietly, UNSAVED_RETRY_MS);
+    unsaved.set(entry, () => {
+      ports.clearTimer(timer);
+      endReport();
+    });
+  }
+
+  function forgetUnsaved(entry: NoteSessionEntry): void {
+    const end = unsaved.get(entry);
+    unsaved.delete(entry);
+    end?.();
+  }
+
+  function remove(entry: NoteSessionEntry): void {
+    if (entries.get(entry.key) === entry) entries.delete(entry.key);
+    entry.dispose();
+  }
+
+  async function flushEntry(entry: NoteSessionEntry): Promise<void> {
+    // It has no text yet, and may wait for long.
+    if (entry.state === "waiting-for-runner") return;
+    await (await entry.ready).file?.flush();
+  }
+
+  return Object.freeze({
+    acquire,
+    pauseInput() {
+      inputPaused = true;
+      for (const entry of entries.values()) entry.setInputPaused(true);
+      return {
+        async flush() {
+          for (const entry of [...entries.values()]) await flushEntry(entry);
+        },
+        resume() {
+          inputPaused = false;
+          for (const entry of entries.values()) entry.setInputPaused(false);
+        },
+      };
+    },
+    async flush() {
+      await Promise.allSettled([...entries.values()].map(flushEntry));
+    },
+    async flushLocked() {
+      let saved = true;
+      for (const entry of [...entries.values()]) {
+        if (!ports.isNoteLocked(entry.identity.noteId, entry.identity)) continue;
+        await flushEntry(entry).catch(() => {
+          saved = false;
+        });
+        if (!entry.isDisposed && entry.opened?.file?.hasPendingSave) saved = false;
+      }
+      return saved;
+    },
+    getDiagnostics() {
+      const all = [...entries.values()];
+      const counts: Partial<Record<NoteSessionState, number>> = {};
+      for (const { state } of all) counts[state] = (counts[state] ?? 0) + 1;
+      return {
+        entryCount: all.length,
+        leaseCount: all.reduce((sum, { leases }) => sum + leases.size, 0),
+        counts,
+        entries: all.slice(0, MAX_DIAGNOSTIC_ENTRIES).map(({ state, leases, opened }) => ({
+          state,
+          mode: opened?.mode ?? null,
+          leaseCount: leases.size,
+          revision: opened?.body.revision ?? 0,
+          persistence: opened?.file?.view.status ?? null,
+        })),
+        truncated: all.length > MAX_DIAGNOSTIC_ENTRIES,
+      };
+    },
+    reset() {
+      for (const entry of [...entries.values()]) {
+        forgetUnsaved(entry);
+        for (const record of entry.leases) record.end();
+        entry.leases.clear();
+        remove(entry);
+        entry.cancelWait?.();
+      }
+    },
+  } satisfies NoteSessionRegistry);
+}

@@ -1,0 +1,205 @@
+import { recordFrom } from "../../note/properties/plain-data";
+import { noteFileText } from "../../note/text/note-file";
+import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
+import type { FileBackedBodySession } from "../../vault/data-layer/body-sessions";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { NoteRecord } from "../../vault/data-layer/operations/notes";
+import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { NoteMeta } from "../../vault/index/records";
+import type { LiveDocs } from "../../vault/live/ports";
+import { showToast } from "../kit/toast";
+import { RUNNER_NOT_READY_CODE } from "./classify-error";
+import { NoteFileChangedError } from "./errors";
+import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
+import type { FileBackedNote, NoteReferenceBodySource, NoteSessionPorts } from "./ports";
+import type { NoteSessionIdentity } from "./records";
+import { dataLayerOf, evaluateAuthority, initialContextOf, subscribeWorkspaceAuthority } from "./workspace-authority";
+
+/** What a data layer may offer open notes beyond plain reading and writing. Locked notes need the first three. */
+interface EditorOperations {
+  getForEditor(noteId: string): Promise<NoteRecord | null>;
+  updateFromEditor(noteId: string, fields: NoteFrontmatter, body?: string): Promise<void>;
+  watchLockedForEditor(
+    noteId: string,
+    listener: (note: FileBackedNote | null, about?: { readonly internal: boolean }) => void,
+  ): () => void;
+  registerFileBackedReferenceSession(noteId: string, session: FileBackedBodySession): () => void;
+  registerFileReferenceBodySource(noteId: string, source: NoteReferenceBodySource): () => void;
+}
+
+type EditorDataLayer = VaultDataLayer & Partial<EditorOperations>;
+
+const CAPABILITIES = Object.freeze({ wholeBodyEdits: true, scopedEdits: true });
+const nothing = () => {};
+
+/** Note sessions over the open vault. `getLiveDocs` gives null where no note is ever live, as without an account. */
+export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessionPorts {
+  /** Marks this window's own saves in the feed of changes. */
+  const origin = `note-session:${crypto.randomUUID()}`;
+  /** What is known of a note, to create it again should another program delete it. */
+  const lastSeen = new WeakMap<NoteSessionIdentity, { readonly meta: NoteMeta; readonly values: NoteFrontmatter }>();
+
+  const historyIds = new WeakMap<NoteSessionIdentity, string>();
+
+  /** History keeps one version for each of these: a note that is written in all day has more than one. */
+  function historySession(identity: NoteSessionIdentity): string {
+    const id = historyIds.get(identity) ?? crypto.randomUUID().slice(0, 8);
+    historyIds.set(identity, id);
+    return `${id}-${Math.floor(Date.now() / HISTORY_INTERVAL_MS).toString(36)}`;
+  }
+
+  async function read(noteId: string, identity: NoteSessionIdentity): Promise<FileBackedNote> {
+    const data: EditorDataLayer = dataLayerOf(identity);
+    const record = await (data.getForEditor ? data.getForEditor(noteId) : data.get(noteId));
+    dataLayerOf(identity);
+    const meta = data.getDerivedReadableMetaById(noteId);
+    if (!record) {
+      throw new Error(meta ? "The note's file can't be read." : `Note not found: ${noteId}`);
+    }
+    const frontmatter = propertyValuesOf(record);
+    if (meta) lastSeen.set(identity, { meta, values: frontmatter });
+    return { content: record.content, frontmatter };
+  }
+
+  return {
+    async openLiveDoc(noteId, identity) {
+      dataLayerOf(identity);
+      const liveDocs = getLiveDocs();
+      if (initialContextOf(identity)?.kind === "shared-workspace") {
+        throw runnerNotReady("Shared workspace uses file-backed note sessions");
+      }
+      if (!liveDocs) throw runnerNotReady("No note is live here");
+      const handle = await liveDocs.openLiveDoc(noteId);
+      try {
+        dataLayerOf(identity);
+      } catch (error) {
+        handle.release();
+        throw error;
+      }
+      return handle;
+    },
+    whenLiveDocReady: async (identity) => {
+      if (initialContextOf(identity)?.kind !== "shared-workspace") await getLiveDocs()?.liveDocRunnerReady;
+    },
+    registerFileReferenceBodySource(identity, source) {
+      const data: EditorDataLayer = dataLayerOf(identity);
+      return data.registerFileReferenceBodySource?.(identity.noteId, source) ?? nothing;
+    },
+    registerFileBackedSession(identity, session) {
+      const data: EditorDataLayer = dataLayerOf(identity);
+      const kind = initialContextOf(identity)?.kind;
+      if (kind === "shared-workspace") return data.registerSharedBodySession(identity.noteId, session);
+      if (kind !== "personal") return nothing;
+      return data.registerFileBackedReferenceSession?.(identity.noteId, session) ?? nothing;
+    },
+
+    getAuthority: (identity) => evaluateAuthority(identity),
+    subscribeAuthority: subscribeWorkspaceAuthority,
+    isNoteLocked(noteId, identity) {
+      try {
+        return dataLayerOf(identity).getDerivedReadableMetaById(noteId)?.locked === true;
+      } catch {
+        return false;
+      }
+    },
+
+    getFileBackedCapability: () => CAPABILITIES,
+    readFileBackedNote: read,
+    async updateFileBackedNote(noteId, body, identity, { isKnown, recreate }) {
+      const data: EditorDataLayer = dataLayerOf(identity);
+      const meta = data.getDerivedReadableMetaById(noteId);
+      const seen = lastSeen.get(identity);
+      if (!meta && recreate && seen) {
+        const { type, subdir } = seen.meta;
+        await data.create(type, { ...seen.values, id: noteId }, body, subdir, origin);
+        return;
+      }
+      if (meta?.locked && data.updateFromEditor) {
+        await data.updateFromEditor(noteId, {}, body);
+        return;
+      }
+      await data.update(
+        noteId,
+        {},
+        body,
+        "manual",
+        { origin, sessionId: historySession(identity) },
+        {
+          precondition(_meta, _frontmatter, fileBody) {
+            if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
+          },
+        },
+      );
+    },
+    watchFileBackedNote(noteId, callback, identity) {
+      const data: EditorDataLayer = dataLayerOf(identity);
+      const stopLocked = data.watchLockedForEditor?.(noteId, (note, about) => note && callback(note, about)) ?? nothing;
+      let lastRequest = 0;
+      const stop = data.onVaultChange(({ changes, fullReset }) => {
+        const change = changes.findLast(({ id }) => id === noteId);
+        if (change?.kind === "deleted") {
+          lastRequest += 1;
+          // Other programs and other devices don't sign what they delete.
+          callback(null, { internal: change.origin !== undefined && change.origin !== "sync" });
+          return;
+        }
+        if (!fullReset && (!change || change.origin === origin)) return;
+        if (data.getDerivedReadableMetaById(noteId)?.locked) return;
+        const request = ++lastRequest;
+        read(noteId, identity).then(
+          (note) => {
+            if (request === lastRequest) callback(note);
+          },
+          // The file may be half written. The next save looks at it again.
+          nothing,
+        );
+      });
+      return () => {
+        lastRequest += 1;
+        stop();
+        stopLocked();
+      };
+    },
+    async keepNoteVersion(noteId, { content, frontmatter }, identity) {
+      await dataLayerOf(identity).keepNoteVersion(noteId, noteFileText(frontmatter, content), "external-change");
+    },
+    reportUnsavedNote({ noteId, error, getText, retry }) {
+      const title = lastTitle(noteId);
+      return showToast({
+        message: `${title ? `“${title}”` : "A note"} could not be saved. Its text is kept here until it is.`,
+        detail: { label: "Why?", text: error.message },
+        action: { label: "Try again", onClick: retry },
+        secondaryAction: { label: "Copy text", onClick: () => void navigator.clipboard.writeText(getText()) },
+        duration: 0,
+      });
+    },
+
+    persistenceDebounceMs: PERSISTENCE_DEBOUNCE_MS,
+    persistenceMaxWaitMs: PERSISTENCE_MAX_WAIT_MS,
+    now: () => Date.now(),
+    setTimer: (callback, delayMs) => setTimeout(callback, delayMs),
+    clearTimer: (timer) => clearTimeout(timer as ReturnType<typeof setTimeout>),
+  };
+}
+
+function runnerNotReady(message: string): Error {
+  return Object.assign(new Error(message), { code: RUNNER_NOT_READY_CODE });
+}
+
+/** The header of a note, from the record that the data layer made of it. */
+function propertyValuesOf(record: NoteRecord): NoteFrontmatter {
+  const values: [string, FrontmatterValue][] = [];
+  for (const key of record.frontmatterKeys) {
+    const value = Object.hasOwn(record.customProperties, key)
+      ? record.customProperties[key]
+      : Object.hasOwn(record, key)
+        ? (record[key as keyof NoteRecord] as FrontmatterValue | undefined)
+        : undefined;
+    if (value !== undefined) values.push([key, value]);
+  }
+  return recordFrom(values);
+}
+
+function lastTitle(noteId: string): string | null {
+  return getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(noteId)?.title ?? null;
+}
