@@ -1,0 +1,164 @@
+import { isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
+import { declaredTypeOfMeta } from "../../note/types/type-names";
+import { matchesDateOperand, matchesNumberOperand } from "../dates/match";
+import type { LegacyFilter, LegacyQuery, QueryOperator } from "../language/query";
+import type { SearchDateContext } from "../records/date-groups";
+import type { SearchRecord } from "../result";
+import { customValue, fieldText } from "./fields";
+
+export interface MatchOptions {
+  /** The tags in a note's text, and its mentions with their "@". */
+  readonly getInlineTags?: (id: string) => Iterable<string> | null | undefined;
+  readonly dateContext?: SearchDateContext;
+}
+
+type InlineTags = readonly string[];
+const NO_TAGS: InlineTags = [];
+
+/** Whether a row satisfies a flat query. Private rows satisfy none, nor does any row one that needs its tree. */
+export function matchesFilters(row: SearchRecord, query: LegacyQuery, options: MatchOptions = {}): boolean {
+  const mode = query.execution?.mode;
+  if (mode === "ast-required" || mode === "invalid" || row.private === true) return false;
+  const found = options.getInlineTags?.(row.id);
+  const inlineTags = found ? [...found] : NO_TAGS;
+  return (
+    query.has.every((field) => hasFieldValue(row, field, inlineTags)) &&
+    !query.notHas.some((field) => hasFieldValue(row, field, inlineTags)) &&
+    query.filters.every((filter) => matchesLegacyFilter(row, filter, inlineTags, options.dateContext))
+  );
+}
+
+export function hasFieldValue(row: SearchRecord, field: string, inlineTags: InlineTags = NO_TAGS): boolean {
+  switch (field.toLowerCase()) {
+    case "tag":
+      return (row.tags?.length ?? 0) > 0 || inlineTags.some((tag) => !isMention(tag));
+    case "mention":
+      return tagsOf(row).some(isMention) || inlineTags.some(isMention);
+    case "task":
+      return row.type === "task";
+  }
+  const own = Object.hasOwn(row, field) ? row[field as keyof SearchRecord] : undefined;
+  return (own !== undefined && own !== null) || customValue(row.custom, field) !== undefined;
+}
+
+/** Decides one comparison. Letter case counts in tags, folders and the status, as it does in the vault. */
+export function matchesLegacyFilter(
+  row: SearchRecord,
+  filter: LegacyFilter,
+  inlineTags: InlineTags = NO_TAGS,
+  context?: SearchDateContext,
+): boolean {
+  return matches(row, filter, inlineTags, context) !== filter.negate;
+}
+
+function matches(
+  row: SearchRecord,
+  filter: LegacyFilter,
+  inlineTags: InlineTags,
+  context: SearchDateContext | undefined,
+): boolean {
+  const { field, op, value } = filter;
+  switch (field) {
+    case "type":
+      return matchesType(row, value.toLowerCase());
+    case "status":
+      return row.status === value;
+    case "tag":
+      return (
+        tagsOf(row).some((tag) => compareText(op, tag, value)) ||
+        inlineTags.some((tag) => !isMention(tag) && compareText(op, tag, value))
+      );
+    case "mention": {
+      const name = withoutAt(value).toLowerCase();
+      const isNamed = (tag: string) => isMention(tag) && compareText(op, withoutAt(tag).toLowerCase(), name);
+      return tagsOf(row).some(isNamed) || inlineTags.some(isNamed);
+    }
+    case "path":
+      return matchesFolder(row.subdir ?? "", op, value);
+    case "title":
+      return compareText(op === "=" ? "~" : op, row.title.toLowerCase(), value.toLowerCase());
+    case "priority":
+      return matchesPriority(row.priority, op, value);
+    case "created":
+    case "updated":
+    case "due":
+    case "start":
+    case "end": {
+      const stored = row[field];
+      if (!stored) return false;
+      const { value2, dateOperand, dateOperand2 } = filter;
+      const rule = { op, value, value2: value2 ?? "", operand: dateOperand ?? null, operand2: dateOperand2 ?? null };
+      return matchesDateOperand(stored, rule, context);
+    }
+  }
+  return field.startsWith(CUSTOM) ? matchesProperty(customValue(row.custom, field.slice(CUSTOM.length)), filter) : true;
+}
+
+const CUSTOM = "custom:";
+
+function matchesType(row: SearchRecord, type: string): boolean {
+  const isOwnType = row._asset === true || isBuiltinNoteType(type);
+  return (isOwnType ? row.type : declaredTypeOfMeta(row)).toLowerCase() === type;
+}
+
+function matchesFolder(folder: string, op: QueryOperator, value: string): boolean {
+  const sought = withoutEndSlashes(value);
+  switch (op) {
+    case "~":
+      return folder.toLowerCase().includes(sought.toLowerCase());
+    case "$":
+      return folder.toLowerCase().endsWith(sought.toLowerCase());
+    case "^": {
+      // "Projects/" asks for what lies in a folder within Projects.
+      const isOpen = value.endsWith("/") && sought !== "";
+      return folder.toLowerCase().startsWith(sought.toLowerCase() + (isOpen ? "/" : ""));
+    }
+    default:
+      return withoutEndSlashes(folder) === sought;
+  }
+}
+
+const withoutEndSlashes = (path: string) => path.replace(/\/+$/, "");
+
+/** From the least to the most urgent. What has no priority, or one of its own, matches only its own text. */
+function matchesPriority(priority: string | undefined, op: QueryOperator, value: string): boolean {
+  if (!priority) return false;
+  const [own, sought] = [priority.toLowerCase(), value.toLowerCase()];
+  if (op === "=") return own === sought;
+  const ranks = PRIORITIES as readonly string[];
+  if (!ranks.includes(own) || !ranks.includes(sought)) return false;
+  // The list begins with the most urgent.
+  return matchesNumberOperand(-ranks.indexOf(own), { op, operand: -ranks.indexOf(sought) });
+}
+
+function matchesProperty(value: unknown, filter: LegacyFilter): boolean {
+  const { op, numberOperand, numberOperand2 } = filter;
+  if (numberOperand !== undefined) {
+    return matchesNumberOperand(value, { op, operand: numberOperand, operand2: numberOperand2 ?? null });
+  }
+  const text = fieldText(value).toLowerCase();
+  return text !== "" && compareText(op, text, filter.value.toLowerCase());
+}
+
+function compareText(op: QueryOperator, text: string, sought: string): boolean {
+  switch (op) {
+    case "~":
+      return text.includes(sought);
+    case "^":
+      return text.startsWith(sought);
+    case "$":
+      return text.endsWith(sought);
+    default:
+      return text === sought;
+  }
+}
+
+/** A note's header may list the year 2024 as a tag. */
+function tagsOf(row: SearchRecord): readonly string[] {
+  const { tags } = row;
+  if (!tags) return NO_TAGS;
+  return tags.every((tag) => typeof tag === "string") ? (tags as readonly string[]) : tags.map(fieldText);
+}
+
+const isMention = (tag: string) => tag.startsWith("@");
+const withoutAt = (name: string) => name.replace(/^@/, "");

@@ -1,0 +1,67 @@
+import type { matchesSearchDateOverlap } from "../dates/match";
+import type { SearchDateRange } from "../dates/operand";
+import type { SearchPredicatePlan } from "../language/parse";
+import { projectLeafIntoFilters } from "../language/projection";
+import type { DateOverlapNode, LegacyFilter, LegacyQuery, PredicateNode, SearchQueryNode } from "../language/query";
+import type { SearchDateContext } from "../records/date-groups";
+import { calendarDayNumber, dayKeyInZone, dayKeyOf } from "../records/day-keys";
+import type { SearchRecord } from "../result";
+import { createFormulaRowView } from "./formula-row";
+import type { MatchOptions, matchesFilters } from "./match-filters";
+
+/** What one run of a query hands to the matching of its leaves. */
+export interface NodeMatchContext extends Pick<MatchOptions, "getInlineTags"> {
+  readonly matchesFilters: typeof matchesFilters;
+  readonly dateContext: SearchDateContext;
+  /** The days of each `occurs:` in the query. */
+  readonly dateOverlapPlan: ReadonlyMap<DateOverlapNode, SearchDateRange>;
+  readonly matchesDateOverlap: typeof matchesSearchDateOverlap;
+  readonly predicatePlan: SearchPredicatePlan;
+}
+
+/** Whether a row satisfies a leaf, by its metadata alone. Text and links are the engine's, and never match here. */
+export function evaluateQueryNode(leaf: SearchQueryNode, row: SearchRecord, context: NodeMatchContext): boolean {
+  if (leaf.type === "predicate") return evaluateWherePredicate(leaf, row, context);
+  if (leaf.type === "date-overlap") {
+    const range = context.dateOverlapPlan.get(leaf);
+    return range !== undefined && context.matchesDateOverlap(row, range);
+  }
+  const query = leafAsLegacyQuery(leaf);
+  return query !== null && context.matchesFilters(row, query, context);
+}
+
+/** Only `true` itself matches. A condition that fails on a row, as on a missing value, doesn't. */
+export function evaluateWherePredicate(
+  { expression }: PredicateNode,
+  row: SearchRecord,
+  { predicatePlan, dateContext }: Pick<NodeMatchContext, "predicatePlan" | "dateContext">,
+): boolean {
+  const formula = predicatePlan.get(expression);
+  if (!formula?.ok) return false;
+  const result = formula.evaluate(createFormulaRowView(row), { today: dateContext.now, strictComparisons: true });
+  return result.ok && result.value === true;
+}
+
+/** A leaf as a query of its own, or null when metadata can't decide it. */
+export function leafAsLegacyQuery(leaf: SearchQueryNode): LegacyQuery | null {
+  const known = leafQueries.get(leaf);
+  if (known !== undefined) return known;
+  const filters: LegacyFilter[] = [];
+  const has: string[] = [];
+  const isProjected = projectLeafIntoFilters(leaf, false, filters, has, []);
+  const query: LegacyQuery | null = isProjected ? { filters, has, notHas: [], execution: { mode: "legacy" } } : null;
+  leafQueries.set(leaf, query);
+  return query;
+}
+
+// Every row of the vault asks about the same leaf.
+const leafQueries = new WeakMap<SearchQueryNode, LegacyQuery | null>();
+
+/** The current day where the search looks for it. */
+export function searchTodayDate({ now, timeZone }: SearchDateContext): string {
+  try {
+    return dayKeyInZone(now, timeZone);
+  } catch {
+    return dayKeyOf(calendarDayNumber(now));
+  }
+}

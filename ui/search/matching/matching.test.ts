@@ -1,0 +1,89 @@
+import { expect, it } from "vitest";
+import { normalizeSearchDateContext } from "../dates/context";
+import { matchesSearchDateOverlap } from "../dates/match";
+import { getCompiledSearchPredicatePlan, parseSearchQuery } from "../language/parse";
+import type { SearchQueryNode } from "../language/query";
+import type { SearchRecord } from "../result";
+import { matchesFilters } from "./match-filters";
+import { evaluateQueryNode, type NodeMatchContext } from "./match-node";
+
+const dateContext = normalizeSearchDateContext({ now: new Date(2024, 4, 10, 12) });
+const note: SearchRecord = {
+  id: "n",
+  type: "task",
+  title: "Plan the Roof",
+  subdir: "Projects/2024",
+  filename: "roof.md",
+  tags: ["work", 2024, "@Bea"],
+  status: "todo",
+  priority: "high",
+  due: "2024-05-10",
+  custom: { Rating: 4, parts: ["a", "b"], done: false, allDay: "no", start: "soon", constructor: "odd" },
+};
+const inline = new Map([["n", new Set(["home/roof", "@ann"])]]);
+
+function matches(text: string, row: SearchRecord = note): boolean {
+  const parsed = parseSearchQuery(text);
+  expect(parsed.diagnostics).toEqual([]);
+  const context: NodeMatchContext = {
+    matchesFilters,
+    dateContext,
+    dateOverlapPlan: new Map(),
+    matchesDateOverlap: matchesSearchDateOverlap,
+    predicatePlan: getCompiledSearchPredicatePlan(parsed),
+    getInlineTags: (id) => inline.get(id),
+  };
+  const decide = (node: SearchQueryNode): boolean =>
+    node.type === "not" ? !decide(node.child) : evaluateQueryNode(node, row, context);
+  const byTree = decide(parsed.expression!);
+  // Both ways of asking agree.
+  if (parsed.execution.mode === "legacy") expect(matchesFilters(row, parsed, context)).toBe(byTree);
+  return byTree;
+}
+
+it.each([
+  ["type:Task", true],
+  ["type:note", false],
+  ["tag:2024", true],
+  ["tag:^home/", true],
+  ["tag:Work", false],
+  ["mention:@Ann", true],
+  ["mention:bea", true],
+  ["has:mention", true],
+  ["has:rating", true],
+  ["has:end", false],
+  ["-has:end", true],
+  ["path:Projects", false],
+  ["path:^Projects/", true],
+  ["path:^proj", true],
+  ["path:Projects/2024/", true],
+  ["title:~roof", true],
+  ["priority:>=medium", true],
+  ["priority:<high", false],
+  ["due:today", true],
+  ["due:>today", false],
+  ["end:>today", false],
+  ["-end:>today", true],
+  ["rating:>=4", true],
+  ["rating:1..3", false],
+  ["parts:a,b", true],
+  ["parts:~a", true],
+  ["done:false", true],
+  ["toString:~native", false],
+  ["where:\"prop('rating') > 3\"", true],
+  ["where:\"prop('missing') > 3\"", false],
+  ["where:\"'true'\"", false],
+  ["where:\"prop('allDay') == 'no'\"", true],
+  ["where:\"contains(prop('path'), '2024/roof')\"", true],
+  ["where:\"daysUntil(prop('due')) == 0\"", true],
+])("decides %s: %s", (text, expected) => {
+  expect(matches(text)).toBe(expected);
+});
+
+it("finds custom types, files by their extension, and nothing private", () => {
+  const book: SearchRecord = { id: "b", type: "note", title: "Emma", subdir: "", custom: { type: "Book" } };
+  expect(matches("type:book", book)).toBe(true);
+  expect(matches("has:title", { ...book, private: true })).toBe(false);
+  const pdf: SearchRecord = { id: "asset:a.pdf", type: "pdf", title: "a.pdf", _asset: true };
+  expect(matches("type:PDF", pdf)).toBe(true);
+});
