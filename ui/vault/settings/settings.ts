@@ -1,0 +1,53 @@
+import type { AppSettings, Patch } from "./app-settings";
+import { SettingsStore } from "./settings-store";
+import { applySettingsStyle } from "./style-writer";
+
+export { getDefaults } from "./defaults";
+export * from "./limits";
+export {
+  normalizeBannerHeight,
+  normalizeCanvasArrowPathStyle,
+  normalizeCanvasMinimumBlockTextScale,
+  normalizeCanvasMinimumFilenameScale,
+  normalizeExternalProtocolList,
+  normalizeReadableLineWidth,
+  normalizeVersionHistoryRetentionDays,
+  normalizeWeekStart,
+} from "./normalize";
+
+/** On the window after every change of the settings. */
+export const SETTINGS_CHANGED = "quimbel:settings-changed";
+
+/** The settings of this window. They are there from the first question on. */
+export const appSettings = new SettingsStore({
+  // Looked up late, so that the module can be loaded where there is no window.
+  store: {
+    getItem: (key) => localStorage.getItem(key),
+    setItem: (key, value) => localStorage.setItem(key, value),
+  },
+  applyStyle: (style) => applySettingsStyle(style, document),
+  announce: () => window.dispatchEvent(new Event(SETTINGS_CHANGED)),
+});
+
+export function getSettings(): AppSettings {
+  return appSettings.getSettings();
+}
+
+export function updateSettings(patch: Patch<AppSettings>): void {
+  appSettings.updateSettings(patch);
+}
+
+export function onChange(listener: (settings: AppSettings) => void): () => void {
+  return appSettings.onChange(listener);
+}
+
+/**
+ * Dresses the page in the person's style, and again whenever the theme changes, which has colours of its own.
+ * Returns what ends that.
+ */
+export function followTheme(page: Document = document): () => void {
+  appSettings.applyAll();
+  const observer = new MutationObserver(() => appSettings.applyAll());
+  observer.observe(page.documentElement, { attributeFilter: ["data-theme"] });
+  return () => observer.disconnect();
+}

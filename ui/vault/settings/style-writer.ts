@@ -1,0 +1,108 @@
+import type { ColorKey, ColorSettings, StyleKey, StyleSettings } from "./app-settings";
+import { HEADINGS } from "./defaults";
+import { CANVAS_MINIMUM_FILENAME_SCALE_DEFAULT } from "./limits";
+import { normalizeBannerHeight, normalizeCanvasMinimumFilenameScale, normalizeReadableLineWidth } from "./normalize";
+
+export type StyleDeclaration = readonly [property: string, value: string];
+
+const COLOR_PROPERTIES: readonly (readonly [property: string, key: ColorKey])[] = [
+  ["--color-bg", "colorBg"],
+  ["--color-surface", "colorSurface"],
+  ["--color-raised", "colorSurface2"],
+  ["--color-accent", "colorAccent"],
+  ["--color-accent-hover", "colorAccent"],
+  ["--color-link", "colorAccent"],
+  ["--color-text", "colorText"],
+  ["--color-text-muted", "colorTextMuted"],
+  ["--color-border", "colorBorder"],
+];
+
+const STYLE_PROPERTIES: readonly (readonly [property: string, key: StyleKey])[] = [
+  ["--font-ui", "fontFamily"],
+  ["--font-mono", "codeFontFamily"],
+  ["--radius-md", "borderRadius"],
+];
+
+/** The custom properties that a person's style sets on the page, with the colours of the theme in force. */
+export function styleDeclarations(style: StyleSettings, theme: "dark" | "light"): StyleDeclaration[] {
+  const colors: Partial<ColorSettings> = style[theme] ?? {};
+  const declarations: StyleDeclaration[] = [];
+  const add = (property: string, value: string | undefined) => {
+    if (value) declarations.push([property, value]);
+  };
+
+  const lineWidth = normalizeReadableLineWidth(style.readableLineWidth);
+  if (lineWidth > 0) add("--readable-line-width", `${lineWidth}rem`);
+  for (const [property, key] of COLOR_PROPERTIES) add(property, colors[key]);
+  for (const [property, key] of STYLE_PROPERTIES) add(property, style[key]);
+  add("--settings-font-size", style.fontSize);
+  const uiScale = fontSizeToUiScale(style.fontSize);
+  if (uiScale !== null) add("--settings-ui-scale", String(Number(uiScale.toFixed(4))));
+  add("--settings-line-height", style.lineHeight);
+  add("--note-banner-default-height", `${normalizeBannerHeight(style.bannerHeight)}px`);
+  const filenameScale = normalizeCanvasMinimumFilenameScale(style.canvasMinimumFilenameScale);
+  if (filenameScale !== CANVAS_MINIMUM_FILENAME_SCALE_DEFAULT) {
+    add("--canvas-minimum-filename-scale", String(filenameScale));
+  }
+  add("--canvas-frame-title-size", style.canvasFrameTitleSize);
+  HEADINGS.forEach((heading, index) => {
+    const property = `--heading-${index + 1}`;
+    add(`${property}-size`, style[`${heading}Size`]);
+    add(`${property}-weight`, style[`${heading}Weight`]);
+    add(`${property}-font-family`, style[`${heading}FontFamily`]);
+    add(`${property}-padding-top`, paddingOf(style[`${heading}PaddingTop`]));
+    add(`${property}-padding-bottom`, paddingOf(style[`${heading}PaddingBottom`]));
+    add(`${property}-color`, colors[`${heading}Color`]);
+  });
+  add("--filename-header-color", colors.filenameHeaderColor);
+  add("--filename-header-size", style.filenameHeaderSize);
+  add("--filename-header-weight", style.filenameHeaderWeight);
+  add("--filename-header-padding-top", paddingOf(style.filenameHeaderPaddingTop));
+  add("--filename-header-padding-bottom", paddingOf(style.filenameHeaderPaddingBottom));
+  return declarations;
+}
+
+/** How much larger than usual the interface is drawn for a base font size, or null for a size in other units. */
+export function fontSizeToUiScale(fontSize: unknown): number | null {
+  const [, number, unit] = (typeof fontSize === "string" && FONT_SIZE.exec(fontSize.trim().toLowerCase())) || [];
+  if (!number) return null;
+  return Number(number) / (unit === "rem" ? USUAL_SIZE_REM : USUAL_SIZE_REM * 16);
+}
+
+const FONT_SIZE = /^(\d+(?:\.\d+)?)(rem|px)$/;
+const USUAL_SIZE_REM = 0.95;
+
+/** A bare number is meant in pixels. */
+function paddingOf(value: string | undefined): string | undefined {
+  const text = value?.trim();
+  return text && /^\d+(?:\.\d+)?$/.test(text) ? `${text}px` : text;
+}
+
+const sheets = new WeakMap<Document, CSSStyleSheet>();
+
+/**
+ * Puts a person's style on the page. It goes there value by value and never as a text, as it may come from
+ * another person's profile: no value can end its declaration and begin something else.
+ */
+export function applySettingsStyle(style: StyleSettings, page: Document): void {
+  const root = page.documentElement;
+  const theme = root.getAttribute("data-theme") === "light" ? "light" : "dark";
+  root.setAttribute("data-banner-full-width", style.bannerFullWidth === "false" ? "false" : "true");
+  const { style: rule } = overridesOf(page).cssRules[0] as CSSStyleRule;
+  const declarations = styleDeclarations(style, theme);
+  const kept = new Set(declarations.map(([property]) => property));
+  for (const property of Array.from(rule)) if (!kept.has(property)) rule.removeProperty(property);
+  for (const [property, value] of declarations) rule.setProperty(property, value);
+}
+
+function overridesOf(page: Document): CSSStyleSheet {
+  let sheet = sheets.get(page);
+  if (!sheet) {
+    sheet = new (page.defaultView ?? window).CSSStyleSheet();
+    // Stronger than every theme, which chooses the root by one or two attributes.
+    sheet.insertRule(":root:root:root {}");
+    page.adoptedStyleSheets = [...page.adoptedStyleSheets, sheet];
+    sheets.set(page, sheet);
+  }
+  return sheet;
+}

@@ -1,0 +1,174 @@
+import { expect, it, vi } from "vitest";
+import type { NoteTypeFileSnapshot } from "../../note/types/note-type";
+import { SettingsStore } from "./settings-store";
+import type { FlatSettings } from "./vault-flat";
+import { type SettingsVault, VaultSettingsSync } from "./vault-sync";
+
+/** A device with its settings, and a vault whose files hold what is given. */
+function open(files: { general?: FlatSettings; style?: FlatSettings } = {}, device: Record<string, string> = {}) {
+  const entries = new Map(Object.entries(device));
+  const store = {
+    getItem: (key: string) => entries.get(key) ?? null,
+    setItem: (key: string, value: string) => void entries.set(key, value),
+    removeItem: (key: string) => void entries.delete(key),
+  };
+  const settings = new SettingsStore({ store, applyStyle: () => {}, announce: () => {} });
+  const watchers = new Map<string, () => void>();
+  const held: { general: FlatSettings | null; style: FlatSettings | null } = { general: null, style: null, ...files };
+  const vault = {
+    getVaultGeneralSettings: vi.fn(async () => held.general),
+    putVaultGeneralSettings: vi.fn(async (flat: FlatSettings) => {
+      await Promise.resolve();
+      held.general = flat;
+      watchers.get("general.json")?.();
+    }),
+    getVaultStyleSettings: vi.fn(async () => held.style),
+    putVaultStyleSettings: vi.fn(async (flat: FlatSettings) => {
+      held.style = flat;
+    }),
+    onVaultFileChange(path: string, listener: () => void) {
+      watchers.set(path, listener);
+      return () => watchers.delete(path);
+    },
+    getNoteTypeDefs: vi.fn(
+      async () =>
+        ({
+          state: "valid",
+          definitions: {},
+          builtinOverrides: { task: { icon: "x" } },
+          sourceRevision: "sha256:1",
+        }) as unknown as NoteTypeFileSnapshot,
+    ),
+    putNoteTypeDefs: vi.fn(async () => {}),
+  } satisfies SettingsVault;
+  const sync = new VaultSettingsSync({
+    settings,
+    store,
+    openVault: async () => vault,
+    generalPath: "general.json",
+    stylePath: "style.json",
+  });
+  return { settings, vault, sync, held, entries, changed: (path: string) => watchers.get(path)?.() };
+}
+
+it("leaves a vault alone when neither it nor the device has settings", async () => {
+  const { sync, vault } = open();
+  expect(await Promise.all([sync.initVaultGeneralSync(), sync.initVaultStyleSync()])).toEqual([
+    { status: "local-default" },
+    { status: "local-default" },
+  ]);
+  expect(vault.putVaultGeneralSettings).not.toHaveBeenCalled();
+  expect(vault.putVaultStyleSettings).not.toHaveBeenCalled();
+});
+
+it("gives a vault without settings those of the device, unless told not to", async () => {
+  const { sync, settings, held } = open();
+  settings.updateSettings({ general: { weekStart: "monday" }, style: { dark: { colorBg: "#000" }, fontSize: "1rem" } });
+  expect(await sync.initVaultGeneralSync({ autoPromote: false })).toEqual({ status: "local-default" });
+  expect(held.general).toBeNull();
+  expect(await sync.initVaultGeneralSync()).toEqual({ status: "promoted" });
+  expect(await sync.initVaultStyleSync()).toEqual({ status: "promoted" });
+  expect(held.general).toMatchObject({ "general.weekStart": "monday" });
+  expect(held.style).toMatchObject({ "dark.colorBg": "#000" });
+  expect(held.style).not.toHaveProperty("fontSize");
+});
+
+it("takes the vault's settings and keeps those of the screen", async () => {
+  const { sync, settings, vault } = open({
+    general: { "general.weekStart": "monday", "general.aiDefaultMode": "vault" },
+    style: { lineHeight: "2", fontSize: "9rem" },
+  });
+  settings.updateSettings({ general: { dateFormat: "iso" }, style: { fontSize: "1rem" } });
+  expect(await sync.initVaultGeneralSync()).toEqual({ status: "loaded" });
+  expect(await sync.initVaultStyleSync()).toEqual({ status: "loaded" });
+  expect(settings.getGeneral()).toMatchObject({ weekStart: "monday", dateFormat: "short" });
+  expect(settings.getStyle()).toMatchObject({ lineHeight: "2", fontSize: "1rem" });
+  expect(vault.putVaultGeneralSettings).not.toHaveBeenCalled();
+});
+
+it("moves the assistant's old mode into a vault that has none", async () => {
+  const { sync, settings, held, entries } = open(
+    { general: { "general.weekStart": "monday" } },
+    { "quimbel-ai-default-mode": "web-only" },
+  );
+  expect(await sync.initVaultGeneralSync()).toEqual({ status: "loaded" });
+  expect(settings.getGeneral().aiDefaultMode).toBe("web-only");
+  expect(held.general).toMatchObject({ "general.aiDefaultMode": "web-only", "general.weekStart": "monday" });
+  expect(entries.has("quimbel-ai-default-mode")).toBe(false);
+});
+
+it("moves old folder settings to the note types, unless those can't be read", async () => {
+  const general = {
+    "general.typeFolders.task": "",
+    "general.typeFolders.recipe": "recipes",
+    "general.weekStart": "monday",
+  };
+  const { sync, settings, vault, held } = open({ general });
+  vault.getNoteTypeDefs.mockResolvedValueOnce({ state: "malformed" } as unknown as NoteTypeFileSnapshot);
+  await sync.initVaultGeneralSync();
+  settings.updateSettings({ general: { dateFormat: "iso" } });
+  await sync.settled();
+  expect(vault.putNoteTypeDefs).not.toHaveBeenCalled();
+  expect(held.general).toMatchObject({ ...general, "general.dateFormat": "iso" });
+  expect(await sync.initVaultGeneralSync()).toEqual({ status: "loaded" });
+  expect(vault.putNoteTypeDefs).toHaveBeenCalledWith({
+    baseRevision: "sha256:1",
+    next: {},
+    builtinOverrides: { task: { icon: "x", folder: null } },
+  });
+  expect(Object.keys(held.general!).filter((key) => key.includes("typeFolders"))).toEqual([]);
+});
+
+it("lets each setting go where it hasn't changed", async () => {
+  const { sync, settings, vault, held, changed } = open({ general: { "general.weekStart": "monday" } });
+  const changeElsewhere = (flat: FlatSettings) => {
+    held.general = { ...held.general, ...flat };
+  };
+  const seen = () => settings.getSettings().general;
+
+  // Set while the vault is being opened.
+  const opening = sync.initVaultGeneralSync();
+  settings.updateSettings({ general: { dateFormat: "iso" } });
+  await opening;
+  await sync.settled();
+  expect(held.general).toMatchObject({ "general.weekStart": "monday", "general.dateFormat": "iso" });
+
+  // Another device's change is on the disk, and nobody told us yet.
+  changeElsewhere({ "general.taskDateFormat": "iso" });
+  settings.updateSettings({ general: { dateFormat: "long" } });
+  settings.updateSettings({ general: { weekStart: "sunday" } });
+  await sync.settled();
+  expect(seen()).toMatchObject({ dateFormat: "long", weekStart: "sunday", taskDateFormat: "iso" });
+  expect(held.general).toMatchObject({ "general.dateFormat": "long", "general.taskDateFormat": "iso" });
+
+  const writes = vault.putVaultGeneralSettings.mock.calls.length;
+  changeElsewhere({ "general.taskDateFormat": "short" });
+  changed("general.json");
+  await sync.settled();
+  expect([seen().taskDateFormat, vault.putVaultGeneralSettings.mock.calls.length]).toEqual(["short", writes]);
+});
+
+it("tries again when the vault can't be written", async () => {
+  vi.useFakeTimers();
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { sync, settings, vault, held } = open();
+  await sync.initVaultGeneralSync();
+  vault.putVaultGeneralSettings.mockRejectedValueOnce(new Error("disk full"));
+  settings.updateSettings({ general: { weekStart: "monday" } });
+  await vi.runAllTimersAsync();
+  expect(held.general).toMatchObject({ "general.weekStart": "monday" });
+  expect(warn).toHaveBeenCalledOnce();
+  vi.useRealTimers();
+});
+
+it("imports a profile into device and vault, or changes neither", async () => {
+  const { sync, settings, held, vault } = open();
+  const profile = (general: object) => ({ kind: "quimbel-general-profile", version: 1, settings: { general } });
+  vault.getNoteTypeDefs.mockResolvedValueOnce({ state: "malformed" } as unknown as NoteTypeFileSnapshot);
+  await expect(
+    sync.importGeneralProfile(profile({ weekStart: "monday", typeFolders: { task: "jobs" } })),
+  ).rejects.toThrow("The profile contains legacy type settings that could not be migrated.");
+  expect([settings.getGeneral().weekStart, held.general]).toEqual(["sunday", null]);
+  await sync.importGeneralProfile(profile({ weekStart: "monday" }));
+  expect([settings.getGeneral().weekStart, held.general?.["general.weekStart"]]).toEqual(["monday", "monday"]);
+});

@@ -1,0 +1,184 @@
+import { hasOwn } from "../../../shared/json/values";
+import type { AiDefaultMode, GeneralSections, StyleSettings } from "./app-settings";
+import {
+  extractLegacyTypeFolderSettings,
+  extractLegacyTypeTemplateSettings,
+  folderOverridesFromLegacy,
+  type LegacyTypeSettings,
+  legacyMembersOfVaultFlat,
+  legacyTypeFolderSettingsFromVaultFlat,
+  legacyTypeTemplateSettingsFromVaultFlat,
+  migrateLegacyTypeSettings,
+  type NoteTypeDefsPort,
+  templateOverridesFromLegacy,
+} from "./legacy-type-settings";
+import { normalizeAiDefaultMode } from "./normalize";
+import { generalFromProfile, legacySectionsOfProfile, styleFromProfile } from "./profiles";
+import { hasNonDefaultGeneral, hasNonDefaultStyle, type SettingsStore } from "./settings-store";
+import {
+  type FlatSettings,
+  flattenGeneralForVault,
+  flattenStyleForVault,
+  generalFromVaultFlat,
+  styleFromVaultFlat,
+} from "./vault-flat";
+import { type MirrorFile, VaultMirror } from "./vault-mirror";
+
+/** What the settings need of the open vault. */
+export interface SettingsVault extends NoteTypeDefsPort {
+  getVaultGeneralSettings(): Promise<FlatSettings | null>;
+  putVaultGeneralSettings(flat: FlatSettings): Promise<unknown>;
+  getVaultStyleSettings(): Promise<FlatSettings | null>;
+  putVaultStyleSettings(flat: FlatSettings): Promise<unknown>;
+  onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;
+}
+
+export interface VaultSettingsPorts {
+  readonly settings: SettingsStore;
+  /** The data of the open vault, once it is ready. */
+  openVault(): Promise<SettingsVault>;
+  /** Strings kept on this device. */
+  readonly store: Pick<Storage, "getItem" | "removeItem">;
+  readonly generalPath: string;
+  readonly stylePath: string;
+}
+
+export interface VaultSyncResult {
+  /** "promoted" when the vault got this device's settings, "loaded" when the device got the vault's. */
+  readonly status: "local-default" | "loaded" | "promoted";
+}
+
+export interface VaultSyncOptions {
+  /** Writes the device's settings to a vault that has none. */
+  readonly autoPromote?: boolean;
+}
+
+/** Another vault was opened meanwhile, and its settings count. */
+const OVERTAKEN: VaultSyncResult = { status: "local-default" };
+
+/** Where the assistant's default mode was kept before it became a setting. */
+const LEGACY_AI_MODE_KEY = "quimbel-ai-default-mode";
+const AI_MODE = "general.aiDefaultMode";
+
+/** Lets settings follow the vault: to be called for each vault that is opened. */
+export class VaultSettingsSync {
+  private readonly general: VaultMirror;
+  private readonly style: VaultMirror;
+
+  constructor(private readonly ports: VaultSettingsPorts) {
+    const { settings } = ports;
+    this.general = new VaultMirror({
+      label: "general",
+      current: () => flattenGeneralForVault(settings.getSettings()),
+      replace: (flat) => settings.replaceGeneral(generalFromVaultFlat(flat), { persistGeneralToVault: false }),
+      complete: (flat) => flattenGeneralForVault(generalFromVaultFlat(flat)),
+      // They wait for a registry of note types that can be read.
+      others: legacyMembersOfVaultFlat,
+    });
+    this.style = new VaultMirror({
+      label: "style",
+      current: () => flattenStyleForVault(settings.getStyle()),
+      replace: (flat) =>
+        settings.replaceStyle(styleFromVaultFlat(flat), { persistStyleToVault: false, preserveDeviceLocal: true }),
+      complete: (flat) => flattenStyleForVault(styleFromVaultFlat(flat)),
+    });
+    settings.installMirrors({ writeGeneral: () => this.general.exchange(), writeStyle: () => this.style.exchange() });
+  }
+
+  async initVaultGeneralSync({ autoPromote = true }: VaultSyncOptions = {}): Promise<VaultSyncResult> {
+    const { settings } = this.ports;
+    const mirror = this.general;
+    const isCurrent = mirror.pause();
+    const vault = await this.ports.openVault();
+    const file: MirrorFile = {
+      read: () => vault.getVaultGeneralSettings(),
+      write: (next) => vault.putVaultGeneralSettings(next),
+      watch: (listener) => vault.onVaultFileChange?.(this.ports.generalPath, listener),
+    };
+    const flat = await file.read();
+    if (!isCurrent()) return OVERTAKEN;
+    const legacyMode = this.legacyAiMode();
+    const hasMode = flat !== null && hasOwn(flat, AI_MODE);
+    if (flat) mirror.adopt(legacyMode && !hasMode ? { ...flat, [AI_MODE]: legacyMode } : flat);
+    else if (legacyMode) settings.updateSettingsForLocalMigration({ general: { aiDefaultMode: legacyMode } });
+
+    const migration = await migrateLegacyTypeSettings(
+      vault,
+      flat ? legacyTypeFolderSettingsFromVaultFlat(flat) : settings.legacyTypeFolders,
+      flat ? legacyTypeTemplateSettingsFromVaultFlat(flat) : settings.legacyTypeTemplates,
+    );
+    if (!isCurrent()) return OVERTAKEN;
+    const migrated = migration.status === "migrated";
+    if (migrated && !flat) {
+      settings.legacyTypeFolders = {};
+      settings.legacyTypeTemplates = {};
+      settings.commitSettings(settings.getSettings());
+    }
+    const hasOwnSettings = flat ? legacyMode !== null && !hasMode : hasNonDefaultGeneral(settings.getSettings());
+    const writes = migrated || (autoPromote && hasOwnSettings);
+    if (writes) await mirror.fill(file, flat && !migrated ? legacyMembersOfVaultFlat(flat) : {});
+    if (hasMode || (legacyMode && autoPromote)) this.ports.store.removeItem(LEGACY_AI_MODE_KEY);
+    if (!isCurrent()) return OVERTAKEN;
+    mirror.follow(file);
+    return { status: flat ? "loaded" : writes ? "promoted" : "local-default" };
+  }
+
+  async initVaultStyleSync({ autoPromote = true }: VaultSyncOptions = {}): Promise<VaultSyncResult> {
+    const { settings } = this.ports;
+    const mirror = this.style;
+    const isCurrent = mirror.pause();
+    const vault = await this.ports.openVault();
+    const file: MirrorFile = {
+      read: () => vault.getVaultStyleSettings(),
+      write: (next) => vault.putVaultStyleSettings(next),
+      watch: (listener) => vault.onVaultFileChange?.(this.ports.stylePath, listener),
+    };
+    const flat = await file.read();
+    if (!isCurrent()) return OVERTAKEN;
+    const promotes = !flat && autoPromote && hasNonDefaultStyle(settings.getStyle());
+    if (flat) mirror.adopt(flat);
+    else if (promotes) await mirror.fill(file);
+    if (!isCurrent()) return OVERTAKEN;
+    mirror.follow(file);
+    return { status: flat ? "loaded" : promotes ? "promoted" : "local-default" };
+  }
+
+  /** Makes a profile's general settings those of the device and the vault. */
+  async importGeneralProfile(profile: unknown): Promise<GeneralSections> {
+    const { settings } = this.ports;
+    const sections = generalFromProfile(profile);
+    const vault = await this.ports.openVault();
+    const legacy = legacySectionsOfProfile(profile);
+    const folders = extractLegacyTypeFolderSettings(legacy.general);
+    const templates = extractLegacyTypeTemplateSettings(legacy.templates);
+    if (isAny(folderOverridesFromLegacy(folders)) || isAny(templateOverridesFromLegacy(templates))) {
+      const { status } = await migrateLegacyTypeSettings(vault, folders, templates);
+      if (status !== "migrated") {
+        throw new Error("The profile contains legacy type settings that could not be migrated.");
+      }
+    }
+    if (isAny(folders)) settings.legacyTypeFolders = {};
+    if (isAny(templates)) settings.legacyTypeTemplates = {};
+    await vault.putVaultGeneralSettings(flattenGeneralForVault(sections));
+    settings.replaceGeneral(sections, { persistGeneralToVault: false });
+    return sections;
+  }
+
+  importStyleProfile(profile: unknown): StyleSettings {
+    this.ports.settings.replaceStyle(styleFromProfile(profile));
+    return this.ports.settings.getStyle();
+  }
+
+  /** Resolves when the vault holds what was set. To be awaited before it closes. */
+  async settled(): Promise<void> {
+    await Promise.all([this.general.settled(), this.style.settled()]);
+  }
+
+  private legacyAiMode(): AiDefaultMode | null {
+    return normalizeAiDefaultMode(this.ports.store.getItem(LEGACY_AI_MODE_KEY)) || null;
+  }
+}
+
+function isAny(settings: LegacyTypeSettings): boolean {
+  return Object.keys(settings).length > 0;
+}
