@@ -1,0 +1,131 @@
+import { isPermanentlyBlockedScheme, readOpeningScheme, readSchemeName } from "../../../shared/links/link-schemes";
+import { buildElement } from "../../shell/kit/build-element";
+import { showConfirmDialog } from "../../shell/kit/dialogs";
+import { showToast } from "../../shell/kit/toast";
+import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { AppSettings } from "../../vault/settings/app-settings";
+import { getSettings, updateSettings } from "../../vault/settings/settings";
+import "./external-links.css";
+
+/** What a person decided about links of one scheme. */
+export type ExternalLinkDecision = "allow" | "block" | "ask";
+
+export type ExternalLinkResult =
+  | { readonly status: "invalid" | "blocked" }
+  | { readonly status: "blocked" | "cancelled" | "opened" | "failed"; readonly scheme: string };
+
+/** Hands a link to another program. A failed attempt throws. */
+export type OpenLink = (link: string) => unknown;
+
+const prompts = new Map<string, Promise<ExternalLinkDecision>>();
+let openOutside: OpenLink = (link) => window.open(link, "_blank", "noopener");
+
+/** The host's way of opening links, where the window's own refuses all but web links. */
+export function setExternalLinkOpener(open: OpenLink): void {
+  openOutside = open;
+}
+
+export function getExternalLinkDecision(
+  linkOrScheme: string,
+  { externalLinks }: Pick<AppSettings, "externalLinks"> = getSettings(),
+): ExternalLinkDecision {
+  const scheme = readSchemeName(linkOrScheme);
+  if (!scheme || isPermanentlyBlockedScheme(scheme) || externalLinks.blockedProtocols.includes(scheme)) return "block";
+  return externalLinks.allowedProtocols.includes(scheme) ? "allow" : "ask";
+}
+
+/** Stores what to do with a scheme's links from now on; "ask" forgets it. False when that can't be stored. */
+export function setExternalLinkDecision(linkOrScheme: string, decision: ExternalLinkDecision): boolean {
+  const scheme = readSchemeName(linkOrScheme);
+  if (!scheme || isPermanentlyBlockedScheme(scheme) || !["allow", "block", "ask"].includes(decision)) return false;
+  const { allowedProtocols, blockedProtocols } = getSettings().externalLinks;
+  const list = (names: readonly string[], holdsIt: boolean) =>
+    [...names.filter((name) => name !== scheme), ...(holdsIt ? [scheme] : [])].sort();
+  updateSettings({
+    externalLinks: {
+      allowedProtocols: list(allowedProtocols, decision === "allow"),
+      blockedProtocols: list(blockedProtocols, decision === "block"),
+    },
+  });
+  return true;
+}
+
+/** Asks about a scheme, once for all links of it that are pressed meanwhile. */
+export function promptExternalLinkDecision(scheme: string, link: string): Promise<ExternalLinkDecision> {
+  let prompt = prompts.get(scheme);
+  if (!prompt) {
+    prompt = askPerson(scheme, link).finally(() => prompts.delete(scheme));
+    prompts.set(scheme, prompt);
+  }
+  return prompt;
+}
+
+async function askPerson(scheme: string, link: string): Promise<ExternalLinkDecision> {
+  const body = buildExternalLinkPromptBody(scheme, link);
+  const confirmed = await showConfirmDialog({
+    heading: `Open ${scheme} link?`,
+    message: "This link will be handed to another application.",
+    bodyNode: body,
+    confirmText: "Save choice",
+    cancelText: "Not now",
+    width: 520,
+  });
+  if (!confirmed) return "ask";
+  const decision = body.querySelector<HTMLInputElement>('input[value="block"]')?.checked ? "block" : "allow";
+  setExternalLinkDecision(scheme, decision);
+  return decision;
+}
+
+export function buildExternalLinkPromptBody(scheme: string, link: string): HTMLElement {
+  const choice = (value: string, label: string, checked: boolean) =>
+    buildElement(
+      "label",
+      { class: "kit-check" },
+      buildElement("input", { type: "radio", name: `external-protocol-${scheme}`, value, checked }),
+      label,
+    );
+  return buildElement(
+    "div",
+    { class: "external-protocol-prompt" },
+    buildElement("code", { class: "external-protocol-prompt-link", text: link }),
+    buildElement("p", {
+      text: `Choose whether ${scheme}:// links may open an app on your device. This choice syncs with this vault.`,
+    }),
+    buildElement(
+      "div",
+      { class: "external-protocol-prompt-choices", role: "radiogroup", "aria-label": `${scheme} protocol policy` },
+      choice("allow", `Always allow ${scheme}:// links`, true),
+      choice("block", `Always block ${scheme}:// links`, false),
+    ),
+  );
+}
+
+/** Opens a link to another program if the person allows its scheme, and says what became of it. */
+export async function openExternalLink(
+  link: string,
+  { open = openOutside }: { readonly open?: OpenLink } = {},
+): Promise<ExternalLinkResult> {
+  const address = link.trim();
+  const scheme = readOpeningScheme(address);
+  if (!scheme) return { status: "invalid" };
+  if (getWorkspaceScope().context.kind !== "personal") return { status: "blocked" };
+  let decision = getExternalLinkDecision(scheme);
+  if (decision === "block") {
+    if (!isPermanentlyBlockedScheme(scheme)) {
+      showToast({
+        message: `${scheme}:// links are blocked. You can change this in Settings → General → Deep links.`,
+      });
+    }
+    return { status: "blocked", scheme };
+  }
+  if (decision === "ask") decision = await promptExternalLinkDecision(scheme, address);
+  if (decision !== "allow") return { status: decision === "block" ? "blocked" : "cancelled", scheme };
+  try {
+    await open(address);
+    return { status: "opened", scheme };
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    showToast({ message: `Could not open the ${scheme} link: ${reason}` });
+    return { status: "failed", scheme };
+  }
+}

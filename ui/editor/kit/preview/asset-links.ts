@@ -1,0 +1,54 @@
+import { assetOpenRoute } from "../../../../shared/asset-viewer-registry/built-in";
+import { assetExtension } from "../../../../shared/asset-viewer-registry/extensions";
+import type { WikilinkTarget } from "../../../note/links/records";
+import { linkTargetSpec } from "../../../note/links/wikilinks";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import type { LinkData } from "./ports";
+
+export type AssetLink =
+  { readonly state: "found"; readonly path: string; readonly ambiguous: boolean } | { readonly state: "missing" };
+
+/** The open vault, as links see it. */
+export function openLinkData(): LinkData | null {
+  return getWorkspaceScope().dataLayer as LinkData | null;
+}
+
+/** Whether a link's target is the name of a file that is no note. */
+export function isAssetLinkTarget(target: string): boolean {
+  const extension = assetExtension(target.trim());
+  return extension !== "" && extension !== "md" && assetOpenRoute(target.trim()) !== null;
+}
+
+/** Whether an embed of this target is a picture. */
+export function isImageTarget(target: string): boolean {
+  return assetOpenRoute(target.trim()) === "image";
+}
+
+/**
+ * The file that a target names, or null when it names no file. A note of that very title comes first: a title may
+ * end like a file name.
+ */
+export function lookupAssetLink(target: string, data: LinkData | null): AssetLink | null {
+  const name = target.trim();
+  const extension = assetExtension(name);
+  if (!data?.resolveAssetSync || extension === "" || extension === "md") return null;
+  const found = data.resolveAssetSync(name);
+  if (found.state === "found") return found;
+  return found.state === "missing" && isAssetLinkTarget(name) ? { state: "missing" } : null;
+}
+
+export function linkStateTitle(kind: "asset" | "note", state: "ok" | "ambiguous" | "missing", path = ""): string {
+  if (kind === "note") return "This note doesn't exist yet";
+  if (state === "missing") return "File not found";
+  return state === "ok" ? path : `Several files have this name. This one opens: ${path}`;
+}
+
+/** The note that a link names, or null. A vault that can't answer has none. */
+export function resolveLinkTitle(data: LinkData | null, parts: WikilinkTarget, sourceNoteId: string): string | null {
+  try {
+    const targetSpec = linkTargetSpec(parts);
+    return data?.resolveTitle?.(parts.target, { ...(sourceNoteId && { sourceNoteId }), targetSpec }) || null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,229 @@
+import { validateVaultRelativePath } from "../../../../shared/fs/paths";
+import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-schemes";
+import { filterUntrustedAddress, isPlainRelativePath, normalizeLinkAddress } from "../../../note/links/link-addresses";
+import { findWebAddresses } from "../../../note/locale/web-addresses";
+import type { TagRegistry } from "../../../note/tags/records";
+import { findInlineMathRegions } from "../../../note/text/inline-math";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createIcon } from "../../../shell/kit/icons";
+import { openExternalLink } from "../external-links";
+import { readHighlightColorMarker } from "../markdown/highlight-markup";
+import { createMathElement } from "../math/math-element";
+import { isImageTarget } from "./asset-links";
+import { type InlineMarkup, scanInlineMarkup } from "./inline-markup";
+import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "./property-fields";
+import { previewServices } from "./services";
+import { type LinkContext, renderWikilink } from "./wikilinks";
+
+/** What a line of Markdown is rendered with. */
+export interface InlineContext extends LinkContext {
+  /** Somebody else's text: nothing of it is loaded from the web, and its links lead only there. */
+  readonly untrustedSharedContent?: boolean;
+  readonly hideBlockAnchors?: boolean;
+  /** False: links and addresses show as text. */
+  readonly renderLinks?: boolean;
+  /** The note's property values, for the properties that the text names. */
+  readonly sourceNoteContext?: unknown;
+}
+
+// Blanks are looked at from their first one on: a long run of them must not cost quadratic time.
+const MIND_MAP_MARKER = /(?<![ \t])[ \t]*<!--mm:[A-Za-z\d]{2,16}(?: bg=#[\da-f]{6})?-->/gi;
+const HIDDEN_ANCHOR = /(?<!\s)\s*<!--\^=[\w-]{8,}-->\s*$/;
+const PLAIN_ANCHOR = /(^|\s)\^[A-Za-z\d-]+\s*$/;
+
+/** Renders the text of a block: its formulas, then the markup between them. */
+export function renderInlineText(element: HTMLElement, text: string, context: InlineContext): void {
+  const shown = context.hideBlockAnchors ? withoutAnchors(text) : text;
+  let at = 0;
+  for (const { from, to, display } of shown.includes("$") ? findInlineMathRegions(shown) : []) {
+    const sign = display ? 2 : 1;
+    if (from > at) renderInlineMarkup(element, shown.slice(at, from), context);
+    element.append(createMathElement(shown.slice(from + sign, to - sign), display, false));
+    at = to;
+  }
+  if (at < shown.length) renderInlineMarkup(element, at === 0 ? shown : shown.slice(at), context);
+}
+
+function withoutAnchors(text: string): string {
+  if (!text.includes("^") && !text.includes("<!--mm:")) return text;
+  return text.replace(MIND_MAP_MARKER, "").replace(HIDDEN_ANCHOR, "").replace(PLAIN_ANCHOR, "$1").trimEnd();
+}
+
+export function renderInlineMarkup(element: HTMLElement, text: string, context: InlineContext): void {
+  let at = 0;
+  let plain = "";
+  const flush = () => {
+    if (plain) renderPlainRun(element, plain, context);
+    plain = "";
+  };
+  for (const markup of scanInlineMarkup(text)) {
+    plain += text.slice(at, markup.from);
+    at = markup.to;
+    if (markup.type === "escape") {
+      plain += markup.text;
+      continue;
+    }
+    const shown = createMarkupElement(markup, context);
+    if (shown === null) {
+      plain += text.slice(markup.from, markup.to);
+      continue;
+    }
+    flush();
+    if (markup.type === "highlight") {
+      const { color, markerLength } = readHighlightColorMarker(text, markup.to);
+      if (color) {
+        shown.classList.add("md-highlight--colored");
+        shown.style.setProperty("--highlight-color", color);
+      }
+      at += markerLength;
+    }
+    element.append(shown);
+  }
+  plain += text.slice(at);
+  flush();
+}
+
+/** The element of one construct, or null for one that shows as it is written. */
+function createMarkupElement(
+  markup: Exclude<InlineMarkup, { type: "escape" }>,
+  context: InlineContext,
+): HTMLElement | null {
+  switch (markup.type) {
+    case "code":
+    case "strong":
+    case "em":
+      return buildElement(markup.type, { text: markup.text });
+    case "strike":
+      return buildElement("del", { text: markup.text });
+    case "highlight":
+      return buildElement("mark", { class: "md-highlight", text: markup.text });
+    case "image":
+      return createImage(markup.alt, markup.source, context);
+    case "embed":
+      return createEmbed(markup.inner, context);
+    case "wikilink":
+      return renderWikilink(markup.inner, context);
+    case "link":
+      return createLink(markup.label, markup.destination, context);
+    case "tag":
+      return createPill("md-tag-pill", `#${markup.name}`);
+    case "mention":
+      return createPill("md-mention-pill", `@${markup.name}`);
+  }
+}
+
+function createPill(className: string, text: string): HTMLElement {
+  const pill = buildElement("span", { class: className, text });
+  colourPill(pill, previewServices().tagRegistry?.() ?? {});
+  return pill;
+}
+
+/** Gives the tags and mentions inside an element the colours of the registry. */
+export function applyTagColours(element: HTMLElement, registry: TagRegistry): void {
+  for (const pill of element.querySelectorAll<HTMLElement>(".md-tag-pill, .md-mention-pill")) {
+    colourPill(pill, registry);
+  }
+}
+
+function colourPill(pill: HTMLElement, registry: TagRegistry): void {
+  const key = (pill.textContent ?? "").trim().replace(/^#/, "");
+  const entry = Object.hasOwn(registry, key) ? registry[key] : undefined;
+  pill.style.color = entry?.color ?? "";
+  // Two more digits make the colour nearly transparent.
+  pill.style.background = entry?.color ? (entry.bg ?? `${entry.color}26`) : "";
+}
+
+function createImage(alt: string, source: string, context: InlineContext): HTMLElement {
+  const image = buildElement("img", { class: "md-image-img", alt: alt || source, loading: "lazy" });
+  const holder = buildElement("span", { class: "md-image-embed" }, image);
+  const isAddress = /^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(source);
+  const isAllowed = !context.untrustedSharedContent || (!isAddress && isSharedPath(source));
+  if (!isAllowed) holder.classList.add("md-image-embed--unavailable");
+  else if (/^(?:https?|data|blob):/i.test(source)) image.src = source;
+  else holder.dataset.filename = source;
+  return holder;
+}
+
+function isSharedPath(path: string): boolean {
+  return isPlainRelativePath(path) && validateVaultRelativePath(path) !== null;
+}
+
+function createEmbed(inner: string, context: InlineContext): HTMLElement {
+  const size = /^(.*?)\\?\|\s*(\d+)(?:x\d+)?\s*$/s.exec(inner);
+  const name = (size?.[1] ?? inner).trim();
+  if (isImageTarget(name) && (!context.untrustedSharedContent || isSharedPath(name))) {
+    const image = buildElement("img", { class: "md-image-img", alt: name, loading: "lazy" });
+    if (size) {
+      image.style.width = `${Number(size[2])}px`;
+      image.style.maxWidth = "100%";
+    }
+    return buildElement("div", { class: "md-image-embed", "data-filename": name }, image);
+  }
+  return buildElement("span", { class: "md-transclusion", "data-embed-ref": inner, text: `![[${inner}]]` });
+}
+
+function createLink(label: string, destination: string, context: InlineContext): HTMLElement | null {
+  if (context.renderLinks === false) return null;
+  if (/^quimbel-pdf:/i.test(destination)) {
+    if (context.untrustedSharedContent) return null;
+    const name = "Open PDF annotation";
+    const attributes = { class: "md-pdf-annotation-jump", href: destination, title: name, "aria-label": name };
+    return buildElement("a", attributes, createExternalLinkIcon());
+  }
+  return createOutsideLink(label, destination, context);
+}
+
+function createOutsideLink(label: string, destination: string, context: InlineContext): HTMLElement | null {
+  const normalized = normalizeLinkAddress(destination);
+  const address = context.untrustedSharedContent ? filterUntrustedAddress(normalized) : normalized;
+  if (address === null) return null;
+  const link = buildElement("a", { class: "md-link", href: address, rel: "noopener noreferrer", text: label });
+  if (isWebScheme(readOpeningScheme(address))) {
+    link.target = "_blank";
+    return link;
+  }
+  // Another program gets such a link, and only if the person allowed it.
+  const open = (event: Event) => {
+    event.preventDefault();
+    if (event.type === "click") void openExternalLink(address);
+  };
+  link.addEventListener("click", open);
+  link.addEventListener("auxclick", open);
+  return link;
+}
+
+/** The text between constructs: properties that it names, and web addresses. */
+function renderPlainRun(element: HTMLElement, text: string, context: InlineContext): void {
+  let at = 0;
+  const tokens = findPropertyTokens(text);
+  const source = tokens.length > 0 ? readPropertyFieldContext(context) : null;
+  for (const token of tokens) {
+    if (token.from > at) renderTextWithUrls(element, text.slice(at, token.from), context);
+    renderPropertyField(element, token, source);
+    at = token.to;
+  }
+  if (at < text.length) renderTextWithUrls(element, text.slice(at), context);
+}
+
+export function renderTextWithUrls(element: HTMLElement, text: string, context: InlineContext): void {
+  let at = 0;
+  // Looking for addresses costs more than all the rest, and none goes without one of these.
+  const found = context.renderLinks !== false && MAY_HOLD_ADDRESS.test(text) ? findWebAddresses(text) : [];
+  for (const address of found) {
+    const link = createOutsideLink(address.text, address.text, context);
+    if (!link) continue;
+    if (address.from > at) element.append(text.slice(at, address.from));
+    element.append(link);
+    at = address.to;
+  }
+  if (at < text.length) element.append(text.slice(at));
+}
+
+const MAY_HOLD_ADDRESS = /:\/\//;
+
+/** The sign of a link that leaves the text. */
+export function createExternalLinkIcon(): SVGSVGElement {
+  const icon = createIcon("open-outside", 15);
+  icon.setAttribute("stroke-width", "2");
+  return icon;
+}

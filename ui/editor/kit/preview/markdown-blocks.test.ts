@@ -1,0 +1,48 @@
+import { expect, it } from "vitest";
+import { type MarkdownBlock, parseMarkdownBlocks, splitTableRow } from "./markdown-blocks";
+
+function outline(text: string): string[] {
+  return parseMarkdownBlocks(text).map((block) => `${block.type} ${block.lineStart}-${block.lineEnd}`);
+}
+
+it.each([
+  ["blank lines each stand alone", "\n\na", ["blank 0-1", "blank 1-2", "paragraph 2-3"]],
+  ["an open fence runs to the end", "```js\na\n\n# b", ["code 0-4"]],
+  ["a formula that never closes is text", "$$\na\n\nb", ["paragraph 0-2", "blank 2-3", "paragraph 3-4"]],
+  ["a formula over lines", "$$\na\n$$\nb", ["math 0-3", "paragraph 3-4"]],
+  ["signs together make a rule, apart a list", "---\n- - -", ["hr 0-1", "list 1-2"]],
+  ["seven signs make no heading", "####### a\n#tag", ["paragraph 0-2"]],
+  ["a list keeps its tasks", "- a\n- [ ] b", ["list 0-2"]],
+  ["tasks end at the first plain item", "- [ ] a\n- b", ["tasklist 0-1", "list 1-2"]],
+  ["a table ends where its bars end", "a | b\n--- | ---\n1 | 2\nc", ["table 0-3", "paragraph 3-4"]],
+  [
+    "a heading ends a paragraph",
+    "a\n## b\n> c\nd",
+    ["paragraph 0-1", "heading 1-2", "blockquote 2-3", "paragraph 3-4"],
+  ],
+  ["Windows line ends", "# a\r\n\r\n- b\r\n", ["heading 0-1", "blank 1-2", "list 2-3", "blank 3-4"]],
+])("%s", (_, text, blocks) => {
+  expect(outline(text)).toEqual(blocks);
+});
+
+it("puts each item below the nearest one that is indented less, with its line in the whole text", () => {
+  const [block] = parseMarkdownBlocks("- [ ] a\n    - [x] b\n  - [ ] c\n- [ ] d", 10);
+  const items = (block as Extract<MarkdownBlock, { type: "tasklist" }>).items;
+  expect(items.map(({ text, line }) => [text, line])).toEqual([
+    ["a", 10],
+    ["d", 13],
+  ]);
+  expect(items[0]?.children.map(({ text, checked, line }) => [text, checked, line])).toEqual([
+    ["b", true, 11],
+    ["c", false, 12],
+  ]);
+});
+
+it.each([
+  ["| a | b |", ["a", "b"]],
+  ["a | b \\| c", ["a", "b | c"]],
+  ["| a | |", ["a", ""]],
+  ["a \\x", ["a \\x"]],
+])("cuts the row %j into cells", (row, cells) => {
+  expect(splitTableRow(row)).toEqual(cells);
+});

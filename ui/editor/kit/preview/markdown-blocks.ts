@@ -1,0 +1,312 @@
+import { type ColumnsRegion, parseColumnsDocument } from "../../../note/structure/columns-document";
+import { closesFence, openFence } from "../../../note/text/fences";
+import { classifyDisplayMathLine, matchDisplayMathOpener } from "../../../note/text/inline-math";
+
+/** The lines of a block in the whole text, counted from 0; `lineEnd` is the line after its last. */
+export interface BlockLines {
+  readonly lineStart: number;
+  readonly lineEnd: number;
+}
+
+export interface TaskItem {
+  readonly indent: number;
+  readonly checked: boolean;
+  readonly text: string;
+  /** In the whole text, counted from 0. */
+  readonly line: number;
+  readonly children: readonly TaskItem[];
+}
+
+export interface ListItem {
+  readonly indent: number;
+  readonly type: "ul" | "ol";
+  /** The number an ordered item was written with. */
+  readonly number: number;
+  readonly text: string;
+  readonly children: readonly ListItem[];
+}
+
+export type CellAlignment = "" | "left" | "center" | "right";
+
+export interface PreviewColumn {
+  readonly id: string;
+  readonly width: number;
+  readonly content: string;
+  readonly sourceLineStart: number;
+}
+
+export interface CodeBlock extends BlockLines {
+  readonly type: "code";
+  /** The first word of the fence's info text. */
+  readonly lang: string;
+  readonly info: string;
+  readonly content: string;
+}
+
+export interface ColumnsBlock extends BlockLines {
+  readonly type: "columns";
+  readonly region: ColumnsRegion;
+  readonly columns: readonly PreviewColumn[];
+}
+
+export interface TableBlock extends BlockLines {
+  readonly type: "table";
+  readonly header: readonly string[];
+  readonly align: readonly CellAlignment[];
+  readonly rows: readonly (readonly string[])[];
+}
+
+/** A block of a note as the preview draws it. */
+export type MarkdownBlock =
+  | (BlockLines & { readonly type: "blank" })
+  | ColumnsBlock
+  | CodeBlock
+  | (BlockLines & { readonly type: "math"; readonly content: string })
+  | (BlockLines & { readonly type: "heading"; readonly level: number; readonly content: string })
+  | (BlockLines & { readonly type: "hr" })
+  | TableBlock
+  | (BlockLines & { readonly type: "blockquote"; readonly content: string })
+  | (BlockLines & { readonly type: "tasklist"; readonly items: readonly TaskItem[] })
+  | (BlockLines & { readonly type: "list"; readonly items: readonly ListItem[] })
+  | (BlockLines & { readonly type: "paragraph"; readonly content: string });
+
+const BLANK = /^\s*$/;
+const HEADING = /^(#{1,6})\s+(\S.*)$/;
+const RULE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
+const QUOTE = /^\s*> ?/;
+const TASK = /^(\s*)[-*+]\s+\[([ xX])\]\s+(.*)$/;
+const LIST_ITEM = /^(\s*)(\d+\.|[-*+])\s(.*)$/;
+const TABLE_DELIMITER = /^\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?$/;
+const ENDS_TABLE = /^\s*(?:```|~~~|>|#{1,6}\s)/;
+/** What can end a paragraph begins with one of these, so most lines need no closer look. */
+const MAY_INTERRUPT = /^\s*[#>`~*+_$\d|-]|\|/;
+
+/** Takes a text apart into blocks. `baseLine` is the line of the whole text on which it begins. */
+export function parseMarkdownBlocks(text: string, baseLine = 0): MarkdownBlock[] {
+  return new BlockParser(text, baseLine).parse();
+}
+
+/** The cells of a table's line. A bar behind a backslash belongs to its cell. */
+export function splitTableRow(line: string): string[] {
+  const trimmed = line.trim();
+  if (!trimmed.includes("|")) return [trimmed];
+  const inner = trimmed.slice(trimmed.startsWith("|") ? 1 : 0);
+  const cells: string[] = [];
+  let cell = "";
+  for (let at = 0; at < inner.length; at += 1) {
+    const char = inner[at]!;
+    if (char === "\\" && at + 1 < inner.length) {
+      at += 1;
+      cell += inner[at] === "|" ? "|" : char + inner[at];
+    } else if (char === "|") {
+      cells.push(cell.trim());
+      cell = "";
+    } else cell += char;
+  }
+  // The bar that ends the line opens no further cell.
+  if (cell.trim() !== "" || !inner.endsWith("|") || cells.length === 0) cells.push(cell.trim());
+  return cells;
+}
+
+class BlockParser {
+  private readonly lines: readonly string[];
+  private readonly regions = new Map<number, ColumnsRegion>();
+  private at = 0;
+
+  constructor(
+    private readonly text: string,
+    private readonly baseLine: number,
+  ) {
+    const lines = text.split("\n");
+    this.lines = text.includes("\r") ? lines.map((line) => (line.endsWith("\r") ? line.slice(0, -1) : line)) : lines;
+    for (const region of parseColumnsDocument(text).regions) this.regions.set(region.sourceRange.lineStart, region);
+  }
+
+  parse(): MarkdownBlock[] {
+    if (this.text === "") return [];
+    const blocks: MarkdownBlock[] = [];
+    while (this.at < this.lines.length) blocks.push(this.next());
+    return blocks;
+  }
+
+  private next(): MarkdownBlock {
+    const start = this.at;
+    const line = this.lines[start]!;
+    if (BLANK.test(line)) return this.take(1, { type: "blank" });
+    const region = this.regions.get(start);
+    if (region) return this.columns(region);
+    return (
+      this.code(line) ??
+      this.math(line) ??
+      this.heading(line) ??
+      (RULE.test(line) ? this.take(1, { type: "hr" }) : null) ??
+      this.table(start) ??
+      this.quote(line) ??
+      this.tasks(line) ??
+      this.list(line) ??
+      this.paragraph()
+    );
+  }
+
+  /** Gives the block its lines and goes on behind it. */
+  private take<Block extends { readonly type: MarkdownBlock["type"] }>(
+    count: number,
+    block: Block,
+  ): Block & BlockLines {
+    const lineStart = this.baseLine + this.at;
+    this.at += count;
+    return { ...block, lineStart, lineEnd: lineStart + count };
+  }
+
+  /** How many lines from the current one on pass the test. */
+  private run(passes: (line: string) => boolean): number {
+    let end = this.at;
+    while (end < this.lines.length && passes(this.lines[end]!)) end += 1;
+    return end - this.at;
+  }
+
+  private columns(region: ColumnsRegion): ColumnsBlock {
+    const columns = region.columns.map(({ id, width, contentRange }) => ({
+      id,
+      width,
+      content: this.text.slice(contentRange.from, contentRange.to),
+      sourceLineStart: this.baseLine + contentRange.lineStart,
+    }));
+    return this.take(region.sourceRange.lineEnd - this.at, { type: "columns", region, columns });
+  }
+
+  private code(line: string): CodeBlock | null {
+    const fence = openFence(line);
+    if (!fence) return null;
+    const info = line.trimStart().slice(fence.length).trim();
+    let end = this.at + 1;
+    while (end < this.lines.length && !closesFence(this.lines[end]!, fence)) end += 1;
+    const content = this.lines.slice(this.at + 1, end).join("\n");
+    const count = Math.min(end + 1, this.lines.length) - this.at;
+    return this.take(count, { type: "code", lang: /^\S*/.exec(info)![0], info, content });
+  }
+
+  private math(line: string): MarkdownBlock | null {
+    const opener = line.startsWith("$$") ? matchDisplayMathOpener(line) : null;
+    if (!opener) return null;
+    if (opener.close) {
+      return this.take(1, { type: "math", content: line.slice(opener.openTo, opener.close.from).trim() });
+    }
+    const content = [line.slice(opener.openTo)];
+    for (let end = this.at + 1; end < this.lines.length; end += 1) {
+      const next = this.lines[end]!;
+      const indent = next.length - next.trimStart().length;
+      const found = classifyDisplayMathLine(next, indent, indent);
+      if (found.kind === "close") {
+        content.push(next.slice(0, found.from));
+        return this.take(end + 1 - this.at, { type: "math", content: content.join("\n").trim() });
+      }
+      if (found.kind !== "content") return null;
+      content.push(next);
+    }
+    return null;
+  }
+
+  private heading(line: string): MarkdownBlock | null {
+    const match = HEADING.exec(line);
+    if (!match) return null;
+    let end = match[2]!.trimEnd().length;
+    const text = match[2]!;
+    while (end > 0 && text[end - 1] === "#") end -= 1;
+    return this.take(1, { type: "heading", level: match[1]!.length, content: text.slice(0, end).trimEnd() });
+  }
+
+  private isTableStart(at: number): boolean {
+    const delimiter = this.lines[at + 1];
+    return (
+      delimiter !== undefined &&
+      this.lines[at]!.includes("|") &&
+      delimiter.includes("|") &&
+      TABLE_DELIMITER.test(delimiter.trim())
+    );
+  }
+
+  private table(start: number): MarkdownBlock | null {
+    if (!this.isTableStart(start)) return null;
+    const header = splitTableRow(this.lines[start]!);
+    const padded = (cells: readonly string[]) => header.map((_, index) => cells[index] ?? "");
+    const align = padded(splitTableRow(this.lines[start + 1]!)).map(alignmentOf);
+    let end = start + 2;
+    while (end < this.lines.length && this.lines[end]!.includes("|") && !ENDS_TABLE.test(this.lines[end]!)) end += 1;
+    const rows = this.lines.slice(start + 2, end).map((line) => padded(splitTableRow(line)));
+    return this.take(end - start, { type: "table", header, align, rows });
+  }
+
+  private quote(line: string): MarkdownBlock | null {
+    if (!QUOTE.test(line)) return null;
+    const count = this.run((next) => QUOTE.test(next));
+    const quoted = this.lines.slice(this.at, this.at + count);
+    return this.take(count, { type: "blockquote", content: quoted.map((next) => next.replace(QUOTE, "")).join("\n") });
+  }
+
+  private tasks(line: string): MarkdownBlock | null {
+    if (!TASK.test(line)) return null;
+    const first = this.at;
+    const count = this.run((next) => TASK.test(next));
+    const items = this.lines.slice(first, first + count).map((next, index) => {
+      const [, indent, state, text] = TASK.exec(next)!;
+      return { indent: widthOf(indent!), checked: state !== " ", text: text!, line: this.baseLine + first + index };
+    });
+    return this.take(count, { type: "tasklist", items: nest(items) });
+  }
+
+  private list(line: string): MarkdownBlock | null {
+    if (!LIST_ITEM.test(line)) return null;
+    const count = this.run((next) => LIST_ITEM.test(next));
+    const items = this.lines.slice(this.at, this.at + count).map((next) => {
+      const [, indent, marker, text] = LIST_ITEM.exec(next)!;
+      const type = /^\d/.test(marker!) ? ("ol" as const) : ("ul" as const);
+      return { indent: widthOf(indent!), type, number: Number.parseInt(marker!, 10) || 0, text: text!.trim() };
+    });
+    return this.take(count, { type: "list", items: nest(items) });
+  }
+
+  private paragraph(): MarkdownBlock {
+    let end = this.at + 1;
+    while (end < this.lines.length && !this.endsParagraph(end)) end += 1;
+    return this.take(end - this.at, { type: "paragraph", content: this.lines.slice(this.at, end).join("\n") });
+  }
+
+  private endsParagraph(at: number): boolean {
+    const line = this.lines[at]!;
+    if (BLANK.test(line) || this.regions.has(at)) return true;
+    if (!MAY_INTERRUPT.test(line)) return false;
+    return (
+      /^\s*(?:```|~~~|>)/.test(line) ||
+      HEADING.test(line) ||
+      LIST_ITEM.test(line) ||
+      RULE.test(line) ||
+      this.isTableStart(at) ||
+      (line.startsWith("$$") && matchDisplayMathOpener(line)?.interruptsParagraph === true)
+    );
+  }
+}
+
+function alignmentOf(cell: string): CellAlignment {
+  const left = cell.startsWith(":");
+  const right = cell.endsWith(":");
+  return left && right ? "center" : right ? "right" : left ? "left" : "";
+}
+
+function widthOf(space: string): number {
+  return space.replaceAll("\t", "  ").length;
+}
+
+/** Puts each item below the nearest one before it that is indented less. */
+function nest<Item extends { readonly indent: number }>(flat: readonly Item[]): (Item & { children: never[] })[] {
+  type Node = Item & { children: Node[] };
+  const roots: Node[] = [];
+  const open: Node[] = [];
+  for (const item of flat) {
+    const node: Node = { ...item, children: [] };
+    while (open.length > 0 && item.indent <= open.at(-1)!.indent) open.pop();
+    (open.at(-1)?.children ?? roots).push(node);
+    open.push(node);
+  }
+  return roots as (Item & { children: never[] })[];
+}

@@ -1,0 +1,72 @@
+import type { WikilinkTarget } from "../../../note/links/records";
+import type { LinkTargetResolution, WikilinkResolutionOptions } from "../../../note/links/resolve-link-target";
+import type { PropertyFieldSpec } from "../../../note/properties/field-spec";
+import type { TagRegistry } from "../../../note/tags/records";
+import type { TextSpan } from "../../../note/text/inline-code";
+import type { AssetLookup, NoteMeta } from "../../../vault/index/records";
+
+/** What links and embeds ask of the vault. Every operation may be missing, as in plug-ins and in tests. */
+export interface LinkData {
+  /** The note that a target names. */
+  resolveTitle?(
+    target: string,
+    options?: { readonly sourceNoteId?: string; readonly targetSpec?: WikilinkTarget },
+  ): string | null | undefined;
+  /** A Markdown file without an id of its own. */
+  resolveBare?(target: string): unknown;
+  resolveAssetSync?(reference: string): AssetLookup;
+  resolveWikilinkTarget?(
+    target: WikilinkTarget,
+    options?: WikilinkResolutionOptions,
+  ): LinkTargetResolution | Promise<LinkTargetResolution>;
+  getMetaById?(noteId: string): LinkedMeta | null | undefined;
+  getDerivedReadableMetaById?(noteId: string): LinkedMeta | null | undefined;
+  listAllMeta?(): Iterable<LinkedMeta>;
+  get?(noteId: string): Promise<object | null>;
+  update?(noteId: string, fields: { readonly status: string }, body: undefined, origin: string): Promise<unknown>;
+  completeTaskOccurrence?(noteId: string, options: { readonly source: "manual" }): Promise<unknown>;
+}
+
+export type LinkedMeta = Pick<NoteMeta, "id" | "type" | "title"> &
+  Partial<Pick<NoteMeta, "status" | "priority" | "custom">>;
+
+/** One plug-in block that is shown in a preview. */
+export interface MountedBlock {
+  destroy(): void;
+}
+
+export interface MarkdownBlockRequest {
+  /** The text between the fences. */
+  readonly rawBody: string;
+  readonly sourceNote: { readonly id: string };
+  readonly workspaceContext: unknown;
+  readonly readOnly: boolean;
+  readonly interactive: boolean;
+  readonly signal?: AbortSignal;
+}
+
+/** Shows the blocks of plug-ins in rendered notes. */
+export interface MarkdownBlockHost {
+  mount(element: HTMLElement, request: MarkdownBlockRequest): Promise<MountedBlock>;
+}
+
+export interface PropertyToken {
+  readonly from: number;
+  readonly to: number;
+  readonly key: string;
+  readonly raw: string;
+}
+
+/** Finds and words the properties that a text names, as `{=status}`. */
+export interface PropertyTokens {
+  scan(text: string, options: { readonly protectedRanges: readonly TextSpan[] }): readonly PropertyToken[];
+  format(field: PropertyFieldSpec, value: unknown): string;
+}
+
+/** What previews take from the application around them. Each is read when it is needed. */
+export interface PreviewServices {
+  readonly markdownBlockHost?: () => MarkdownBlockHost | null;
+  /** The colours of tags as last read. */
+  readonly tagRegistry?: () => TagRegistry;
+  readonly propertyTokens?: PropertyTokens;
+}

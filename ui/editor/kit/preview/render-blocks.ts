@@ -1,0 +1,319 @@
+import { buildElement } from "../../../shell/kit/build-element";
+import { copyTextToClipboard } from "../copy-text";
+import { renderMermaidBlock } from "../diagrams/mermaid-block";
+import { calloutIconSvg, parseCalloutHeader } from "../markdown/callouts";
+import { createMathElement } from "../math/math-element";
+import { type InlineContext, renderInlineText } from "./inline-text";
+import {
+  type CodeBlock,
+  type ColumnsBlock,
+  type ListItem,
+  type MarkdownBlock,
+  parseMarkdownBlocks,
+  type TableBlock,
+  type TaskItem,
+} from "./markdown-blocks";
+import type { MarkdownBlockHost, MountedBlock } from "./ports";
+
+export type CodeBlockRenderer = (element: HTMLElement, code: string) => void;
+
+/** What one rendering of a note is made with. */
+export interface RenderContext extends InlineContext {
+  readonly untrustedSharedContent: boolean;
+  readonly customRenderers: ReadonlyMap<string, CodeBlockRenderer> | null;
+  readonly markdownBlockHost: MarkdownBlockHost | null;
+  readonly mountedBlocks: MountedBlock[];
+  /** Work that goes on after the blocks stand: diagrams and the blocks of plug-ins. */
+  readonly pendingBlockMounts: Promise<unknown>[];
+  /** Whether this rendering is still the one that the element shows. */
+  readonly isCurrent: () => boolean;
+  readonly workspaceContext: unknown;
+  readonly readOnly: boolean;
+  readonly interactive: boolean;
+  readonly signal?: AbortSignal;
+}
+
+export interface CalloutContent {
+  readonly type: string;
+  readonly title: string;
+  readonly body: string;
+  readonly collapsible: boolean;
+  readonly open: boolean;
+  /** The line of the whole text on which the body begins. */
+  readonly bodyLine?: number;
+}
+
+/** The language of a fence that stands for a block of a plug-in. */
+const PLUGIN_BLOCK_LANGUAGE = "quimbel-plugin";
+/** Quotes within quotes are taken apart down to here; each costs another look at the text. */
+const MAX_QUOTE_DEPTH = 16;
+const SOURCE_LINE = "data-markdown-source-line";
+
+/** Adds a block of a note to its parent. */
+export function renderPreviewBlock(parent: HTMLElement, block: MarkdownBlock, context: RenderContext): void {
+  if (block.type === "code" && renderSpecialCode(parent, block, context)) return;
+  parent.append(renderBasicBlock(block, context));
+}
+
+/** Code that is shown as something else. False for ordinary code. */
+function renderSpecialCode(parent: HTMLElement, block: CodeBlock, context: RenderContext): boolean {
+  const { lang, content } = block;
+  const lines = { "data-lang": lang, [SOURCE_LINE]: block.lineStart };
+  if (lang === PLUGIN_BLOCK_LANGUAGE && context.markdownBlockHost) {
+    const container = buildElement("div", { class: "md-custom-code md-plugin-block", ...lines });
+    parent.append(container);
+    context.pendingBlockMounts.push(mountPluginBlock(container, content, context.markdownBlockHost, context));
+    return true;
+  }
+  const custom = context.untrustedSharedContent ? undefined : context.customRenderers?.get(lang);
+  if (custom) {
+    const container = buildElement("div", { class: "md-custom-code", ...lines });
+    try {
+      custom(container, content);
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      container.replaceChildren(
+        buildElement("div", { class: "md-custom-code-error", text: `Failed to render ${lang} block: ${reason}` }),
+        buildElement("pre", null, buildElement("code", { class: `language-${lang}`, text: content })),
+      );
+    }
+    parent.append(container);
+    return true;
+  }
+  if (lang.toLowerCase() === "math") {
+    const math = createMathElement(content.trim(), true, true);
+    math.setAttribute(SOURCE_LINE, String(block.lineStart));
+    parent.append(math);
+    return true;
+  }
+  if (lang.toLowerCase() !== "mermaid") return false;
+  const text = "Rendering diagram…";
+  const placeholder = buildElement("div", { class: "md-mermaid md-mermaid-loading", ...lines, text });
+  parent.append(placeholder);
+  context.pendingBlockMounts.push(renderMermaidBlock(placeholder, block, () => renderBasicBlock(block, context)));
+  return true;
+}
+
+async function mountPluginBlock(
+  container: HTMLElement,
+  rawBody: string,
+  host: MarkdownBlockHost,
+  context: RenderContext,
+): Promise<void> {
+  const { workspaceContext, readOnly, interactive, signal, sourceNoteId } = context;
+  try {
+    const block = await host.mount(container, {
+      rawBody,
+      sourceNote: { id: sourceNoteId },
+      workspaceContext,
+      readOnly,
+      interactive,
+      ...(signal && { signal }),
+    });
+    if (context.isCurrent()) context.mountedBlocks.push(block);
+    else block.destroy();
+  } catch {
+    // The host has said in the container what went wrong.
+  }
+}
+
+/** The one element of a block, without what code may stand for. */
+export function renderBasicBlock(block: MarkdownBlock, context: RenderContext, depth = 0): HTMLElement {
+  const element = createBlockElement(block, context, depth);
+  element.setAttribute(SOURCE_LINE, String(block.lineStart));
+  return element;
+}
+
+function createBlockElement(block: MarkdownBlock, context: RenderContext, depth: number): HTMLElement {
+  switch (block.type) {
+    case "blank":
+      return buildElement("div", { class: "md-blank-line" });
+    case "columns":
+      return renderColumnsRegion(block, context);
+    case "code":
+      return createCodeBlock(block);
+    case "math":
+      return createMathElement(block.content, true, true);
+    case "heading":
+      return withText(`h${block.level}`, block.content, context);
+    case "hr":
+      return buildElement("hr");
+    case "table":
+      return createTable(block, context);
+    case "blockquote":
+      return createQuote(block.content, block.lineStart, context, depth);
+    case "tasklist":
+      return createTaskList(block.items, context);
+    case "list":
+      return createList(block.items, context);
+    case "paragraph":
+      return withText("p", block.content, context);
+  }
+}
+
+function withText(tag: string, text: string, context: RenderContext): HTMLElement {
+  const element = document.createElement(tag);
+  renderInlineText(element, text, context);
+  return element;
+}
+
+const COPIED_MS = 1500;
+
+function createCodeBlock({ lang, content }: CodeBlock): HTMLElement {
+  const status = buildElement("span", { class: "md-code-status", "aria-live": "polite" });
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const copy = async () => {
+    await copyTextToClipboard(content).catch(() => {
+      throw new Error("The code could not be copied.");
+    });
+    status.textContent = "Copied";
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      status.textContent = "";
+    }, COPIED_MS);
+  };
+  const button = buildElement("button", {
+    type: "button",
+    class: "md-code-copy",
+    "aria-label": "Copy code to clipboard",
+    text: "Copy",
+    onClick: (event) => {
+      event.stopPropagation();
+      copy().catch((error: Error) => {
+        status.textContent = error.message;
+      });
+    },
+  });
+  return buildElement(
+    "div",
+    { class: "md-code-block" },
+    buildElement(
+      "div",
+      { class: "md-code-header" },
+      buildElement("span", { class: "md-code-language", text: lang }),
+      status,
+      button,
+    ),
+    buildElement("pre", null, buildElement("code", { class: lang ? `language-${lang}` : undefined, text: content })),
+  );
+}
+
+function createTable({ header, align, rows }: TableBlock, context: RenderContext): HTMLElement {
+  const row = (cells: readonly string[], tag: "th" | "td") => {
+    const line = buildElement("tr");
+    cells.forEach((text, column) => {
+      const cell = withText(tag, text, context);
+      if (align[column]) cell.style.textAlign = align[column];
+      line.append(cell);
+    });
+    return line;
+  };
+  return buildElement(
+    "table",
+    null,
+    buildElement("thead", null, row(header, "th")),
+    rows.length > 0 && buildElement("tbody", null, ...rows.map((cells) => row(cells, "td"))),
+  );
+}
+
+function createQuote(content: string, line: number, context: RenderContext, depth: number): HTMLElement {
+  const headerEnd = content.indexOf("\n");
+  const callout = parseCalloutHeader(headerEnd < 0 ? content : content.slice(0, headerEnd));
+  if (callout) {
+    const { type, title, suffix } = callout;
+    return createCallout(
+      {
+        type,
+        title: title || type.charAt(0).toUpperCase() + type.slice(1),
+        body: headerEnd < 0 ? "" : content.slice(headerEnd + 1),
+        collapsible: suffix !== "",
+        open: suffix === "+",
+        bodyLine: line + 1,
+      },
+      context,
+      depth,
+    );
+  }
+  const quote = buildElement("blockquote");
+  appendQuoted(quote, content, line, context, depth);
+  return quote;
+}
+
+function appendQuoted(parent: HTMLElement, text: string, line: number, context: RenderContext, depth: number): void {
+  if (depth >= MAX_QUOTE_DEPTH) {
+    parent.append(text);
+    return;
+  }
+  for (const block of parseMarkdownBlocks(text, line)) parent.append(renderBasicBlock(block, context, depth + 1));
+}
+
+/** A callout. In it code is only code, whatever its language. */
+export function renderCallout(callout: CalloutContent, context: RenderContext): HTMLElement {
+  return createCallout(callout, context, 0);
+}
+
+function createCallout(callout: CalloutContent, context: RenderContext, depth: number): HTMLElement {
+  const { type, title, body, collapsible, open, bodyLine = 0 } = callout;
+  const icon = buildElement("span", { class: "md-callout-icon" });
+  icon.innerHTML = calloutIconSvg(type);
+  const text = buildElement("span", { class: "md-callout-title-text" });
+  renderInlineText(text, title, context);
+  const element = buildElement(
+    collapsible ? "details" : "div",
+    { class: "md-callout", "data-callout-type": type, open: collapsible && open },
+    buildElement(collapsible ? "summary" : "div", { class: "md-callout-title" }, icon, text),
+  );
+  if (body.trim() !== "") {
+    const content = buildElement("div", { class: "md-callout-body" });
+    appendQuoted(content, body, bodyLine, context, depth);
+    element.append(content);
+  }
+  return element;
+}
+
+function createTaskList(items: readonly TaskItem[], context: RenderContext): HTMLElement {
+  const list = buildElement("ul", { class: "md-task-list" });
+  for (const item of items) {
+    const text = buildElement("span", { class: "md-task-text" });
+    renderInlineText(text, item.text, context);
+    const box = buildElement("input", {
+      type: "checkbox",
+      class: "md-task-checkbox",
+      "data-md-line": item.line,
+      checked: item.checked,
+      "aria-label": text.textContent,
+    });
+    const line = buildElement("li", { class: `md-task${item.checked ? " md-task--done" : ""}` }, box, text);
+    if (item.children.length > 0) line.append(createTaskList(item.children, context));
+    list.append(line);
+  }
+  return list;
+}
+
+function createList(items: readonly ListItem[], context: RenderContext): HTMLElement {
+  const type = items[0]?.type ?? "ul";
+  const list = buildElement(type);
+  const first = items[0]?.number ?? 1;
+  if (type === "ol" && first !== 1) list.setAttribute("start", String(first));
+  for (const item of items) {
+    const line = withText("li", item.text, context);
+    // Items of both kinds may stand at one level; each keeps its own sign.
+    if (item.type !== type) line.classList.add(item.type === "ol" ? "md-item--numbered" : "md-item--bullet");
+    if (item.children.length > 0) line.append(createList(item.children, context));
+    list.append(line);
+  }
+  return list;
+}
+
+/** Columns side by side, each a text of its own with all that a note can hold. */
+export function renderColumnsRegion({ region, columns }: ColumnsBlock, context: RenderContext): HTMLElement {
+  const grid = buildElement("div", { class: "md-columns-grid", "data-column-count": columns.length });
+  grid.style.gridTemplateColumns = columns.map(({ width }) => `minmax(0, ${width}fr)`).join(" ");
+  for (const { id, content, sourceLineStart } of columns) {
+    const column = buildElement("article", { class: "md-column", "data-column-id": id, "aria-label": "Column" });
+    for (const block of parseMarkdownBlocks(content, sourceLineStart)) renderPreviewBlock(column, block, context);
+    grid.append(column);
+  }
+  const attributes = { "data-region-id": region.id, "data-layout": region.layoutMode, "aria-label": "Columns" };
+  return buildElement("section", { class: "md-columns-region", ...attributes }, grid);
+}

@@ -1,0 +1,126 @@
+import { declaredTypeOfMeta } from "../../../note/types/type-names";
+import { hasActiveRepeatRule } from "../../../routines/records/task-repeat";
+import { buildElement } from "../../../shell/kit/build-element";
+import { openLinkData } from "./asset-links";
+import type { LinkData, LinkedMeta } from "./ports";
+
+/** What a link shows of the task it leads to. */
+export interface LinkedTask {
+  readonly complete: boolean;
+  readonly priority: string | null;
+}
+
+export function taskStateOfMeta(meta: LinkedMeta | null | undefined): LinkedTask | null {
+  if (!meta || declaredTypeOfMeta(meta) !== "task") return null;
+  return { complete: meta.status === "done", priority: meta.priority || null };
+}
+
+export function findNoteMeta(data: LinkData | null, noteId: string): LinkedMeta | null {
+  if (!noteId || !data) return null;
+  try {
+    const read = data.getMetaById ?? data.getDerivedReadableMetaById;
+    if (read) return read.call(data, noteId) ?? null;
+    for (const meta of data.listAllMeta?.() ?? []) if (meta.id === noteId) return meta;
+    return null;
+  } catch {
+    return null;
+  }
+}
+
+/** The task that a note is, or null for any other note. */
+export function linkedTaskState(noteId: string, data: LinkData | null = openLinkData()): LinkedTask | null {
+  if (!noteId || !data) return null;
+  try {
+    const read = data.getDerivedReadableMetaById ?? data.getMetaById;
+    return taskStateOfMeta(read?.call(data, noteId));
+  } catch {
+    return null;
+  }
+}
+
+/** Marks a link, of a preview or of an editor, as one to a task. */
+export function setWikilinkTaskState(link: HTMLElement, task: LinkedTask | null): void {
+  const prefix = link.classList.contains("cm-wikilink") ? "cm" : "md";
+  link.classList.toggle(`${prefix}-wikilink--task`, task !== null);
+  link.classList.toggle(`${prefix}-wikilink--task-complete`, task?.complete === true);
+  if (task) {
+    link.dataset.wikilinkTask = "true";
+    link.dataset.wikilinkTaskComplete = String(task.complete);
+  } else {
+    delete link.dataset.wikilinkTask;
+    delete link.dataset.wikilinkTaskComplete;
+  }
+}
+
+export function syncTaskToggle(toggle: HTMLInputElement, task: LinkedTask): void {
+  const label = task.complete ? "Mark task incomplete" : "Mark task complete";
+  toggle.checked = task.complete;
+  toggle.setAttribute("aria-label", label);
+  toggle.title = label;
+  if (task.priority) toggle.dataset.priority = task.priority;
+  else delete toggle.dataset.priority;
+}
+
+/** The checkbox inside a link to a task. It ticks the task itself. */
+export function createTaskLinkToggle(
+  task: LinkedTask,
+  { dataModule }: { readonly dataModule?: LinkData | null } = {},
+): HTMLInputElement {
+  const toggle = buildElement("input", { type: "checkbox", class: "task-link-toggle" });
+  let shown = task;
+  const show = (next: LinkedTask) => {
+    shown = next;
+    syncTaskToggle(toggle, next);
+    const link = linkOf(toggle);
+    if (link) setWikilinkTaskState(link, next);
+  };
+  syncTaskToggle(toggle, task);
+  toggle.addEventListener("click", async (event) => {
+    event.stopPropagation();
+    const noteId = linkOf(toggle)?.dataset.wikilinkNoteId;
+    if (!noteId || toggle.disabled) {
+      event.preventDefault();
+      return;
+    }
+    const complete = toggle.checked;
+    const before = shown;
+    toggle.disabled = true;
+    try {
+      const note = await setTaskLinkComplete(noteId, complete, dataModule ?? openLinkData());
+      // No task any more: nothing was changed.
+      show(note === null ? before : (taskStateOfMeta(note) ?? { complete, priority: before.priority }));
+    } catch (error) {
+      console.warn("task link status update failed", { noteId, error });
+      show(before);
+    } finally {
+      toggle.disabled = false;
+    }
+  });
+  return toggle;
+}
+
+/** Completes or reopens a task, and gives the note as it is then; null when the note is no task. */
+export async function setTaskLinkComplete(
+  noteId: string,
+  complete: boolean,
+  data: LinkData | null = openLinkData(),
+): Promise<LinkedMeta | null> {
+  if (!noteId || !data) return null;
+  const status = complete ? "done" : "todo";
+  const note = (await data.get?.(noteId)) as (LinkedMeta & StoredRepeat) | null | undefined;
+  if (note && declaredTypeOfMeta(note) !== "task") return null;
+  const repeats = note ? hasActiveRepeatRule({ repeat: note.repeat, custom: note.customProperties }, status) : false;
+  if (repeats && data.completeTaskOccurrence) await data.completeTaskOccurrence(noteId, { source: "manual" });
+  else await data.update?.(noteId, { status }, undefined, "manual");
+  if (data.get) return (await data.get(noteId)) as LinkedMeta | null;
+  return { title: "", ...note, id: noteId, type: "task", status };
+}
+
+interface StoredRepeat {
+  readonly repeat?: unknown;
+  readonly customProperties?: Readonly<Record<string, unknown>>;
+}
+
+function linkOf(toggle: Element): HTMLElement | null {
+  return toggle.closest<HTMLElement>(".md-wikilink, .cm-wikilink");
+}
