@@ -4,12 +4,14 @@ import { classifyMarkdownLine } from "../../../note/text/headings";
 import type { FenceSpan, LineClasses } from "../contracts/structure";
 
 export function classifyLines(doc: Text): LineClasses {
-  const lines: string[] = [];
-  for (const line of doc.iterLines()) lines.push(line);
-  const classes = emptyClasses(lines);
-  let fence: Fence | null = null;
-  for (let index = 0; index < lines.length; index += 1) fence = classifyInto(classes, index, fence);
-  return classes;
+  const read = new LineReader();
+  for (const line of doc.iterLines()) read.add(line);
+  return new ClassesOfDocument(doc, {
+    levels: Uint8Array.from(read.levels),
+    fenced: Uint8Array.from(read.fenced),
+    opens: Uint8Array.from(read.opens),
+    fenceAfter: read.fenceAfter,
+  });
 }
 
 export interface LineClassesUpdate {
@@ -35,32 +37,31 @@ export function updateLineClasses(
   if (last < 0) return { classes: previous, firstNew: 0, resumeNew: 0 };
 
   const delta = newDoc.lines - oldDoc.lines;
-  const classes = resizeClasses(previous, first, last, delta, newDoc.lines);
-  let fence = first > 0 ? (previous.fenceAfter[first - 1] ?? null) : null;
+  const read = new LineReader(first > 0 ? previous.fenceAfter[first - 1] : null);
   const text = newDoc.iterLines(first + 1);
-  let index = first;
-  for (; index < newDoc.lines; index += 1) {
-    classes.lines[index] = text.next().value;
-    fence = classifyInto(classes, index, fence);
-    const old = index - delta;
-    if (index >= last && old >= 0 && old < oldDoc.lines && isSameFence(fence, previous.fenceAfter[old] ?? null)) {
-      index += 1;
+  let line = first;
+  for (; line < newDoc.lines; line += 1) {
+    read.add(text.next().value);
+    const old = line - delta;
+    const isPastChange = line >= last && old >= 0 && old < oldDoc.lines;
+    if (isPastChange && isSameFence(read.openFence, previous.fenceAfter[old] ?? null)) {
+      line += 1;
       break;
     }
   }
-  return { classes, firstNew: first, resumeNew: index };
+  // Most keys change no line's class, and then nothing is copied.
+  const table = delta === 0 && read.equals(previous, first) ? previous : spliceTable(previous, read, first, delta);
+  return { classes: new ClassesOfDocument(newDoc, table), firstNew: first, resumeNew: line };
 }
 
 /** The blocks of fenced code. */
-export function collectFenceSpans(classes: LineClasses): FenceSpan[] {
+export function collectFenceSpans({ opens, fenceAfter }: LineClasses): FenceSpan[] {
   const spans: FenceSpan[] = [];
-  const { opens, fenceAfter } = classes;
-  const lineCount = classes.lines.length;
   for (let line = opens.indexOf(1); line >= 0; line = opens.indexOf(1, line)) {
     const lineStart = line;
     const fence = fenceAfter[line]!;
-    while (line < lineCount && fenceAfter[line]) line += 1;
-    const closed = line < lineCount;
+    while (line < opens.length && fenceAfter[line]) line += 1;
+    const closed = line < opens.length;
     if (closed) line += 1;
     spans.push(Object.freeze({ lineStart, lineEnd: line, closed, fence }));
   }
@@ -71,57 +72,77 @@ export function isSameFence(a: Fence | null, b: Fence | null): boolean {
   return a === b || (a !== null && b !== null && a.char === b.char && a.length === b.length);
 }
 
-interface WritableClasses extends LineClasses {
-  readonly lines: string[];
-  readonly fenceAfter: (Fence | null)[];
+/** What the lines are, without their text. */
+type LineTable = Omit<LineClasses, "lines">;
+
+/** The classes of a document, which lists its lines only for those who read them. */
+class ClassesOfDocument implements LineClasses {
+  readonly levels: Uint8Array;
+  readonly fenced: Uint8Array;
+  readonly opens: Uint8Array;
+  readonly fenceAfter: readonly (Fence | null)[];
+  private list: readonly string[] | null = null;
+
+  constructor(
+    private readonly doc: Text,
+    { levels, fenced, opens, fenceAfter }: LineTable,
+  ) {
+    this.levels = levels;
+    this.fenced = fenced;
+    this.opens = opens;
+    this.fenceAfter = fenceAfter;
+  }
+
+  get lines(): readonly string[] {
+    this.list ??= this.doc.toJSON();
+    return this.list;
+  }
 }
 
-function emptyClasses(lines: string[]): WritableClasses {
+/** Classifies lines one after the other. */
+class LineReader {
+  readonly levels: number[] = [];
+  readonly fenced: number[] = [];
+  readonly opens: number[] = [];
+  readonly fenceAfter: (Fence | null)[] = [];
+
+  constructor(public openFence: Fence | null = null) {}
+
+  add(line: string): void {
+    const found = classifyMarkdownLine(line, this.openFence);
+    this.openFence = found.openFence;
+    this.levels.push(found.heading?.level ?? 0);
+    this.fenced.push(found.fenced ? 1 : 0);
+    this.opens.push(found.opens ? 1 : 0);
+    this.fenceAfter.push(found.openFence);
+  }
+
+  /** Whether the lines are what they were in a table, from the line `first` on. */
+  equals(table: LineTable, first: number): boolean {
+    return this.levels.every(
+      (level, index) =>
+        level === table.levels[first + index] &&
+        this.fenced[index] === table.fenced[first + index] &&
+        this.opens[index] === table.opens[first + index] &&
+        isSameFence(this.fenceAfter[index] ?? null, table.fenceAfter[first + index] ?? null),
+    );
+  }
+}
+
+/** Puts lines that were read again in the place of the old ones; `delta` is how many more there are now. */
+function spliceTable(previous: LineTable, read: LineReader, first: number, delta: number): LineTable {
+  const oldRest = first + read.levels.length - delta;
+  const spliceBytes = (old: Uint8Array, bytes: readonly number[]) => {
+    const spliced = new Uint8Array(old.length + delta);
+    spliced.set(old.subarray(0, first));
+    spliced.set(bytes, first);
+    spliced.set(old.subarray(oldRest), first + bytes.length);
+    return spliced;
+  };
   return {
-    lines,
-    levels: new Uint8Array(lines.length),
-    fenced: new Uint8Array(lines.length),
-    opens: new Uint8Array(lines.length),
-    fenceAfter: new Array<Fence | null>(lines.length).fill(null),
+    levels: spliceBytes(previous.levels, read.levels),
+    fenced: spliceBytes(previous.fenced, read.fenced),
+    opens: spliceBytes(previous.opens, read.opens),
+    fenceAfter: previous.fenceAfter.slice(0, first).concat(read.fenceAfter, previous.fenceAfter.slice(oldRest)),
   };
-}
-
-/** The old entries moved to where their lines stand now; those from `first` to `last` are still to be read. */
-function resizeClasses(
-  previous: LineClasses,
-  first: number,
-  last: number,
-  delta: number,
-  lineCount: number,
-): WritableClasses {
-  const oldRest = last + 1 - delta;
-  const moveBytes = (old: Uint8Array) => {
-    if (delta === 0) return old.slice();
-    const moved = new Uint8Array(lineCount);
-    moved.set(old.subarray(0, first));
-    moved.set(old.subarray(oldRest), last + 1);
-    return moved;
-  };
-  const moveItems = <T>(old: readonly T[], filler: T): T[] => {
-    if (delta === 0) return old.slice();
-    const changed = new Array<T>(last + 1 - first).fill(filler);
-    return old.slice(0, first).concat(changed, old.slice(oldRest));
-  };
-  return {
-    lines: moveItems(previous.lines, ""),
-    levels: moveBytes(previous.levels),
-    fenced: moveBytes(previous.fenced),
-    opens: moveBytes(previous.opens),
-    fenceAfter: moveItems(previous.fenceAfter, null),
-  };
-}
-
-/** Writes down what a line is, and gives the fence that is open after it. */
-function classifyInto(classes: WritableClasses, index: number, open: Fence | null): Fence | null {
-  const found = classifyMarkdownLine(classes.lines[index]!, open);
-  classes.fenced[index] = found.fenced ? 1 : 0;
-  classes.opens[index] = found.opens ? 1 : 0;
-  classes.levels[index] = found.heading?.level ?? 0;
-  classes.fenceAfter[index] = found.openFence;
-  return found.openFence;
 }

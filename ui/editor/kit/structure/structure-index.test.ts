@@ -46,7 +46,9 @@ it("is the same after any edits as if it were built anew", () => {
         index = updateStructureIndex(index, doc, next, changes);
         doc = next;
         const fresh = indexOf(doc.toString());
-        expect(index.classes).toEqual(fresh.classes);
+        for (const table of ["levels", "fenced", "opens", "fenceAfter", "lines"] as const) {
+          expect(index.classes[table]).toEqual(fresh.classes[table]);
+        }
         expect(index.headings).toEqual(fresh.headings);
         expect(index.fences).toEqual(fresh.fences);
       }

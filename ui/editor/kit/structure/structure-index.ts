@@ -68,6 +68,15 @@ export function updateStructureIndex(
   const lineDelta = newDoc.lines - oldDoc.lines;
   const lengthDelta = newDoc.length - oldDoc.length;
   const read = headingReader(newDoc);
+  if (classes.levels === previous.classes.levels) {
+    const headings = previous.headings.map((heading) => {
+      const isAbove = heading.lineStart < firstNew;
+      if (isAbove || (lengthDelta === 0 && heading.lineStart >= resumeNew)) return heading;
+      if (heading.lineStart < resumeNew) return Object.freeze({ ...heading, ...read(heading.lineStart) });
+      return Object.freeze({ ...heading, from: heading.from + lengthDelta, to: heading.to + lengthDelta });
+    });
+    return new StructureIndex(newDoc, classes, Object.freeze(headings), previous.levelByLineNumber);
+  }
   const known = new Map(previous.headings.map((heading) => [heading.lineStart, heading]));
   return buildStructureIndex(newDoc, classes, (lineStart) => {
     if (lineStart < firstNew) return known.get(lineStart) ?? read(lineStart);
@@ -99,7 +108,6 @@ function indexOfDocument(doc: Text): DocumentStructureIndex {
 class StructureIndex implements DocumentStructureIndex {
   readonly lineCount: number;
   readonly fenced: Uint8Array;
-  readonly lines: readonly string[];
   private spans: DocumentStructureIndex["fences"] | null = null;
   private columns: { readonly document: ColumnsDocument; readonly markerLines: ReadonlySet<number> } | null = null;
 
@@ -111,7 +119,10 @@ class StructureIndex implements DocumentStructureIndex {
   ) {
     this.lineCount = doc.lines;
     this.fenced = classes.fenced;
-    this.lines = classes.lines;
+  }
+
+  get lines() {
+    return this.classes.lines;
   }
 
   get fences() {
