@@ -146,7 +146,7 @@ it("edits the shortcuts of a vault", () => {
   expect(new TextDecoder().decode(bytes)).toBe(
     '{\n  "ask-ai": "Mod+\\\\",\n  "close-tab": null,\n  "new-note": "Alt+N"\n}',
   );
-  expect(value).toEqual({ "ask-ai": "Mod+\\", "close-tab": null, "new-note": "Alt+N" });
+  expect(Object.fromEntries(value)).toEqual({ "ask-ai": "Mod+\\", "close-tab": null, "new-note": "Alt+N" });
   expect(() => applyShortcutOverridesEdit(null, { set: { a: "Shift+Mod+K" } })).toThrow(
     'Invalid shortcut override for "a"',
   );

@@ -1,11 +1,10 @@
 import { compareText, isPlainObject } from "../../../shared/json/values";
-import { emptyRecord } from "../../note/properties/plain-data";
 
 /** A person's own key combinations by action; null for an action that lost its combination. */
-export type ShortcutOverrides = Readonly<Record<string, string | null>>;
+export type ShortcutOverrides = ReadonlyMap<string, string | null>;
 
 export interface ShortcutOverridesEdit {
-  readonly set?: ShortcutOverrides;
+  readonly set?: Readonly<Record<string, string | null>>;
   readonly remove?: readonly string[];
 }
 
@@ -25,7 +24,7 @@ export function isShortcutCombination(combination: unknown): combination is stri
 
 /** The overrides in a vault's document. What is none is left out, and so is a document that is none. */
 export function readShortcutOverrides(document: Uint8Array | string | null): ShortcutOverrides {
-  const overrides = emptyRecord<string | null>();
+  const overrides = new Map<string, string | null>();
   if (document === null) return overrides;
   let parsed: unknown;
   try {
@@ -34,7 +33,7 @@ export function readShortcutOverrides(document: Uint8Array | string | null): Sho
     return overrides;
   }
   for (const [id, combination] of Object.entries(isPlainObject(parsed) ? parsed : {})) {
-    if (isOverride(id, combination)) overrides[id] = combination as string | null;
+    if (isOverride(id, combination)) overrides.set(id, combination as string | null);
   }
   return overrides;
 }
@@ -43,7 +42,7 @@ export function applyShortcutOverridesEdit(
   current: Uint8Array | null,
   { set = {}, remove = [] }: ShortcutOverridesEdit,
 ): { readonly bytes: Uint8Array; readonly value: ShortcutOverrides } {
-  const overrides = new Map(Object.entries(readShortcutOverrides(current)));
+  const overrides = new Map(readShortcutOverrides(current));
   for (const [id, combination] of Object.entries(set)) {
     if (!isOverride(id, combination)) throw new Error(`Invalid shortcut override for "${id}"`);
     overrides.set(id, combination);
@@ -59,4 +58,28 @@ export function applyShortcutOverridesEdit(
 
 function isOverride(id: string, combination: unknown): boolean {
   return isShortcutActionId(id) && (combination === null || isShortcutCombination(combination));
+}
+
+/** The vault's document of shortcuts, as the data layer keeps it. */
+export interface ShortcutDocument {
+  /** Null when the vault has none. */
+  read(): Promise<Uint8Array | null>;
+  /** Reads, changes and writes the document in one turn of its queue. */
+  update<T>(mutate: (current: Uint8Array | null) => { readonly bytes: Uint8Array; readonly value: T }): Promise<T>;
+  onChange(listener: () => void): () => void;
+}
+
+/** What the shortcuts of the window are kept in step with. */
+export interface VaultShortcutOverrideStore {
+  get(): Promise<ShortcutOverrides>;
+  update(edit: ShortcutOverridesEdit): Promise<ShortcutOverrides>;
+  onChange(listener: () => void): () => void;
+}
+
+export function vaultShortcutOverrideStore(document: ShortcutDocument): VaultShortcutOverrideStore {
+  return {
+    get: async () => readShortcutOverrides(await document.read()),
+    update: (edit) => document.update((current) => applyShortcutOverridesEdit(current, edit)),
+    onChange: (listener) => document.onChange(listener),
+  };
 }
