@@ -1,4 +1,4 @@
-import type { MealPlanningSettings } from "./meal-planning";
+import type { MealPlanningSettings } from "../../meals/records/planning-settings";
 
 /** Everything a person can set. Each device has one such object; readers get it as it is and never change it. */
 export interface AppSettings {

@@ -1,4 +1,5 @@
 import { cloneJson } from "../../../shared/json/values";
+import { MEAL_PLANNING_DEFAULTS } from "../../meals/records/planning-settings";
 import type { AppSettings, ColorKey, ColorSettings, StyleKey } from "./app-settings";
 import {
   BANNER_HEIGHT_DEFAULT,
@@ -12,7 +13,6 @@ import {
   SEARCH_TABLE_PAGE_SIZE_DEFAULT,
   VERSION_HISTORY_RETENTION_DAYS_DEFAULT,
 } from "./limits";
-import { MEAL_PLANNING_DEFAULTS } from "./meal-planning";
 
 export const HEADINGS = ["h1", "h2", "h3", "h4", "h5", "h6"] as const;
 

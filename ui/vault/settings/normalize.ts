@@ -1,6 +1,7 @@
 import { normalizeVaultPath, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { cloneJson, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import { readSchemeName } from "../../../shared/links/link-schemes";
+import { normalizeMealPlanningSetting } from "../../meals/records/planning-settings";
 import { canonicalLanguageTag } from "../../note/locale/match-locale";
 import { normalizeVersionHistoryRetentionDays } from "../history/records/constants";
 import { type AppSettings, GENERAL_SECTIONS, type GeneralSections, type StyleSettings } from "./app-settings";
@@ -24,7 +25,6 @@ import {
   SEARCH_TABLE_PAGE_SIZE_MAX,
   SEARCH_TABLE_PAGE_SIZE_MIN,
 } from "./limits";
-import { normalizeMealPlanningSetting } from "./meal-planning";
 
 export { normalizeVersionHistoryRetentionDays };
 

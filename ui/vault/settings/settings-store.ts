@@ -1,4 +1,5 @@
 import { cloneJson, hasOwn, isPlainObject, jsonEqual, type PlainObject } from "../../../shared/json/values";
+import type { MealPlanningSettings } from "../../meals/records/planning-settings";
 import {
   type AppSettings,
   GENERAL_SECTIONS,
@@ -15,7 +16,6 @@ import {
   withoutLegacyMembers,
 } from "./legacy-type-settings";
 import { READABLE_LINE_WIDTH_DEFAULT } from "./limits";
-import type { MealPlanningSettings } from "./meal-planning";
 import {
   normalizeGeneralSections,
   normalizeReadableLineWidth,

@@ -51,3 +51,19 @@ export function followTheme(page: Document = document): () => void {
   observer.observe(page.documentElement, { attributeFilter: ["data-theme"] });
   return () => observer.disconnect();
 }
+
+/** For the data layer, which asks by dotted names. */
+export const settingsReader = { get: (path: string): unknown => appSettings.getSettingByPath(path) };
+
+/** For searches, whose weeks begin where the person's do. */
+export const weekStartSource = {
+  getWeekStart: () => getSettings().general.weekStart,
+  onWeekStartChange(listener: () => void): () => void {
+    let last = getSettings().general.weekStart;
+    return onChange(({ general }) => {
+      if (general.weekStart === last) return;
+      last = general.weekStart;
+      listener();
+    });
+  },
+};

@@ -9,6 +9,7 @@ const COLOR_PROPERTIES: readonly (readonly [property: string, key: ColorKey])[] 
   ["--color-bg", "colorBg"],
   ["--color-surface", "colorSurface"],
   ["--color-raised", "colorSurface2"],
+  ["--color-sunken", "colorSurface2"],
   ["--color-accent", "colorAccent"],
   ["--color-accent-hover", "colorAccent"],
   ["--color-link", "colorAccent"],
