@@ -8,15 +8,15 @@ import type { PageContext, PageInstance } from "../../ui/shell/workspace-rendere
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
-import { NoteFileEditor } from "./note-file-editor";
 import { createNoteList } from "./note-list";
+import { OpenNote } from "./open-note";
 import "./notes.css";
 
 const renderConnectView = createConnectView({ chooseVaultFolder: requestVaultFolder, canChooseFolder: isDesktop });
 
 /** The vault's notes in one list, and the chosen one as plain text beside it. */
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
-  let editor: NoteFileEditor | null = null;
+  let editor: OpenNote | null = null;
   let noteId = readNoteId(ctx.initialParams);
   let closeView = () => {};
   let list: ReturnType<typeof createNoteList> | null = null;
@@ -59,9 +59,8 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     }
     ctx.setTitle(meta.title);
     ctx.setContext({ docId: meta.id, docType: "note" });
-    editor = new NoteFileEditor(data, meta.id);
+    editor = new OpenNote(meta.id);
     paper.replaceChildren(buildElement("h1", { class: "notes-title", text: meta.title }), editor.element);
-    void editor.load();
   }
 
   return {

@@ -1,7 +1,8 @@
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
+import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
-import { holdUnsavedInput } from "./unsaved-input";
+import { pauseNoteSessionInput } from "./note-session/note-sessions";
 import { openVaultData } from "./workspace-vault";
 
 /** Whether the interface runs in the desktop application's window. */
@@ -23,5 +24,5 @@ export async function startDesktopPlatform(): Promise<void> {
 }
 
 function quitParticipants(): QuitParticipants {
-  return { pauseNoteSessionInput: holdUnsavedInput, sync: null, dataLayer: openVaultData() };
+  return { pauseNoteSessionInput, sync: getGlobalSyncHandle(), dataLayer: openVaultData() };
 }

@@ -1,18 +1,43 @@
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
+import { assetPageRoute } from "./asset-page-route";
+import { provideBuiltInCommands } from "./built-in-commands";
+import { shellCommands } from "./commands";
 import { isDesktop, startDesktopPlatform } from "./desktop";
-import { createIconButton } from "./kit/controls";
-import { openMenu } from "./kit/menu";
-import { readStoredTheme, switchTheme, THEME_PRESETS } from "./kit/theme-presets";
+import { getThemePreset, readStoredTheme, switchTheme } from "./kit/theme-presets";
+import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
+import { createNoteFromShell } from "./new-note";
+import { createPageNavigation } from "./page-navigation";
+import { startQuickOpen } from "./quick-open/start-quick-open";
+import { formatCombo } from "./shortcuts/combos";
+import { DEFAULT_SHORTCUTS } from "./shortcuts/default-shortcuts";
+import { createGlobalKeydown } from "./shortcuts/key-dispatch";
+import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
+import { keepOverridesOnDevice } from "./shortcuts/shortcut-override-store";
+import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
+import { mountSidebar } from "./sidebar";
 import { startupProgress } from "./startup/startup-progress";
+import { showSwitchedVaultToast } from "./switched-vault-notice";
 import { activeVaultKey, windowVault } from "./window-vault";
 import { builtPages, loadBuildManifest, loadCorePageModule } from "./workspace-renderer/page-loader";
+import { RecentItems } from "./workspace-renderer/recent-items";
 import { CORE_PAGES } from "./workspace-renderer/records/core-pages";
+import type { PageParams } from "./workspace-renderer/records/layout";
+import { shellActions } from "./workspace-renderer/records/shell-actions";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
+import type { Workspace } from "./workspace-renderer/workspace-contract";
 import { initWorkspaceRenderer } from "./workspace-renderer/workspace-renderer";
-import { workspaceVault } from "./workspace-vault";
+import { openVaultData, workspaceVault } from "./workspace-vault";
 import "./shell.css";
+
+/** A page that takes longer than this shows its own progress; the start doesn't wait for it. */
+const FIRST_PAGE_PATIENCE_MS = 5000;
+
+let workspace: Workspace | null = null;
+let sidebar: ReturnType<typeof mountSidebar> | null = null;
+const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
+const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
 
 /** Settles when the workspace can be used. */
 export const shellReady: Promise<void> = openShell();
@@ -20,12 +45,15 @@ export const shellReady: Promise<void> = openShell();
 async function openShell(): Promise<void> {
   startupProgress.stage("shell");
   installTooltips();
-  document.getElementById("icon-sidebar")?.replaceChildren(createThemeButton());
+  fillShellActions();
+  provideBuiltInCommands(shellCommands, { state: workspaceState, actions: shellActions, workspace: () => workspace });
+  listenToTheWindow();
   if (isDesktop()) {
     startupProgress.stage("platform");
     await startDesktopPlatform();
   }
-  await initVaultData();
+  const [manifest] = await Promise.all([loadBuildManifest(), initVaultData()]);
+  workspaceState.pages = builtPages(CORE_PAGES, manifest);
   await openWorkspace();
 }
 
@@ -36,44 +64,121 @@ async function initVaultData(): Promise<void> {
 
 async function openWorkspace(): Promise<void> {
   startupProgress.stage("workspace");
-  workspaceState.pages = builtPages(CORE_PAGES, await loadBuildManifest());
-  const workspace = initWorkspaceRenderer(document.getElementById("workspace")!, {
+  workspace = initWorkspaceRenderer(document.getElementById("workspace")!, {
     store: localStorage,
     vaultKey: activeVaultKey,
     loadPage: loadCorePageModule,
     vault: workspaceVault,
+    assetRoute: assetPageRoute,
+    recentItems,
   });
+  sidebar = mountSidebar(document.getElementById("icon-sidebar")!, {
+    state: workspaceState,
+    actions: shellActions,
+    quickOpenKeys: () => shownKeys("quick-open"),
+  });
+  shortcutRegistry.subscribe(sidebar.update);
   startupProgress.milestone("workspace-visible");
-  let opening: Promise<void> | null = null;
-  window.addEventListener(VAULT_FOLDER_CHANGED, () => {
-    opening ??= initVaultData().finally(() => {
-      opening = null;
-    });
-  });
+  const openingVault = followVaultFolder();
   if (!workspaceState.vaultReady && readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === null) {
-    workspace.openInActiveLeaf("welcome");
-    const done = async () => {
-      await opening;
-      workspace.openInActiveLeaf("notes");
-    };
-    window.addEventListener("quimbel:welcome-complete", done, { once: true });
+    welcome(workspace, openingVault);
   }
-  await workspace.visiblePagesMounted;
+  showSwitchedVaultToast({
+    session: sessionStorage,
+    device: localStorage,
+    showToast,
+    navigate: (pageId, params) => shellActions.shellNavigate?.(pageId, params),
+  });
+  // A page that fails says so in its pane, where it can be closed. One that never answers must not hold up the rest.
+  const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
+  await Promise.race([workspace.visiblePagesMounted, patience]);
 }
 
-function createThemeButton(): HTMLElement {
-  const button = createIconButton({ label: "Theme", icon: "theme", onClick: openThemeMenu });
-  button.classList.add("sidebar-icon");
-  button.setAttribute("aria-haspopup", "menu");
-  return button;
+/** Opens the folder that the user chooses while none is open. The answer tells of the opening that runs. */
+function followVaultFolder(): () => Promise<void> {
+  let opening: Promise<void> | null = null;
+  window.addEventListener(VAULT_FOLDER_CHANGED, () => {
+    if (opening || workspaceState.vaultReady) return;
+    opening = initVaultData()
+      .catch((error: unknown) => {
+        console.error("[shell] vault-folder-changed bootstrap failed:", error);
+        showToast({
+          message: "The vault folder could not be opened.",
+          detail: { label: "Show details", text: error instanceof Error ? error.message : String(error) },
+        });
+      })
+      .finally(() => {
+        opening = null;
+      });
+  });
+  return () => opening ?? Promise.resolve();
+}
 
-  function openThemeMenu(): void {
-    const current = readStoredTheme();
-    const entries = THEME_PRESETS.map(({ id, label }) => ({
-      label,
-      checked: id === current,
-      onSelect: () => void switchTheme(id),
-    }));
-    openMenu({ anchor: button, label: "Theme", entries });
-  }
+function welcome(open: Workspace, openingVault: () => Promise<void>): void {
+  open.openInActiveLeaf("welcome");
+  const done = () => void openingVault().then(() => open.openInActiveLeaf("notes"));
+  window.addEventListener("quimbel:welcome-complete", done, { once: true });
+}
+
+function fillShellActions(): void {
+  const navigation = createPageNavigation({
+    state: workspaceState,
+    workspace: () => workspace,
+    recentItems,
+    findItem: (id) => openVaultData()?.getDerivedReadableMetaById(id),
+    closeDrawer: () => shellActions.closeDrawer?.(),
+  });
+  const quickOpen = startQuickOpen({
+    registry: shortcutRegistry,
+    commands: shellCommands,
+    state: workspaceState,
+    actions: shellActions,
+    recentItems,
+  });
+  const newNote: NonNullable<typeof shellActions.newNoteFromShell> = (options) =>
+    void createNoteFromShell(options, navigation.navigateToNote);
+  Object.assign(shellActions, navigation, {
+    initVaultData,
+    openQuickOpen: quickOpen.open,
+    newNoteFromShell: newNote,
+    newTaskFromShell: () => newNote({ defaultType: "task" }),
+    getActivePageId: () => workspace?.getActivePageId() ?? null,
+    onPageChanged: () => sidebar?.update(),
+    openInFloatingWindow: (pageId, params, title) => workspace?.openFloat(pageId, params, title),
+    openInNewTab: (pageId, params) => workspace?.openInNewTab(pageId, params),
+    openItemToRight: (item) => workspace?.openItemToRight(item),
+    openFloat: (pageId, params, title, options) => workspace?.openFloat(pageId, params, title, options),
+    openItemInFloatingPane: (item, options) => workspace?.openItemInFloatingPane(item, options),
+    restoreWorkspace: (layout) => workspace?.restoreWorkspace(layout),
+    openHoverFloat: (title, anchor, parent, options) => workspace?.openHoverFloat(title, anchor, parent, options),
+    scheduleTopHoverDismiss: (floatId) => workspace?.scheduleTopHoverDismiss(floatId),
+    toggleTheme: () => void switchTheme(getThemePreset(readStoredTheme()).mode === "dark" ? "light" : "dark"),
+    shortcutRegistry,
+    editShortcut: (actionId) => void showShortcutDialog({ registry: shortcutRegistry, actionId }),
+    handleGlobalKeydown: createGlobalKeydown({
+      registry: shortcutRegistry,
+      handlerOf: (id) => {
+        const command = shellCommands.get(id);
+        return command && ((event) => command.run(event));
+      },
+      closeOnEscape: () => false,
+    }),
+  } satisfies typeof shellActions);
+}
+
+function listenToTheWindow(): void {
+  keepOverridesOnDevice(shortcutRegistry, localStorage);
+  document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
+  window.addEventListener("quimbel:navigate", (event) => {
+    const { pageId, params } = (event as CustomEvent<{ pageId?: string; params?: PageParams }>).detail ?? {};
+    if (pageId) shellActions.shellNavigate?.(pageId, params ?? {});
+  });
+  window.addEventListener("quimbel:set-theme", (event) => {
+    switchTheme((event as CustomEvent<{ theme?: unknown }>).detail?.theme);
+  });
+}
+
+function shownKeys(actionId: string): string | undefined {
+  const combo = shortcutRegistry.getCombo(actionId);
+  return combo ? formatCombo(combo) : undefined;
 }

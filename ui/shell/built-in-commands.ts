@@ -1,0 +1,78 @@
+import { getActiveNoteTarget } from "./active-note-target";
+import type { CommandTable, ShellCommand } from "./commands";
+import { switchTheme } from "./kit/theme-presets";
+import { itemIdOf } from "./page-navigation";
+import type { ShellActions } from "./workspace-renderer/records/shell-actions";
+import type { WorkspaceState } from "./workspace-renderer/records/workspace-state";
+import type { Workspace } from "./workspace-renderer/workspace-contract";
+
+export interface BuiltInCommandPorts {
+  readonly state: WorkspaceState;
+  readonly actions: ShellActions;
+  workspace(): Workspace | null;
+}
+
+/** Adds the commands that need nothing but the shell itself. */
+export function provideBuiltInCommands(table: CommandTable, { state, actions, workspace }: BuiltInCommandPorts): void {
+  const hasPage = (id: string) => state.pages.some((page) => page.id === id);
+  const inVault = (run: ShellCommand["run"], isAvailable: () => boolean = () => true): ShellCommand => ({
+    // Without a vault the key does nothing, and doesn't land in a text field either.
+    run: (context) => (state.vaultReady ? run(context) : undefined),
+    isAvailable: () => state.vaultReady && isAvailable(),
+  });
+  const toPage = (id: string, run: () => void) => inVault(run, () => hasPage(id));
+  const inWorkspace = (run: (open: Workspace) => void): ShellCommand => ({
+    run() {
+      const open = workspace();
+      if (open) run(open);
+    },
+  });
+  const isInNote = () => {
+    return state.vaultReady && getActiveNoteTarget() !== null && workspace()?.getActivePageId() === "notes";
+  };
+  const inNote = (message: Record<string, unknown>): ShellCommand => ({
+    run() {
+      if (!isInNote()) return false;
+      actions.sendToPage?.({ type: "navigate", ...message });
+      return true;
+    },
+    isAvailable: isInNote,
+  });
+  const isInText = () => ["notes", "journal"].includes(workspace()?.getActivePageId() ?? "");
+
+  const commands: Readonly<Record<string, ShellCommand>> = {
+    "quick-open": { run: () => actions.openQuickOpen?.() },
+    "new-task-dialog": inVault(() => actions.newTaskFromShell?.()),
+    "new-note": inVault(() => actions.newNoteFromShell?.()),
+    "new-linked-note": inVault(
+      () => {
+        if (isInText()) actions.sendToPage?.({ type: "navigate", insertLinkedNote: true });
+      },
+      () => isInText() && getActiveNoteTarget() !== null,
+    ),
+    "new-task": inVault(() => actions.newNoteFromShell?.({ defaultType: "task", showInsertLinkOption: true })),
+    "jump-to-tasks": toPage("tasks", () => actions.navigateToTasks?.()),
+    "open-calendar": toPage("calendar", () => actions.shellNavigate?.("calendar", {}, { closeDrawer: true })),
+    "split-right": inWorkspace((open) => open.splitLeaf(null, "horizontal")),
+    "split-down": inWorkspace((open) => open.splitLeaf(null, "vertical")),
+    "toggle-maximize-pane": inWorkspace((open) => open.toggleMaximize()),
+    "close-tab": inWorkspace((open) => open.closeActiveLeaf()),
+    "open-search": toPage("search", () => actions.shellNavigate?.("search")),
+    "ask-ai": toPage("ai", () => {
+      const open = workspace();
+      const fileId = open && open.getActivePageId() !== "ai" ? itemIdOf(open.getActiveParams()) : null;
+      actions.openAiForScope?.(fileId ? { type: "file", fileId } : { type: "none" });
+    }),
+    "open-journal-today": toPage("journal", () => actions.navigateToJournalToday?.()),
+    "open-journal-view": toPage("journal", () => actions.shellNavigate?.("journal")),
+    "toggle-pin-tab": inWorkspace((open) => open.togglePin()),
+    "view-note-text": inNote({ noteView: "text" }),
+    "view-note-outline": inNote({ noteView: "outline" }),
+    "view-note-mindmap": inNote({ noteView: "mindmap" }),
+    "outline-actions": inNote({ outlineActions: true }),
+    "cycle-note-view": inNote({ cycleNoteView: true }),
+    "theme-dark": { run: () => void switchTheme("dark") },
+    "theme-light": { run: () => void switchTheme("light") },
+  };
+  for (const [id, command] of Object.entries(commands)) table.provide(id, command);
+}

@@ -1,0 +1,77 @@
+import type { FolderTreeNode } from "../vault/index/listings";
+import { getActiveNoteTarget } from "./active-note-target";
+import type { FolderPickerOptions } from "./kit/folder-picker";
+import type { ToastOptions } from "./kit/toast";
+import type { PageParams } from "./workspace-renderer/records/layout";
+
+interface NoteSummary {
+  readonly title?: string;
+  readonly filename?: string;
+  readonly tags?: readonly unknown[];
+}
+
+export interface NoteCommandPorts {
+  /** What the active pane shows. */
+  activeParams(): PageParams;
+  getMeta(noteId: string): NoteSummary | null | undefined;
+  folderTree(): Promise<FolderTreeNode>;
+  moveFile(noteId: string, folder: string): Promise<void>;
+  /** Changes a property unless it has another value than `current` by now. */
+  writeNoteProperty(noteId: string, key: string, value: unknown, options: { readonly current: unknown }): Promise<void>;
+  /** Null when cancelled. */
+  showNoteTagsDialog(options: { readonly title: string; readonly tags: readonly string[] }): Promise<string[] | null>;
+  showFolderPickerDialog(options: FolderPickerOptions<FolderTreeNode>): Promise<string | null>;
+  showToast(options: ToastOptions): void;
+}
+
+/** The note that a command means: that of the focused row, link or editor, else the one in the active pane. */
+export function resolveCommandNoteId(target: EventTarget | null, activeParams: PageParams): string | null {
+  const row = target instanceof Element ? target.closest<HTMLElement>("[data-note-id]") : null;
+  if (row?.dataset.noteId) return row.dataset.noteId;
+  const editor = getActiveNoteTarget();
+  if (editor?.ownsEventTarget?.(target)) return editor.noteId;
+  const id = activeParams.noteId || activeParams.taskId;
+  return typeof id === "string" ? id : null;
+}
+
+/** Changes to a note that a key starts wherever the user is. */
+export function createNoteCommands(ports: NoteCommandPorts) {
+  const noteOf = (target: EventTarget | null) => resolveCommandNoteId(target, ports.activeParams());
+
+  return {
+    async editNoteTags(target: EventTarget | null): Promise<void> {
+      const noteId = noteOf(target);
+      if (!noteId) return;
+      const meta = ports.getMeta(noteId);
+      const tags = (meta?.tags ?? []).map(String);
+      try {
+        const chosen = await ports.showNoteTagsDialog({ title: meta?.title ?? "", tags });
+        if (chosen) await ports.writeNoteProperty(noteId, "tags", chosen, { current: tags });
+      } catch (error) {
+        ports.showToast({ message: `Could not update tags: ${messageOf(error)}` });
+      }
+    },
+
+    async moveNoteToFolder(target: EventTarget | null): Promise<void> {
+      const noteId = noteOf(target);
+      if (!noteId) return;
+      const meta = ports.getMeta(noteId);
+      const name = meta?.filename || meta?.title;
+      try {
+        const tree = await ports.folderTree();
+        const folder = await ports.showFolderPickerDialog({
+          heading: "Move file",
+          message: name ? `Choose a destination folder for “${name}”` : "Choose a destination folder",
+          getFolderTree: () => tree,
+        });
+        if (folder !== null) await ports.moveFile(noteId, folder);
+      } catch (error) {
+        ports.showToast({ message: `Could not move file: ${messageOf(error)}` });
+      }
+    },
+  };
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,114 @@
+import type { ItemRecord } from "./workspace-renderer/ports";
+import type { RecentItems } from "./workspace-renderer/recent-items";
+import type { PageParams } from "./workspace-renderer/records/layout";
+import { leavesOf } from "./workspace-renderer/records/layout-tree";
+import { recentItemParams } from "./workspace-renderer/records/recent-items";
+import type { AssistantScope, ShellActions } from "./workspace-renderer/records/shell-actions";
+import type { WorkspaceState } from "./workspace-renderer/records/workspace-state";
+import type { Workspace } from "./workspace-renderer/workspace-contract";
+
+export interface PageNavigationPorts {
+  readonly state: WorkspaceState;
+  /** Null until the workspace has started. */
+  workspace(): Workspace | null;
+  readonly recentItems: Pick<RecentItems, "recordRecentOpen">;
+  findItem(id: string): ItemRecord | null | undefined;
+  closeDrawer?(): void;
+}
+
+type NavigationActions = Required<
+  Pick<
+    ShellActions,
+    | "shellNavigate"
+    | "sendToPage"
+    | "navigateToNote"
+    | "navigateToCanvas"
+    | "navigateToTask"
+    | "navigateToDrawing"
+    | "navigateToPdf"
+    | "navigateToJournalToday"
+    | "navigateToTasks"
+    | "navigateToSearch"
+    | "openPage"
+    | "openAiForScope"
+    | "openAiForQuestion"
+  >
+>;
+
+/** The shell's ways to a page. All of them go through `shellNavigate`, which remembers what was opened. */
+export function createPageNavigation(ports: PageNavigationPorts): NavigationActions {
+  const { state } = ports;
+
+  const shellNavigate: NavigationActions["shellNavigate"] = (pageId, params = {}, options) => {
+    if (!state.pages.some(({ id }) => id === pageId)) return;
+    const kept = recentItemParams(pageId, params);
+    const meta = kept && ports.findItem(String(Object.values(kept)[0]));
+    ports.recentItems.recordRecentOpen({ pageId, params, meta });
+    if (options?.closeDrawer) ports.closeDrawer?.();
+    ports.workspace()?.openInActiveLeaf(pageId, params);
+  };
+
+  return {
+    shellNavigate,
+    sendToPage: (message) => ports.workspace()?.sendToActivePage(message),
+    navigateToNote: (noteId) => shellNavigate("notes", { noteId }),
+    navigateToCanvas: (canvasId) => shellNavigate("canvases", { canvasId }),
+    navigateToTask: (noteId) => shellNavigate("notes", { noteId }),
+    navigateToDrawing: (drawingId) => shellNavigate("drawing", { drawingId }),
+    navigateToPdf: (pdfPath, annotationId) =>
+      shellNavigate("pdf", { pdfPath, ...(annotationId !== undefined && { annotationId }) }),
+    navigateToJournalToday: () => shellNavigate("journal", { focusToday: true }),
+    navigateToTasks: () => shellNavigate("tasks"),
+    navigateToSearch: (searchQuery) => shellNavigate("search", { searchQuery }),
+    openPage: ({ id }) => shellNavigate(id),
+
+    openAiForScope(given) {
+      const scope = asScope(given);
+      const workspace = ports.workspace();
+      const root = state.workspace?.root;
+      const open = root && leavesOf(root).find((leaf) => leaf.pageId === "ai" && isSameScope(leaf.params.scope, scope));
+      if (!open) {
+        workspace?.openInNewTab("ai", { scope });
+        return;
+      }
+      workspace?.activateLeaf(open.id);
+      workspace?.sendToActivePage({ type: "navigate", scope });
+    },
+
+    openAiForQuestion({ question, scope, origin }, paneId) {
+      const asked = typeof question === "string" ? question.trim() : "";
+      if (!asked) return;
+      const params: PageParams = {
+        scope: asScope(scope),
+        question: asked,
+        conversationId: newConversationId(),
+        origin,
+      };
+      const workspace = ports.workspace();
+      if (paneId) workspace?.activateLeaf(paneId);
+      workspace?.openPageToRight("ai", params);
+    },
+  };
+}
+
+function asScope(value: unknown): AssistantScope {
+  return typeof value === "object" && value !== null ? (value as AssistantScope) : { type: "none" };
+}
+
+/** A pane without a scope is about nothing in particular. */
+function isSameScope(shown: unknown, wanted: AssistantScope): boolean {
+  const { type, fileId } = asScope(shown);
+  if (type !== wanted.type) return false;
+  return type === "file" ? fileId === wanted.fileId : type === "none";
+}
+
+function newConversationId(): string {
+  return crypto.randomUUID?.() ?? `ai-${Date.now()}-${Math.random().toString(36).slice(2)}`;
+}
+
+/** The item of the vault that a pane's parameters name. */
+export function itemIdOf(params: PageParams): string | null {
+  const { noteId, taskId, canvasId, drawingId, inkId } = params;
+  const id = [noteId, taskId, canvasId, drawingId, inkId].find((value) => typeof value === "string" && value !== "");
+  return (id as string | undefined) ?? null;
+}

@@ -1,0 +1,143 @@
+import type { PageParams } from "../workspace-renderer/records/layout";
+
+/** One row of Quick Open. */
+export interface QuickOpenEntry {
+  /** Absent for files without a note's identity and for recent files. */
+  readonly id?: string;
+  /** What the row shows, and by what it is found. */
+  readonly title: string;
+  /** A note type, or "command", "pdf", "folder" or "session". */
+  readonly type: string;
+  readonly subdir?: string;
+  readonly filename?: string;
+  /** Further words that find it. */
+  readonly keywords?: string;
+  /** A found place in the text, with `<mark>` around what matched. */
+  readonly excerpt?: string;
+  readonly typeLabel?: string;
+  /** Keys that do the same, as the user reads them. */
+  readonly keys?: string;
+  readonly isFavourite?: boolean;
+  /** The note's own title, where the row shows another name. */
+  readonly tooltip?: string;
+  readonly target: QuickOpenTarget;
+}
+
+/** What choosing a row does. */
+export type QuickOpenTarget =
+  | { readonly kind: "command"; run(): unknown }
+  | { readonly kind: "note"; readonly noteId: string }
+  | { readonly kind: "bare"; readonly subdir: string; readonly filename: string }
+  | { readonly kind: "asset"; readonly path: string }
+  | { readonly kind: "folder"; readonly path: string }
+  | { readonly kind: "favourite" | "session"; readonly favouriteId: string }
+  | { readonly kind: "recent"; readonly key: string; readonly pageId: string; readonly params: PageParams };
+
+/** Lower case without accents, so that "uber" finds "Über". */
+export function foldText(text: string): string {
+  const lower = text.toLowerCase();
+  // Most titles are plain, and taking accents apart is slow.
+  return /[^\0-\x7f]/.test(lower) ? lower.normalize("NFKD").replace(/\p{M}/gu, "") : lower;
+}
+
+export function queryTerms(query: string): readonly string[] {
+  return foldText(query).split(/\s+/).filter(Boolean);
+}
+
+/** A command is meant when every word typed begins one of its words: "note" alone must not bury the notes. */
+export function matchesCommand(entry: Pick<QuickOpenEntry, "title" | "keywords">, terms: readonly string[]): boolean {
+  const words = foldText(`${entry.title} ${entry.keywords ?? ""}`).split(/[^\p{L}\p{N}]+/u);
+  return terms.length > 0 && terms.every((term) => words.some((word) => word.startsWith(term)));
+}
+
+/** Texts such as `type:task` or `"two words"`, which only the vault's search understands. */
+export function isSearchQuery(query: string): boolean {
+  return /(?:^|\s)[-(]*[\p{L}_][\p{L}\p{N}_.-]*:(?!\/\/)\S|"|(?:^|\s)(?:AND|OR|NOT)\s/u.test(query);
+}
+
+interface LocalEntry {
+  readonly entry: QuickOpenEntry;
+  readonly text: string;
+  /** With the folders, made when somebody first types a slash. */
+  path: string | null;
+}
+
+/**
+ * Everything in the vault that a title finds, in the order in which lists show it: short titles first. It is kept up
+ * to date entry by entry, and sorted piecemeal, so that no key press waits for all of a large vault.
+ */
+export class LocalEntries {
+  /** By the length of the title. */
+  private readonly buckets: (LocalEntry[] | undefined)[] = [];
+  private readonly unsorted = new Set<number>();
+  private readonly byKey = new Map<string, LocalEntry>();
+  private readonly order = new Intl.Collator(undefined, { sensitivity: "base" });
+
+  get size(): number {
+    return this.byKey.size;
+  }
+
+  get(key: string): QuickOpenEntry | undefined {
+    return this.byKey.get(key)?.entry;
+  }
+
+  keys(): Iterable<string> {
+    return this.byKey.keys();
+  }
+
+  put(key: string, entry: QuickOpenEntry): void {
+    this.remove(key);
+    const stem = entry.filename?.replace(/\.md$/i, "");
+    const words = [entry.title, stem !== entry.title && stem, entry.tooltip, entry.keywords];
+    const local: LocalEntry = { entry, text: foldText(words.filter(Boolean).join("\n")), path: null };
+    const { length } = entry.title;
+    const bucket = this.buckets[length] ?? [];
+    bucket.push(local);
+    this.buckets[length] = bucket;
+    this.unsorted.add(length);
+    this.byKey.set(key, local);
+  }
+
+  remove(key: string): void {
+    const known = this.byKey.get(key);
+    if (!known) return;
+    this.byKey.delete(key);
+    const bucket = this.buckets[known.entry.title.length]!;
+    bucket.splice(bucket.indexOf(known), 1);
+  }
+
+  /** Sorts a part of what is left to sort; false when nothing is left. For idle moments. */
+  sortSome(): boolean {
+    const [length] = this.unsorted;
+    if (length !== undefined) this.sort(length);
+    return this.unsorted.size > 0;
+  }
+
+  /** What all terms are found in. A term with a slash is looked for in the folders too. */
+  match(terms: readonly string[]): QuickOpenEntry[] {
+    const found: QuickOpenEntry[] = [];
+    this.buckets.forEach((bucket, length) => {
+      if (!bucket) return;
+      if (this.unsorted.has(length)) this.sort(length);
+      for (const local of bucket) if (terms.every((term) => holds(local, term))) found.push(local.entry);
+    });
+    return found;
+  }
+
+  private sort(length: number): void {
+    this.unsorted.delete(length);
+    this.buckets[length]?.sort((a, b) => {
+      return this.order.compare(a.entry.title, b.entry.title) || compareText(a.entry.id ?? "", b.entry.id ?? "");
+    });
+  }
+}
+
+function holds(local: LocalEntry, term: string): boolean {
+  if (!term.includes("/")) return local.text.includes(term);
+  local.path ??= foldText(`${local.entry.subdir ?? ""}/${local.entry.title}`);
+  return local.path.includes(term);
+}
+
+function compareText(a: string, b: string): number {
+  return a.localeCompare(b);
+}

@@ -1,0 +1,214 @@
+import { buildElement } from "../kit/build-element";
+import { rememberFocus } from "../kit/focus";
+import { createIcon } from "../kit/icons";
+import { openKeyLayer } from "../kit/key-layers";
+import { isSearchQuery, matchesCommand, type QuickOpenEntry, queryTerms } from "./entries";
+import { createResultList } from "./result-list";
+import type { VaultEntries } from "./vault-entries";
+import "./quick-open.css";
+
+export interface QuickOpenPorts {
+  /** Null while no vault is open. */
+  vaultEntries(): VaultEntries | null;
+  /** What can be done now. */
+  commands(): readonly QuickOpenEntry[];
+  /** What was opened last, newest first, with a `recent` target. */
+  recentEntries(): readonly QuickOpenEntry[];
+  /** Finds notes by their text. Without it a search query is looked for in the titles. */
+  searchVault?(query: string, limit: number): Promise<readonly QuickOpenEntry[]>;
+  /** Shows the query on the Search page. */
+  openSearch(query: string): void;
+  /** Whether this build has such a page. */
+  canOpenSearch(): boolean;
+  run(entry: QuickOpenEntry): unknown;
+  /** Whether a key press is the one that opens and closes the list. */
+  isToggleKey(event: KeyboardEvent): boolean;
+}
+
+export interface QuickOpen {
+  open(): void;
+  close(): void;
+  /** The vault has more to offer than a moment ago. */
+  refresh(): void;
+}
+
+/** Searching the text of all notes waits until the typing rests. */
+const SEARCH_DELAY_MS = 200;
+const SEARCH_LIMIT = 20;
+
+/** The window's way to everything by typing. Its elements stay in the page from the start. */
+export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
+  const list = createResultList({ id: "quick-open-results", onChoose: choose });
+  const input = buildElement("input", {
+    id: "quick-open-input",
+    type: "text",
+    role: "combobox",
+    placeholder: "Search notes, folders, favourites…",
+    "aria-label": "Quick Open",
+    "aria-controls": list.element.id,
+    "aria-expanded": "true",
+    "aria-autocomplete": "list",
+    autocomplete: "off",
+    spellcheck: "false",
+    onInput: build,
+  });
+  const footer = buildElement("button", {
+    type: "button",
+    class: "qo-footer",
+    text: "Shift+Enter or click here to open in Search",
+    onClick: handOver,
+  });
+  const dialog = buildElement(
+    "div",
+    { id: "quick-open-dialog", role: "dialog", "aria-modal": "true", "aria-label": "Quick Open" },
+    buildElement("div", { class: "qo-field" }, createIcon("search"), input),
+    list.element,
+  );
+  const overlay = buildElement(
+    "div",
+    {
+      id: "quick-open-overlay",
+      hidden: true,
+      onMousedown: (event) => {
+        if (event.target !== overlay) return;
+        event.preventDefault();
+        close();
+      },
+    },
+    dialog,
+  );
+  document.body.append(overlay);
+
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let leave = () => {};
+
+  function open(): void {
+    if (!overlay.hidden) return;
+    const restoreFocus = rememberFocus();
+    const leaveKeys = openKeyLayer({ element: overlay, handleKey });
+    leave = () => {
+      leaveKeys();
+      restoreFocus();
+    };
+    overlay.hidden = false;
+    input.value = "";
+    input.focus();
+    build();
+  }
+
+  function close(): void {
+    if (overlay.hidden) return;
+    clearTimeout(timer);
+    overlay.hidden = true;
+    list.show([]);
+    leave();
+  }
+
+  function build(): void {
+    clearTimeout(timer);
+    const query = input.value;
+    const { searchVault } = ports;
+    if (searchVault && isSearchQuery(query)) {
+      timer = setTimeout(() => void search(query, searchVault), SEARCH_DELAY_MS);
+    } else show(localEntries(query));
+  }
+
+  function localEntries(query: string): QuickOpenEntry[] {
+    const terms = queryTerms(query);
+    const vault = ports.vaultEntries()?.refresh();
+    const commands = ports.commands().filter((command) => matchesCommand(command, terms));
+    const matches = vault?.match(terms) ?? [];
+    if (terms.length > 0) return [...commands, ...matches];
+    const recent = ports.recentEntries();
+    const shown = new Set(recent.map(({ id }) => id).filter(Boolean));
+    return [...recent, ...matches.filter(({ id, type }) => type !== "pdf" && !(id && shown.has(id)))];
+  }
+
+  async function search(query: string, searchVault: NonNullable<QuickOpenPorts["searchVault"]>): Promise<void> {
+    list.showMessage("Searching…");
+    showFooter();
+    let found: readonly QuickOpenEntry[];
+    try {
+      found = await searchVault(query, SEARCH_LIMIT);
+    } catch (error) {
+      console.warn("[quick-open] the search failed", error);
+      found = localEntries(query);
+    }
+    // What was typed meanwhile has a search of its own.
+    if (!overlay.hidden && input.value === query) show(found);
+  }
+
+  function show(entries: readonly QuickOpenEntry[]): void {
+    list.show(entries);
+    showFooter();
+    markActive();
+  }
+
+  function showFooter(): void {
+    if (input.value.trim() && ports.canOpenSearch()) dialog.append(footer);
+    else footer.remove();
+  }
+
+  function markActive(): void {
+    input.setAttribute("aria-activedescendant", list.activeId);
+  }
+
+  function choose(entry: QuickOpenEntry): void {
+    close();
+    void ports.run(entry);
+  }
+
+  function handOver(): void {
+    const query = input.value.trim();
+    if (!query || !ports.canOpenSearch()) return;
+    close();
+    ports.openSearch(query);
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    const act = actionOf(event);
+    if (!act) return;
+    event.preventDefault();
+    // The window's own shortcuts would see the same key once the list is closed.
+    event.stopPropagation();
+    act();
+  }
+
+  function actionOf(event: KeyboardEvent): (() => void) | undefined {
+    if (ports.isToggleKey(event)) return close;
+    const onFooter = event.target === footer;
+    switch (event.key) {
+      case "ArrowDown":
+        return () => move(1);
+      case "ArrowUp":
+        return () => move(-1);
+      case "PageDown":
+        return () => move(list.pageSize);
+      case "PageUp":
+        return () => move(-list.pageSize);
+      case "Enter":
+        if (event.shiftKey || onFooter) return handOver;
+        return () => list.active && choose(list.active);
+      case "Escape":
+        return close;
+      case "Tab":
+        // Between the input and the footer; the rows have the arrows.
+        return () => (onFooter || !footer.isConnected ? input : footer).focus();
+      default:
+        return undefined;
+    }
+  }
+
+  function move(by: number): void {
+    list.moveActive(by);
+    markActive();
+  }
+
+  return {
+    open,
+    close,
+    refresh() {
+      if (!overlay.hidden && !isSearchQuery(input.value)) show(localEntries(input.value));
+    },
+  };
+}

@@ -1,0 +1,81 @@
+import { assetPageRoute } from "../asset-page-route";
+import { showToast } from "../kit/toast";
+import type { RecentItems } from "../workspace-renderer/recent-items";
+import { openVaultData, whenVaultOpens } from "../workspace-vault";
+import { type CommandEntryPorts, commandEntries } from "./command-entries";
+import type { QuickOpenEntry } from "./entries";
+import { initQuickOpen, type QuickOpen } from "./quick-open";
+import { recentEntries } from "./recent-entries";
+import { VaultEntries } from "./vault-entries";
+
+export interface QuickOpenStartPorts extends Omit<CommandEntryPorts, "target"> {
+  readonly recentItems: Pick<RecentItems, "loadRecentItems">;
+}
+
+/** Quick Open over the vault that is open, with what this build can do. */
+export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
+  const { registry, state, actions, recentItems } = ports;
+  let vault: VaultEntries | null = null;
+  let target: EventTarget | null = null;
+
+  const quickOpen = initQuickOpen({
+    vaultEntries: () => vault,
+    commands: () => commandEntries({ ...ports, target: () => target }),
+    recentEntries: () =>
+      recentEntries(recentItems.loadRecentItems(), (id) => openVaultData()?.getDerivedReadableMetaById(id)),
+    openSearch: (query) => actions.navigateToSearch?.(query),
+    canOpenSearch: () => state.pages.some(({ id }) => id === "search"),
+    isToggleKey: (event) => registry.match(event) === "quick-open",
+    run: runQuickOpenItem,
+  });
+  whenVaultOpens((data) => {
+    vault?.dispose();
+    vault = new VaultEntries(data, undefined, quickOpen.refresh);
+  });
+
+  async function runQuickOpenItem({ target: chosen }: QuickOpenEntry): Promise<void> {
+    try {
+      await open(chosen);
+    } catch (error) {
+      showToast({ message: `That could not be opened: ${error instanceof Error ? error.message : error}` });
+    }
+  }
+
+  async function open(chosen: QuickOpenEntry["target"]): Promise<void> {
+    switch (chosen.kind) {
+      case "command":
+        await chosen.run();
+        return;
+      case "recent":
+        actions.shellNavigate?.(chosen.pageId, chosen.params);
+        return;
+      case "asset": {
+        const route = assetPageRoute(chosen.path);
+        if (route) actions.shellNavigate?.(route.pageId, route.params);
+        return;
+      }
+      case "bare": {
+        const id = await openVaultData()?.adoptAndOpen(chosen);
+        if (id) actions.navigateToNote?.(id);
+        return;
+      }
+      case "note":
+        openNote(chosen.noteId);
+    }
+  }
+
+  function openNote(id: string): void {
+    const type = openVaultData()?.getDerivedReadableMetaById(id)?.type;
+    if (type === "canvas") actions.navigateToCanvas?.(id);
+    else if (type === "drawing") actions.navigateToDrawing?.(id);
+    else actions.navigateToNote?.(id);
+  }
+
+  return {
+    ...quickOpen,
+    open() {
+      target = document.activeElement;
+      quickOpen.open();
+    },
+  };
+}

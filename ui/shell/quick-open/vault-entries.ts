@@ -1,0 +1,227 @@
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { VaultIndexChangeEvent } from "../../vault/index/changes";
+import type { FolderTreeNode } from "../../vault/index/listings";
+import type { BareFileMeta, NoteMeta } from "../../vault/index/records";
+import { LocalEntries, type QuickOpenEntry } from "./entries";
+
+/** The vault, as far as Quick Open reads it. */
+export type QuickOpenVault = Pick<VaultDataLayer, "listAllMeta" | "listBare" | "onVaultChange"> & {
+  listFolderTree?(): Promise<FolderTreeNode>;
+  listAssets?(): Promise<readonly QuickOpenAsset[]>;
+};
+
+export interface QuickOpenAsset {
+  readonly path: string;
+  readonly subdir: string;
+  readonly filename: string;
+  readonly title?: string;
+}
+
+/** A favourite. That of a note has the note's id. */
+export interface QuickOpenFavourite {
+  readonly id: string;
+  /** "file" for a note, also when absent, or "session" or "asset". */
+  readonly kind?: string;
+  readonly displayName?: string | null;
+}
+
+export interface QuickOpenFavourites {
+  getFavourites(): { readonly items: readonly QuickOpenFavourite[] };
+  onFavouritesChange(listener: () => void): () => void;
+}
+
+/** Runs work when the window has nothing else to do; the answer calls it off. */
+export type WhenIdle = (work: () => void) => () => void;
+
+const requestIdle: WhenIdle = (work) => {
+  const handle = requestIdleCallback(work);
+  return () => cancelIdleCallback(handle);
+};
+
+/** Keeps the entries of one vault. Most of the work is done before somebody opens the list. */
+export class VaultEntries {
+  readonly entries = new LocalEntries();
+  private readonly favouriteOfNote = new Map<string, QuickOpenFavourite>();
+  private notesAreStale = true;
+  private filesAreStale = true;
+  private favouritesAreStale = true;
+  private callOffIdle = () => {};
+  private readonly endings: (() => void)[];
+  private disposed = false;
+
+  constructor(
+    private readonly vault: QuickOpenVault,
+    private readonly favourites: QuickOpenFavourites | undefined,
+    /** Folders and PDF files arrived, which are read from the disk. */
+    private readonly onArrival: () => void,
+    private readonly whenIdle: WhenIdle = requestIdle,
+  ) {
+    this.endings = [
+      vault.onVaultChange((event) => this.changed(event)),
+      favourites?.onFavouritesChange(() => {
+        this.favouritesAreStale = true;
+      }) ?? (() => {}),
+    ];
+    void this.loadFolders();
+    void this.loadPdfFiles();
+    this.prepareSoon();
+  }
+
+  /** Takes in what changed since the last call. */
+  refresh(): LocalEntries {
+    if (this.notesAreStale || this.favouritesAreStale) this.readNotes();
+    if (this.filesAreStale) this.readBareFiles();
+    return this.entries;
+  }
+
+  dispose(): void {
+    this.disposed = true;
+    this.callOffIdle();
+    for (const end of this.endings) end();
+  }
+
+  private changed(event: VaultIndexChangeEvent): void {
+    const { changes, fullReset, folderStructureChanged, assetIndexChanged } = event;
+    if (fullReset) this.notesAreStale = true;
+    for (const { kind, id, meta } of this.notesAreStale ? [] : changes) {
+      if (kind === "deleted" || !meta) this.entries.remove(id);
+      else if (!isSameNote(this.entries.get(id), meta)) this.putNote(meta);
+    }
+    // A new note may have been such a file until now, and a deleted one may be one from now on.
+    if (changes.length === 0 || changes.some(({ kind }) => kind !== "updated")) this.filesAreStale = true;
+    if (folderStructureChanged || fullReset) void this.loadFolders();
+    if (assetIndexChanged || fullReset) void this.loadPdfFiles();
+    if (this.notesAreStale || this.filesAreStale) this.prepareSoon();
+  }
+
+  private prepareSoon(): void {
+    this.callOffIdle();
+    this.callOffIdle = this.whenIdle(() => {
+      this.refresh();
+      const sort = () => {
+        if (this.entries.sortSome()) this.callOffIdle = this.whenIdle(sort);
+      };
+      sort();
+    });
+  }
+
+  private readNotes(): void {
+    this.notesAreStale = false;
+    this.favouritesAreStale = false;
+    this.favouriteOfNote.clear();
+    const items = this.favourites?.getFavourites().items ?? [];
+    const sessions = items.filter(({ kind }) => kind === "session");
+    for (const item of items) {
+      if ((item.kind ?? "file") === "file") this.favouriteOfNote.set(item.id, item);
+    }
+    const notes = this.vault.listAllMeta();
+    const current = new Set([...notes.map(({ id }) => id), ...sessions.map(({ id }) => `session:${id}`)]);
+    for (const key of [...this.entries.keys()]) {
+      if (!current.has(key) && !/^(?:bare|folder|asset):/.test(key)) this.entries.remove(key);
+    }
+    for (const meta of notes) this.putNote(meta);
+    for (const { id, displayName } of sessions) {
+      this.entries.put(`session:${id}`, {
+        id,
+        title: displayName || "Untitled Session",
+        type: "session",
+        typeLabel: "Session",
+        target: { kind: "session", favouriteId: id },
+      });
+    }
+  }
+
+  private putNote(meta: NoteMeta): void {
+    this.entries.put(meta.id, noteEntry(meta, this.favouriteOfNote.get(meta.id)));
+  }
+
+  private readBareFiles(): void {
+    this.filesAreStale = false;
+    this.replace("bare:", this.vault.listBare().map(bareEntry));
+  }
+
+  private async loadFolders(): Promise<void> {
+    const tree = await this.vault.listFolderTree?.().catch(() => null);
+    if (tree && !this.disposed) this.arrived("folder:", folderEntries(tree));
+  }
+
+  private async loadPdfFiles(): Promise<void> {
+    const assets = (await this.vault.listAssets?.().catch(() => [])) ?? [];
+    if (!this.disposed) this.arrived("asset:", assets.filter(({ path }) => /\.pdf$/i.test(path)).map(pdfEntry));
+  }
+
+  private arrived(prefix: string, entries: readonly QuickOpenEntry[]): void {
+    this.replace(prefix, entries);
+    this.onArrival();
+  }
+
+  private replace(prefix: string, entries: readonly QuickOpenEntry[]): void {
+    const next = new Map(entries.map((entry) => [entry.id ?? `${prefix}${entry.subdir}/${entry.filename}`, entry]));
+    for (const key of [...this.entries.keys()]) {
+      if (key.startsWith(prefix) && !next.has(key)) this.entries.remove(key);
+    }
+    for (const [key, entry] of next) if (!this.entries.get(key)) this.entries.put(key, entry);
+  }
+}
+
+function isSameNote(entry: QuickOpenEntry | undefined, meta: NoteMeta): boolean {
+  const title = entry?.tooltip ?? entry?.title;
+  return (
+    title === (meta.title || "Untitled") &&
+    entry?.subdir === meta.subdir &&
+    entry.filename === meta.filename &&
+    entry.type === meta.type
+  );
+}
+
+function noteEntry(meta: NoteMeta, favourite: QuickOpenFavourite | undefined): QuickOpenEntry {
+  const { id, type, subdir, filename } = meta;
+  const title = meta.title || "Untitled";
+  const entry = { id, type, subdir, filename, title };
+  if (!favourite) return { ...entry, target: { kind: "note", noteId: id } };
+  const shown = favourite.displayName || title;
+  return {
+    ...entry,
+    title: shown,
+    ...(shown !== title && { tooltip: title }),
+    typeLabel: "Favourite",
+    isFavourite: true,
+    target: { kind: "favourite", favouriteId: favourite.id },
+  };
+}
+
+function bareEntry({ subdir, filename }: BareFileMeta): QuickOpenEntry {
+  const title = filename.replace(/\.md$/i, "");
+  return { title, type: "note", subdir, filename, target: { kind: "bare", subdir, filename } };
+}
+
+function pdfEntry({ path, subdir, filename, title }: QuickOpenAsset): QuickOpenEntry {
+  return {
+    id: `asset:${path}`,
+    title: title || filename,
+    type: "pdf",
+    typeLabel: "PDF",
+    subdir,
+    filename,
+    target: { kind: "asset", path },
+  };
+}
+
+/** All folders below the root, parents first. Hidden ones are the application's and other programs' own. */
+function folderEntries(node: FolderTreeNode): QuickOpenEntry[] {
+  return node.children.flatMap((folder) => {
+    const { path } = folder;
+    const slash = path.lastIndexOf("/");
+    const title = folder.name || path.slice(slash + 1);
+    if (title.startsWith(".")) return [];
+    const entry: QuickOpenEntry = {
+      id: `folder:${path}`,
+      title,
+      type: "folder",
+      typeLabel: "Folder",
+      subdir: path.slice(0, Math.max(0, slash)),
+      target: { kind: "folder", path },
+    };
+    return [entry, ...folderEntries(folder)];
+  });
+}

@@ -1,0 +1,36 @@
+/** What sync is doing now. Without an account it is "idle" for good. */
+export type SyncStatus = { readonly kind: "idle"; readonly reason?: string };
+
+/** What the open folder is to sync. */
+export type WorkspaceSyncStatus = { readonly kind: "personal" };
+
+/** The one object through which the rest of the interface drives sync. */
+export interface SyncHandle {
+  start(): Promise<void>;
+  stop(): Promise<void>;
+  suspendForAppBackground(): Promise<void>;
+  resumeFromAppBackground(): Promise<void>;
+  flushLiveDocs(): Promise<void>;
+  status(): SyncStatus;
+  workspaceStatus(): WorkspaceSyncStatus;
+  /** The account's vault that this folder is synced with, if any. */
+  currentVaultId(): string | null;
+}
+
+const nothing = async () => {};
+
+/** Sync of a vault that belongs to no account: everything stays in the person's own folder. */
+const localSync: SyncHandle = Object.freeze<SyncHandle>({
+  start: nothing,
+  stop: nothing,
+  suspendForAppBackground: nothing,
+  resumeFromAppBackground: nothing,
+  flushLiveDocs: nothing,
+  status: () => ({ kind: "idle" }),
+  workspaceStatus: () => ({ kind: "personal" }),
+  currentVaultId: () => null,
+});
+
+export function getGlobalSyncHandle(): SyncHandle {
+  return localSync;
+}
