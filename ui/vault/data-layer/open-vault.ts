@@ -1,13 +1,13 @@
 import type { StartupStage, StartupTracker } from "../../shell/startup/startup-tracker";
 import { VersionHistory } from "../history/version-history";
 import { createVaultIndex } from "../index/vault-index";
+import { createWorkspaceWatcher } from "../index/workspace-watcher";
 import type { StorageKindPorts } from "../startup/ports";
 import type { VaultStorageConfig, VaultStorageOpenResult } from "../startup/storage-config";
 import { type DataLayerServices, VaultStorage, type VaultStoragePorts } from "../startup/vault-storage";
 import { createVaultDataLayer } from "./data-layer";
 import type { DataLayerDeps, InitializationProgress } from "./deps";
 import type { VaultDataLayer } from "./internals";
-import { createVaultObserver } from "./vault-observer";
 import { installActiveDataLayer } from "./workspace-scope";
 
 /** The window's event that says whether local changes are being looked for; its detail is a `MaintenanceStatus`. */
@@ -74,12 +74,12 @@ async function openDataLayer(
   const { fs, watcher, vaultRoot, personalVaultIdentity, maintenancePolicy } = config;
   ports.startup.stage("data");
   const index = createVaultIndex();
-  const data = createVaultDataLayer({
+  const data: VaultDataLayer = createVaultDataLayer({
     ...ports.dataLayerExtras?.(config),
     fs,
     index,
     history: new VersionHistory(fs),
-    observer: createVaultObserver({ fs, watcher, index }),
+    observer: createWorkspaceWatcher({ fs, watcher, index, getWorkspacePolicy: () => data.workspacePolicy }),
     vaultRoot,
     personalVaultIdentity,
     maintenancePolicy,

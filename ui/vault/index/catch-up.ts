@@ -215,8 +215,29 @@ export async function reindexVaultPath(
   );
 }
 
+export async function reindexObservedChanges(
+  index: IndexInternals,
+  fs: IVaultFs,
+  changes: ReadonlyMap<string, ObservedChange>,
+  batch: IndexChangeBatch,
+): Promise<string[]> {
+  const paths = new Set<string>();
+  for (const [path, change] of changes) {
+    paths.add(canonicalPath(path));
+    if (typeof change === "object") paths.add(canonicalPath(change.renamed.from));
+  }
+  const failed: string[] = [];
+  const unreadable = (path: string, error: unknown) => {
+    warnUnreadable(path, error);
+    failed.push(path);
+  };
+  const observed = [...paths].map((path) => ({ path }));
+  await reindexObserved(index, fs, observed, batch, { unreadable });
+  return failed;
+}
+
 /** As `reindexPaths`, with all that lies in the folders among the paths, or lay there. */
-export async function reindexObserved(
+async function reindexObserved(
   index: IndexInternals,
   fs: IVaultFs,
   observed: readonly PathToReindex[],

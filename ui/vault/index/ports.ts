@@ -203,6 +203,15 @@ export interface IndexScans {
     batch: IndexChangeBatch,
     options?: ReindexOptions,
   ): Promise<void>;
+  /**
+   * The same for all that a watcher reported, by path, with what lies in folders among them. A file that moved stays
+   * the same note. Answers with the paths that could not be read; the index keeps what it knew of them.
+   */
+  reindexObservedChanges(
+    fs: IVaultFs,
+    changes: ReadonlyMap<string, ObservedChange>,
+    batch: IndexChangeBatch,
+  ): Promise<string[]>;
   /** Finds what changed while nobody watched, by the files' times. The caller commits the batch. */
   catchUpScan(fs: IVaultFs, batch: IndexChangeBatch, checkActive?: ActiveCheck): Promise<void>;
   /** The same below some folders, for the files that are admitted. */

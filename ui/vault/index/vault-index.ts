@@ -7,6 +7,7 @@ import {
   catchUpScan,
   catchUpVault,
   managedCatchUpScan,
+  reindexObservedChanges,
   reindexVaultPath,
   rescanVaultAssets,
 } from "./catch-up";
@@ -174,6 +175,14 @@ class VaultIndexService extends IndexStore implements VaultIndex {
     options?: ReindexOptions,
   ): Promise<void> {
     return reindexVaultPath(this.internals, fs, path, change, batch, options);
+  }
+
+  reindexObservedChanges(
+    fs: IVaultFs,
+    changes: ReadonlyMap<string, ObservedChange>,
+    batch: IndexChangeBatch,
+  ): Promise<string[]> {
+    return reindexObservedChanges(this.internals, fs, changes, batch);
   }
 
   catchUpScan(fs: IVaultFs, batch: IndexChangeBatch, checkActive?: ActiveCheck): Promise<void> {
