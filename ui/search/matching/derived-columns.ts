@@ -3,16 +3,16 @@ import type { FormulaOptions } from "../formulas/formula";
 import { type DerivedAccess, derivedColumnId, type SortKey } from "../relations/columns";
 import { MAX_CACHED_DERIVED_SPECS, MAX_DERIVED_COLUMNS } from "../relations/limits";
 import type { RelatedNotes } from "../relations/lookup";
+import type { FieldSource } from "../relations/note-fields";
 import type { Relations } from "../relations/relations";
 import type { RollupNotes } from "../relations/rollup";
 import type { DerivedValue, ResolvedSpec } from "../relations/spec";
-import type { SearchRecord } from "../result";
 
 export interface DerivedColumn {
   readonly id: string;
   readonly spec: ResolvedSpec;
   readonly sortable: boolean;
-  evaluate(row: SearchRecord): DerivedValue;
+  evaluate(row: FieldSource): DerivedValue;
 }
 
 /** The lookups and rollups of one search. */
@@ -105,7 +105,7 @@ type RowAccess = Required<DerivedAccess<{ readonly id: string }>>;
 
 /** Works out the columns that filters, sorts, groups or totals name, for every row. Null when they name none. */
 export function prepareDerivedAccess(
-  rows: readonly SearchRecord[],
+  rows: readonly FieldSource[],
   plan: DerivedColumnPlan | null,
   relations: Relations,
   rules: readonly { readonly property?: unknown }[],

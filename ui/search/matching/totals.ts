@@ -3,8 +3,9 @@ import { ownValue } from "../../note/properties/plain-data";
 import type { isAggregateCalculation, reduceAggregate } from "../relations/aggregate";
 import type { DerivedAccess } from "../relations/columns";
 import { derivedColumnId } from "../relations/columns";
+import type { FieldSource } from "../relations/note-fields";
 import type { AggregateCalculation } from "../relations/spec";
-import type { SearchRecord, SearchTotal } from "../result";
+import type { SearchTotal } from "../result";
 
 export interface TotalSpec {
   readonly calc: AggregateCalculation;
@@ -30,7 +31,7 @@ export function collectTotalsSpecs(totals: unknown, aggregates: Aggregates): Rea
 }
 
 export function computeSearchTotals(
-  rows: readonly SearchRecord[],
+  rows: readonly FieldSource[],
   totals: ReadonlyMap<string, TotalSpec>,
   { reduceAggregate }: Aggregates,
   derived: Required<DerivedAccess<{ readonly id: string }>> | null,
@@ -38,10 +39,10 @@ export function computeSearchTotals(
   const results: [string, SearchTotal][] = [];
   for (const [key, { calc, property }] of totals) {
     const columnId = derivedColumnId(property);
-    const read = (row: SearchRecord): unknown => {
+    const read = (row: FieldSource): unknown => {
       if (columnId !== null) return derived?.value(row, columnId) ?? null;
       if (property.startsWith(CUSTOM)) return ownValue(row.custom, property.slice(CUSTOM.length)) ?? null;
-      return row[property as keyof SearchRecord] ?? null;
+      return row[property as keyof FieldSource] ?? null;
     };
     const { value, skipped } = reduceAggregate(calc, rows.map(read));
     const isIncomplete = columnId !== null && rows.some((row) => derived?.completeness(row, columnId));

@@ -1,0 +1,148 @@
+import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import { currentPropertyDefinitions } from "../../note/properties/services";
+import { normalizeSearchDateContext } from "../dates/context";
+import { matchesDateOperand, matchesNumberOperand, matchesSearchDateOverlap, numberOf } from "../dates/match";
+import { resolveDateInterval, resolveSearchDateOverlapRange } from "../dates/resolve";
+import { displayText, isEmptyValue } from "../formulas/values";
+import type { SearchDateContext } from "../records/date-groups";
+import type { FieldComparison } from "../records/search-config";
+import { derivedColumnId } from "../relations/columns";
+import { DATE_OPERATORS, isRangeOperator, NO_VALUE_OPERATORS, NUMBER_OPERATORS, OCCURS_PERIODS } from "./fields";
+import {
+  customKey,
+  type FilterRow,
+  fieldDefinition,
+  fieldKind,
+  type RowDerivedAccess,
+  type RowFields,
+  rowValue,
+} from "./rows";
+
+type Test = (row: FilterRow) => boolean;
+
+/** The rows that satisfy every rule, in their order. A rule that isn't finished leaves nothing out. */
+export function applyFilters<Row extends FilterRow>(
+  rows: readonly Row[],
+  rules: readonly FieldComparison[],
+  dateContext?: SearchDateContext,
+  defs: PropertyDefinitions = currentPropertyDefinitions(),
+  resolver: RowDerivedAccess | null = null,
+): readonly Row[] {
+  if (rules.length === 0) return rows;
+  const context = normalizeSearchDateContext(dateContext);
+  const fields: RowFields = { defs, derived: resolver };
+  const tests = rules.flatMap((rule) => compileRule(rule, fields, context) ?? []);
+  return rows.filter((row) => tests.every((test) => test(row)));
+}
+
+/** The test of a rule, or null for one whose operator or value makes no sense. */
+function compileRule(rule: FieldComparison, fields: RowFields, context: SearchDateContext): Test | null {
+  const { property, operator, value, value2 } = rule;
+  const kind = fieldKind(property, fields);
+  const read = (row: FilterRow) => rowValue(row, kind === "occurs" ? "start" : property, fields);
+  if (NO_VALUE_OPERATORS.has(operator)) {
+    // Without its column the search can't tell.
+    if (derivedColumnId(property) !== null && !fields.derived) return () => false;
+    return (row) => isEmptyValue(read(row)) === (operator === "is empty");
+  }
+  if (kind === "occurs") {
+    const end = isRangeOperator(operator) ? textOf(value2) : null;
+    const range = resolveSearchDateOverlapRange(OCCURS_PERIODS.get(operator) ?? textOf(value), end, context);
+    return range && ((row) => matchesSearchDateOverlap(row as Parameters<typeof matchesSearchDateOverlap>[0], range));
+  }
+  if (kind === "date") {
+    const isOverdue = operator === "is overdue" && property === "due";
+    const op = isOverdue ? "<" : DATE_OPERATORS.get(operator);
+    const interval = resolveDateInterval(isOverdue ? "today" : textOf(value), context);
+    const interval2 = op === ".." ? resolveDateInterval(textOf(value2), context) : interval;
+    if (!op || !interval || !interval2 || interval2.end < interval.start) return null;
+    return (row) => matchesDateOperand(read(row), { op, interval, interval2 }, context);
+  }
+  if (kind === "number" && operator !== "contains") {
+    const op = NUMBER_OPERATORS.get(operator);
+    const [operand, operand2] = [numberOf(value), numberOf(value2)];
+    if (!op || operand === null || (op === ".." && (operand2 === null || operand2 < operand))) return null;
+    return (row) => matchesNumberOperand(read(row), { op, operand, operand2 });
+  }
+  return compileFieldRule(rule, fields, read);
+}
+
+function compileFieldRule(rule: FieldComparison, fields: RowFields, read: (row: FilterRow) => unknown): Test | null {
+  const { property, operator, value } = rule;
+  switch (property) {
+    case "status":
+    case "priority": {
+      const values = new Set(listOf(value));
+      const usual = property === "status" ? "todo" : "medium";
+      return (row) => values.has(displayText(read(row)) || usual) === (operator === "is");
+    }
+    case "tags":
+      return compileTagRule(operator, listOf(value).map(withoutHash), read);
+    case "title":
+      return compileTextRule(operator, textOf(value), read);
+  }
+  if (derivedColumnId(property) !== null) {
+    if (!fields.derived) return () => false;
+  } else if (customKey(property) === null) {
+    return null;
+  }
+  return compileValueRule(rule, fieldDefinition(property, fields), read);
+}
+
+function compileTagRule(operator: string, sought: readonly string[], read: (row: FilterRow) => unknown): Test | null {
+  if (sought.length === 0) return null;
+  const test = (decide: (has: (tag: string) => boolean) => boolean): Test => {
+    return (row) => {
+      const tags = new Set(listOf(read(row)).map(withoutHash));
+      return decide((tag) => tags.has(tag));
+    };
+  };
+  switch (operator) {
+    case "contains any":
+      return test((has) => sought.some(has));
+    case "contains all":
+      return test((has) => sought.every(has));
+    case "contains none":
+      return test((has) => !sought.some(has));
+    default:
+      return null;
+  }
+}
+
+function compileValueRule(
+  { operator, value }: FieldComparison,
+  definition: PropertyDefinition | undefined,
+  read: (row: FilterRow) => unknown,
+): Test | null {
+  const isChoice = definition?.type === "list" || definition?.type === "checkbox";
+  if (isChoice && (operator === "is" || operator === "is not")) {
+    const values = new Set(listOf(value));
+    if (values.size === 0) return null;
+    return (row) => {
+      const own = read(row);
+      // A list of several values is each of them.
+      const chosen = Array.isArray(own) ? own.map(displayText) : [displayText(own)];
+      return chosen.some((choice) => values.has(choice)) === (operator === "is");
+    };
+  }
+  return compileTextRule(operator, textOf(value), read);
+}
+
+function compileTextRule(operator: string, text: string, read: (row: FilterRow) => unknown): Test | null {
+  if (text === "" || (operator !== "contains" && operator !== "does not contain")) return null;
+  const sought = text.toLowerCase();
+  return (row) => displayText(read(row)).toLowerCase().includes(sought) === (operator === "contains");
+}
+
+/** The values of a rule or a field as texts. */
+export function listOf(value: unknown): readonly string[] {
+  return (Array.isArray(value) ? value : [value]).map(displayText).filter((text) => text !== "");
+}
+
+export function textOf(value: unknown): string {
+  return displayText(value);
+}
+
+export function withoutHash(tag: string): string {
+  return tag.replace(/^#/, "");
+}

@@ -1,0 +1,60 @@
+import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import { ownValue } from "../../note/properties/plain-data";
+import type { CustomProperties } from "../../vault/index/records";
+import { type DerivedAccess, derivedColumnId } from "../relations/columns";
+
+/** What filters, sorts and groups read of a row. Its other fields are found by name. */
+export interface FilterRow {
+  readonly id: string;
+  readonly custom?: CustomProperties | null;
+}
+
+export type RowDerivedAccess = DerivedAccess<{ readonly id: string }>;
+
+/** What filters need to know of the columns: the properties of the vault, and the values worked out for this search. */
+export interface RowFields {
+  readonly defs: PropertyDefinitions;
+  readonly derived: RowDerivedAccess | null;
+}
+
+const CUSTOM = "custom:";
+
+export function customKey(property: string): string | null {
+  return property.startsWith(CUSTOM) ? property.slice(CUSTOM.length) : null;
+}
+
+/** The value of a row under a field key. */
+export function rowValue(row: FilterRow, property: string, { derived }: Pick<RowFields, "derived">): unknown {
+  const columnId = derivedColumnId(property);
+  if (columnId !== null) return derived?.value(row, columnId) ?? null;
+  const key = customKey(property);
+  if (key !== null) return ownValue(row.custom, key) ?? null;
+  const own = ownField(row, property);
+  if (property === "folder") return own ?? ownField(row, "subdir");
+  if (property === "fileModified") return own ?? ownField(row, "lastModified");
+  return own;
+}
+
+function ownField(row: FilterRow, name: string): unknown {
+  return Object.hasOwn(row, name) ? ((row as unknown as Readonly<Record<string, unknown>>)[name] ?? null) : null;
+}
+
+/** The definition of a property or of a derived column; undefined for built-in fields. */
+export function fieldDefinition(property: string, { defs, derived }: RowFields): PropertyDefinition | undefined {
+  const columnId = derivedColumnId(property);
+  if (columnId !== null) return derived?.def(columnId) ?? undefined;
+  const key = customKey(property);
+  return key === null ? undefined : ownValue(defs, key);
+}
+
+const DATE_FIELDS: ReadonlySet<string> = new Set(["due", "start", "end", "date", "created", "updated", "fileModified"]);
+
+export type FieldKind = "occurs" | "date" | "number" | null;
+
+/** How a field is compared; null for those that compare as lists or texts. */
+export function fieldKind(property: string, fields: RowFields): FieldKind {
+  if (property === "occurs") return "occurs";
+  if (DATE_FIELDS.has(property)) return "date";
+  const type = fieldDefinition(property, fields)?.type;
+  return type === "date" || type === "number" ? type : null;
+}

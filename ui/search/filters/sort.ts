@@ -1,0 +1,141 @@
+import { compareText } from "../../../shared/json/values";
+import type { PropertyDefinitions } from "../../note/properties/definition";
+import { listPropertyOptionValues } from "../../note/properties/list-options";
+import { currentPropertyDefinitions } from "../../note/properties/services";
+import { PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
+import { momentOf } from "../dates/match";
+import { displayText, isEmptyValue, toNumber } from "../formulas/values";
+import { isChecked } from "../relations/aggregate";
+import { compareDerivedValues, compareInLocale, derivedColumnId, type SortKey } from "../relations/columns";
+import { customKey, type FilterRow, fieldDefinition, type RowDerivedAccess, type RowFields, rowValue } from "./rows";
+
+export interface SortRule {
+  readonly property: string;
+  readonly direction: "asc" | "desc" | string;
+}
+
+/** One rule ready to sort by: keys are read once per row, and compared many times. */
+interface Sorter {
+  keyOf(row: FilterRow): SortKey;
+  compare(a: SortKey, b: SortKey): number;
+}
+
+/** The rows in the order of the rules; where all tie, by id. */
+export function applySorts<Row extends FilterRow>(
+  rows: readonly Row[],
+  rules: readonly SortRule[],
+  resolver: RowDerivedAccess | null = null,
+  defs: PropertyDefinitions = currentPropertyDefinitions(),
+): readonly Row[] {
+  if (rules.length === 0) return rows;
+  const sorters = rules.map((rule) => sorterOf(rule, { defs, derived: resolver }));
+  return rows
+    .map((row) => ({ row, keys: sorters.map((sorter) => sorter.keyOf(row)) }))
+    .sort((a, b) => {
+      for (const [index, sorter] of sorters.entries()) {
+        const order = sorter.compare(a.keys[index] ?? null, b.keys[index] ?? null);
+        if (order !== 0) return order;
+      }
+      return compareText(a.row.id, b.row.id);
+    })
+    .map(({ row }) => row);
+}
+
+/** The same order for two rows. */
+export function compareRows(
+  a: FilterRow,
+  b: FilterRow,
+  rules: readonly SortRule[],
+  resolver: RowDerivedAccess | null = null,
+  defs: PropertyDefinitions = currentPropertyDefinitions(),
+): number {
+  for (const rule of rules) {
+    const { keyOf, compare } = sorterOf(rule, { defs, derived: resolver });
+    const order = compare(keyOf(a), keyOf(b));
+    if (order !== 0) return order;
+  }
+  return compareText(a.id, b.id);
+}
+
+/** A rank behind every value of a list. */
+const UNLISTED = 9;
+const UNLISTED_OPTION = 9999;
+
+function sorterOf({ property, direction }: SortRule, fields: RowFields): Sorter {
+  const read = (row: FilterRow) => rowValue(row, property, fields);
+  /** Rows without a key stay at the end in both directions. */
+  const endingWithMissing = (keyOf: Sorter["keyOf"]): Sorter => ({
+    keyOf,
+    compare: (a, b) => compareDerivedValues(a, b, direction),
+  });
+  const reversible = (keyOf: Sorter["keyOf"], compare = compareKeys): Sorter => ({
+    keyOf,
+    compare: direction === "desc" ? (a, b) => compare(b, a) : compare,
+  });
+
+  const columnId = derivedColumnId(property);
+  if (columnId !== null) return endingWithMissing((row) => fields.derived?.sortKey(row, columnId) ?? null);
+  if (customKey(property) !== null) return reversible(customSortKey(property, fields, read));
+  switch (property) {
+    case "status":
+      return reversible((row) => rankIn(TASK_STATUSES, displayText(read(row))));
+    case "priority":
+      return reversible((row) => rankIn(PRIORITIES, displayText(read(row)) || "medium"));
+    case "due":
+      return reversible((row) => displayText(read(row)) || "9999", compareAsWritten);
+    case "start":
+    case "end":
+    case "date":
+    case "fileModified":
+    case "lastModified":
+      return endingWithMissing((row) => momentOf(read(row)));
+    case "duration":
+      return endingWithMissing((row) => durationOf(row, fields));
+    default:
+      return reversible((row) => displayText(read(row)));
+  }
+}
+
+function customSortKey(property: string, fields: RowFields, read: (row: FilterRow) => unknown): Sorter["keyOf"] {
+  const definition = fieldDefinition(property, fields);
+  const options = listPropertyOptionValues(definition);
+  const keyOf = (value: unknown): SortKey => {
+    switch (definition?.type) {
+      case "list": {
+        const rank = options.indexOf(displayText(Array.isArray(value) ? value[0] : value));
+        return rank < 0 ? UNLISTED_OPTION : rank;
+      }
+      case "number":
+        return toNumber(value) || 0;
+      case "checkbox":
+        return isChecked(value);
+      default:
+        return displayText(value);
+    }
+  };
+  return (row) => {
+    const value = read(row);
+    return isEmptyValue(value) ? null : keyOf(value);
+  };
+}
+
+function rankIn(values: readonly string[], value: string): number {
+  const rank = values.indexOf(value);
+  return rank < 0 ? UNLISTED : rank;
+}
+
+function durationOf(row: FilterRow, fields: RowFields): number | null {
+  if (rowValue(row, "type", fields) !== "event") return null;
+  const start = momentOf(rowValue(row, "start", fields));
+  const end = momentOf(rowValue(row, "end", fields));
+  return start === null || end === null ? null : end - start;
+}
+
+function compareKeys(a: SortKey, b: SortKey): number {
+  if (a === null || b === null) return Number(a === null) - Number(b === null);
+  return typeof a === "string" || typeof b === "string" ? compareInLocale(String(a), String(b)) : Number(a) - Number(b);
+}
+
+function compareAsWritten(a: SortKey, b: SortKey): number {
+  return compareText(String(a), String(b));
+}

@@ -1,0 +1,86 @@
+import type { PropertyDefinitions } from "../../note/properties/definition";
+import { numberOf } from "../dates/match";
+import { isRelativeOperand, parseDateOperand, validateDateOperand } from "../dates/parse-operand";
+import { resolveDateInterval, resolveSearchDateOverlapRange } from "../dates/resolve";
+import type { SearchDateContext } from "../records/date-groups";
+import type { FieldComparison } from "../records/search-config";
+import {
+  DATE_OPERATORS,
+  type FilterField,
+  isRangeOperator,
+  NO_VALUE_OPERATORS,
+  NUMBER_OPERATORS,
+  OCCURS_OPERATORS,
+  OCCURS_PERIODS,
+} from "./fields";
+import { fieldKind } from "./rows";
+
+export interface RuleCheck {
+  readonly valid: boolean;
+  /** What to tell the person; empty when the rule is fine. */
+  readonly error: string;
+}
+
+const REVERSED_DATES = "End date must be on or after the start date.";
+
+export function validateFilterRule(
+  rule: FieldComparison,
+  field: Pick<FilterField, "type">,
+  context?: SearchDateContext,
+): RuleCheck {
+  const error = problemOf(rule, field, context);
+  return { valid: error === "", error };
+}
+
+function problemOf(rule: FieldComparison, { type }: Pick<FilterField, "type">, context?: SearchDateContext): string {
+  const { operator, property } = rule;
+  if (type === "occurs") return occursProblem(rule, context);
+  if (NO_VALUE_OPERATORS.has(operator)) return "";
+  if (operator === "is overdue") return property === "due" ? "" : "Choose a valid date operator.";
+  if (type === "number") return operator === "contains" ? "" : numberProblem(rule);
+  return type === "date" ? dateProblem(rule, context) : "";
+}
+
+function occursProblem({ operator, value, value2 }: FieldComparison, context?: SearchDateContext): string {
+  if (!OCCURS_OPERATORS.includes(operator)) return "Choose a valid occurrence period.";
+  const first = validateDateOperand(OCCURS_PERIODS.get(operator) ?? value);
+  if (!first.ok) return first.error;
+  if (!isRangeOperator(operator)) return "";
+  const last = validateDateOperand(value2);
+  if (!last.ok) return last.error;
+  return resolveSearchDateOverlapRange(first.operand, last.operand, context) ? "" : REVERSED_DATES;
+}
+
+function numberProblem({ operator, value, value2 }: FieldComparison): string {
+  if (!NUMBER_OPERATORS.has(operator)) return "Choose a valid number operator.";
+  const first = numberOf(value);
+  if (first === null) return "Enter a finite number.";
+  if (operator !== "between") return "";
+  const last = numberOf(value2);
+  if (last === null) return "Enter a finite end number.";
+  return last < first ? "End number must be greater than or equal to the start number." : "";
+}
+
+function dateProblem({ operator, value, value2 }: FieldComparison, context?: SearchDateContext): string {
+  if (!DATE_OPERATORS.has(operator)) return "Choose a valid date operator.";
+  const first = validateDateOperand(value);
+  if (!first.ok) return first.error;
+  if (operator !== "between") return "";
+  const last = validateDateOperand(value2);
+  if (!last.ok) return last.error;
+  const start = resolveDateInterval(first.operand, context);
+  const end = resolveDateInterval(last.operand, context);
+  if (!start || !end) return "The date range could not be resolved.";
+  return end.end < start.start ? REVERSED_DATES : "";
+}
+
+/** Whether the rules find other rows tomorrow. */
+export function filtersDependOnToday(rules: readonly FieldComparison[], defs: PropertyDefinitions): boolean {
+  return rules.some(({ property, operator, value, value2 }) => {
+    const kind = fieldKind(property, { defs, derived: null });
+    if ((kind !== "date" && kind !== "occurs") || NO_VALUE_OPERATORS.has(operator)) return false;
+    if (operator === "is overdue" || (kind === "occurs" && OCCURS_PERIODS.has(operator))) return true;
+    const operands = isRangeOperator(operator) ? [value, value2] : [value];
+    return operands.some((operand) => isRelativeOperand(parseDateOperand(operand)));
+  });
+}
