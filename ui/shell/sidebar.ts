@@ -1,8 +1,9 @@
 import { buildElement } from "./kit/build-element";
 import { createIconButton } from "./kit/controls";
-import type { IconName } from "./kit/icons";
+import { createIcon, type IconName } from "./kit/icons";
 import { openMenu } from "./kit/menu";
 import { readStoredTheme, switchTheme, THEME_PRESETS } from "./kit/theme-presets";
+import { mountMaintenanceBadge } from "./maintenance-badge";
 import type { ShellActions } from "./workspace-renderer/records/shell-actions";
 import type { WorkspaceState } from "./workspace-renderer/records/workspace-state";
 
@@ -33,6 +34,17 @@ export interface SidebarPorts {
 export function mountSidebar(element: HTMLElement, { state, actions, quickOpenKeys }: SidebarPorts) {
   const theme = createIconButton({ label: "Theme", icon: "theme", onClick: openThemeMenu });
   theme.setAttribute("aria-haspopup", "menu");
+  const backgroundChecks = buildElement(
+    "button",
+    {
+      type: "button",
+      id: "background-checks",
+      class: "kit-icon-button sidebar-icon",
+      onClick: () => actions.shellNavigate?.("settings"),
+    },
+    createIcon("refresh"),
+  );
+  const endBadge = mountMaintenanceBadge(backgroundChecks);
 
   function update(): void {
     const active = actions.getActivePageId?.() ?? null;
@@ -61,7 +73,7 @@ export function mountSidebar(element: HTMLElement, { state, actions, quickOpenKe
         quickOpen,
         ...pageButtons(ICONS),
       ]),
-      buildElement("div", { class: "sidebar-utilities" }, [...pageButtons(UTILITIES), theme]),
+      buildElement("div", { class: "sidebar-utilities" }, [backgroundChecks, ...pageButtons(UTILITIES), theme]),
     );
     if (focused) element.querySelector<HTMLElement>(`[data-nav="${CSS.escape(focused)}"]`)?.focus();
   }
@@ -77,5 +89,5 @@ export function mountSidebar(element: HTMLElement, { state, actions, quickOpenKe
   }
 
   update();
-  return { update };
+  return { update, destroy: endBadge };
 }

@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { expect, it } from "vitest";
+import { showTemplatePickerDialog } from "./template-picker";
+
+const items = [
+  { title: "Meeting", detail: "with an agenda", targetType: "note" },
+  { title: "Recipe", targetType: "meal" },
+];
+const input = () => document.querySelector<HTMLInputElement>(".template-picker input")!;
+const rows = () => [...document.querySelectorAll(".template-picker-list > *")].map((row) => row.textContent);
+const press = (key: string) =>
+  input().dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+const type = (text: string) => {
+  input().value = text;
+  input().dispatchEvent(new Event("input"));
+};
+
+it("finds an item by its title alone and gives back the item itself", async () => {
+  const answer = showTemplatePickerDialog(items);
+  expect(rows()).toEqual(["Meetingwith an agenda", "Recipetarget-type: meal"]);
+  type("agenda");
+  expect(rows()).toEqual(["No matches"]);
+  press("ArrowDown");
+  press("Enter");
+  type("");
+  press("ArrowDown");
+  press("ArrowDown");
+  press("Enter");
+  expect(await answer).toBe(items[1]);
+});
+
+it("is dismissed with Escape", async () => {
+  const answer = showTemplatePickerDialog([]);
+  press("Enter");
+  press("Escape");
+  expect(await answer).toBeNull();
+});

@@ -1,0 +1,192 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { VaultIndexChangeEvent } from "../../vault/index/changes";
+import type { NoteMeta } from "../../vault/index/records";
+import { isSearchQuery, matchesCommand, type QuickOpenEntry, queryTerms } from "./entries";
+import { initQuickOpen, type QuickOpenPorts } from "./quick-open";
+import { recentEntries } from "./recent-entries";
+import { type QuickOpenVault, VaultEntries } from "./vault-entries";
+
+const note = (id: string, title: string, subdir = ""): NoteMeta => {
+  return { id, title, subdir, type: "note", filename: `${title}.md`, lastModified: 1 };
+};
+const event = (changes: VaultIndexChangeEvent["changes"]): VaultIndexChangeEvent => ({
+  paths: [],
+  affectedTypes: [],
+  changes,
+  assetIndexChanged: false,
+  indexChanged: true,
+  folderStructureChanged: false,
+  fullReset: false,
+});
+
+function openVault(notes: NoteMeta[]) {
+  let tell = (_: VaultIndexChangeEvent) => {};
+  const vault: QuickOpenVault = {
+    listAllMeta: () => notes,
+    listBare: () => [{ subdir: "in", filename: "Loose.md" }] as unknown as ReturnType<QuickOpenVault["listBare"]>,
+    onVaultChange: (listener) => {
+      tell = listener;
+      return () => {};
+    },
+    listFolderTree: async () => {
+      const folder = (path: string, ...children: object[]) => ({
+        name: path.split("/").at(-1)!,
+        path,
+        children,
+        files: [],
+      });
+      return folder("", folder(".git", folder(".git/x")), folder("Home", folder("Home/Garden"))) as never;
+    },
+    listAssets: async () => [{ path: "Plan.PDF", subdir: "", filename: "Plan.PDF" }],
+  };
+  let arrivals = 0;
+  let arrived = () => {};
+  const arrival = new Promise<void>((resolve) => {
+    arrived = () => ++arrivals === 2 && resolve();
+  });
+  const entries = new VaultEntries(
+    vault,
+    undefined,
+    () => arrived(),
+    () => () => {},
+  );
+  const titles = (query = "") =>
+    entries
+      .refresh()
+      .match(queryTerms(query))
+      .map(({ title }) => title);
+  return { entries, titles, arrival, tell: (changes: VaultIndexChangeEvent["changes"]) => tell(event(changes)) };
+}
+
+describe("what a title finds", () => {
+  it("lists short titles first, then by name, and finds words in any order without their accents", async () => {
+    const { titles, arrival } = openVault([
+      note("1", "Planning"),
+      note("2", "plan"),
+      note("3", "Über Pläne"),
+      note("4", "Plan"),
+    ]);
+    await arrival;
+    expect(titles("plan")).toEqual(["plan", "Plan", "Plan.PDF", "Planning", "Über Pläne"]);
+    expect(titles("pla uber")).toEqual(["Über Pläne"]);
+  });
+
+  it("offers folders, but no hidden ones, and looks into the folders only for a slash", async () => {
+    const { titles, arrival } = openVault([note("1", "Roses", "Home/Garden")]);
+    await arrival;
+    expect(titles("garden")).toEqual(["Garden"]);
+    expect(titles("garden/")).toEqual(["Roses"]);
+    expect(titles("git")).toEqual([]);
+  });
+
+  it("follows the vault", () => {
+    const notes = [note("1", "One"), note("2", "Two")];
+    const { titles, tell } = openVault(notes);
+    expect(titles()).toContain("One");
+    notes[0] = note("1", "Renamed");
+    tell([{ kind: "updated", id: "1", meta: notes[0] }]);
+    notes.pop();
+    tell([{ kind: "deleted", id: "2", meta: null }]);
+    expect(titles()).toEqual(["Loose", "Renamed"]);
+  });
+
+  it("tells commands and searches from titles", () => {
+    const command = { title: "Move the current note to another folder" };
+    expect(["move note", "fold mo", "ove", ""].map((query) => matchesCommand(command, queryTerms(query)))).toEqual([
+      true,
+      true,
+      false,
+      false,
+    ]);
+    const searches = ["type:task", '"two words"', "a OR b", "-tag:x"];
+    const titles = ["Plan B", "https://a.b", "12:30 lunch", "this or that", "Note: x"];
+    expect(searches.filter((query) => !isSearchQuery(query))).toEqual([]);
+    expect(titles.filter(isSearchQuery)).toEqual([]);
+  });
+});
+
+describe("Quick Open", () => {
+  const press = (key: string, init: KeyboardEventInit = {}) =>
+    document.activeElement!.dispatchEvent(
+      new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true, ...init }),
+    );
+  const type = (text: string) => {
+    const input = document.querySelector<HTMLInputElement>("#quick-open-input")!;
+    input.value = text;
+    input.dispatchEvent(new Event("input"));
+  };
+  const shown = () => [...document.querySelectorAll(".qo-title, .qo-empty")].map((row) => row.textContent);
+  const command: QuickOpenEntry = { title: "New note", type: "command", target: { kind: "command", run() {} } };
+
+  const start = (more: Partial<QuickOpenPorts> = {}) => {
+    const vault = openVault([note("1", "Plan"), note("2", "Notebook"), note("3", "Gone")]);
+    const recent = ["2", "missing"].map((noteId, at) => {
+      const params = { noteId };
+      return { key: noteId, pageId: "notes", params, type: "note", title: "", subdir: "", filename: "", openedAt: at };
+    });
+    const run = vi.fn();
+    const quickOpen = initQuickOpen({
+      vaultEntries: () => vault.entries,
+      commands: () => [command],
+      recentEntries: () => recentEntries(recent, (id) => (id === "2" ? note("2", "Notebook") : null)),
+      openSearch: vi.fn(),
+      canOpenSearch: () => true,
+      run,
+      isToggleKey: ({ key, ctrlKey }) => key === "k" && ctrlKey,
+      ...more,
+    });
+    quickOpen.open();
+    return { run, quickOpen };
+  };
+
+  beforeEach(() => {
+    vi.useFakeTimers();
+    document.body.replaceChildren();
+  });
+  afterEach(() => {
+    press("Escape");
+    vi.useRealTimers();
+  });
+
+  it("offers what was opened last before anything else, each once, and commands before notes", () => {
+    start();
+    expect(shown()).toEqual(["Notebook", "Gone", "Plan", "Loose"]);
+    type("note");
+    expect(shown()).toEqual(["New note", "Notebook"]);
+    type("nothing like it");
+    expect(shown()).toEqual(["No results"]);
+  });
+
+  it("is worked by keys alone, and stops at both ends of the list", () => {
+    const { run } = start();
+    press("ArrowUp");
+    for (let step = 0; step < 9; step++) press("ArrowDown");
+    press("Enter");
+    expect(run).toHaveBeenCalledWith(expect.objectContaining({ title: "Loose" }));
+    expect(document.querySelector<HTMLElement>("#quick-open-overlay")!.hidden).toBe(true);
+  });
+
+  it("drops the answer to a search that was typed over", async () => {
+    const answers: ((entries: QuickOpenEntry[]) => void)[] = [];
+    const searchVault = vi.fn(() => new Promise<QuickOpenEntry[]>((resolve) => answers.push(resolve)));
+    start({ searchVault });
+    type("type:t");
+    type("type:task");
+    await vi.advanceTimersByTimeAsync(200);
+    expect(searchVault.mock.calls).toEqual([["type:task", 20]]);
+    expect(shown()).toEqual(["Searching…"]);
+    type("plan");
+    answers[0]!([{ title: "Late", type: "task", target: { kind: "note", noteId: "9" } }]);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(shown()).toEqual(["Plan", "Plan.PDF"]);
+  });
+
+  it("shows marked excerpts as text", async () => {
+    const excerpt = "a <mark>hit</mark> and <img src=x>";
+    start({ searchVault: async () => [{ title: "A", type: "note", excerpt, target: { kind: "note", noteId: "1" } }] });
+    type("type:note");
+    await vi.advanceTimersByTimeAsync(200);
+    expect(document.querySelector(".qo-excerpt")!.innerHTML).toBe("a <mark>hit</mark> and &lt;img src=x&gt;");
+  });
+});
