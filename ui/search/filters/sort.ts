@@ -32,8 +32,9 @@ export function applySorts<Row extends FilterRow>(
   return rows
     .map((row) => ({ row, keys: sorters.map((sorter) => sorter.keyOf(row)) }))
     .sort((a, b) => {
-      for (const [index, sorter] of sorters.entries()) {
-        const order = sorter.compare(a.keys[index] ?? null, b.keys[index] ?? null);
+      // A loop without an iterator: this runs a million times for a large vault.
+      for (let index = 0; index < sorters.length; index++) {
+        const order = sorters[index]!.compare(a.keys[index]!, b.keys[index]!);
         if (order !== 0) return order;
       }
       return compareText(a.row.id, b.row.id);

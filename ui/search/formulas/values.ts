@@ -39,6 +39,8 @@ export function isTruthy(value: unknown): boolean {
 
 /** A value as people read it. */
 export function displayText(value: unknown): string {
+  if (typeof value === "string") return value;
+  if (typeof value === "boolean") return value ? "true" : "false";
   if (isEmptyValue(value)) return "";
   // Fifteen digits hide what binary fractions add: 0.1 + 0.2 reads as 0.3.
   if (typeof value === "number") return String(Number(value.toPrecision(15)));
@@ -51,6 +53,9 @@ type ComparisonName = "==" | "!=" | "<" | "<=" | ">" | ">=";
 
 /** Compares by day when both are dates, by size when both are numbers, else as they are. */
 export function compareValues(op: string, left: unknown, right: unknown, strict: boolean): boolean {
+  // The most common case, asked once per row.
+  if (typeof left === "number" && typeof right === "number" && !Number.isNaN(left + right))
+    return holds(op, left, right);
   if (strict && (isEmptyValue(left) || isEmptyValue(right))) throw new Error("Cannot compare empty values");
   const leftDay = dayOf(left);
   const rightDay = dayOf(right);

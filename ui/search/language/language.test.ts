@@ -1,3 +1,4 @@
+import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { collectPositiveTagsAndMentions, isMetadataOnlyExpression, namesOnlySearchExpression } from "./inspect";
 import { getCompiledSearchPredicatePlan, parseSearchQuery } from "./parse";
@@ -167,6 +168,40 @@ it.each([
   const tree = treeOf(text);
   expect(serializeQueryAst(tree)).toBe(written);
   expect(serializeQueryAst(treeOf(written))).toBe(written);
+});
+
+it("writes every query that it understands so that it reads back the same", () => {
+  const words = [
+    "a",
+    "AND",
+    "OR",
+    "NOT",
+    "-",
+    "--x",
+    "x:",
+    ":",
+    "http://a",
+    "@ann",
+    "#t",
+    '"p q"',
+    '"',
+    "\\",
+    "(",
+    ")",
+  ];
+  const fields = ["tag:x", "tag:~", "due:today", "due:2024..today", "occurs:", "thisweek", "x:>3", "x:1..2", "has:x"];
+  const piece = fc.constantFrom(...words, ...fields, " ", " ", "..", ">", "~");
+  fc.assert(
+    fc.property(fc.array(piece, { maxLength: 14 }), (pieces) => {
+      const parsed = parseSearchQuery(pieces.join(""));
+      if (parsed.execution.mode === "invalid") return;
+      const written = serializeQueryAst(parsed.expression);
+      const again = parseSearchQuery(written);
+      expect(again.diagnostics).toEqual([]);
+      expect(serializeQueryAst(again.expression)).toBe(written);
+    }),
+    { numRuns: 2000 },
+  );
 });
 
 it("writes a flat query", () => {

@@ -30,7 +30,7 @@ const OWN_FIELDS = [
 ] as const satisfies readonly (keyof SearchRecord)[];
 
 /** The fields that formulas find by name, in any letter case. */
-const FIELDS: ReadonlyMap<string, (row: SearchRecord) => unknown> = new Map([
+const FIELDS: ReadonlyMap<string, FieldReader> = new Map([
   ...OWN_FIELDS.map((field) => [field.toLowerCase(), (row: SearchRecord) => row[field]] as const),
   ["tag", (row) => row.tags],
   ["folder", (row) => row.folder ?? row.subdir],
@@ -47,16 +47,31 @@ const ALSO_PROPERTIES: ReadonlySet<string> = new Set(["start", "end", "allday"])
 export function createFormulaRowView(row: SearchRecord): FormulaRow {
   return {
     getProp(name) {
-      const key = name.toLowerCase();
-      const field = FIELDS.get(key);
+      const field = fieldNamed(name);
       if (field) {
         const value = field(row);
         if (value !== undefined && value !== null) return value;
-        if (!ALSO_PROPERTIES.has(key)) return "";
+        if (!ALSO_PROPERTIES.has(name.toLowerCase())) return "";
       }
       return customValue(row.custom, name) ?? "";
     },
   };
+}
+
+type FieldReader = (row: SearchRecord) => unknown;
+
+/** A formula asks for the same few names on every row. */
+const readers = new Map<string, FieldReader | null>();
+const MAX_READERS = 200;
+
+function fieldNamed(name: string): FieldReader | null {
+  let reader = readers.get(name);
+  if (reader === undefined) {
+    reader = FIELDS.get(name.toLowerCase()) ?? null;
+    if (readers.size >= MAX_READERS) readers.clear();
+    readers.set(name, reader);
+  }
+  return reader;
 }
 
 function pathOf({ path, subdir, filename }: SearchRecord): string | undefined {

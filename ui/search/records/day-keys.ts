@@ -8,10 +8,13 @@ const DAY_KEY = /^(\d{4})-(\d{2})-(\d{2})$/;
 export function dayNumberOf(dayKey: string): number | null {
   const match = DAY_KEY.exec(dayKey);
   if (!match) return null;
-  const time = Date.parse(`${dayKey}T00:00:00Z`);
-  // 30 February parses in some engines.
-  return !Number.isNaN(time) && new Date(time).toISOString().startsWith(dayKey) ? time / DAY_MS : null;
+  const [year, month, day] = [Number(match[1]), Number(match[2]), Number(match[3])];
+  // The first century would be read as the last one, and 30 February as March. Leap years repeat after 400.
+  const time = Date.UTC(year + 400, month - 1, day);
+  const isReal = month >= 1 && month <= 12 && day >= 1 && new Date(time).getUTCDate() === day;
+  return isReal ? time / DAY_MS - DAYS_IN_400_YEARS : null;
 }
+const DAYS_IN_400_YEARS = 146_097;
 
 export function dayKeyOf(dayNumber: number): string {
   return new Date(dayNumber * DAY_MS).toISOString().slice(0, 10);
@@ -20,9 +23,10 @@ export function dayKeyOf(dayNumber: number): string {
 /** Local midnight of a day, or null when the text names none. */
 export function dateOfDayKey(dayKey: string): Date | null {
   if (dayNumberOf(dayKey) === null) return null;
-  const [year, month, day] = dayKey.split("-").map(Number) as [number, number, number];
-  const date = new Date(2000, 0, 1);
-  date.setFullYear(year, month - 1, day);
+  const [year, month, day] = [Number(dayKey.slice(0, 4)), Number(dayKey.slice(5, 7)), Number(dayKey.slice(8))];
+  const date = new Date(year, month - 1, day);
+  // Years before 100 are read as those of the last century.
+  if (year < 100) date.setFullYear(year, month - 1, day);
   return date;
 }
 
