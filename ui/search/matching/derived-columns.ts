@@ -22,8 +22,8 @@ export interface DerivedColumnPlan {
 }
 
 export interface DerivedColumnDeps extends RelatedNotes, Pick<RollupNotes, "visitRelated"> {
-  /** The test of a rollup's filter. One that makes no sense matches nothing. */
-  compileFilter(filter: string): NonNullable<RollupNotes["matchesFilter"]>;
+  /** The test of a rollup's filter, or null when everything passes. One that makes no sense matches nothing. */
+  compileFilter(filter: string): RollupNotes["matchesFilter"] | null;
 }
 
 export type DerivedColumnErrorCode = "derived-column-limit" | "derived-column-unknown" | "derived-sort-unsupported";
@@ -55,7 +55,7 @@ export function createDerivedColumnPlan(
   for (const [id, raw] of entries) {
     const spec = relations.normaliseResolvedSpec(raw);
     if (id === "" || !spec) continue;
-    const matchesFilter = spec.kind === "rollup" && spec.filter !== "" ? compileFilter(spec.filter) : null;
+    const matchesFilter = spec.kind === "rollup" && spec.filter !== "" ? (compileFilter(spec.filter) ?? null) : null;
     const evaluate =
       spec.kind === "rollup"
         ? relations.createRollupEvaluator(spec, { getNote, visitRelated, matchesFilter }, { ...options, budget })

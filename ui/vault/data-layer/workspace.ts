@@ -1,4 +1,5 @@
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { classifyVaultPath } from "../fs/classification";
 import { metrics } from "../fs/metrics";
 import { notePath } from "../index/path-rules";
@@ -59,7 +60,10 @@ export function workspaceOperations(data: DataLayerInternals): WorkspaceOperatio
       data.index.visitRelatedNoteIds(property, noteId, (relatedId) => {
         signal?.throwIfAborted();
         const meta = data.getDerivedReadableMetaById(relatedId);
-        return !meta || (types && !types.has(meta.type.toLowerCase())) || visitor(meta);
+        // Notes of a custom type are found under it, and under the built-in type that they behave like.
+        const isSought = (note: NoteMeta) =>
+          !types || types.has(note.type.toLowerCase()) || types.has(declaredTypeOfMeta(note).toLowerCase());
+        return !meta || !isSought(meta) || visitor(meta);
       });
     },
     resolveSyncPreimageNoteId(path, bytes) {
