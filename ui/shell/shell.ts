@@ -1,3 +1,4 @@
+import { followTheme } from "../vault/settings/settings";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { assetPageRoute } from "./asset-page-route";
@@ -45,6 +46,7 @@ export const shellReady: Promise<void> = openShell();
 async function openShell(): Promise<void> {
   startupProgress.stage("shell");
   installTooltips();
+  followTheme();
   fillShellActions();
   provideBuiltInCommands(shellCommands, { state: workspaceState, actions: shellActions, workspace: () => workspace });
   listenToTheWindow();

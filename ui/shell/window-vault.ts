@@ -1,5 +1,6 @@
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { createVaultData, type VaultData } from "../vault/data-layer/open-vault";
+import { settingsReader } from "../vault/settings/settings";
 import { appLifecycle } from "../vault/startup/app-lifecycle";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { isDesktop } from "./desktop";
@@ -14,6 +15,7 @@ export const windowVault: VaultData = createVaultData({
   startup: startupProgress,
   desktopVault: () => getDesktopPlatform()?.vault ?? null,
   requestVaultFolder,
+  dataLayerExtras: () => ({ settings: settingsReader }),
 });
 
 /** Tells the vaults of this device apart, for what the interface keeps for each. */

@@ -1,0 +1,55 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const note = (title: string, text = "") => `---\nid: ${title.toLowerCase()}\ntitle: ${title}\n---\n${text}\n`;
+const files = { "Plan.md": note("Plan"), "Garden.md": note("Garden", "Roses"), "River.md": note("River") };
+
+async function startInVault(): Promise<Application> {
+  const application = await Application.start({ files });
+  await application.page.getByRole("button", { name: "Get started" }).click();
+  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await application.page.getByRole("button", { name: "Plan" }).waitFor();
+  return application;
+}
+
+const tabs = ({ page }: Application) => page.getByRole("tab").allTextContents();
+const rows = ({ page }: Application) => page.locator(".qo-title").allTextContents();
+
+it("opens notes by typing, splits the window by keys, and comes back as it was left", async () => {
+  const application = await startInVault();
+  const { keyboard } = application.page;
+  await keyboard.press("Control+k");
+  await keyboard.type("gard");
+  await keyboard.press("Enter");
+  await expect.poll(() => application.page.title()).toBe("Garden — Quimbel");
+  await keyboard.press("Control+\\");
+  await keyboard.press("Control+k");
+  await keyboard.type("plan");
+  await keyboard.press("Enter");
+  await expect.poll(() => tabs(application)).toEqual(["Garden", "Plan"]);
+
+  await application.kill();
+  await application.open();
+  await expect.poll(() => tabs(application)).toEqual(["Garden", "Plan"]);
+  const editor = application.page.getByRole("textbox", { name: "Note text" });
+  await expect.poll(() => editor.allInnerTexts()).toEqual([expect.stringContaining("Roses"), expect.anything()]);
+  await application.page.keyboard.press("Control+k");
+  await expect.poll(() => rows(application)).toEqual(["Plan", "Garden", "River"]);
+  await application.page.keyboard.press("Control+k");
+  expect(await application.page.locator("#quick-open-overlay").isVisible()).toBe(false);
+});
+
+it("makes a note by keys alone, with the caret in it", async () => {
+  const application = await startInVault();
+  const { keyboard } = application.page;
+  await keyboard.press("Alt+n");
+  await keyboard.type("Why not?");
+  await keyboard.press("Enter");
+  await expect.poll(() => application.page.title()).toBe("Why not? — Quimbel");
+  await expect
+    .poll(() => application.page.evaluate(() => document.activeElement?.getAttribute("aria-label")))
+    .toBe("Note text");
+  await keyboard.type("Because");
+  await application.stop();
+  expect(await application.read("inbox/Why not-.md")).toContain("Because");
+});
