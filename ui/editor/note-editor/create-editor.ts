@@ -6,6 +6,7 @@ import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";
 import { revealPosition } from "../kit/hidden-ranges";
 import { programmaticChange } from "../kit/read-only";
 import { contentFilterReader, structureLevelReader } from "../kit/state-values";
+import { documentText } from "../kit/structure/document-text";
 import { focusLine, setFilterCriterion, setStructureLevel } from "../kit/view-effects";
 import type { CreateEditorOptions, NoteEditorView } from "./contracts";
 import { noteEditorExtensions } from "./extensions";
@@ -44,7 +45,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
         EditorView.editorAttributes.of({ class: options.autoHeight ? "note-text--grows" : "note-text--scrolls" }),
         noteEditorExtensions(options),
         EditorView.updateListener.of(({ docChanged, state, transactions }) => {
-          if (docChanged && !isSilent) onChange?.(state.doc.toString());
+          if (docChanged && !isSilent) onChange?.(documentText(state.doc));
           if (!options.onFocusNode) return;
           for (const { effects } of transactions) {
             for (const effect of effects) {
@@ -73,11 +74,11 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
   const editor: NoteEditorView = {
     statusEl,
     getView: () => view,
-    getContent: () => view.state.doc.toString(),
+    getContent: () => documentText(view.state.doc),
 
     setContent(text, { preserveHeadingFolds = false, suppressOnChange = false, minimalChange = false } = {}) {
       const folded = preserveHeadingFolds ? takeFoldedHeadings(view.state) : null;
-      const current = view.state.doc.toString();
+      const current = documentText(view.state.doc);
       const wanted = options.ytext ? text : text.replace(/\r\n?/g, "\n");
       const changes = minimalChange
         ? minimalContentChange(current, wanted)
@@ -170,7 +171,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
 
     setFindQuery: (query) => view.dispatch({ effects: setFindQuery.of(findQueryOf(query)) }),
     clearFindQuery: () => view.dispatch({ effects: setFindQuery.of(null) }),
-    findBodyMatches: (query) => findInFile(view.state.doc.toString(), query).matches,
+    findBodyMatches: (query) => findInFile(documentText(view.state.doc), query).matches,
 
     revealBodyFindRange(range) {
       if (typeof range?.from !== "number" || typeof range.to !== "number") return;

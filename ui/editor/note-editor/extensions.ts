@@ -1,5 +1,5 @@
 import { EditorState, type Extension } from "@codemirror/state";
-import { drawSelection, dropCursor, EditorView } from "@codemirror/view";
+import { dropCursor, EditorView } from "@codemirror/view";
 import { noteEntries as interactionEntries } from "../kit/entries/interactions";
 import { noteEntries as menuEntries } from "../kit/entries/menus";
 import { noteEntries as viewModeEntries } from "../kit/entries/view-modes";
@@ -103,8 +103,6 @@ setNestedEditorExtensionsFactory(nestedExtensions);
 const noteText: Extension = [
   EditorView.editorAttributes.of({ class: "note-text" }),
   EditorView.contentAttributes.of({ "aria-label": "Note text", spellcheck: "true", autocapitalize: "sentences" }),
-  EditorState.allowMultipleSelections.of(true),
-  drawSelection(),
   dropCursor(),
   foldedText,
 ];

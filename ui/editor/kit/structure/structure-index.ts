@@ -2,6 +2,7 @@ import { type ChangeDesc, type EditorState, StateField, type Text } from "@codem
 import { type ColumnsDocument, parseColumnsDocument } from "../../../note/structure/columns-document";
 import { computeHeadingExtents, parseAtxHeadingLine } from "../../../note/text/headings";
 import type { DocumentStructureIndex, LineClasses, StructureHeading } from "../contracts/structure";
+import { documentText } from "./document-text";
 import { classifyLines, collectFenceSpans, updateLineClasses } from "./line-classes";
 
 /** The structure of the editor's document. */
@@ -141,7 +142,7 @@ class StructureIndex implements DocumentStructureIndex {
   /** Columns need the whole text, so they are read only for those who ask. */
   private readColumns() {
     if (!this.columns) {
-      const document = parseColumnsDocument(this.doc.toString());
+      const document = parseColumnsDocument(documentText(this.doc));
       const markerLines = new Set<number>();
       for (const region of document.regions) {
         const markers = [
