@@ -2,7 +2,13 @@ import { expect, it } from "vitest";
 import { getSearchDateContext, installWeekStartSource, normalizeSearchDateContext } from "./context";
 import { matchesDateOperand, matchesNumberOperand, matchesSearchDateOverlap } from "./match";
 import { formatDateOperand, parseDateOperand, validateDateOperand } from "./parse-operand";
-import { resolveDateInterval, resolveSearchDateOverlapRange, resolveSearchDateRange, shiftDate } from "./resolve";
+import {
+  resolveDateInterval,
+  resolveOccursRange,
+  resolveSearchDateOverlapRange,
+  resolveSearchDateRange,
+  shiftDate,
+} from "./resolve";
 
 const friday = normalizeSearchDateContext({ now: new Date(2024, 4, 10, 12), weekStart: "sunday" });
 const localDay = (date: Date) =>
@@ -50,6 +56,15 @@ it("counts days where the time zone is", () => {
   });
   expect(resolveSearchDateOverlapRange("2024-06", "2024-05", context)).toBeNull();
   expect(resolveSearchDateOverlapRange("2024-05", "2024-06", context)?.endDateInclusive).toBe("2024-06-30");
+});
+
+it.each([
+  ["=", "2024-05-05 2024-05-11"],
+  [">", "2024-05-12 9999-12-30"],
+  ["<=", "0000-01-01 2024-05-11"],
+])("finds the days of events that occur %s thisweek", (op, days) => {
+  const range = resolveOccursRange({ op, dateOperand: parseDateOperand("thisweek")! }, friday);
+  expect(`${range?.startDate} ${range?.endDateInclusive}`).toBe(days);
 });
 
 it("writes a date back in one form, and says what is wrong with another", () => {

@@ -68,6 +68,39 @@ export function resolveSearchDateOverlapRange(
   return { ...first, endDateInclusive: last.endDateInclusive };
 }
 
+/**
+ * The days that an `occurs:` asks for. After a day means from the next one on, and before it up to the one before;
+ * with "=" in the operator the day itself counts.
+ */
+export function resolveOccursRange(
+  { op, dateOperand, dateOperand2 }: OccursOperands,
+  context?: ContextInput,
+): SearchDateRange | null {
+  if (op === "..") return dateOperand2 ? resolveSearchDateOverlapRange(dateOperand, dateOperand2, context) : null;
+  const days = resolveSearchDateRange(dateOperand, context);
+  if (!days) return null;
+  const { startDate, endDateInclusive } = days;
+  const next = (day: string, by: number) => dayKeyOf((dayNumberOf(day) ?? 0) + by);
+  switch (op) {
+    case ">":
+      return { ...days, startDate: next(endDateInclusive, 1), endDateInclusive: dayKeyOf(LAST_DAY) };
+    case ">=":
+      return { ...days, endDateInclusive: dayKeyOf(LAST_DAY) };
+    case "<":
+      return { ...days, startDate: dayKeyOf(FIRST_DAY), endDateInclusive: next(startDate, -1) };
+    case "<=":
+      return { ...days, startDate: dayKeyOf(FIRST_DAY) };
+    default:
+      return days;
+  }
+}
+
+interface OccursOperands {
+  readonly op: string;
+  readonly dateOperand?: DateOperand;
+  readonly dateOperand2?: DateOperand;
+}
+
 function asOperand(operandOrText: DateOperand | string | null | undefined): DateOperand | null {
   return typeof operandOrText === "string" ? parseDateOperand(operandOrText) : (operandOrText ?? null);
 }
