@@ -1,0 +1,141 @@
+// @vitest-environment happy-dom
+import { undo } from "@codemirror/commands";
+import { foldEffect, foldedRanges } from "@codemirror/language";
+import { runScopeHandlers } from "@codemirror/view";
+import { afterEach, expect, it, vi } from "vitest";
+import { Doc } from "yjs";
+import { headingFoldRange } from "../kit/structure/heading-fold-range";
+import type { CreateEditorOptions, NoteEditorView } from "./contracts";
+import { createEditor } from "./create-editor";
+
+let editor: NoteEditorView;
+
+function open(options: Partial<CreateEditorOptions>): NoteEditorView {
+  const el = document.createElement("div");
+  document.body.append(el);
+  editor = createEditor({ el, ...options });
+  return editor;
+}
+
+function type(text: string, from = editor.getSelectionPositions().head): void {
+  const view = editor.getView();
+  for (const [index, letter] of Array.from(text).entries()) {
+    const at = from + index;
+    view.dispatch({ changes: { from: at, insert: letter }, selection: { anchor: at + 1 }, userEvent: "input.type" });
+  }
+}
+
+function foldedLines(): number[] {
+  const { state } = editor.getView();
+  const lines: number[] = [];
+  foldedRanges(state).between(0, state.doc.length, (from) => void lines.push(state.doc.lineAt(from).number));
+  return lines;
+}
+
+afterEach(() => {
+  editor.destroy();
+  document.body.replaceChildren();
+});
+
+it("tells about each change but those that came from the note's own file", () => {
+  const onChange = vi.fn((text: string) => {
+    if (text === "typed") editor.setContent("answer");
+  });
+  open({ content: "", onChange });
+  editor.setContent("from disk", { suppressOnChange: true });
+  expect(onChange).not.toHaveBeenCalled();
+  editor.setContent("typed");
+  expect(onChange.mock.calls).toEqual([["typed"], ["answer"]]);
+  editor.setContent("answer", { minimalChange: true });
+  expect(onChange).toHaveBeenCalledTimes(2);
+});
+
+it("keeps headings folded when their text moves, and tells twins apart", () => {
+  open({ content: "# A\none\n# A\ntwo" });
+  const { state } = editor.getView();
+  editor.getView().dispatch({ effects: foldEffect.of(headingFoldRange(state, state.doc.line(3).from)!) });
+  editor.setContent("intro\n\n# A\none\n# A\ntwo\nthree", { preserveHeadingFolds: true });
+  expect(foldedLines()).toEqual([5]);
+});
+
+it("changes no text while it is read-only, whoever asks, but shows what arrives", () => {
+  const text = new Doc().getText();
+  text.insert(0, "Hello");
+  open({ ytext: text, initialReadOnly: true });
+  const view = editor.getView();
+  view.dispatch({ changes: { from: 0, insert: "x" }, userEvent: "input.type" });
+  view.dispatch({ changes: { from: 0, to: 5 } });
+  expect(editor.insertAtCursor("x")).toBe(false);
+  expect(text.toString()).toBe("Hello");
+  text.insert(5, " world");
+  expect(editor.getContent()).toBe("Hello world");
+  editor.setReadOnly(false);
+  type("!", 11);
+  expect(text.toString()).toBe("Hello world!");
+});
+
+it("follows the note's reading mode", () => {
+  const listeners = new Set<() => void>();
+  let isReading = true;
+  const readingMode = {
+    get: () => isReading,
+    subscribe: (listener: () => void) => {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+  open({ content: "a", followReadingMode: true, readingMode });
+  expect(editor.getView().state.readOnly).toBe(true);
+  isReading = false;
+  for (const listener of listeners) listener();
+  expect(editor.getView().state.readOnly).toBe(false);
+  editor.destroy();
+  expect(listeners.size).toBe(0);
+});
+
+it("undoes a command alone, not the words typed right before it", () => {
+  const text = new Doc().getText();
+  open({ ytext: text });
+  type("word");
+  const view = editor.getView();
+  view.dispatch({ changes: { from: 0, insert: "# " }, userEvent: "input.format" });
+  type(" more", 6);
+  const undoKey = new KeyboardEvent("keydown", { key: "z", code: "KeyZ", ctrlKey: true });
+  const steps = [0, 1, 2].map(() => {
+    runScopeHandlers(view, undoKey, "editor");
+    return text.toString();
+  });
+  expect(steps).toEqual(["# word", "word", ""]);
+});
+
+it("keeps carriage returns of a shared text where they are", () => {
+  const text = new Doc().getText();
+  text.insert(0, "a\r\nb\r\nc");
+  open({ ytext: text });
+  expect(editor.getContent()).toBe("a\r\nb\r\nc");
+  type("x", 6);
+  expect(text.toString()).toBe("a\r\nb\r\nxc");
+});
+
+it("refuses positions that are none", () => {
+  open({ content: "abc\ndef" });
+  expect(editor.setSelectionPositions({ anchor: Number.NaN, head: 0 })).toBe(false);
+  expect(editor.setSelectionPositions({ anchor: 2, head: 99 })).toBe(true);
+  expect(editor.getSelectionPositions()).toEqual({ anchor: 2, head: 7 });
+  expect(editor.scrollToLine(Number.POSITIVE_INFINITY)).toBe(false);
+  expect(editor.insertAtCursor("")).toBe(false);
+  expect(undo(editor.getView())).toBe(false);
+});
+
+it("reveals what was found inside a fold", () => {
+  open({ content: "# A\nfind me" });
+  // This document reports each selection at once, in the middle of the editor's update.
+  vi.spyOn(editor.getView(), "focus").mockReturnValue();
+  editor.getView().dispatch({ effects: foldEffect.of(headingFoldRange(editor.getView().state, 0)!) });
+  const [match] = editor.findBodyMatches("FIND");
+  editor.revealBodyFindRange(match!);
+  expect(foldedLines()).toEqual([]);
+  expect(editor.getSelectedTextForFind()).toBe("find");
+  editor.clearFindSelection();
+  expect(editor.getSelectionPositions()).toEqual({ anchor: 4, head: 4 });
+});
