@@ -81,6 +81,8 @@ async function openWorkspace(): Promise<void> {
   });
   shortcutRegistry.subscribe(sidebar.update);
   startupProgress.milestone("workspace-visible");
+  // Nothing adds pages later, so a tab of one that is missing need not wait for it.
+  workspace.refreshWorkspacePages({ settled: true });
   const openingVault = followVaultFolder();
   if (!workspaceState.vaultReady && readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === null) {
     welcome(workspace, openingVault);
