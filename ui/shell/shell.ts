@@ -11,11 +11,11 @@ import { installTooltips } from "./kit/tooltip";
 import { createNoteFromShell } from "./new-note";
 import { createPageNavigation } from "./page-navigation";
 import { startQuickOpen } from "./quick-open/start-quick-open";
-import { formatCombo } from "./shortcuts/combos";
+import { formatCombo, type KeyCombo } from "./shortcuts/combos";
 import { DEFAULT_SHORTCUTS } from "./shortcuts/default-shortcuts";
+import { keepShortcuts } from "./shortcuts/follow-vault-shortcuts";
 import { createGlobalKeydown } from "./shortcuts/key-dispatch";
 import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
-import { keepOverridesOnDevice } from "./shortcuts/shortcut-override-store";
 import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { mountSidebar } from "./sidebar";
 import { startupProgress } from "./startup/startup-progress";
@@ -29,7 +29,7 @@ import { shellActions } from "./workspace-renderer/records/shell-actions";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
 import { initWorkspaceRenderer } from "./workspace-renderer/workspace-renderer";
-import { openVaultData, workspaceVault } from "./workspace-vault";
+import { openVaultData, whenVaultOpens, workspaceVault } from "./workspace-vault";
 import "./shell.css";
 
 /** A page that takes longer than this shows its own progress; the start doesn't wait for it. */
@@ -39,6 +39,17 @@ let workspace: Workspace | null = null;
 let sidebar: ReturnType<typeof mountSidebar> | null = null;
 const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
 const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
+
+/** For the settings page. */
+const shortcutsApi = {
+  registry: shortcutRegistry,
+  format: (combo: KeyCombo) => formatCombo(combo),
+  edit: async (actionId: string) => (await showShortcutDialog({ registry: shortcutRegistry, actionId })) !== null,
+  async clear(actionId: string) {
+    shortcutRegistry.assign(actionId, null);
+    return true;
+  },
+};
 
 /** Settles when the workspace can be used. */
 export const shellReady: Promise<void> = openShell();
@@ -158,7 +169,8 @@ function fillShellActions(): void {
     scheduleTopHoverDismiss: (floatId) => workspace?.scheduleTopHoverDismiss(floatId),
     toggleTheme: () => void switchTheme(getThemePreset(readStoredTheme()).mode === "dark" ? "light" : "dark"),
     shortcutRegistry,
-    editShortcut: (actionId) => void showShortcutDialog({ registry: shortcutRegistry, actionId }),
+    shortcutsApi,
+    editShortcut: (actionId) => void shortcutsApi.edit(actionId),
     handleGlobalKeydown: createGlobalKeydown({
       registry: shortcutRegistry,
       handlerOf: (id) => {
@@ -171,7 +183,8 @@ function fillShellActions(): void {
 }
 
 function listenToTheWindow(): void {
-  keepOverridesOnDevice(shortcutRegistry, localStorage);
+  const followShortcuts = keepShortcuts(shortcutRegistry, localStorage);
+  whenVaultOpens((data) => void followShortcuts(data));
   document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
   window.addEventListener("quimbel:navigate", (event) => {
     const { pageId, params } = (event as CustomEvent<{ pageId?: string; params?: PageParams }>).detail ?? {};

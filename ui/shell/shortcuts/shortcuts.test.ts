@@ -1,8 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { openTestVault } from "../../vault/data-layer/test-vault";
+import { SHORTCUTS_PATH } from "../../vault/data-layer/vault-files";
 import { formatCombo, isShortcutCombo, shortcutComboFromEvent } from "./combos";
 import { DEFAULT_SHORTCUTS } from "./default-shortcuts";
 import { FavouriteShortcuts, type ShortcutFavourite } from "./favourite-shortcuts";
+import { keepShortcuts } from "./follow-vault-shortcuts";
 import { createGlobalKeydown } from "./key-dispatch";
 import { showShortcutDialog } from "./shortcut-dialog";
 import { ShortcutOverrideStore, type VaultShortcutOverrides } from "./shortcut-override-store";
@@ -191,6 +194,18 @@ describe("changed shortcuts in the vault", () => {
     expect(store.values.size).toBe(0);
     stop();
   });
+});
+
+it("keeps changed shortcuts in the vault, and takes in those of another device", async () => {
+  const { data, fs, text } = await openTestVault();
+  const registry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
+  await keepShortcuts(registry, localStorage)(data);
+  registry.assign("new-note", "Mod+E");
+  await vi.waitFor(async () => expect(await text(SHORTCUTS_PATH)).toBe('{\n  "new-note": "Mod+E"\n}'));
+  await fs.write(SHORTCUTS_PATH, new TextEncoder().encode('{"new-task":"Mod+L"}'));
+  data.index.notifyVaultFileChanged(SHORTCUTS_PATH);
+  await vi.waitFor(() => expect(registry.getCombo("new-task")).toBe("Mod+L"));
+  expect(registry.getCombo("new-note")).toBe("Alt+N");
 });
 
 describe("shortcuts of favourites", () => {

@@ -1,0 +1,34 @@
+import type { ToastAction, ToastOptions } from "../shell/kit/toast";
+
+const OWNER_TOAST_MS = 12_000;
+
+/** Who has the vault to themselves, so that this window can only read it; null when nobody does. */
+export function vaultEditedElsewhere(): { readonly label: string } | null {
+  const { __quimbelLastSyncStateDetail: last } = globalThis as { __quimbelLastSyncStateDetail?: unknown };
+  const { kind, ownerLabel } = (last ?? {}) as { kind?: unknown; ownerLabel?: unknown };
+  if (kind !== "observer") return null;
+  return { label: (typeof ownerLabel === "string" && ownerLabel.trim()) || "another window" };
+}
+
+/** Explains why something could not be done, `action` being that in a few words. */
+export function vaultEditedElsewhereMessage(action: string): string | null {
+  const owner = vaultEditedElsewhere();
+  return (
+    owner &&
+    `${action}: this vault is being edited in ${owner.label}, so this window is read-only. Take ownership to make changes here.`
+  );
+}
+
+export function takeVaultOwnershipAction(): ToastAction {
+  return {
+    label: "Take Ownership",
+    onClick: () => window.dispatchEvent(new CustomEvent("quimbel:claim-vault-lock")),
+  };
+}
+
+/** What to tell about a write that failed. */
+export function vaultWriteFailureToast(action: string, error: unknown): ToastOptions {
+  const message = vaultEditedElsewhereMessage(action);
+  if (message) return { message, action: takeVaultOwnershipAction(), duration: OWNER_TOAST_MS };
+  return { message: `${action}: ${(error instanceof Error && error.message) || String(error)}` };
+}
