@@ -1,0 +1,247 @@
+import { normalizePathSegments } from "../../../shared/fs/paths";
+import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
+import { DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE } from "./limits";
+import {
+  type ReferenceEntry,
+  type ReferenceImpact,
+  type ReferenceRow,
+  type ReferenceSource,
+  type ReferenceSourceRecord,
+  type ReferenceTarget,
+  referenceTargetKey,
+} from "./records";
+import { folderOf } from "./resolve-target";
+
+type PrefixMap = Map<string, Set<string>>;
+
+export interface ImpactOptions {
+  readonly excludedOwners?: ReadonlySet<string>;
+  readonly offset?: number;
+  readonly limit?: number;
+  readonly readable?: (source: ReferenceSource) => boolean;
+  /** Targets with one identity count as one. */
+  readonly identity?: (target: ReferenceTarget) => string;
+}
+
+/**
+ * The references of all sources, found from either end: who points at a target, whom a move touches, and whose
+ * links may lead elsewhere once a file of some name comes or goes. No question passes over all sources.
+ */
+export class ReferenceDependencyGraph {
+  private readonly sources = new Map<string, ReferenceSourceRecord>();
+  private readonly incoming = new Map<string, Map<string, ReferenceEntry[]>>();
+  /** Targets are the same object in every entry: there are far fewer of them than references. */
+  private readonly targetValues = new Map<string, ReferenceTarget>();
+  private readonly sourcePrefixes: PrefixMap = new Map();
+  private readonly targetPrefixes: PrefixMap = new Map();
+  private readonly shorthandSources: PrefixMap = new Map();
+  /** Moves with every change. */
+  generation = 0;
+  edgeCount = 0;
+
+  get size(): number {
+    return this.sources.size;
+  }
+
+  /** The stored record itself: read only. */
+  get(path: string): ReferenceSourceRecord | undefined {
+    return this.sources.get(path);
+  }
+
+  records(): IterableIterator<ReferenceSourceRecord> {
+    return this.sources.values();
+  }
+
+  replace(record: ReferenceSourceRecord): void {
+    this.delete(record.source.path);
+    const { path } = record.source;
+    const references = record.references.map((entry) => ({ ...entry, target: this.shared(entry.target) }));
+    const stored: ReferenceSourceRecord = { ...record, source: { ...record.source }, references };
+    this.edgeCount += references.length;
+    this.sources.set(path, stored);
+    addPrefix(this.sourcePrefixes, path);
+    for (const key of dependencyKeys(stored)) add(this.shorthandSources, key, path);
+    for (const entry of references) {
+      const key = referenceTargetKey(entry.target);
+      let bySource = this.incoming.get(key);
+      if (!bySource) {
+        bySource = new Map();
+        this.incoming.set(key, bySource);
+        if (entry.target.kind === "path") addPrefix(this.targetPrefixes, entry.target.path);
+      }
+      const entries = bySource.get(path);
+      if (entries) entries.push(entry);
+      else bySource.set(path, [entry]);
+    }
+    this.generation += 1;
+  }
+
+  delete(path: string): void {
+    const record = this.sources.get(path);
+    if (!record) return;
+    for (const key of dependencyKeys(record)) remove(this.shorthandSources, key, path);
+    for (const { target } of record.references) {
+      const key = referenceTargetKey(target);
+      const bySource = this.incoming.get(key);
+      if (!bySource?.delete(path) || bySource.size > 0) continue;
+      this.incoming.delete(key);
+      this.targetValues.delete(key);
+      if (target.kind === "path") removePrefix(this.targetPrefixes, target.path);
+    }
+    this.edgeCount -= record.references.length;
+    this.sources.delete(path);
+    removePrefix(this.sourcePrefixes, path);
+    this.generation += 1;
+  }
+
+  clear(): void {
+    this.edgeCount = 0;
+    for (const map of [this.sources, this.incoming, this.targetValues]) map.clear();
+    for (const map of [this.sourcePrefixes, this.targetPrefixes, this.shorthandSources]) map.clear();
+    this.generation += 1;
+  }
+
+  /** The sources with references to the note. */
+  dependingOnNote(id: string): string[] {
+    return [...(this.incoming.get(`note:${id}`)?.keys() ?? [])];
+  }
+
+  /** The sources whose references lead to the path, or might if the file came, went or moved. */
+  dependingOnPath(path: string): Set<string> {
+    const { shorthandSources } = this;
+    const found = new Set(this.incoming.get(`path:${path}`)?.keys());
+    for (const key of [path, ...nameKeys(path)])
+      for (const source of shorthandSources.get(key) ?? []) found.add(source);
+    return found;
+  }
+
+  /** The records of what lies at or below the moved paths, and of what refers to something there. */
+  affectedByMoves(moves: readonly { readonly from: string }[]): ReferenceSourceRecord[] {
+    const found = new Set<string>();
+    for (const { from } of moves) {
+      for (const path of this.sourcePrefixes.get(from) ?? []) found.add(path);
+      for (const target of this.targetPrefixes.get(from) ?? []) {
+        for (const path of this.incoming.get(`path:${target}`)?.keys() ?? []) found.add(path);
+      }
+    }
+    return [...found].map((path) => this.sources.get(path)!);
+  }
+
+  /** Each reference to the target, as a copy. */
+  *visit(target: ReferenceTarget): IterableIterator<ReferenceRow> {
+    for (const [path, entries] of this.incoming.get(referenceTargetKey(target)) ?? []) {
+      for (const entry of entries) yield rowOf(entry, this.sources.get(path)!.source);
+    }
+  }
+
+  /** Counts the references to the targets, and gives one page of them. */
+  impact(targets: readonly ReferenceTarget[], options: ImpactOptions = {}): ReferenceImpact {
+    const { excludedOwners, offset = 0, limit = DEFAULT_PAGE_SIZE, readable, identity = referenceTargetKey } = options;
+    const pageSize = Math.min(MAX_PAGE_SIZE, Math.max(0, limit));
+    const rows: ReferenceRow[] = [];
+    const countedSources = new Set<string>();
+    const countedTargets = new Set<string>();
+    let count = 0;
+    let found = 0;
+    for (const [key, target] of new Map(targets.map((target) => [referenceTargetKey(target), target]))) {
+      for (const [path, entries] of this.incoming.get(key) ?? []) {
+        const { source } = this.sources.get(path)!;
+        if (excludedOwners?.has(source.ownerPath) || readable?.(source) === false) continue;
+        countedTargets.add(identity(target));
+        for (const entry of entries) {
+          count += entry.count;
+          countedSources.add(sourceIdentity(entry, source));
+          if (found >= offset && rows.length < pageSize) rows.push(rowOf(entry, source));
+          found += 1;
+        }
+      }
+    }
+    return {
+      count,
+      sourceCount: countedSources.size,
+      targetCount: countedTargets.size,
+      rows,
+      hasMore: found > offset + rows.length,
+    };
+  }
+
+  private shared(target: ReferenceTarget): ReferenceTarget {
+    const key = referenceTargetKey(target);
+    const known = this.targetValues.get(key);
+    if (known) return known;
+    const value = { ...target };
+    this.targetValues.set(key, value);
+    return value;
+  }
+}
+
+/** The whole path and every folder on the way to it, shortest first. */
+export function pathPrefixes(path: string): string[] {
+  const segments = path.split("/");
+  return segments.map((_, index) => segments.slice(0, index + 1).join("/"));
+}
+
+/** The names under which a record asks to hear of files that come and go. */
+export function dependencyKeys(record: ReferenceSourceRecord): Set<string> {
+  const keys = new Set<string>();
+  const folder = folderOf(record.source.path);
+  for (const { raw } of record.specifications ?? []) {
+    const path = parseLocalLinkDestination(raw)?.path;
+    if (path === undefined) continue;
+    for (const key of nameKeys(path)) keys.add(key);
+    for (const whole of [path, `${folder}/${path}`]) {
+      const key = normalizePathSegments(whole);
+      if (key !== "") keys.add(key);
+    }
+  }
+  for (const { pathStyle, kind, raw } of record.references) {
+    if (pathStyle !== "wiki") continue;
+    const path = kind === "image-property" ? parseEmbedTarget(raw)?.target : parseLocalLinkDestination(raw)?.path;
+    keys.add(lastSegment(path ?? raw).toLowerCase());
+  }
+  return keys;
+}
+
+/** A file's name, with and without the ending of a note. */
+function nameKeys(path: string): [string, string] {
+  const name = lastSegment(path).toLowerCase();
+  return [name, name.replace(/\.md$/, "")];
+}
+
+function lastSegment(path: string): string {
+  return path.slice(path.lastIndexOf("/") + 1);
+}
+
+/** Routines share one file, and count one by one. */
+function sourceIdentity(entry: ReferenceEntry, source: ReferenceSource): string {
+  return source.noteId ?? (entry.kind === "import-source" ? `${source.path}:${entry.locator}` : source.ownerPath);
+}
+
+function rowOf(entry: ReferenceEntry, source: ReferenceSource): ReferenceRow {
+  const { canvasCard } = entry;
+  return {
+    ...entry,
+    target: { ...entry.target },
+    ...(canvasCard && { canvasCard: { ...canvasCard } }),
+    source: { ...source },
+  };
+}
+
+function addPrefix(map: PrefixMap, path: string): void {
+  for (const prefix of pathPrefixes(path)) add(map, prefix, path);
+}
+
+function removePrefix(map: PrefixMap, path: string): void {
+  for (const prefix of pathPrefixes(path)) remove(map, prefix, path);
+}
+
+function add(map: PrefixMap, key: string, path: string): void {
+  const paths = map.get(key);
+  if (paths) paths.add(path);
+  else map.set(key, new Set([path]));
+}
+
+function remove(map: PrefixMap, key: string, path: string): void {
+  const paths = map.get(key);
+  if (paths?.delete(path) && paths.size === 0) map.delete(key);
+}

@@ -1,0 +1,166 @@
+import { asPlainObject, isPlainObject } from "../../../shared/json/values";
+import { extractLinkDestinations } from "../../note/links/link-destinations";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
+import { readDrawingCardElement } from "../drawing/records/card-elements";
+import { isLockedNoteHeader } from "../locked/records/locked-note-file";
+import { canvasCardDescriptor } from "./canvas-card";
+import { readInkNoteLinks } from "./ink-links";
+import type { ReferenceExtract, ReferenceResolutionContext } from "./ports";
+import type { ReferenceSource, ReferenceSourceFormat, ReferenceSourceRecord, ReferenceSpecification } from "./records";
+import { bodyLinkKind, resolveRecordReferences } from "./resolve-target";
+
+/** Raise a format's number when its extraction finds something else than before: stored records are then made anew. */
+export const EXTRACTOR_VERSIONS: Readonly<Record<ReferenceSourceFormat, number>> = {
+  markdown: 1,
+  blocks: 1,
+  canvas: 1,
+  ink: 1,
+  drawing: 1,
+  routines: 1,
+};
+
+/** A link of a body, as often as it stands there. */
+export interface BodyLink {
+  readonly kind: "wikilink" | "wiki-image" | "markdown-link" | "markdown-image";
+  readonly destination: string;
+  readonly bindingSpec?: string;
+  readonly count: number;
+}
+
+/** Finds the references in the text of a source. */
+export function extractReferences(format: ReferenceSourceFormat, text: string): ReferenceExtract {
+  if (format === "markdown") return extractFromNote(text);
+  // A file that was created but not yet written.
+  if (text.trim() === "") return { specifications: [], unsupported: false };
+  let document: unknown;
+  try {
+    document = JSON.parse(text);
+  } catch {
+    return UNREADABLE;
+  }
+  return isPlainObject(document) ? STRUCTURED[format](document) : UNREADABLE;
+}
+
+/** What a note's body and properties refer to. Takes links that somebody else has already found in the body. */
+export function noteReferences(
+  links: readonly BodyLink[],
+  properties: Readonly<Record<string, unknown>>,
+  unsupported: boolean,
+): ReferenceExtract {
+  const specifications = links.map(({ kind, destination, bindingSpec, count }): ReferenceSpecification => {
+    const spec = { raw: destination, kind: bodyLinkKind(destination, kind), locator: "body", count };
+    return bindingSpec === undefined ? spec : { ...spec, bindingSpec };
+  });
+  return { specifications, propertyFields: referenceFields(properties), unsupported };
+}
+
+/** Makes the record of a source from what was found in it. */
+export function buildReferenceRecord(
+  source: ReferenceSource,
+  extract: ReferenceExtract,
+  revision: string,
+  context: ReferenceResolutionContext,
+): ReferenceSourceRecord {
+  return resolveRecordReferences({ source, revision, references: [], ...extract }, context)!;
+}
+
+const UNREADABLE: ReferenceExtract = { specifications: [], unsupported: true };
+
+/** The application's own keys. No definition makes one of them a reference. */
+const OWN_KEYS = new Set(["id", "type", "title", "created", "updated"]);
+
+function referenceFields(properties: Readonly<Record<string, unknown>>): Record<string, string> {
+  const fields = Object.entries(properties).filter(
+    (field): field is [string, string] => typeof field[1] === "string" && field[1].trim() !== "",
+  );
+  return Object.fromEntries(fields.filter(([key]) => !OWN_KEYS.has(key)));
+}
+
+function extractFromNote(text: string): ReferenceExtract {
+  const { data, content } = parseFrontmatter(text);
+  // What stands below the header of a locked note is sealed.
+  if (isLockedNoteHeader(data)) return noteReferences([], {}, false);
+  const destinations = extractLinkDestinations(content);
+  const links = new Map<string, BodyLink>();
+  for (const { kind, destination, bindingSpec } of destinations) {
+    const key = `${kind}\0${destination}\0${bindingSpec ?? ""}`;
+    const count = (links.get(key)?.count ?? 0) + 1;
+    links.set(
+      key,
+      bindingSpec === undefined ? { kind, destination, count } : { kind, destination, bindingSpec, count },
+    );
+  }
+  return noteReferences([...links.values()], data, destinations.unsupported);
+}
+
+type StructuredFormat = Exclude<ReferenceSourceFormat, "markdown">;
+
+const STRUCTURED: Readonly<Record<StructuredFormat, (document: Record<string, unknown>) => ReferenceExtract>> = {
+  blocks: ({ blocks }) => ({
+    specifications: Object.entries(asPlainObject(blocks)).flatMap(([id, block]) => blockImages(id, block)),
+    unsupported: blocks !== undefined && !isPlainObject(blocks),
+  }),
+  canvas: ({ nodes }) => fromList(nodes, canvasCard),
+  drawing: ({ elements }) => fromList(elements, drawingCard),
+  ink: (document) => {
+    const { links, unsupported } = readInkNoteLinks(document);
+    const specifications = links.map(
+      ({ id, targetId }): ReferenceSpecification => ({
+        raw: targetId,
+        kind: "ink-link",
+        locator: id,
+        count: 1,
+        noteTarget: true,
+      }),
+    );
+    return { specifications, unsupported };
+  },
+  routines: (document) => ({
+    specifications: Object.entries(document).flatMap(([id, routine]) => importSource(id, routine)),
+    unsupported: false,
+  }),
+};
+
+function fromList(list: unknown, read: (item: Readonly<Record<string, unknown>>) => ReferenceSpecification | null) {
+  if (!Array.isArray(list)) return { specifications: [], unsupported: list !== undefined };
+  const specifications = list.flatMap((item) => read(asPlainObject(item)) ?? []);
+  return { specifications, unsupported: false };
+}
+
+function canvasCard({ id, type, props }: Readonly<Record<string, unknown>>): ReferenceSpecification | null {
+  if (typeof id !== "string") return null;
+  const { target, noteId } = asPlainObject(props);
+  const { kind, path, id: targetId } = asPlainObject(target);
+  const card = { kind: "canvas-card", locator: id, count: 1, canvasCard: canvasCardDescriptor(type, props) } as const;
+  if (kind === "asset") return typeof path === "string" && path !== "" ? { ...card, raw: path } : null;
+  // The first canvases named their notes beside the target.
+  const note = kind === "meta" || kind === "block" ? targetId : kind === undefined ? noteId : null;
+  return typeof note === "string" && note.trim() !== "" ? { ...card, raw: note.trim(), noteTarget: true } : null;
+}
+
+function drawingCard(element: Readonly<Record<string, unknown>>): ReferenceSpecification | null {
+  const target = readDrawingCardElement(element)?.target;
+  const { id } = element;
+  if (target?.kind !== "asset" || typeof id !== "string") return null;
+  return { raw: target.path, kind: "drawing-card", locator: id, count: 1 };
+}
+
+function blockImages(blockId: string, block: unknown): ReferenceSpecification[] {
+  const { slots } = asPlainObject(asPlainObject(block)["props"]);
+  if (!Array.isArray(slots)) return [];
+  return slots.flatMap((slot): ReferenceSpecification[] => {
+    const { id: slotId, widget } = asPlainObject(slot);
+    const { id, type, props } = asPlainObject(widget);
+    const { path } = asPlainObject(props);
+    if (type !== "asset-image" || typeof path !== "string" || path === "") return [];
+    return [{ raw: path, kind: "block-image", locator: JSON.stringify([blockId, slotId, id]), count: 1 }];
+  });
+}
+
+function importSource(id: string, routine: unknown): ReferenceSpecification[] {
+  const { source, name } = asPlainObject(routine);
+  const { assetPath } = asPlainObject(source);
+  if (typeof assetPath !== "string" || assetPath === "") return [];
+  const spec = { raw: assetPath, kind: "import-source", locator: id, count: 1 } as const;
+  return [typeof name === "string" && name !== "" ? { ...spec, label: name } : spec];
+}

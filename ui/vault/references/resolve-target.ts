@@ -1,0 +1,159 @@
+import { normalizePathSegments } from "../../../shared/fs/paths";
+import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
+import type { ReferenceResolutionContext } from "./ports";
+import {
+  type ReferenceEntry,
+  type ReferenceKind,
+  type ReferencePathStyle,
+  type ReferenceSource,
+  type ReferenceSourceRecord,
+  type ReferenceSpecification,
+  type ResolvedReferenceTarget,
+  referenceTargetKey,
+} from "./records";
+
+const PDF_SCHEME = "quimbel-pdf:";
+
+/** Kinds whose text is the path of a file, as it stands. */
+const STRUCTURED_KINDS = new Set<ReferenceKind>(["canvas-card", "drawing-card", "block-image", "import-source"]);
+
+/** Where a reference leads, or null when it is none to a note or file of the vault. */
+export function resolveReferenceTarget(
+  raw: string,
+  kind: ReferenceKind,
+  source: ReferenceSource,
+  context: ReferenceResolutionContext,
+  bindingSpec?: string,
+): ResolvedReferenceTarget | null {
+  if (kind === "reference-property") {
+    return { target: { kind: "note", id: raw }, resolution: context.noteExists(raw) ? "resolved" : "missing" };
+  }
+  if (kind === "image-property") return resolveImageProperty(raw, context);
+  if (STRUCTURED_KINDS.has(kind)) return pathTarget(normalizePathSegments(raw), "canonical", context);
+  if (isPdfLink(raw)) return pathTarget(readPdfLinkPath(raw), "pdf", context);
+  const isWiki = kind === "wikilink" || kind === "wiki-image";
+  if (isWiki) {
+    const id = context.resolveNote(bindingSpec ?? raw, source.noteId);
+    if (id !== null) return { target: { kind: "note", id }, resolution: "resolved" };
+  }
+  return resolveLocalPath(raw, isWiki, source, context);
+}
+
+export function isPdfLink(destination: string): boolean {
+  return destination.startsWith(PDF_SCHEME);
+}
+
+/** The kind under which a link of a body counts. */
+export function bodyLinkKind(destination: string, kind: ReferenceKind): ReferenceKind {
+  return isPdfLink(destination) ? "pdf-annotation" : kind;
+}
+
+/** The folder of a path with nothing behind it; empty at the root. */
+export function folderOf(path: string): string {
+  return path.slice(0, Math.max(0, path.lastIndexOf("/")));
+}
+
+/** The record with its references looked up anew, or null when the source has to be read for that. */
+export function resolveRecordReferences(
+  record: ReferenceSourceRecord,
+  context: ReferenceResolutionContext,
+): ReferenceSourceRecord | null {
+  if (!record.specifications) return null;
+  const entries = new Map<string, ReferenceEntry>();
+  for (const spec of [...record.specifications, ...propertySpecifications(record, context)]) {
+    const kind = spec.noteTarget ? "reference-property" : spec.kind;
+    const resolved = resolveReferenceTarget(spec.raw, kind, record.source, context, spec.bindingSpec);
+    if (!resolved) continue;
+    const key = JSON.stringify([spec.kind, spec.locator, spec.raw, referenceTargetKey(resolved.target)]);
+    const known = entries.get(key);
+    entries.set(key, known ? { ...known, count: known.count + spec.count } : entryOf(spec, resolved));
+  }
+  return { ...record, references: [...entries.values()] };
+}
+
+function entryOf(spec: ReferenceSpecification, resolved: ResolvedReferenceTarget): ReferenceEntry {
+  const { kind, raw, locator, count, label, canvasCard } = spec;
+  return {
+    ...resolved,
+    kind,
+    raw,
+    locator,
+    count,
+    ...(label && kind !== "canvas-card" && { label }),
+    ...(canvasCard && { canvasCard: { ...canvasCard } }),
+  };
+}
+
+/** A property is a reference while its definition says so. */
+function* propertySpecifications(
+  { propertyFields = {} }: ReferenceSourceRecord,
+  { propertyDefinitions }: ReferenceResolutionContext,
+): Iterable<ReferenceSpecification> {
+  for (const [key, raw] of Object.entries(propertyFields)) {
+    const type = Object.hasOwn(propertyDefinitions, key) ? propertyDefinitions[key]?.type : undefined;
+    if (type === "image") yield { raw, kind: "image-property", locator: key, count: 1 };
+    if (type === "reference") yield { raw, kind: "reference-property", locator: key, count: 1, noteTarget: true };
+  }
+}
+
+function resolveImageProperty(raw: string, context: ReferenceResolutionContext): ResolvedReferenceTarget | null {
+  const value = parseEmbedTarget(raw);
+  if (!value) return null;
+  const path = normalizePathSegments(value.target);
+  if (!value.embed) return pathTarget(path, "canonical", context);
+  if (path && context.exists(path)) return pathTarget(path, "wiki", context);
+  return shortNameTarget(value.target, context) ?? pathTarget(path, "wiki", context);
+}
+
+/** The path that a link to a page of a PDF document names. Empty for any other address. */
+function readPdfLinkPath(raw: string): string {
+  if (!URL.canParse(raw)) return "";
+  const url = new URL(raw);
+  // Browsers of different age take the host of an unknown scheme apart differently.
+  const host = url.host || /^\/\/([^/?#]*)/.exec(url.pathname)?.[1];
+  return host === "open" ? normalizePathSegments(url.searchParams.get("path") ?? "") : "";
+}
+
+function resolveLocalPath(
+  raw: string,
+  isWiki: boolean,
+  source: ReferenceSource,
+  context: ReferenceResolutionContext,
+): ResolvedReferenceTarget | null {
+  const link = parseLocalLinkDestination(raw);
+  if (!link) return null;
+  const canonical = normalizePathSegments(link.path);
+  const relative = normalizePathSegments(`${folderOf(source.path)}/${link.path}`);
+  const isRelative =
+    !isWiki &&
+    !link.root &&
+    relative !== "" &&
+    (link.path.startsWith(".") || context.exists(relative) || canonical === "" || !context.exists(canonical));
+  const path = isRelative ? relative : canonical;
+  const style = isRelative ? "relative" : link.root ? "root" : isWiki ? "wiki" : "canonical";
+  if (path === "") return null;
+  if (isWiki && !context.exists(path)) {
+    const short = shortNameTarget(link.path, context);
+    if (short) return { ...short, pathStyle: style };
+    // Names a note that isn't there. The index of links tells of those.
+    if (!/\.[^/]+$/.test(path)) return null;
+  }
+  return pathTarget(path, style, context);
+}
+
+/** The file that a bare name means, wherever it lies. */
+function shortNameTarget(name: string, context: ReferenceResolutionContext): ResolvedReferenceTarget | null {
+  const [path, ...others] = context.assetCandidates(name);
+  if (path === undefined) return null;
+  const resolution = others.length > 0 ? "ambiguous" : "resolved";
+  return { target: { kind: "path", path }, resolution, pathStyle: "wiki" };
+}
+
+function pathTarget(
+  path: string,
+  pathStyle: ReferencePathStyle,
+  context: ReferenceResolutionContext,
+): ResolvedReferenceTarget | null {
+  if (path === "") return null;
+  return { target: { kind: "path", path }, resolution: context.exists(path) ? "resolved" : "missing", pathStyle };
+}
