@@ -1,0 +1,68 @@
+import { expect, it, vi } from "vitest";
+import { MAX_HISTORY_ENTRIES } from "./limits";
+import { TestWorld } from "./test-world";
+
+async function openWithHistory(text: string) {
+  const world = new TestWorld(text);
+  const lease = await world.open();
+  const history = lease.createBodyHistory();
+  const type = (next: string) => history.captureMutation(() => lease.replaceBody(next, { origin: history.origin }));
+  return { world, lease, history, type, body: () => lease.getCurrent().body };
+}
+
+it("undoes its own edits and leaves those of others", async () => {
+  const { world, lease, history, type, body } = await openWithHistory("a b");
+  type("a1 b");
+  expect(type("a1 b")).toBe(false);
+  lease.replaceBody("a1 b2");
+  await world.writeOutside("a b outside");
+  const { undoGroupId } = history.getAvailability();
+  expect(history.undo()).toEqual({ groupId: undoGroupId });
+  expect(body()).not.toContain("1");
+  expect(body()).toContain("2");
+  expect(history.getAvailability()).toMatchObject({ hasUndo: false, hasRedo: true, redoGroupId: undoGroupId });
+  expect(history.undo()).toEqual({ groupId: null });
+  expect(history.redo()).toEqual({ groupId: undoGroupId });
+  expect(history.getAvailability().undoGroupId).toBe(undoGroupId);
+  expect(body()).toContain("a1");
+  history.undo();
+  type("new");
+  expect(history.getAvailability().hasRedo).toBe(false);
+});
+
+it("undoes a labelled group in one step", async () => {
+  const { history, type, body } = await openWithHistory("0");
+  type("1");
+  const group = history.beginGroup("Move");
+  expect(() => history.undo()).toThrow(expect.objectContaining({ reason: "group-open" }));
+  type("2");
+  type("3");
+  history.endGroup(group);
+  type("4");
+  history.undo();
+  expect(history.getAvailability()).toMatchObject({ undoGroupId: group, undoLabel: "Move" });
+  expect([history.undo().groupId, body()]).toEqual([group, "1"]);
+  history.undo();
+  expect(body()).toBe("0");
+});
+
+it("offers nothing on a note that can only be read, and ends with its lease", async () => {
+  const { world, lease, history, type } = await openWithHistory("a");
+  type("b");
+  world.setAuthority({ status: "read-only", readOnly: true, reason: "viewer" });
+  expect(history.getAvailability()).toMatchObject({ canUndo: false, hasUndo: true });
+  expect(() => history.undo()).toThrow(expect.objectContaining({ code: "note-body-history.read-only" }));
+  const heard = vi.fn();
+  history.subscribe(heard, { emitCurrent: false });
+  await lease.release();
+  expect(heard.mock.calls.map(([{ released }]) => released)).toEqual([true]);
+  expect(() => history.undo()).toThrow(expect.objectContaining({ reason: "released" }));
+});
+
+it("forgets the oldest steps first", async () => {
+  const { history, type, body } = await openWithHistory("");
+  for (let step = 1; step <= MAX_HISTORY_ENTRIES + 5; step += 1) type(`${step}`);
+  let undone = 0;
+  while (history.undo().groupId) undone += 1;
+  expect([undone, body()]).toEqual([MAX_HISTORY_ENTRIES, "5"]);
+});

@@ -1,0 +1,22 @@
+import { expect, it } from "vitest";
+import { mergeBodies } from "./merge-bodies";
+
+it.each([
+  ["different lines", "a\nb\nc\n", "a1\nb\nc\n", "a\nb\nc2\n", "a1\nb\nc2\n"],
+  [
+    "two ends of one line",
+    "buy milk today",
+    "buy oat milk today",
+    "buy milk today please",
+    "buy oat milk today please",
+  ],
+  ["the same words: the typed ones stay", "buy milk\n", "buy oats\n", "buy bread\n", "buy oats\n"],
+  ["both add a line at the end", "a\n", "a\ntyped", "a\nappended\n", "a\nappended\ntyped"],
+  ["both add within a line", "a b", "a typed b", "a other b", "a other typed b"],
+  ["the same addition", "a\n", "a\nb\n", "a\nb\n", "a\nb\n"],
+  ["an addition that was read back while it grew", "a\n", "a\ntyped wor", "a\ntyped", "a\ntyped wor"],
+  ["nothing typed", "a", "a", "b", "b"],
+  ["nothing written", "a", "b", "a", "b"],
+])("merges %s", (_, base, typed, written, merged) => {
+  expect(mergeBodies(base, typed, written)).toBe(merged);
+});

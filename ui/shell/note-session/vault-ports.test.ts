@@ -1,0 +1,129 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
+import { PERSONAL_WORKSPACE, type WorkspaceContext } from "../../vault/data-layer/workspace-context";
+import { installActiveDataLayer, setActiveWorkspaceContext } from "../../vault/data-layer/workspace-scope";
+import { createIndexChangeBatch } from "../../vault/index/change-batch";
+import type { NoteSessionLease } from "./lease";
+import { createNoteSessionRegistry, type NoteSessionRegistry } from "./registry";
+import { createVaultPorts } from "./vault-ports";
+import { createSessionIdentity, evaluateAuthority, workspaceIdentityKey } from "./workspace-authority";
+
+describe("a session over a vault without an account", () => {
+  let vault: TestVault;
+  let registry: NoteSessionRegistry;
+  let lease: NoteSessionLease;
+
+  beforeEach(async () => {
+    vault = await openTestVault({ "Plan.md": noteText("n1", "Plan", "\r\nfirst\r\nlast\r\n", "# a comment\r\n") });
+    installActiveDataLayer(vault.data);
+    registry = createNoteSessionRegistry({ ...createVaultPorts(() => null) }, workspaceIdentityKey);
+    lease = await registry.acquire(createSessionIdentity("n1"));
+  });
+
+  afterEach(async () => {
+    registry.reset();
+    await vault.data.shutdown();
+    installActiveDataLayer(null);
+  });
+
+  const outside = async (path: string, text: string | null) => {
+    if (text === null) await vault.fs.delete(path);
+    else await vault.fs.write(path, new TextEncoder().encode(text));
+    const batch = createIndexChangeBatch();
+    await vault.data.index.reindexVaultPath(vault.fs, path, text === null ? "deleted" : "modified", batch);
+    vault.data.index.commitIndexChanges(batch);
+  };
+
+  it("opens, saves with the file's own line ends, and changes nothing else in it", async () => {
+    expect([lease.mode, lease.getCurrent().body]).toEqual(["file-backed", "first\nlast\n"]);
+    expect(lease.getPropertySnapshot().values).toMatchObject({ id: "n1", title: "Plan" });
+    lease.replaceBody("first typed\nlast\n");
+    await lease.flushPersistence();
+    const text = (await vault.text("Plan.md"))!;
+    expect(text).toContain("first typed\r\nlast\r\n");
+    expect(text).toContain("# a comment");
+  });
+
+  it("joins its text with what another program wrote and nobody has noticed yet", async () => {
+    lease.replaceBody("first typed\nlast\n");
+    const written = (await vault.text("Plan.md"))!.replace("last", "last outside");
+    await vault.fs.write("Plan.md", new TextEncoder().encode(written));
+    await lease.flushPersistence();
+    expect(lease.getCurrent().body).toBe("first typed\nlast outside\n");
+    expect(await vault.text("Plan.md")).toContain("first typed\r\nlast outside\r\n");
+  });
+
+  it("shows what another program writes, and keeps what that overwrote", async () => {
+    await outside("Plan.md", noteText("n1", "Plan", "new", "status: open\n"));
+    await vi.waitFor(() => expect(lease.getCurrent().body).toBe("new"));
+    expect(lease.getPropertySnapshot().values["status"]).toBe("open");
+    await vi.waitFor(async () => expect((await vault.versions("n1")).join()).toContain("first\nlast\n"));
+  });
+
+  it("follows a rename, and hears of changed properties", async () => {
+    lease.replaceBody("typed\n");
+    await vault.data.update("n1", { title: "Road" });
+    await lease.flushPersistence();
+    expect(await vault.text("Road.md")).toContain("typed");
+    await vi.waitFor(() => expect(lease.getPropertySnapshot().values["title"]).toBe("Road"));
+  });
+
+  it("writes a note again that another program deleted, if asked to", async () => {
+    await outside("Plan.md", null);
+    await vi.waitFor(() => expect(lease.getPersistence().error).toMatchObject({ kind: "missing-note" }));
+    lease.replaceBody(lease.getCurrent().body, { force: true });
+    await lease.flushPersistence();
+    expect(await vault.text("Plan.md")).toMatch(/id: n1[\s\S]*first\nlast/);
+  });
+
+  it("leaves the last words of a note in History that is deleted while they are typed", async () => {
+    lease.replaceBody("last words");
+    await vault.data.delete_("n1", "user");
+    await lease.release();
+    expect((await vault.versions("n1")).join()).toContain("last words");
+    expect(registry.getDiagnostics().entryCount).toBe(0);
+    expect(await vault.text("Plan.md")).toBeNull();
+  });
+
+  it("never writes into another vault", async () => {
+    const other = await openTestVault({ "Plan.md": noteText("n1", "Plan", "other") });
+    lease.replaceBody("typed");
+    installActiveDataLayer(other.data);
+    expect(lease.getAuthority()).toMatchObject({ status: "revoked", reason: "workspace-changed" });
+    await expect(lease.flushPersistence()).rejects.toMatchObject({ code: "workspace-scope-changed" });
+    const there = await registry.acquire(createSessionIdentity("n1"));
+    expect(there.getCurrent().body).toBe("other");
+    await other.data.shutdown();
+  });
+});
+
+describe("the right to write in a shared workspace", () => {
+  const shared = (change: Partial<Extract<WorkspaceContext, { kind: "shared-workspace" }>> = {}): WorkspaceContext => ({
+    kind: "shared-workspace",
+    shareSpaceId: "s",
+    originVaultId: "v",
+    role: "editor",
+    keyGeneration: 1,
+    controlManifestGeneration: 1,
+    active: true,
+    authorization: "online-confirmed",
+    ...change,
+  });
+
+  afterEach(() => setActiveWorkspaceContext(PERSONAL_WORKSPACE));
+
+  it.each([
+    ["nothing changed", [shared()], "writable", null],
+    ["an editor became a viewer", [shared({ role: "viewer" })], "read-only", "viewer"],
+    ["a viewer became an editor again", [shared({ role: "viewer" }), shared()], "revoked", "workspace-changed"],
+    ["the membership rests", [shared({ active: false })], "read-only", "inactive"],
+    ["there is a new key", [shared({ keyGeneration: 2 })], "revoked", "workspace-changed"],
+    ["another space is open", [shared({ shareSpaceId: "t" })], "revoked", "workspace-changed"],
+    ["the own vault is open", [PERSONAL_WORKSPACE], "revoked", "workspace-changed"],
+  ])("when %s", (_, contexts, status, reason) => {
+    setActiveWorkspaceContext(shared());
+    const identity = createSessionIdentity("n");
+    for (const context of contexts.slice(0, -1)) evaluateAuthority(identity, context);
+    expect(evaluateAuthority(identity, contexts.at(-1))).toMatchObject({ status, reason });
+  });
+});
