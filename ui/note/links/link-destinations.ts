@@ -10,6 +10,18 @@ const REGION_INFO = "quimbel-region";
 /** What every Markdown link needs, or the definition it refers to. Most notes have none, and need no parser. */
 const MAY_HOLD_LINKS = new RegExp(`\\]\\(|\\]:|<[^\\s<>]+[:@]|${REGION_INFO}`);
 
+/** What hides a wikilink, as code does. Text without any of it can be taken as it stands. */
+const MAY_HIDE_LINKS = /[`<\t]|~~~| {4}/;
+
+/**
+ * Reads the inner structure only of paragraphs in which links may stand. Wikilinks need none, and working it out takes
+ * most of the time.
+ */
+const linkParser = parser.configure({});
+const parseInline = linkParser.parseInline.bind(linkParser);
+linkParser.parseInline = (text, offset) =>
+  /[[<]/.test(text) && /(?<!\[)\[(?!\[)|\]\(|[<`]/.test(text) ? parseInline(text, offset) : [];
+
 const HIDDEN_NODES = new Set(["FencedCode", "CodeBlock", "InlineCode", "HTMLBlock", "CommentBlock"]);
 
 /** Every link of a body, in any syntax, outside code and HTML. */
@@ -18,7 +30,8 @@ export function extractLinkDestinations(
   wikilinks: readonly WikilinkOccurrence[] = extractWikilinks(body),
 ): LinkDestinationList {
   if (wikilinks.length === 0 && !MAY_HOLD_LINKS.test(body)) return asList([], false);
-  const found = scanTree(body, parser.parse(withLineFeeds(body)), wikilinks);
+  const needsParser = MAY_HOLD_LINKS.test(body) || MAY_HIDE_LINKS.test(body);
+  const found = needsParser ? scanTree(body, linkParser.parse(withLineFeeds(body)), wikilinks) : NOTHING;
   const destinations: LinkDestination[] = [];
   for (const occurrence of wikilinks) {
     if (touchesSpan(found.hidden, occurrence.start, occurrence.start + 1)) continue;
@@ -60,6 +73,8 @@ interface TreeScan {
   readonly definitions: ReadonlyMap<string, TextSpan>;
   readonly unsupported: boolean;
 }
+
+const NOTHING: TreeScan = { hidden: [], links: [], definitions: new Map(), unsupported: false };
 
 function scanTree(body: string, tree: Tree, wikilinks: readonly WikilinkOccurrence[]): TreeScan {
   const hidden: TextSpan[] = [];
