@@ -15,7 +15,8 @@ export interface MarkdownBlock {
 }
 
 const QUOTE = /^ {0,3}>/;
-const LIST_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
+/** A line that is a block of its own, whatever stands around it. */
+export const LIST_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 
 /** The blocks of a body from top to bottom. Fenced code and column markers belong to none. */
 export function scanMarkdownBlocks(

@@ -10,6 +10,8 @@ export interface LineClasses {
   readonly fenced: Uint8Array;
   /** 1 for a line that opens fenced code. */
   readonly opens: Uint8Array;
+  /** 1 for a line that looks like a marker of column regions. Most notes have none, and nobody parses them for any. */
+  readonly columnMarkers: Uint8Array;
   /** The fence that is open after the line. */
   readonly fenceAfter: readonly (Fence | null)[];
 }

@@ -1,4 +1,5 @@
 import type { ChangeDesc, Text } from "@codemirror/state";
+import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import type { Fence } from "../../../note/text/fences";
 import { classifyMarkdownLine } from "../../../note/text/headings";
 import type { FenceSpan, LineClasses } from "../contracts/structure";
@@ -10,6 +11,7 @@ export function classifyLines(doc: Text): LineClasses {
     levels: Uint8Array.from(read.levels),
     fenced: Uint8Array.from(read.fenced),
     opens: Uint8Array.from(read.opens),
+    columnMarkers: Uint8Array.from(read.columnMarkers),
     fenceAfter: read.fenceAfter,
   });
 }
@@ -80,16 +82,18 @@ class ClassesOfDocument implements LineClasses {
   readonly levels: Uint8Array;
   readonly fenced: Uint8Array;
   readonly opens: Uint8Array;
+  readonly columnMarkers: Uint8Array;
   readonly fenceAfter: readonly (Fence | null)[];
   private list: readonly string[] | null = null;
 
   constructor(
     private readonly doc: Text,
-    { levels, fenced, opens, fenceAfter }: LineTable,
+    { levels, fenced, opens, columnMarkers, fenceAfter }: LineTable,
   ) {
     this.levels = levels;
     this.fenced = fenced;
     this.opens = opens;
+    this.columnMarkers = columnMarkers;
     this.fenceAfter = fenceAfter;
   }
 
@@ -104,6 +108,7 @@ class LineReader {
   readonly levels: number[] = [];
   readonly fenced: number[] = [];
   readonly opens: number[] = [];
+  readonly columnMarkers: number[] = [];
   readonly fenceAfter: (Fence | null)[] = [];
 
   constructor(public openFence: Fence | null = null) {}
@@ -114,6 +119,7 @@ class LineReader {
     this.levels.push(found.heading?.level ?? 0);
     this.fenced.push(found.fenced ? 1 : 0);
     this.opens.push(found.opens ? 1 : 0);
+    this.columnMarkers.push(resemblesColumnMarker(line) ? 1 : 0);
     this.fenceAfter.push(found.openFence);
   }
 
@@ -124,6 +130,7 @@ class LineReader {
         level === table.levels[first + index] &&
         this.fenced[index] === table.fenced[first + index] &&
         this.opens[index] === table.opens[first + index] &&
+        this.columnMarkers[index] === table.columnMarkers[first + index] &&
         isSameFence(this.fenceAfter[index] ?? null, table.fenceAfter[first + index] ?? null),
     );
   }
@@ -143,6 +150,7 @@ function spliceTable(previous: LineTable, read: LineReader, first: number, delta
     levels: spliceBytes(previous.levels, read.levels),
     fenced: spliceBytes(previous.fenced, read.fenced),
     opens: spliceBytes(previous.opens, read.opens),
+    columnMarkers: spliceBytes(previous.columnMarkers, read.columnMarkers),
     fenceAfter: previous.fenceAfter.slice(0, first).concat(read.fenceAfter, previous.fenceAfter.slice(oldRest)),
   };
 }

@@ -30,7 +30,7 @@ it("takes an unclosed fence to the end of the document", () => {
 });
 
 it("is the same after any edits as if it were built anew", () => {
-  const line = fc.constantFrom("# A", "## B", "text", "", "```", "~~~~", "```js", "  # C");
+  const line = fc.constantFrom("# A", "## B", "text", "", "```", "~~~~", "```js", "  # C", "<!-- quimbel:column ");
   const text = fc.array(line, { maxLength: 10 }).map((lines) => lines.join("\n"));
   const edit = fc.record({ at: fc.nat(), remove: fc.nat(12), insert: text });
   fc.assert(
@@ -46,7 +46,7 @@ it("is the same after any edits as if it were built anew", () => {
         index = updateStructureIndex(index, doc, next, changes);
         doc = next;
         const fresh = indexOf(doc.toString());
-        for (const table of ["levels", "fenced", "opens", "fenceAfter", "lines"] as const) {
+        for (const table of ["levels", "fenced", "opens", "columnMarkers", "fenceAfter", "lines"] as const) {
           expect(index.classes[table]).toEqual(fresh.classes[table]);
         }
         expect(index.headings).toEqual(fresh.headings);

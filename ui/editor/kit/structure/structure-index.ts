@@ -106,6 +106,8 @@ function indexOfDocument(doc: Text): DocumentStructureIndex {
   return index;
 }
 
+const NO_LINES: ReadonlySet<number> = new Set();
+
 class StructureIndex implements DocumentStructureIndex {
   readonly lineCount: number;
   readonly fenced: Uint8Array;
@@ -136,6 +138,7 @@ class StructureIndex implements DocumentStructureIndex {
   }
 
   get columnsMarkerLineNumbers() {
+    if (!this.classes.columnMarkers.includes(1)) return NO_LINES;
     return this.readColumns().markerLines;
   }
 

@@ -1,0 +1,82 @@
+import type { EditorState } from "@codemirror/state";
+import { LIST_ITEM, type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
+import type { TextRange } from "../../kit/contracts/view-modes";
+import { getStructureIndex } from "../../kit/structure/structure-index";
+
+/** A hidden text at the end of a block: the anchor that links point at, or a heading's tie to the mind map. */
+export interface BlockAnchorEntry extends TextRange {
+  readonly anchorId: string | null;
+  readonly markerId: string | null;
+  /** Written as "^id", which counts only after a blank. */
+  readonly isPlain: boolean;
+  readonly blockFrom: number;
+  readonly blockTo: number;
+}
+
+const HEADING_MARKER = /<!--mm:([A-Za-z0-9]{2,16})(?: bg=#[\da-fA-F]{6})?-->/;
+const HIDDEN_ANCHOR = /<!--\^=[A-Za-z0-9_-]{8,}-->/g;
+const PLAIN_ANCHOR = /(?<=^|[ \t])\^[A-Za-z0-9-]+(?=[ \t]*$)/;
+
+/** The anchors on the lines that a range touches; without one, those of the whole document. */
+export function listBlockAnchors(state: EditorState, from = 0, to = state.doc.length): BlockAnchorEntry[] {
+  const entries: BlockAnchorEntry[] = [];
+  const last = state.doc.lineAt(to).number;
+  const first = state.doc.lineAt(from).number;
+  const texts = state.doc.iterLines(first, last + 1);
+  for (let number = first; number <= last; number += 1) {
+    const text: string = texts.next().value;
+    // Hardly any line has an anchor, and only those that may are looked at with what stands around them.
+    if (text.includes("^") || text.includes("<!--mm:")) entries.push(...anchorsOfLine(state, number - 1, text));
+  }
+  return entries;
+}
+
+/** Where the anchor of a line stands; `lineStart` is the line's offset. */
+export function findAnchorRange(text: string, lineStart: number): TextRange | null {
+  const match = [...text.matchAll(HIDDEN_ANCHOR)].at(-1) ?? PLAIN_ANCHOR.exec(text);
+  if (!match) return null;
+  return { from: lineStart + match.index, to: lineStart + match.index + match[0].length };
+}
+
+function anchorsOfLine(state: EditorState, line: number, text: string): BlockAnchorEntry[] {
+  const block = blockEndingAt(state, line);
+  if (!block) return [];
+  const lineStart = state.doc.line(line + 1).from;
+  const place = { blockFrom: state.doc.line(block.lineStart + 1).from, blockTo: lineStart + text.length };
+  const entries: BlockAnchorEntry[] = [];
+  const range = block.anchorId === null ? null : findAnchorRange(text, lineStart);
+  const marker = block.kind === "heading" ? HEADING_MARKER.exec(text) : null;
+  if (marker && (!range || lineStart + marker.index < range.from)) {
+    const from = lineStart + marker.index;
+    entries.push({
+      anchorId: null,
+      markerId: marker[1]!,
+      isPlain: false,
+      from,
+      to: from + marker[0].length,
+      ...place,
+    });
+  }
+  if (range) {
+    const isPlain = text[range.from - lineStart] === "^";
+    entries.push({ anchorId: block.anchorId, markerId: null, isPlain, ...range, ...place });
+  }
+  return entries;
+}
+
+/** The block whose last line this is. Reads only the lines that can belong to it, and the next one. */
+function blockEndingAt(state: EditorState, line: number): MarkdownBlock | null {
+  const { classes, columnsMarkerLineNumbers } = getStructureIndex(state);
+  const isApart = (index: number) => {
+    if (index < 0 || index >= state.doc.lines || classes.fenced[index] === 1) return true;
+    return columnsMarkerLineNumbers.has(index + 1) || state.doc.line(index + 1).text.trim() === "";
+  };
+  const isBlock = (index: number) => (classes.levels[index] ?? 0) > 0 || LIST_ITEM.test(state.doc.line(index + 1).text);
+  if (isApart(line)) return null;
+  let first = line;
+  while (!isBlock(first) && !isApart(first - 1)) first -= 1;
+  const end = isApart(line + 1) ? line : line + 1;
+  const text = state.sliceDoc(state.doc.line(first + 1).from, state.doc.line(end + 1).to);
+  const block = scanMarkdownBlocks(text).find(({ lineEnd }) => lineEnd === line - first);
+  return block ? { ...block, lineStart: block.lineStart + first, lineEnd: line } : null;
+}

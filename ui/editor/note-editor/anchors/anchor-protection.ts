@@ -1,0 +1,95 @@
+import { EditorSelection, EditorState, findClusterBreak, Transaction, type TransactionSpec } from "@codemirror/state";
+import { type BlockAnchorEntry, listBlockAnchors } from "./anchor-entries";
+
+/**
+ * Keeps hidden anchors whole. What is typed behind one goes before it, a backspace there deletes the last
+ * letter that is seen, and an anchor goes only together with its block.
+ */
+export const protectBlockAnchors = EditorState.transactionFilter.of((transaction) => {
+  if (!transaction.docChanged || !isUserEdit(transaction)) return transaction;
+  const changes = changesOf(transaction);
+  const state = transaction.startState;
+  const entries = changes.flatMap(({ from, to }) => listBlockAnchors(state, from, to));
+  if (entries.length === 0) return transaction;
+  const [only, ...others] = changes;
+  const redirected = only && others.length === 0 ? redirectEdit(transaction, only, entries) : null;
+  if (redirected) return redirected;
+  return changes.some((change) => entries.some((entry) => cutsInto(state, change, entry))) ? [] : transaction;
+});
+
+interface Change {
+  readonly from: number;
+  readonly to: number;
+  readonly insert: string;
+}
+
+function isUserEdit(transaction: Transaction): boolean {
+  return ["input", "delete", "move"].some((event) => transaction.isUserEvent(event));
+}
+
+function changesOf(transaction: Transaction): Change[] {
+  const changes: Change[] = [];
+  transaction.changes.iterChanges((from, to, _fromB, _toB, text) => {
+    changes.push({ from, to, insert: text.toString() });
+  });
+  return changes;
+}
+
+function redirectEdit(
+  transaction: Transaction,
+  { from, to, insert }: Change,
+  entries: readonly BlockAnchorEntry[],
+): TransactionSpec | readonly TransactionSpec[] | null {
+  const state = transaction.startState;
+  if (insert !== "" && transaction.isUserEvent("input")) {
+    const isNewLine = insert.startsWith("\n");
+    for (const entry of entries) {
+      const gap = gapStart(state, entry);
+      if ((from === entry.to && to === from) || (isNewLine && from >= gap && to <= entry.from)) {
+        return replacement(transaction, isNewLine ? entry.to : gap, null, insert);
+      }
+      // Without a blank before it, "^id" would no longer be an anchor.
+      if (entry.isPlain && from === entry.from && to === from) return replacement(transaction, from, null, insert, " ");
+    }
+  }
+  if (insert === "" && transaction.isUserEvent("delete.backward")) {
+    const entry = entries.find((one) => to === one.to && from >= gapStart(state, one) && from <= one.from);
+    if (!entry) return null;
+    const gap = gapStart(state, entry);
+    const line = state.doc.lineAt(gap);
+    if (gap === line.from) return [];
+    return replacement(transaction, line.from + findClusterBreak(line.text, gap - line.from, false), gap, "");
+  }
+  return null;
+}
+
+/** The same edit in another place. It isn't filtered again, which would send it back. */
+function replacement(
+  transaction: Transaction,
+  from: number,
+  to: number | null,
+  insert: string,
+  after = "",
+): TransactionSpec {
+  return {
+    changes: { from, to: to ?? from, insert: insert + after },
+    selection: EditorSelection.cursor(from + insert.length),
+    scrollIntoView: transaction.scrollIntoView,
+    userEvent: transaction.annotation(Transaction.userEvent),
+    filter: false,
+  };
+}
+
+/** Where the blanks before an anchor begin. */
+function gapStart(state: EditorState, { from, blockFrom }: BlockAnchorEntry): number {
+  const line = state.doc.lineAt(from);
+  const before = line.text.slice(0, from - line.from);
+  return Math.max(line.from + before.replace(/[ \t]+$/, "").length, blockFrom);
+}
+
+function cutsInto(state: EditorState, { from, to, insert }: Change, entry: BlockAnchorEntry): boolean {
+  if (from < entry.to && to > entry.from) return !(from <= entry.blockFrom && to >= entry.blockTo);
+  if (!entry.isPlain || to !== entry.from || from === to) return false;
+  // "^id" needs a blank before it, or the start of its line.
+  return !/(?:^|\s)$/.test(state.sliceDoc(Math.max(from - 1, 0), from) + insert);
+}

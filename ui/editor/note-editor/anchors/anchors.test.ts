@@ -1,0 +1,76 @@
+import { EditorState, type TransactionSpec } from "@codemirror/state";
+import fc from "fast-check";
+import { expect, it } from "vitest";
+import { scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
+import { structureIndexField } from "../../kit/structure/structure-index";
+import { findAnchorRange, listBlockAnchors } from "./anchor-entries";
+import { protectBlockAnchors } from "./anchor-protection";
+
+const anchor = "<!--^=abcdefgh-->";
+
+/** Applies an edit to a text in which "|" stands for the caret, and shows the result the same way. */
+function edit(text: string, change: (caret: number) => TransactionSpec): string {
+  const caret = text.indexOf("|");
+  const state = EditorState.create({
+    doc: text.replace("|", ""),
+    selection: { anchor: Math.max(caret, 0) },
+    extensions: [structureIndexField, protectBlockAnchors],
+  });
+  const next = state.update(change(caret)).state;
+  const { head } = next.selection.main;
+  return `${next.sliceDoc(0, head)}|${next.sliceDoc(head)}`;
+}
+
+const type = (insert: string) => (at: number) => ({
+  changes: { from: at, insert },
+  selection: { anchor: at + insert.length },
+  userEvent: "input.type",
+});
+const erase = (length: number) => (at: number) => ({
+  changes: { from: at - length, to: at },
+  userEvent: "delete.backward",
+});
+
+it.each([
+  ["a letter at the end goes before the anchor", `one ${anchor}|`, type("x"), `onex| ${anchor}`],
+  ["a new line goes after it", `one ${anchor}|`, type("\n"), `one ${anchor}\n|`],
+  ["a new line typed before it, too", `one| ${anchor}`, type("\n- "), `one ${anchor}\n- |`],
+  ["a backspace takes the last letter seen", `one👍 ${anchor}|`, erase(anchor.length), `one| ${anchor}`],
+  ["an anchor alone on its line stays", `${anchor}|`, erase(anchor.length), `${anchor}|`],
+  ["a plain anchor keeps its blank", "one ^id|", type("x"), "onex| ^id"],
+  ["words typed right before a plain anchor", "one |^id", type("x"), "one x| ^id"],
+  ["its blank can't be deleted", "one |^id", erase(1), "one |^id"],
+  ["a word and the blank after it can", "one two |^id", erase(4), "one |^id"],
+  ["a cut into an anchor is refused", `one ${anchor}|`, erase(4), `one ${anchor}|`],
+  ["a whole block goes with its anchor", `one ${anchor}|`, erase(anchor.length + 4), "|"],
+])("guards anchors while typing: %s", (_, before, change, after) => {
+  expect(edit(before, change)).toBe(after);
+});
+
+it("lets the application remove an anchor", () => {
+  expect(edit(`|one ${anchor}`, () => ({ changes: { from: 3, to: 4 + anchor.length } }))).toBe("|one");
+});
+
+it("finds the anchors that links find, line by line", () => {
+  const line = fc.constantFrom("text", "- item", "> quote", "# Head", "", "```", "  more");
+  const end = fc.constantFrom("", ` ${anchor}`, " ^plain-id", " <!--mm:ab12-->");
+  const text = fc
+    .array(fc.tuple(line, end), { maxLength: 9 })
+    .map((lines) => lines.map((parts) => parts.join("")).join("\n"));
+  fc.assert(
+    fc.property(text, (body) => {
+      const lines = body.split("\n");
+      const starts = lines.map((_, index) => lines.slice(0, index).join("\n").length + (index > 0 ? 1 : 0));
+      const expected = scanMarkdownBlocks(body).flatMap(({ anchorId, lineStart, lineEnd }) =>
+        anchorId === null
+          ? []
+          : [{ anchorId, blockFrom: starts[lineStart], ...findAnchorRange(lines[lineEnd]!, starts[lineEnd]!) }],
+      );
+      const found = listBlockAnchors(EditorState.create({ doc: body })).flatMap(({ anchorId, blockFrom, from, to }) =>
+        anchorId === null ? [] : [{ anchorId, blockFrom, from, to }],
+      );
+      expect(found).toEqual(expected);
+    }),
+    { numRuns: 2000 },
+  );
+});
