@@ -20,6 +20,7 @@ import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { mountSidebar } from "./sidebar";
 import { startupProgress } from "./startup/startup-progress";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
+import { installVaultSchema } from "./vault-schema";
 import { activeVaultKey, windowVault } from "./window-vault";
 import { builtPages, loadBuildManifest, loadCorePageModule } from "./workspace-renderer/page-loader";
 import { RecentItems } from "./workspace-renderer/recent-items";
@@ -184,7 +185,12 @@ function fillShellActions(): void {
 
 function listenToTheWindow(): void {
   const followShortcuts = keepShortcuts(shortcutRegistry, localStorage);
-  whenVaultOpens((data) => void followShortcuts(data));
+  let forgetSchema = () => {};
+  whenVaultOpens((data) => {
+    forgetSchema();
+    forgetSchema = installVaultSchema(data);
+    void followShortcuts(data);
+  });
   document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
   window.addEventListener("quimbel:navigate", (event) => {
     const { pageId, params } = (event as CustomEvent<{ pageId?: string; params?: PageParams }>).detail ?? {};

@@ -1,0 +1,28 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { currentPropertyDefinitions, getPropertyDefinitionStore } from "../note/properties/services";
+import { NOTE_TYPE_REGISTRY_PATH, PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
+import { getNoteTypeRegistry } from "../note/types/shared-registry";
+import { openTestVault } from "../vault/data-layer/test-vault";
+import { installVaultSchema } from "./vault-schema";
+
+it("knows the types and properties of the open vault, keeps what it doesn't change, and follows the files", async () => {
+  const { data, fs, text } = await openTestVault({
+    [NOTE_TYPE_REGISTRY_PATH]: '{"person":{"label":"Person","properties":[]}}',
+    [PROPERTY_DEFINITIONS_PATH]: '{"rating":{"type":"number","label":"Rating"},"later":{"type":"from-the-future"}}',
+  });
+  const uninstall = installVaultSchema(data);
+  const registry = getNoteTypeRegistry();
+  expect(Object.keys((await registry.ensureLoaded()).definitions)).toEqual(["person"]);
+  await getPropertyDefinitionStore().savePropertyDefinition("age", { type: "number", label: "Age" });
+  expect(Object.keys(JSON.parse((await text(PROPERTY_DEFINITIONS_PATH))!))).toEqual(["rating", "later", "age"]);
+  expect(Object.keys(currentPropertyDefinitions())).toContain("age");
+
+  const stop = registry.subscribe(() => {});
+  await fs.write(NOTE_TYPE_REGISTRY_PATH, new TextEncoder().encode('{"place":{"label":"Place","properties":[]}}'));
+  data.index.notifyVaultFileChanged(NOTE_TYPE_REGISTRY_PATH);
+  await vi.waitFor(() => expect(Object.keys(registry.getNoteTypes())).toEqual(["place"]));
+  stop();
+  uninstall();
+  expect(getNoteTypeRegistry()).not.toBe(registry);
+});

@@ -1,0 +1,56 @@
+import { PropertyDefinitionStore } from "../note/properties/definition-store";
+import { installPropertyServices } from "../note/properties/services";
+import { NOTE_TYPE_REGISTRY_PATH, PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
+import { createNoteTypeRegistry } from "../note/types/registry";
+import {
+  absentNoteTypeSnapshot,
+  parseNoteTypeRegistryDocument,
+  unreadableNoteTypeSnapshot,
+} from "../note/types/registry-file";
+import { installNoteTypeRegistry } from "../note/types/shared-registry";
+import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
+
+type Documents = VaultDataLayer &
+  Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced" | "_lockedVaultConfigWrite" | "_updateSettings" | "index">;
+
+/** Makes the note types and properties of a vault those of the window. The answer takes them back. */
+export function installVaultSchema(vault: VaultDataLayer): () => void {
+  // Both files are edited through their own stores, which need turns of the files' queues.
+  const data = vault as Documents;
+  const store = new PropertyDefinitionStore({
+    getPropertyDefs: () => data._readJson(PROPERTY_DEFINITIONS_PATH, {}),
+    writePropertyDefinitions: (map) => data._writeJsonSynced(PROPERTY_DEFINITIONS_PATH, map),
+    registerPropertyDefs: (map) => data.registerPropertyDefs(map),
+    lockPropertyDefs: (work) => data._lockedVaultConfigWrite(PROPERTY_DEFINITIONS_PATH, work),
+  });
+  const registry = createNoteTypeRegistry({
+    data: {
+      listAllMeta: () => data.listAllMeta(),
+      getNoteTypeDefs: () => readNoteTypes(data),
+      onVaultFileChange: (path, listener) => data.index.subscribeVaultFile(path, listener),
+    },
+    customProperties: store,
+    markPropertyDefinitionsChanged: () => store.markPropertyDefinitionsChanged(),
+  });
+  const endings = [
+    installPropertyServices({
+      store,
+      currentTheme: () => (document.documentElement.dataset.theme === "light" ? "light" : "dark"),
+    }),
+    installNoteTypeRegistry(registry),
+    () => registry.dispose(),
+  ];
+  registry.ensureLoaded().catch((error: unknown) => console.warn("[shell] note types could not be loaded:", error));
+  return () => {
+    for (const end of endings) end();
+  };
+}
+
+async function readNoteTypes(data: Documents) {
+  try {
+    const bytes = await data._updateSettings(NOTE_TYPE_REGISTRY_PATH, (current) => ({ bytes: null, value: current }));
+    return bytes ? parseNoteTypeRegistryDocument(bytes).snapshot : absentNoteTypeSnapshot();
+  } catch {
+    return unreadableNoteTypeSnapshot();
+  }
+}
