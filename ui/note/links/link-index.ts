@@ -99,7 +99,11 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   rebuildLinkBacklinks(): void {
-    this.notify(this.resolveSources(this.sources.keys()));
+    finish(this.rebuildLinkBacklinksInSteps());
+  }
+
+  *rebuildLinkBacklinksInSteps(): Generator<void, void, void> {
+    yield* this.resolveInSteps([...this.sources.keys()], new Set());
   }
 
   clearLinkIndex(): void {
@@ -112,14 +116,17 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   endLinkIndexBulk(): void {
+    finish(this.endLinkIndexBulkInSteps());
+  }
+
+  *endLinkIndexBulkInSteps(): Generator<void, void, void> {
     if (this.openBulks === 0) return;
     this.openBulks -= 1;
     if (this.openBulks > 0) return;
-    const changed = new Set(this.changedInBulk);
-    for (const noteId of this.resolveSources(this.waiting)) changed.add(noteId);
+    const [waiting, changed] = [[...this.waiting], new Set(this.changedInBulk)];
     this.waiting.clear();
     this.changedInBulk.clear();
-    this.notify(changed);
+    yield* this.resolveInSteps(waiting, changed);
   }
 
   loadLinkIndex(stored: unknown): void {
@@ -273,11 +280,22 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   /** Looks up where the links of these sources lead now, and gives the notes whose backlinks changed by it. */
   private resolveSources(sourceIds: Iterable<string>): Set<string> {
     const changed = new Set<string>();
+    finish(this.lookUp(sourceIds, changed));
+    return changed;
+  }
+
+  /** The same step by step, and tells at the end, also of what was known to have changed. */
+  private *resolveInSteps(sourceIds: Iterable<string>, changed: Set<string>): Generator<void, void, void> {
+    yield* this.lookUp(sourceIds, changed);
+    this.notify(changed);
+  }
+
+  private *lookUp(sourceIds: Iterable<string>, changed: Set<string>): Generator<void, void, void> {
     for (const sourceId of sourceIds) {
       const links = this.sources.get(sourceId);
       if (links) this.resolveSource(sourceId, links, usesOf(sourceId, links), changed);
+      yield;
     }
-    return changed;
   }
 
   private resolveSource(sourceId: string, links: Links, before: FragmentUses, changed: Set<string>): void {
@@ -296,7 +314,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       const old = before.get(key);
       if (!old) {
         addTo(this.backlinks, targetId, sourceId);
-        if (!key.endsWith(WHOLE_NOTE)) addTo(this.fragmentSources, key, sourceId);
+        if (key !== targetId) addTo(this.fragmentSources, key, sourceId);
       }
       if (old?.count !== count) changed.add(targetId);
     }
@@ -350,10 +368,13 @@ function describeLink({ kind, ref, occurrenceCount, hasWikilink, hasTransclusion
   return { fragment: { kind, ref }, count: occurrenceCount, hasWikilink, hasTransclusion, occurrences: [...locations] };
 }
 
-const WHOLE_NOTE = "\0note\0";
-
+/** The id itself for the whole note, as nearly all links have it: making and comparing longer texts takes its time. */
 function fragmentKey(targetId: string, kind: LinkFragmentKind, ref: string): string {
-  return `${targetId}\0${kind}\0${ref}`;
+  return kind === "note" ? targetId : `${targetId}\0${kind}\0${ref}`;
+}
+
+function finish(steps: Iterator<void>): void {
+  while (!steps.next().done);
 }
 
 /** What these links use of other notes; a note is never its own backlink. */

@@ -31,6 +31,9 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   /** Between these two, indexing only collects links; the end looks them all up in one go. Always end what you begin. */
   beginLinkIndexBulk(): void;
   endLinkIndexBulk(): void;
+  /** As `rebuildLinkBacklinks` and `endLinkIndexBulk`, one note at each step, so that others get their turn. */
+  rebuildLinkBacklinksInSteps(): Iterable<void>;
+  endLinkIndexBulkInSteps(): Iterable<void>;
 
   loadLinkIndex(links: unknown): void;
   loadFileReferenceSpecs(specs: unknown): void;

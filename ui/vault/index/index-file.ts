@@ -6,7 +6,7 @@ import type { IndexInternals } from "./internals";
 import { canonicalPath, INDEX_FILE, isAssetPath, notePath } from "./path-rules";
 import type { SourceFingerprintRecord } from "./records";
 import { readSliced, writeSliced } from "./sliced-json";
-import { Slices } from "./slices";
+import { inSlices, Slices } from "./slices";
 import { readStoredBareFile, readStoredNote } from "./stored-records";
 
 /** Raised whenever records from before would be wrong now; the vault is then read anew. */
@@ -81,8 +81,7 @@ export async function loadVaultIndex(
   if (slices.due()) await slices.rest();
   links.loadFileReferenceSpecs(stored["fileReferenceSpecifications"]);
   links.loadLinkIndex(stored["links"]);
-  await slices.rest();
-  links.rebuildLinkBacklinks();
+  await inSlices(links.rebuildLinkBacklinksInSteps());
   store.dirty = repaired;
   store.revision += 1;
   const { lastCleanShutdown } = stored;

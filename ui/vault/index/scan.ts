@@ -8,7 +8,7 @@ import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
 import { canonicalPath, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ScanVaultOptions } from "./ports";
 import { READS_AT_ONCE, warnOfDuplicate } from "./reindex";
-import { prepareAhead, Slices } from "./slices";
+import { inSlices, prepareAhead, Slices } from "./slices";
 import { walkVaultTree } from "./walk";
 
 interface FoundFile {
@@ -28,6 +28,7 @@ export async function scanVault(
   let scanned = 0;
   let indexed = 0;
   links.beginLinkIndexBulk();
+  let collectsLinks = true;
   try {
     const read = async ({ path, entry }: FoundFile): Promise<NoteSource | null> =>
       isNotePath(path) ? readNoteSource(await fs.read(path), entry) : null;
@@ -43,8 +44,10 @@ export async function scanVault(
       }
     }
     store.assets.complete = true;
+    collectsLinks = false;
+    await inSlices(links.endLinkIndexBulkInSteps());
   } finally {
-    links.endLinkIndexBulk();
+    if (collectsLinks) links.endLinkIndexBulk();
   }
   onProgress?.({ scanned, indexed });
   store.dirty = true;

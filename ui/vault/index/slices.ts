@@ -17,6 +17,12 @@ export class Slices {
   }
 }
 
+/** Goes through the steps of a long work without holding anybody up. */
+export async function inSlices(steps: Iterable<unknown>): Promise<void> {
+  const slices = new Slices();
+  for (const _ of steps) if (slices.due()) await slices.rest();
+}
+
 /**
  * Prepares items ahead of the one in hand, `atOnce` at a time, and gives the results in order. What fails to be
  * prepared fails when its turn comes.
