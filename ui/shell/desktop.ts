@@ -3,6 +3,7 @@ import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
 import { pauseNoteSessionInput } from "./note-session/note-sessions";
+import { vaultSettings } from "./vault-settings";
 import { openVaultData } from "./workspace-vault";
 
 /** Whether the interface runs in the desktop application's window. */
@@ -24,5 +25,12 @@ export async function startDesktopPlatform(): Promise<void> {
 }
 
 function quitParticipants(): QuitParticipants {
-  return { pauseNoteSessionInput, sync: getGlobalSyncHandle(), dataLayer: openVaultData() };
+  return {
+    pauseNoteSessionInput() {
+      const notes = pauseNoteSessionInput();
+      return { ...notes, flush: async () => void (await Promise.all([notes.flush(), vaultSettings.settled()])) };
+    },
+    sync: getGlobalSyncHandle(),
+    dataLayer: openVaultData(),
+  };
 }

@@ -21,6 +21,7 @@ import { mountSidebar } from "./sidebar";
 import { startupProgress } from "./startup/startup-progress";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
 import { installVaultSchema } from "./vault-schema";
+import { followVaultSettings } from "./vault-settings";
 import { activeVaultKey, windowVault } from "./window-vault";
 import { builtPages, loadBuildManifest, loadCorePageModule } from "./workspace-renderer/page-loader";
 import { RecentItems } from "./workspace-renderer/recent-items";
@@ -190,6 +191,7 @@ function listenToTheWindow(): void {
     forgetSchema();
     forgetSchema = installVaultSchema(data);
     void followShortcuts(data);
+    void followVaultSettings(data);
   });
   document.addEventListener("keydown", (event) => shellActions.handleGlobalKeydown?.(event));
   window.addEventListener("quimbel:navigate", (event) => {
