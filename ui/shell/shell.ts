@@ -5,6 +5,7 @@ import { assetPageRoute } from "./asset-page-route";
 import { provideBuiltInCommands } from "./built-in-commands";
 import { shellCommands } from "./commands";
 import { isDesktop, startDesktopPlatform } from "./desktop";
+import { createButton } from "./kit/controls";
 import { getThemePreset, readStoredTheme, switchTheme } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
@@ -20,6 +21,7 @@ import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { mountSidebar } from "./sidebar";
 import { startupProgress } from "./startup/startup-progress";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
+import { requestVaultFolder } from "./vault-folder";
 import { installVaultSchema } from "./vault-schema";
 import { followVaultSettings } from "./vault-settings";
 import { activeVaultKey, windowVault } from "./window-vault";
@@ -67,7 +69,7 @@ async function openShell(): Promise<void> {
     startupProgress.stage("platform");
     await startDesktopPlatform();
   }
-  const [manifest] = await Promise.all([loadBuildManifest(), initVaultData()]);
+  const [manifest] = await Promise.all([loadBuildManifest(), initVaultData().catch(offerAnotherFolder)]);
   workspaceState.pages = builtPages(CORE_PAGES, manifest);
   await openWorkspace();
 }
@@ -75,6 +77,17 @@ async function openShell(): Promise<void> {
 async function initVaultData(): Promise<void> {
   const { vaultReady } = await windowVault.initVaultData();
   workspaceState.vaultReady = vaultReady;
+}
+
+/** A vault that can't be opened would fail every start to come, and there is no workspace to choose another in. */
+function offerAnotherFolder(error: unknown): never {
+  const choose = createButton({
+    label: "Choose another folder",
+    small: true,
+    onClick: () => void requestVaultFolder().then(() => location.reload(), console.warn),
+  });
+  document.querySelector(".startup-help")?.append(choose);
+  throw error;
 }
 
 async function openWorkspace(): Promise<void> {
