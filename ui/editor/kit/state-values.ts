@@ -1,6 +1,7 @@
 import { type EditorState, Facet } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import type { NoteFrontmatter } from "../../note/text/records";
+import type { BlockBacklinks } from "./contracts/block-backlinks";
 import type { ColumnsController } from "./contracts/columns-controller";
 import type { AskAi } from "./contracts/kit-options";
 import type { LinkPolicy } from "./contracts/link-policy";
@@ -54,6 +55,9 @@ export const editorTagInputMode = stateValue(false);
 export const editorColumnsController = stateValue<ColumnsController | null>(null);
 
 export const editorAskAi = stateValue<AskAi | null>(null);
+
+/** Knows which notes link to the blocks of this one. Without it, blocks show no links. */
+export const editorBlockBacklinks = stateValue<BlockBacklinks | null>(null);
 
 /** Runs a command of the slash menu at the caret; the slash menu sets it. */
 export const slashCommandRunner = stateValue<((view: EditorView, command: SlashCommand) => boolean) | null>(null);

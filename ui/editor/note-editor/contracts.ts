@@ -2,6 +2,7 @@ import type { Extension } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import type { Text as SharedText } from "yjs";
 import type { NoteFrontmatter } from "../../note/text/records";
+import type { BacklinkTarget, BlockBacklinks } from "../kit/contracts/block-backlinks";
 import type { ColumnsController } from "../kit/contracts/columns-controller";
 import type { AskAi } from "../kit/contracts/kit-options";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
@@ -45,7 +46,9 @@ export interface CreateEditorOptions {
   readonly onChange?: (text: string) => void;
   readonly onHoverWikilink?: (element: HTMLElement, event: MouseEvent) => void;
   readonly onAskAi?: AskAi;
-  readonly onOpenBlockBacklink?: (backlink: unknown) => void;
+  /** Which notes link to the blocks of this one. */
+  readonly blockBacklinks?: BlockBacklinks;
+  readonly onOpenBlockBacklink?: (target: BacklinkTarget) => void;
   readonly onFocusNode?: (node: { readonly lineStart: number }) => void;
   readonly onFocusPropertyPanelRow?: (key: string) => void;
   readonly linkPolicy?: LinkPolicy | null;

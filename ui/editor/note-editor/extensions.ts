@@ -10,6 +10,7 @@ import { type NestedEditorOptions, setNestedEditorExtensionsFactory } from "../k
 import {
   editorAncestorNotes,
   editorAskAi,
+  editorBlockBacklinks,
   editorColumnsController,
   editorLinkPolicy,
   editorNestingDepth,
@@ -71,6 +72,7 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
     isPresentationEditor.of(options.presentationMode ?? false),
     editorColumnsController.of(options.columnsController ?? null),
     editorAskAi.of(options.onAskAi ?? null),
+    editorBlockBacklinks.of(options.blockBacklinks ?? null),
     options.topBlockEl ? edgeBlock(options.topBlockEl, "top") : [],
     options.bottomBlockEl ? edgeBlock(options.bottomBlockEl, "bottom") : [],
     findInEditor,

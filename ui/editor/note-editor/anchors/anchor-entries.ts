@@ -39,9 +39,9 @@ export function findAnchorRange(text: string, lineStart: number): TextRange | nu
 }
 
 function anchorsOfLine(state: EditorState, line: number, text: string): BlockAnchorEntry[] {
-  const block = blockEndingAt(state, line);
-  if (!block) return [];
   const lineStart = state.doc.line(line + 1).from;
+  const block = blockEndingAt(state, line);
+  if (!block) return strayAnchor(state, line, text, lineStart);
   const place = { blockFrom: state.doc.line(block.lineStart + 1).from, blockTo: lineStart + text.length };
   const entries: BlockAnchorEntry[] = [];
   const range = block.anchorId === null ? null : findAnchorRange(text, lineStart);
@@ -62,6 +62,14 @@ function anchorsOfLine(state: EditorState, line: number, text: string): BlockAnc
     entries.push({ anchorId: block.anchorId, markerId: null, isPlain, ...range, ...place });
   }
   return entries;
+}
+
+/** The anchor of a paragraph that goes on below it. No link finds it there, but nobody wants to read it either. */
+function strayAnchor(state: EditorState, line: number, text: string, lineStart: number): BlockAnchorEntry[] {
+  const range = text.includes("<!--^=") ? findAnchorRange(text, lineStart) : null;
+  if (!range || getStructureIndex(state).fenced[line] === 1) return [];
+  const blockTo = lineStart + text.length;
+  return [{ anchorId: null, markerId: null, isPlain: false, ...range, blockFrom: lineStart, blockTo }];
 }
 
 /** The block whose last line this is. Reads only the lines that can belong to it, and the next one. */

@@ -2,6 +2,26 @@ import { EditorSelection, EditorState, findClusterBreak, Transaction, type Trans
 import { type BlockAnchorEntry, listBlockAnchors } from "./anchor-entries";
 
 /**
+ * Keeps the caret before a hidden anchor, where it is seen, so that text is typed there at once. An input method
+ * would lose its place if its text were moved. On from there, the caret goes to the next line.
+ */
+export const keepCaretBeforeAnchors = EditorState.transactionFilter.of((transaction) => {
+  const { selection, startState } = transaction;
+  if (!selection || transaction.docChanged || selection.ranges.length > 1 || !selection.main.empty) return transaction;
+  const { head } = selection.main;
+  const entry = listBlockAnchors(startState, head, head).find(
+    (one) => head > gapStart(startState, one) && head <= one.to,
+  );
+  if (!entry) return transaction;
+  const gap = gapStart(startState, entry);
+  const old = startState.selection.main;
+  const goesOn =
+    old.empty && old.head === gap && transaction.isUserEvent("select") && !transaction.isUserEvent("select.pointer");
+  const target = goesOn ? Math.min(entry.to + 1, startState.doc.length) : gap;
+  return [transaction, { selection: EditorSelection.cursor(target === entry.to ? gap : target) }];
+});
+
+/**
  * Keeps hidden anchors whole. What is typed behind one goes before it, a backspace there deletes the last
  * letter that is seen, and an anchor goes only together with its block.
  */
