@@ -1,0 +1,51 @@
+import type { LinkIndex } from "../../note/links/ports";
+import type { BacklinkEntry, LinkedNoteMeta } from "../../note/links/records";
+
+/** The open vault, as far as the lines of its backlinks are concerned. */
+export interface BacklinkVault<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
+  readonly links: Pick<
+    LinkIndex<Meta>,
+    "listBacklinks" | "listFragmentBacklinks" | "getOutgoingLinkMap" | "indexNoteLinks"
+  >;
+  get(noteId: string): Promise<{ readonly content: string } | null>;
+  isReadable(noteId: string): boolean;
+}
+
+export interface BacklinkRefreshOptions {
+  /** For the backlinks of one block. */
+  readonly blockId?: string;
+  /** Looks only into this note. */
+  readonly sourceId?: string;
+  readonly signal?: AbortSignal;
+}
+
+/**
+ * The backlinks of a note with the lines they stand in. After a start only their number is known; the notes whose
+ * lines are missing are read here. Empty when the caller gives up or the vault changes.
+ */
+export async function refreshBacklinkOccurrences<Meta extends LinkedNoteMeta>(
+  activeVault: () => BacklinkVault<Meta> | null,
+  noteId: string,
+  { blockId, sourceId, signal }: BacklinkRefreshOptions = {},
+): Promise<BacklinkEntry<Meta>[]> {
+  const vault = activeVault();
+  if (!vault) return [];
+  const { links } = vault;
+  const list = () =>
+    blockId === undefined ? links.listBacklinks(noteId) : links.listFragmentBacklinks(noteId, "block", blockId);
+  const isCancelled = () => signal?.aborted || activeVault() !== vault;
+
+  for (const { source, occurrences, count } of list()) {
+    if (isCancelled()) return [];
+    if ((sourceId !== undefined && source.id !== sourceId) || occurrences.length >= count) continue;
+    const known = links.getOutgoingLinkMap(source.id);
+    // The others still get their lines.
+    const note = await vault.get(source.id).catch(() => null);
+    if (isCancelled()) return [];
+    const isCurrent = links.getOutgoingLinkMap(source.id) === known;
+    if (note && isCurrent && vault.isReadable(noteId) && vault.isReadable(source.id)) {
+      links.indexNoteLinks(source.id, note.content);
+    }
+  }
+  return isCancelled() ? [] : list();
+}

@@ -1,0 +1,105 @@
+import type { IVaultFs } from "../../../shared/fs/types";
+import { isPlainObject } from "../../../shared/json/values";
+import { MAX_CACHE_FILE_BYTES, MAX_PENDING_JSON_LENGTH, MAX_PENDING_PATH_LENGTH, MAX_PENDING_PATHS } from "./limits";
+import type { ReferenceSourceRecord } from "./records";
+import { readReferenceRecords } from "./stored-records";
+
+export const REFERENCE_CACHE_FOLDER = ".quimbel/state/file-references-v1";
+const SHARDS = 128;
+const PROGRESS_PATH = `${REFERENCE_CACHE_FOLDER}/progress.json`;
+
+export interface ReferenceCachePorts {
+  readonly fs: Pick<IVaultFs, "stat" | "readBounded">;
+  writeJson(path: string, value: unknown): Promise<void>;
+  /** Another number for every workspace: what belongs to an earlier one is no longer written. */
+  epoch(): number;
+}
+
+/** The records of references as files of the vault, spread so that a change rewrites few of them. */
+export class ReferenceCacheFiles {
+  constructor(private readonly ports: ReferenceCachePorts) {}
+
+  async *loadRecords(): AsyncGenerator<ReferenceSourceRecord, void, void> {
+    for (let shard = 0; shard < SHARDS; shard += 1) {
+      const document = await this.readJson(shardPath(shard), "Reference cache shard exceeds its limit");
+      if (document !== undefined) yield* readReferenceRecords(document);
+    }
+  }
+
+  /** Stops halfway, and says nothing, when the workspace changes. */
+  async save(records: readonly ReferenceSourceRecord[], deletedPaths: readonly string[]): Promise<void> {
+    const epoch = this.ports.epoch();
+    const changes = new Map<number, Map<string, ReferenceSourceRecord | null>>();
+    const change = (path: string, record: ReferenceSourceRecord | null) => {
+      const shard = referenceShard(path);
+      const paths = changes.get(shard) ?? new Map<string, ReferenceSourceRecord | null>();
+      changes.set(shard, paths.set(path, record));
+    };
+    for (const record of records) change(record.source.path, record);
+    for (const path of deletedPaths) change(path, null);
+
+    for (const [shard, changed] of changes) {
+      if (this.ports.epoch() !== epoch) return;
+      const kept = await this.readShard(shard);
+      for (const [path, record] of changed) {
+        if (record) kept.set(path, record);
+        else kept.delete(path);
+      }
+      if (this.ports.epoch() !== epoch) return;
+      await this.ports.writeJson(shardPath(shard), { version: 1, records: [...kept.values()] });
+    }
+  }
+
+  async loadProgress(): Promise<{ readonly pending: readonly string[] } | null> {
+    const document = await this.readJson(PROGRESS_PATH, "Reference progress exceeds its limit");
+    if (document === undefined) return null;
+    const pending = isPlainObject(document) && document["version"] === 1 ? document["pending"] : null;
+    if (!Array.isArray(pending) || pending.length > MAX_PENDING_PATHS || !pending.every(isPendingPath)) {
+      throw new Error("Invalid reference progress");
+    }
+    return { pending };
+  }
+
+  async saveProgress(pending: readonly string[]): Promise<void> {
+    if (pending.length > MAX_PENDING_PATHS || JSON.stringify(pending).length > MAX_PENDING_JSON_LENGTH) {
+      throw new Error("Reference progress exceeds its limit");
+    }
+    await this.ports.writeJson(PROGRESS_PATH, { version: 1, pending });
+  }
+
+  /** What can't be read makes room: its sources are found anew, and saved again. */
+  private async readShard(shard: number): Promise<Map<string, ReferenceSourceRecord>> {
+    try {
+      const document = await this.readJson(shardPath(shard), "");
+      const records = document === undefined ? [] : readReferenceRecords(document);
+      return new Map(records.map((record) => [record.source.path, record]));
+    } catch {
+      return new Map();
+    }
+  }
+
+  private async readJson(path: string, tooLarge: string): Promise<unknown> {
+    const { fs } = this.ports;
+    const stat = await fs.stat(path);
+    if (!stat) return undefined;
+    if (stat.size > MAX_CACHE_FILE_BYTES) throw new Error(tooLarge);
+    return JSON.parse(new TextDecoder().decode(await fs.readBounded(path, MAX_CACHE_FILE_BYTES)));
+  }
+}
+
+/**
+ * The file that holds a source's record: FNV-1a over the path's UTF-16 units, not its bytes. Stored vaults rely on it.
+ */
+export function referenceShard(path: string): number {
+  let hash = 2166136261;
+  for (let index = 0; index < path.length; index += 1) hash = Math.imul(hash ^ path.charCodeAt(index), 16777619);
+  return (hash >>> 0) % SHARDS;
+}
+
+function shardPath(shard: number): string {
+  return `${REFERENCE_CACHE_FOLDER}/${shard}.json`;
+}
+
+function isPendingPath(path: unknown): boolean {
+  return typeof path === "string" && path !== "" && path.length <= MAX_PENDING_PATH_LENGTH;
+}

@@ -1,0 +1,115 @@
+import { compareText } from "../../../shared/json/values";
+import { PROGRESS_SAVE_DELAY_MS } from "./limits";
+import type { FileReferenceSourcePort } from "./ports";
+import type { ReferenceSourceRecord } from "./records";
+import type { ReferenceSourceTable } from "./source-table";
+
+/** Keeps records and the list of unfinished sources for the next start. */
+export class ReferenceIndexSaver {
+  /** What isn't saved yet, with the number of its last change. */
+  private readonly dirty = new Map<string, number>();
+  private serial = 0;
+  private saving: Promise<void> | null = null;
+  private progressTimer: ReturnType<typeof setTimeout> | null = null;
+  private progressSaving: Promise<void> | null = null;
+  private progressVersion = 0;
+  private persistedProgressVersion = 0;
+
+  constructor(
+    private readonly ports: FileReferenceSourcePort,
+    private readonly table: ReferenceSourceTable,
+    private readonly pendingPaths: () => Iterable<string>,
+  ) {}
+
+  get unsavedCount(): number {
+    return this.dirty.size;
+  }
+
+  isDirty(path: string): boolean {
+    return this.dirty.has(path);
+  }
+
+  markDirty(path: string): void {
+    this.serial += 1;
+    this.dirty.set(path, this.serial);
+    this.scheduleProgress();
+  }
+
+  scheduleProgress(): void {
+    this.progressVersion += 1;
+    if (!this.ports.saveProgress) return;
+    this.progressTimer ??= setTimeout(() => {
+      this.progressTimer = null;
+      // The end of the work saves it again, and tells of a failure.
+      this.persistProgress().catch(() => {});
+    }, PROGRESS_SAVE_DELAY_MS);
+  }
+
+  /** Resolves once every record is saved. */
+  persist(): Promise<void> {
+    this.saving ??= this.saveDirty().finally(() => {
+      this.saving = null;
+    });
+    return this.saving;
+  }
+
+  async persistProgress(): Promise<void> {
+    if (!this.ports.saveProgress) return;
+    this.cancelTimer();
+    while (this.progressSaving) await this.progressSaving.catch(() => {});
+    this.cancelTimer();
+    this.progressSaving = this.savePending().finally(() => {
+      this.progressSaving = null;
+    });
+    return this.progressSaving;
+  }
+
+  /** Forgets what waits, as for another workspace. */
+  reset(): void {
+    this.cancelTimer();
+    this.dirty.clear();
+    this.progressVersion = 0;
+    this.persistedProgressVersion = 0;
+  }
+
+  private async saveDirty(): Promise<void> {
+    const { dirty, ports, table } = this;
+    const epoch = ports.epoch();
+    while (dirty.size > 0 && ports.epoch() === epoch) {
+      const saved = [...dirty];
+      const records: ReferenceSourceRecord[] = [];
+      const deleted: string[] = [];
+      for (const [path] of saved) {
+        const record = table.get(path);
+        if (record) records.push(ports.hasLiveSource(record.source) ? withoutFreshness(record) : record);
+        else deleted.push(path);
+      }
+      await ports.save(records, deleted);
+      if (ports.epoch() !== epoch) return;
+      for (const [path, serial] of saved) if (dirty.get(path) === serial) dirty.delete(path);
+      this.progressVersion += 1;
+    }
+  }
+
+  private async savePending(): Promise<void> {
+    const { ports } = this;
+    const epoch = ports.epoch();
+    while (ports.epoch() === epoch && this.persistedProgressVersion !== this.progressVersion) {
+      const version = this.progressVersion;
+      const unfinished = new Set([...this.pendingPaths(), ...this.dirty.keys(), ...this.table.failed]);
+      await ports.saveProgress!([...unfinished].sort(compareText));
+      if (ports.epoch() === epoch) this.persistedProgressVersion = version;
+    }
+  }
+
+  private cancelTimer(): void {
+    if (this.progressTimer !== null) clearTimeout(this.progressTimer);
+    this.progressTimer = null;
+  }
+}
+
+/** The view may hold what the file doesn't, so the record must not count as the file's after a restart. */
+function withoutFreshness(record: ReferenceSourceRecord): ReferenceSourceRecord {
+  const { sourceSize: _, sourceModifiedAt: __, extractorVersion: ___, ...rest } = record;
+  return rest;
+}

@@ -1,0 +1,689 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
+import { nextTurn } from "../../../shared/fs/next-turn";
+import { jsonEqual } from "../../../shared/json/values";
+import { prepareAhead, Slices } from "../index/slices";
+import { loadCanvasDetail } from "./canvas-detail";
+import type { ReferenceDependencyGraph } from "./dependency-graph";
+import { buildReferenceRecord, EXTRACTOR_VERSIONS, extractReferences } from "./extract";
+import { ReferenceIndexSaver } from "./index-saver";
+import { BACKGROUND_DELAY_MS, DEFAULT_PAGE_SIZE, MAX_PENDING_PATHS, MAX_SOURCE_BYTES } from "./limits";
+import { findOccurrences } from "./occurrences";
+import type {
+  CanvasDetailOptions,
+  FileReferenceSourcePort,
+  ObservedFile,
+  ReferenceResolutionContext,
+  ReferenceWorkOptions,
+} from "./ports";
+import type {
+  CanvasCardDetail,
+  OccurrenceOptions,
+  ReferenceCoverage,
+  ReferenceDiagnostic,
+  ReferenceOccurrence,
+  ReferenceQueryResult,
+  ReferenceRow,
+  ReferenceSource,
+  ReferenceSourceRecord,
+  ReferenceStatus,
+  ReferenceTarget,
+} from "./records";
+import { resolveRecordReferences } from "./resolve-target";
+import { ReferenceSourceTable } from "./source-table";
+
+const NO_FILE_REVISION = "0".repeat(64);
+const SOURCES_PER_REPORT = 16;
+const RECORDS_PER_TURN = 64;
+/** So many files are read while one is analysed. */
+const READ_AHEAD = 8;
+/** So much work, and no more, is lost when the application ends in the middle of it. */
+const RECORDS_PER_SAVE = 5000;
+
+/** What was read of a source to analyse it. */
+type SourceReading =
+  { readonly source: null } | { readonly source: ReferenceSource; readonly record: ReferenceSourceRecord };
+
+/**
+ * Knows which files of the workspace refer to which notes and files. Sources that changed wait in a queue until
+ * somebody asks or the background gets to them; what was found is kept for the next start.
+ */
+export class ReferenceIndex {
+  private readonly table = new ReferenceSourceTable();
+  private readonly saver: ReferenceIndexSaver;
+  /** The sources to analyse, each with the number of its last call. */
+  private readonly pending = new Map<string, number>();
+  /** Those of them whose text is known, and only leads elsewhere. */
+  private readonly resolutionPending = new Set<string>();
+  /** Those that nobody has called changed: their records are from an earlier start, and true if the file is the same. */
+  private readonly confirmationPending = new Set<string>();
+  private readonly pathVersions = new Map<string, number>();
+  private readonly listeners = new Set<() => void>();
+  private serial = 0;
+  private invalidationGeneration = 0;
+  private resetGeneration = 0;
+  private coverageState: ReferenceCoverage = "unknown";
+  private prepared = false;
+  private loaded = false;
+  private loading: Promise<void> | null = null;
+  private preparing: Promise<void> | null = null;
+  private draining: Promise<void> | null = null;
+  private preparationFailure: unknown = null;
+  private context: Promise<ReferenceResolutionContext> | null = null;
+  private background = false;
+  private backgroundTimer: ReturnType<typeof setTimeout> | null = null;
+  private backgroundAbort: AbortController | null = null;
+  private isNotifying = false;
+
+  constructor(private readonly ports: FileReferenceSourcePort) {
+    this.saver = new ReferenceIndexSaver(ports, this.table, () => this.pending.keys());
+  }
+
+  /** Who refers to whom. Read only. */
+  get index(): ReferenceDependencyGraph {
+    return this.table.index;
+  }
+
+  /** Hears, at most once a turn, that status or content may have changed. */
+  subscribe(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  status(): ReferenceStatus {
+    const { index, failed, unsupported } = this.table;
+    return {
+      state: this.state(),
+      coverage: this.coverageState,
+      indexedSources: index.size,
+      pendingSources: this.pending.size,
+      failedSources: failed.size,
+      unsupportedSources: unsupported.size,
+      generation: this.serial,
+    };
+  }
+
+  // Questions
+
+  query(
+    targets: readonly ReferenceTarget[],
+    excludedOwners: Iterable<string> = [],
+    offset = 0,
+    limit = DEFAULT_PAGE_SIZE,
+  ): ReferenceQueryResult {
+    const { ports, index } = this;
+    const impact = index.impact(targets, {
+      excludedOwners: new Set(excludedOwners),
+      offset,
+      limit,
+      readable: (source) => ports.readable(source),
+      identity: (target) => ports.targetIdentity(target),
+    });
+    const rows = impact.rows.map((row) => ({ ...row, revision: index.get(row.source.path)!.revision }));
+    return { ...impact, rows, status: this.status() };
+  }
+
+  /** The sources that may hold more references than are known. */
+  diagnostics(limit = DEFAULT_PAGE_SIZE): ReferenceDiagnostic[] {
+    const { index, failed, unsupported } = this.table;
+    const found: ReferenceDiagnostic[] = [];
+    for (const path of new Set([...failed, ...unsupported])) {
+      const source = this.ports.source(path) ?? index.get(path)?.source;
+      if (source && this.ports.readable(source)) {
+        found.push({ source: { ...source }, reason: failed.has(path) ? "unreadable" : "unsupported" });
+      }
+      if (found.length >= limit) break;
+    }
+    return found;
+  }
+
+  occurrences(path: string, target: ReferenceTarget, options?: OccurrenceOptions): Promise<ReferenceOccurrence[]> {
+    return findOccurrences(this.ports, () => this.index.get(path), target, options);
+  }
+
+  canvasDetail(row: ReferenceRow, options?: CanvasDetailOptions): Promise<CanvasCardDetail> {
+    return loadCanvasDetail(this.ports, row, options);
+  }
+
+  // Changes
+
+  /** What is known of the path is out of date. */
+  invalidate(path: string, keepResolution = false): void {
+    const { table } = this;
+    this.invalidationGeneration += 1;
+    const isKnown = table.index.get(path) || table.failed.has(path) || table.unsupported.has(path);
+    if (!isKnown && !this.ports.source(path)) return;
+    if (!keepResolution) this.resolutionPending.delete(path);
+    this.confirmationPending.delete(path);
+    this.countVersion(path);
+    this.preparationFailure = null;
+    table.coverage.delete(path);
+    this.enqueue(path);
+    this.notify();
+    this.saver.scheduleProgress();
+    this.schedule();
+  }
+
+  /** The references of the path may lead elsewhere, though its text is the same. */
+  invalidateResolution(path: string): void {
+    // Only a record that is known to be current may do without its text.
+    const isEnough = !this.pending.has(path) && this.table.coverage.has(path);
+    this.invalidate(path, true);
+    if (isEnough && this.pending.has(path)) this.resolutionPending.add(path);
+  }
+
+  /** What properties or links mean has changed. */
+  invalidatePreparation(): void {
+    this.context = null;
+    this.prepared = false;
+    this.notify();
+    this.schedule();
+  }
+
+  /** Another number after each change of the path. */
+  observationVersion(path: string): number {
+    return this.pathVersions.get(path) ?? 0;
+  }
+
+  /** Takes in a file that a scan has seen. */
+  observe(entry: ObservedFile): Promise<void> {
+    return this.observeEntry(entry);
+  }
+
+  async observeEntry(entry: ObservedFile, givenContext?: ReferenceResolutionContext): Promise<void> {
+    const { ports, table } = this;
+    const { path, bytes } = entry;
+    const source = ports.source(path);
+    if (!source || !ports.readable(source)) return;
+    if (this.pending.has(path) || ports.hasLiveSource(source)) return this.schedule();
+    const known = table.index.get(path);
+    if (!bytes && known && isFresh(known, entry)) {
+      table.coverage.add(path);
+      table.failed.delete(path);
+      this.preparationFailure = null;
+      return this.notify();
+    }
+    if (!bytes || bytes.length > MAX_SOURCE_BYTES) return this.invalidate(path);
+
+    const epoch = ports.epoch();
+    const version = this.observationVersion(path);
+    const isCurrent = () =>
+      ports.epoch() === epoch && this.observationVersion(path) === version && ports.source(path) !== null;
+    try {
+      const context = givenContext ?? (await this.resolution());
+      const text = new TextDecoder().decode(bytes);
+      const revision = entry.contentHash ?? (await ports.revision(text));
+      if (!isCurrent()) return;
+      const record = await this.analyse(source, text, revision, context);
+      if (!isCurrent()) return;
+      table.takeIn(withFreshness(record, entry));
+      table.coverage.add(path);
+      this.serial += 1;
+      this.saver.markDirty(path);
+      this.preparationFailure = null;
+      this.notify();
+    } catch {
+      // A reading that fails here is done again from the file, and told of if it fails there too.
+      if (isCurrent()) this.invalidate(path);
+    }
+    this.schedule();
+  }
+
+  /** The scan has seen all these paths; whatever else is in its scope is gone. */
+  async completeObservedScope(paths: ReadonlySet<string>, includes: (path: string) => boolean): Promise<void> {
+    const { ports, table } = this;
+    const epoch = ports.epoch();
+    const slices = new Slices();
+    for (const { source } of [...table.index.records()]) {
+      // The file itself has the last word.
+      if (!paths.has(source.path) && includes(source.path)) this.invalidate(source.path);
+      if (!slices.due()) continue;
+      await slices.rest();
+      if (ports.epoch() !== epoch) return;
+    }
+    for await (const source of ports.sources()) {
+      if (ports.epoch() !== epoch) return;
+      const { path, ownerPath } = source;
+      // Most notes have no file of their own beside them. A scan that saw the note has looked for it there.
+      const isMissing = path !== ownerPath && paths.has(ownerPath) && !paths.has(path) && includes(path);
+      const isSameFolder = path.slice(0, path.lastIndexOf("/")) === ownerPath.slice(0, ownerPath.lastIndexOf("/"));
+      const isSettled = table.coverage.has(path) || this.pending.has(path) || table.index.get(path);
+      if (isMissing && isSameFolder && !isSettled && ports.readable(source) && !ports.hasLiveSource(source)) {
+        if (!table.absentRecords.has(path)) this.saver.markDirty(path);
+        table.takeIn(absentRecord(source));
+        table.coverage.add(path);
+      }
+      if (slices.due()) await slices.rest();
+    }
+    this.notify();
+    this.schedule();
+  }
+
+  replace(record: ReferenceSourceRecord): void {
+    this.table.replace(record);
+  }
+
+  beginDiscovery(): void {
+    this.setCoverage("checking");
+  }
+
+  markDiscoveryCovered(): void {
+    this.setCoverage("covered");
+  }
+
+  markDiscoveryIncomplete(): void {
+    this.setCoverage("incomplete");
+  }
+
+  /** Forgets everything, as for another workspace. */
+  reset(): void {
+    this.preparationFailure = null;
+    this.resetGeneration += 1;
+    this.backgroundAbort?.abort();
+    this.saver.reset();
+    this.resolutionPending.clear();
+    this.confirmationPending.clear();
+    // Versions only ever grow: a reading from before must not look current.
+    for (const path of this.pathVersions.keys()) this.countVersion(path);
+    this.prepared = false;
+    this.loaded = false;
+    this.loading = null;
+    this.coverageState = "unknown";
+    this.context = null;
+    this.pending.clear();
+    this.table.clear();
+    this.notify();
+    this.schedule();
+  }
+
+  // Work
+
+  /** Takes over what earlier starts have found out. Once, until the next reset. */
+  load(): Promise<void> {
+    if (this.loaded) return Promise.resolve();
+    if (!this.loading) {
+      const loading = this.loadStored().finally(() => {
+        if (this.loading === loading) this.loading = null;
+      });
+      this.loading = loading;
+    }
+    return this.loading;
+  }
+
+  /** Brings the records of all sources up to date. Concurrent callers share one run. */
+  prepare(options: ReferenceWorkOptions = {}): Promise<void> {
+    this.preparing ??= this.prepareAll(options).finally(() => {
+      this.preparing = null;
+      this.notify();
+    });
+    return this.preparing;
+  }
+
+  /** Analyses what waits, and saves it. */
+  async flush(options: ReferenceWorkOptions = {}): Promise<void> {
+    while (this.draining) await this.draining.catch(() => {});
+    if (this.pending.size === 0) return;
+    this.draining = this.drain(options).finally(() => {
+      this.draining = null;
+    });
+    return this.draining;
+  }
+
+  async ensurePrepared(options: ReferenceWorkOptions = {}): Promise<void> {
+    const epoch = this.ports.epoch();
+    while (this.preparing) {
+      try {
+        await this.preparing;
+      } catch (error) {
+        // Somebody else gave up. This caller hasn't.
+        if (!isErrorNamed(error, "AbortError") || this.ports.epoch() !== epoch || options.signal?.aborted) throw error;
+      }
+    }
+    if (this.ports.epoch() !== epoch) throw abortError("Workspace changed");
+    if (this.preparationFailure !== null) throw this.preparationFailure;
+    await (this.prepared ? this.flush(options) : this.prepare(options));
+  }
+
+  persist(): Promise<void> {
+    return this.saver.persist();
+  }
+
+  persistProgress(): Promise<void> {
+    return this.saver.persistProgress();
+  }
+
+  /** Saves at once what would be saved in a while. */
+  async flushPersistedProgress(): Promise<void> {
+    await this.saver.persist();
+    await this.saver.persistProgress();
+  }
+
+  startBackground(): void {
+    this.background = true;
+    this.schedule();
+  }
+
+  stopBackground(): void {
+    this.background = false;
+    if (this.backgroundTimer !== null) clearTimeout(this.backgroundTimer);
+    this.backgroundTimer = null;
+    this.backgroundAbort?.abort();
+  }
+
+  schedule(): void {
+    if (!this.background || this.backgroundTimer !== null || this.backgroundAbort) return;
+    this.backgroundTimer = setTimeout(() => {
+      this.backgroundTimer = null;
+      void this.workInBackground();
+    }, BACKGROUND_DELAY_MS);
+  }
+
+  private async workInBackground(): Promise<void> {
+    const abort = new AbortController();
+    this.backgroundAbort = abort;
+    const { signal } = abort;
+    try {
+      if (this.ports.deferPreparation()) {
+        await this.load();
+        await this.flush({ signal });
+      } else {
+        await this.ensurePrepared({ signal });
+      }
+    } catch {
+      // The status tells of it, and whoever asks for references gets the error.
+    }
+    this.backgroundAbort = null;
+    const isUnprepared = !this.prepared && !this.ports.deferPreparation();
+    if (this.preparationFailure === null && (isUnprepared || this.pending.size > 0)) this.schedule();
+  }
+
+  private async loadStored(): Promise<void> {
+    const { ports, table, resetGeneration } = this;
+    const epoch = ports.epoch();
+    const isCurrent = () => ports.epoch() === epoch && this.resetGeneration === resetGeneration;
+    const invalidations = this.invalidationGeneration;
+    const taken: string[] = [];
+    try {
+      let count = 0;
+      for await (const record of ports.loadRecords()) {
+        if (!isCurrent()) return;
+        if (this.takeStored(record)) taken.push(record.source.path);
+        count += 1;
+        if (count % RECORDS_PER_TURN === 0) await nextTurn();
+        if (!isCurrent()) return;
+      }
+      const progress = await ports.loadProgress?.();
+      if (!isCurrent()) return;
+      if (progress) {
+        this.saver.scheduleProgress();
+        for (const path of progress.pending.slice(0, MAX_PENDING_PATHS)) {
+          if (path !== "" && !this.pending.has(path)) this.enqueue(path);
+        }
+      }
+      // Files came and went while the records were read, and the records couldn't be told of it.
+      if (this.invalidationGeneration !== invalidations) {
+        for (const path of taken) {
+          if (this.pending.has(path)) continue;
+          if (table.coverage.has(path)) this.invalidateResolution(path);
+          else this.invalidate(path);
+        }
+      }
+    } catch (error) {
+      console.warn("The stored references can't be read. They are found anew:", error);
+      if (isCurrent()) table.coverage.clear();
+    } finally {
+      if (isCurrent()) this.loaded = true;
+    }
+  }
+
+  private takeStored(record: ReferenceSourceRecord): boolean {
+    const { ports, table } = this;
+    const { path } = record.source;
+    if (this.saver.isDirty(path) || !ports.readable(record.source)) return false;
+    table.takeIn(record);
+    const isTrusted = ports.cachedSourceCurrent?.(record) ?? ports.trustPersistedFreshness;
+    if (isTrusted && !this.pending.has(path) && isComplete(record)) table.coverage.add(path);
+    return true;
+  }
+
+  private async prepareAll(options: ReferenceWorkOptions): Promise<void> {
+    const { ports, table } = this;
+    const epoch = ports.epoch();
+    this.preparationFailure = null;
+    this.notify();
+    try {
+      await this.load();
+      if (ports.epoch() !== epoch) throw abortError("Workspace changed");
+      const listed = new Set<string>();
+      const slices = new Slices();
+      for await (const { path } of ports.sources()) {
+        if (slices.due()) await slices.rest();
+        if (options.signal?.aborted || ports.epoch() !== epoch) throw abortError("Reference preparation cancelled");
+        listed.add(path);
+        const isDoubtful = table.unsupported.has(path) && !ports.trustPersistedFreshness;
+        const isUnread = table.failed.has(path) || isDoubtful;
+        if (this.pending.has(path) || (table.coverage.has(path) && !isUnread)) continue;
+        if (!isUnread) this.confirmationPending.add(path);
+        this.enqueue(path);
+      }
+      this.forgetUnlisted(listed);
+      await this.flush(options);
+      if (ports.epoch() !== epoch) throw abortError("Workspace changed");
+      this.prepared = true;
+      if (ports.trustPersistedFreshness) this.coverageState = "covered";
+      await this.saver.persist();
+      await this.saver.persistProgress();
+    } catch (error) {
+      this.recordFailure(error, epoch);
+      throw error;
+    }
+  }
+
+  private forgetUnlisted(listed: ReadonlySet<string>): void {
+    const { table } = this;
+    const known = [...[...table.index.records()].map(({ source }) => source.path), ...table.absentRecords.keys()];
+    // A source that appeared after the list was made is on its way through the queue.
+    for (const path of known) {
+      if (listed.has(path) || this.ports.source(path)) continue;
+      table.forget(path);
+      table.coverage.delete(path);
+      this.saver.markDirty(path);
+    }
+    for (const paths of [table.failed, table.unsupported]) {
+      for (const path of paths) if (!listed.has(path) && !this.ports.source(path)) paths.delete(path);
+    }
+  }
+
+  private async drain(options: ReferenceWorkOptions): Promise<void> {
+    const epoch = this.ports.epoch();
+    const isCancelled = () => options.signal?.aborted || this.ports.epoch() !== epoch;
+    try {
+      // Definitions may have changed without anybody telling.
+      this.context = null;
+      const slices = new Slices();
+      let handled = 0;
+      while (this.pending.size > 0) {
+        const queued = prepareAhead([...this.pending], READ_AHEAD, ([path]) => this.readSource(path));
+        for await (const { item, result } of queued) {
+          if (isCancelled()) throw abortError("Reference analysis cancelled");
+          await this.takeReading(item, result, isCancelled);
+          handled += 1;
+          const isReportDue = handled % SOURCES_PER_REPORT === 0;
+          if (isReportDue) this.report(options);
+          if (isReportDue || slices.due()) await slices.rest();
+          if (this.saver.unsavedCount >= RECORDS_PER_SAVE) await this.saver.persist();
+        }
+      }
+      if (isCancelled()) throw abortError("Reference analysis cancelled");
+      this.report(options);
+      await this.saver.persist();
+      await this.saver.persistProgress();
+    } catch (error) {
+      this.recordFailure(error, epoch);
+      throw error;
+    }
+  }
+
+  private async takeReading(
+    [path, serial]: readonly [string, number],
+    result: Promise<SourceReading>,
+    isCancelled: () => boolean | undefined,
+  ): Promise<void> {
+    const { table } = this;
+    const isOutdated = () => this.pending.get(path) !== serial;
+    try {
+      const reading = await result;
+      if (isCancelled()) throw abortError("Workspace changed");
+      if (isOutdated()) return;
+      const isKnown = reading.source && table.get(path) === reading.record;
+      if (!reading.source) table.forget(path);
+      else if (!isKnown) table.takeIn(reading.record);
+      if (reading.source) table.coverage.add(path);
+      if (!isKnown) this.saver.markDirty(path);
+    } catch (error) {
+      if (isCancelled()) throw error;
+      if (isOutdated()) return;
+      // What was known of the source stays: an unreadable file isn't an empty one.
+      table.failed.add(path);
+      this.saver.scheduleProgress();
+    }
+    this.resolutionPending.delete(path);
+    this.confirmationPending.delete(path);
+    this.pending.delete(path);
+  }
+
+  private async readSource(path: string): Promise<SourceReading> {
+    const { ports } = this;
+    const source = ports.source(path);
+    if (!source) return { source };
+    const known = this.table.get(path);
+    const isLive = ports.hasLiveSource(source);
+    const resolveKnown = async () =>
+      known && !isLive ? resolveRecordReferences({ ...known, source }, await this.resolution()) : null;
+    if (this.resolutionPending.has(path)) {
+      const record = await resolveKnown();
+      if (record) return { source, record };
+    }
+    const isReadable = ports.readable(source);
+    const file = isReadable && !isLive ? await ports.sourceMetadata(source) : null;
+    if (this.confirmationPending.has(path) && known && !isLive && isReadable) {
+      if (!file && known.absent) return { source, record: known };
+      const record = file && isFresh(known, file) ? await resolveKnown() : null;
+      if (record) return { source, record: jsonEqual(record, known) ? known : record };
+    }
+    // Most sources are files that a note might have, and hasn't. One question each is enough.
+    const text = isReadable && (isLive || file) ? await ports.read(source) : null;
+    if (text === null) return { source, record: absentRecord(source) };
+    const record = await this.analyse(source, text, await ports.revision(text), await this.resolution());
+    return { source, record: file ? withFreshness(record, file) : withoutFile(record) };
+  }
+
+  private async analyse(
+    source: ReferenceSource,
+    text: string,
+    revision: string,
+    context: ReferenceResolutionContext,
+  ): Promise<ReferenceSourceRecord> {
+    const indexed = await this.ports.indexed?.(source, context, revision);
+    return indexed ?? buildReferenceRecord(source, extractReferences(source.format, text), revision, context);
+  }
+
+  /** One context serves many sources: making it reads files. */
+  private resolution(): Promise<ReferenceResolutionContext> {
+    if (!this.context) {
+      const context = this.ports.resolution();
+      this.context = context;
+      context.catch(() => {
+        if (this.context === context) this.context = null;
+      });
+    }
+    return this.context;
+  }
+
+  private state(): ReferenceStatus["state"] {
+    if (this.preparing) return "indexing";
+    if (this.preparationFailure !== null) return "incomplete";
+    if (this.pending.size > 0) return "indexing";
+    if (!this.prepared) return "unprepared";
+    return this.table.failed.size + this.table.unsupported.size > 0 ? "incomplete" : "ready";
+  }
+
+  private enqueue(path: string): void {
+    this.serial += 1;
+    this.pending.set(path, this.serial);
+  }
+
+  private countVersion(path: string): void {
+    this.pathVersions.set(path, this.observationVersion(path) + 1);
+  }
+
+  private setCoverage(coverage: ReferenceCoverage): void {
+    this.coverageState = coverage;
+    this.notify();
+    this.schedule();
+  }
+
+  private recordFailure(error: unknown, epoch: number): void {
+    if (!isErrorNamed(error, "AbortError") && this.ports.epoch() === epoch) this.preparationFailure = error;
+    this.notify();
+  }
+
+  private report({ onProgress }: ReferenceWorkOptions): void {
+    this.notify();
+    onProgress?.(this.status());
+  }
+
+  private notify(): void {
+    if (this.isNotifying || this.listeners.size === 0) return;
+    this.isNotifying = true;
+    queueMicrotask(() => {
+      this.isNotifying = false;
+      for (const listener of [...this.listeners]) listener();
+    });
+  }
+}
+
+function absentRecord(source: ReferenceSource): ReferenceSourceRecord {
+  return {
+    source,
+    revision: NO_FILE_REVISION,
+    specifications: [],
+    references: [],
+    unsupported: false,
+    absent: true,
+    sourceSize: 0,
+    sourceModifiedAt: 0,
+    extractorVersion: EXTRACTOR_VERSIONS[source.format],
+  };
+}
+
+function withFreshness(
+  record: ReferenceSourceRecord,
+  { size, modifiedAt }: { readonly size: number; readonly modifiedAt: number },
+): ReferenceSourceRecord {
+  const extractorVersion = EXTRACTOR_VERSIONS[record.source.format];
+  return { ...record, sourceSize: size, sourceModifiedAt: modifiedAt, extractorVersion };
+}
+
+/** A text from an open view says nothing about the file. */
+function withoutFile(record: ReferenceSourceRecord): ReferenceSourceRecord {
+  const { sourceSize: _, sourceModifiedAt: __, extractorVersion: ___, ...rest } = record;
+  return rest;
+}
+
+function isFresh(
+  record: ReferenceSourceRecord,
+  { size, modifiedAt }: Pick<ObservedFile, "size" | "modifiedAt">,
+): boolean {
+  return isComplete(record) && record.sourceSize === size && record.sourceModifiedAt === modifiedAt;
+}
+
+/** Whether a record tells all that an analysis today would. */
+function isComplete(record: ReferenceSourceRecord): boolean {
+  const { specifications, sourceSize, sourceModifiedAt, extractorVersion, source } = record;
+  const hasFile = sourceSize !== undefined && sourceModifiedAt !== undefined;
+  return specifications !== undefined && hasFile && extractorVersion === EXTRACTOR_VERSIONS[source.format];
+}
+
+function abortError(message: string): Error {
+  return new DOMException(message, "AbortError");
+}

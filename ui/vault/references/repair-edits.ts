@@ -1,0 +1,136 @@
+import { asPlainObject, cloneJson, hasOwn, isPlainObject, type PlainObject } from "../../../shared/json/values";
+import { extractLinkDestinations } from "../../note/links/link-destinations";
+import { type PathMove, rewriteParamPaths } from "../../shell/workspace-renderer/records/navigation-paths";
+import { DRAWING_CARD_KEY } from "../drawing/records/constants";
+import type { ReferenceRepairEdit } from "./ports";
+import { bodyLinkKind } from "./resolve-target";
+
+const MAX_LAYOUT_DEPTH = 64;
+
+export interface ReferenceTextEdit {
+  readonly from: number;
+  readonly to: number;
+  readonly insert: string;
+}
+
+/** The places of a body that the edits concern, in order. To be applied from the last to the first. */
+export function referenceRepairTextEdits(body: string, edits: readonly ReferenceRepairEdit[]): ReferenceTextEdit[] {
+  const wanted = new Map<string, string>();
+  for (const { kind, locator, before, after } of edits) if (locator === "body") wanted.set(`${kind}\0${before}`, after);
+  // Links that share a definition share its address.
+  const found = new Map<number, ReferenceTextEdit>();
+  for (const { destination, kind, from, to } of wanted.size > 0 ? extractLinkDestinations(body) : []) {
+    const insert = wanted.get(`${bodyLinkKind(destination, kind)}\0${destination}`);
+    if (insert !== undefined) found.set(from, { from, to, insert });
+  }
+  return [...found.values()].sort((a, b) => a.from - b.from);
+}
+
+/** Gives a drawing's element new data of ours, and a new version, so that every view notices. */
+export type RenewDrawingElement = (element: PlainObject, customData: PlainObject) => unknown;
+
+/**
+ * A copy of a canvas, drawing, blocks file or routines file with the edits made. A place that no longer says what an
+ * edit expects stays as it is.
+ */
+export function applyStructuredReferenceEdits<T>(
+  source: T,
+  edits: readonly ReferenceRepairEdit[],
+  renewElement?: RenewDrawingElement,
+): T {
+  const copy = cloneJson(source);
+  if (!isPlainObject(copy)) throw new Error("Invalid structured reference source");
+  const holder = new StructuredEditor(copy, renewElement);
+  for (const edit of edits) holder.apply(edit);
+  return copy;
+}
+
+class StructuredEditor {
+  private readonly indexes = new Map<string, Map<unknown, number>>();
+
+  constructor(
+    private readonly document: PlainObject,
+    private readonly renewElement: RenewDrawingElement | undefined,
+  ) {}
+
+  apply({ kind, locator, before, after }: ReferenceRepairEdit): void {
+    switch (kind) {
+      case "canvas-card": {
+        const target = asPlainObject(
+          asPlainObject(this.find("nodes", locator)?.item["props"])["target"],
+        ) as PlainObject;
+        if (target["kind"] === "asset") replace(target, "path", before, after);
+        return;
+      }
+      case "drawing-card":
+        this.repairDrawingCard(locator, before, after);
+        return;
+      case "block-image": {
+        const [blockId, slotId, widgetId] = JSON.parse(locator) as unknown[];
+        const { slots } = asPlainObject(asPlainObject(ownMember(this.document["blocks"], String(blockId)))["props"]);
+        const slot = Array.isArray(slots) ? slots.find((item) => asPlainObject(item)["id"] === slotId) : null;
+        const { id, type, props } = asPlainObject(asPlainObject(slot)["widget"]);
+        if (id === widgetId && type === "asset-image" && isPlainObject(props)) replace(props, "path", before, after);
+        return;
+      }
+      case "import-source": {
+        const { source } = asPlainObject(ownMember(this.document, locator));
+        if (isPlainObject(source)) replace(source, "assetPath", before, after);
+      }
+    }
+  }
+
+  private repairDrawingCard(locator: string, before: string, after: string): void {
+    const found = this.find("elements", locator);
+    if (!found || found.item["isDeleted"] === true) return;
+    const customData = asPlainObject(found.item["customData"]);
+    const card = asPlainObject(customData[DRAWING_CARD_KEY]);
+    const { kind, path } = asPlainObject(card["target"]);
+    if (kind !== "asset" || path !== before) return;
+    if (!this.renewElement) throw new Error("Drawing reference update requires its element-version owner");
+    const repaired = { ...card, target: { kind: "asset", path: after } };
+    found.list[found.index] = this.renewElement(found.item, { ...customData, [DRAWING_CARD_KEY]: repaired });
+  }
+
+  private find(member: "nodes" | "elements", id: string) {
+    const list = this.document[member];
+    if (!Array.isArray(list)) return null;
+    let index = this.indexes.get(member);
+    if (!index) {
+      // The first of two that share an id counts, as everywhere.
+      index = new Map(list.map((item, at) => [asPlainObject(item)["id"], at] as const).reverse());
+      this.indexes.set(member, index);
+    }
+    const at = index.get(id);
+    return at === undefined ? null : { list, index: at, item: list[at] as PlainObject };
+  }
+}
+
+function ownMember(object: unknown, name: string): unknown {
+  return isPlainObject(object) && hasOwn(object, name) ? object[name] : undefined;
+}
+
+function replace(holder: PlainObject, name: string, before: string, after: string): void {
+  if (holder[name] === before) holder[name] = after;
+}
+
+/** Lets the panes of a stored layout follow moved files. The layout itself when none shows one. */
+export function remapWorkspaceNavigation<T>(layout: T, moves: readonly PathMove[]): T {
+  if (!isPlainObject(layout)) return layout;
+  const copy = cloneJson(layout);
+  const { root, floats } = copy;
+  let hasMoved = false;
+  const visit = (node: unknown, depth: number): void => {
+    if (depth > MAX_LAYOUT_DEPTH) throw new Error("Workspace navigation exceeds depth limit");
+    if (!isPlainObject(node)) return;
+    const { pageId, params, children } = node;
+    if (typeof pageId === "string" && isPlainObject(params)) {
+      const moved = rewriteParamPaths(pageId, params, moves);
+      hasMoved ||= moved !== params;
+      node["params"] = moved;
+    }
+    if (Array.isArray(children)) for (const child of children) visit(child, depth + 1);
+  };
+  for (const node of [root, ...(Array.isArray(floats) ? floats : [])]) visit(node, 0);
+  return hasMoved ? copy : layout;
+}

@@ -1,0 +1,120 @@
+import { normalizePathSegments } from "../../../shared/fs/paths";
+import { cloneJson } from "../../../shared/json/values";
+import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
+import { movedPath, type PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
+import type { ReferenceRepairEdit } from "./ports";
+import type { ReferenceEntry, ReferenceSourceRecord } from "./records";
+import { folderOf } from "./resolve-target";
+
+/** What one source needs so that its references follow moved files. */
+export interface ReferenceRepairPlan {
+  /** As it was before the moves. */
+  readonly record: ReferenceSourceRecord;
+  readonly edits: readonly ReferenceRepairEdit[];
+}
+
+/** Moves in the order in which they are tried for a path: that of a file before that of its folder. */
+export function orderMoves<Move extends PathMove>(moves: readonly Move[]): Move[] {
+  return [...moves].sort((a, b) => b.from.length - a.from.length);
+}
+
+/** Works out the new text of every path in a source, written as the old one was. Takes ordered moves. */
+export function planReferenceRepair(record: ReferenceSourceRecord, moves: readonly PathMove[]): ReferenceRepairPlan {
+  const { path } = record.source;
+  const source = { before: path, after: movedPath(path, moves) };
+  const edits: ReferenceRepairEdit[] = [];
+  for (const entry of record.references) {
+    if (entry.target.kind !== "path" || entry.resolution === "ambiguous") continue;
+    const target = { before: entry.target.path, after: movedPath(entry.target.path, moves) };
+    // Only a relative path depends on where its own file lies.
+    const isTouched =
+      target.before !== target.after || (entry.pathStyle === "relative" && source.before !== source.after);
+    const after = isTouched ? repairedText(entry, source, target) : null;
+    if (after === null || after === entry.raw) continue;
+    edits.push({ kind: entry.kind, locator: entry.locator, before: entry.raw, after });
+  }
+  return { record: cloneJson(record), edits };
+}
+
+interface MovedFile {
+  readonly before: string;
+  readonly after: string;
+}
+
+/** The new text, or null when the old one still leads there. */
+function repairedText({ kind, raw, pathStyle }: ReferenceEntry, source: MovedFile, target: MovedFile): string | null {
+  switch (kind) {
+    case "image-property":
+      return repairedImageProperty(raw, target);
+    case "canvas-card":
+    case "drawing-card":
+    case "block-image":
+    case "import-source":
+      return target.after;
+  }
+  if (pathStyle === "pdf") {
+    const url = new URL(raw);
+    url.searchParams.set("path", target.after);
+    return url.href;
+  }
+  if (!parseLocalLinkDestination(raw)) return null;
+  let path = target.after;
+  if (pathStyle === "relative") {
+    path = relativePath(source.after, target.after);
+    if (path === relativePath(source.before, target.before)) return null;
+  } else if (pathStyle === "root") {
+    path = `/${path}`;
+  }
+  const suffixStart = raw.search(/[?#]/);
+  const suffix = suffixStart < 0 ? "" : raw.slice(suffixStart);
+  const isMarkdown = kind === "markdown-link" || kind === "markdown-image";
+  return (isMarkdown ? encodeForMarkdown(path) : encodeForWikilink(path)) + suffix;
+}
+
+function repairedImageProperty(raw: string, target: MovedFile): string | null {
+  const value = parseEmbedTarget(raw);
+  if (!value) return null;
+  if (!value.embed) return target.after;
+  const written = normalizePathSegments(value.target);
+  // A bare name finds its file in any folder.
+  if (written === target.after || (written !== target.before && target.after.endsWith(`/${written}`))) return null;
+  const text = `![[${target.after}${value.alias && `|${value.alias}`}]]`;
+  const back = parseEmbedTarget(text);
+  // An embed can't name every file, a plain value can.
+  return back?.target === target.after && back.alias === value.alias ? text : target.after;
+}
+
+/** The way from the folder of one file to another file. */
+function relativePath(from: string, to: string): string {
+  const start = folderOf(from) === "" ? [] : folderOf(from).split("/");
+  const end = to.split("/");
+  let shared = 0;
+  while (shared < start.length && shared < end.length - 1 && start[shared] === end[shared]) shared += 1;
+  return [...start.slice(shared).map(() => ".."), ...end.slice(shared)].join("/");
+}
+
+function encodeForMarkdown(path: string): string {
+  const encoded = path.split("/").map(encodeURIComponent).join("/");
+  // Parentheses may stand in a link as long as they pair up.
+  return hasPairedParentheses(encoded) ? encoded : encoded.replace(/[()]/g, percentEncode);
+}
+
+function hasPairedParentheses(text: string): boolean {
+  let open = 0;
+  for (const character of text) {
+    if (character === "(") open += 1;
+    if (character === ")") open -= 1;
+    if (open < 0) return false;
+  }
+  return open === 0;
+}
+
+/** Leaves the path readable, but for what ends a wikilink's target or would be read as something else. */
+function encodeForWikilink(path: string): string {
+  const encoded = path.replace(/[%#?^|[\]\\]|^\s|\s$/g, percentEncode);
+  return /^[a-z][a-z\d+.-]*:/i.test(encoded) ? encoded.replace(":", percentEncode) : encoded;
+}
+
+function percentEncode(character: string): string {
+  return `%${character.charCodeAt(0).toString(16).toUpperCase().padStart(2, "0")}`;
+}
