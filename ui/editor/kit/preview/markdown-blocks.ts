@@ -1,3 +1,4 @@
+import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { type ColumnsRegion, parseColumnsDocument } from "../../../note/structure/columns-document";
 import { closesFence, openFence } from "../../../note/text/fences";
 import { classifyDisplayMathLine, matchDisplayMathOpener } from "../../../note/text/inline-math";
@@ -83,7 +84,12 @@ const MAY_INTERRUPT = /^\s*[#>`~*+_$\d|-]|\|/;
 
 /** Takes a text apart into blocks. `baseLine` is the line of the whole text on which it begins. */
 export function parseMarkdownBlocks(text: string, baseLine = 0): MarkdownBlock[] {
-  return new BlockParser(text, baseLine).parse();
+  return [...readMarkdownBlocks(text, baseLine)];
+}
+
+/** The same, one block after the other, so that a long text need not be read before its beginning is shown. */
+export function readMarkdownBlocks(text: string, baseLine = 0): Iterable<MarkdownBlock> & Iterator<MarkdownBlock> {
+  return new BlockParser(text, baseLine).read();
 }
 
 /** The cells of a table's line. A bar behind a backslash belongs to its cell. */
@@ -119,14 +125,12 @@ class BlockParser {
   ) {
     const lines = text.split("\n");
     this.lines = text.includes("\r") ? lines.map((line) => (line.endsWith("\r") ? line.slice(0, -1) : line)) : lines;
-    for (const region of parseColumnsDocument(text).regions) this.regions.set(region.sourceRange.lineStart, region);
+    const regions = resemblesColumnMarker(text) ? parseColumnsDocument(text).regions : [];
+    for (const region of regions) this.regions.set(region.sourceRange.lineStart, region);
   }
 
-  parse(): MarkdownBlock[] {
-    if (this.text === "") return [];
-    const blocks: MarkdownBlock[] = [];
-    while (this.at < this.lines.length) blocks.push(this.next());
-    return blocks;
+  *read(): Generator<MarkdownBlock, undefined> {
+    while (this.text !== "" && this.at < this.lines.length) yield this.next();
   }
 
   private next(): MarkdownBlock {

@@ -50,13 +50,13 @@ const MAX_QUOTE_DEPTH = 16;
 const SOURCE_LINE = "data-markdown-source-line";
 
 /** Adds a block of a note to its parent. */
-export function renderPreviewBlock(parent: HTMLElement, block: MarkdownBlock, context: RenderContext): void {
+export function renderPreviewBlock(parent: ParentNode, block: MarkdownBlock, context: RenderContext): void {
   if (block.type === "code" && renderSpecialCode(parent, block, context)) return;
   parent.append(renderBasicBlock(block, context));
 }
 
 /** Code that is shown as something else. False for ordinary code. */
-function renderSpecialCode(parent: HTMLElement, block: CodeBlock, context: RenderContext): boolean {
+function renderSpecialCode(parent: ParentNode, block: CodeBlock, context: RenderContext): boolean {
   const { lang, content } = block;
   const lines = { "data-lang": lang, [SOURCE_LINE]: block.lineStart };
   if (lang === PLUGIN_BLOCK_LANGUAGE && context.markdownBlockHost) {

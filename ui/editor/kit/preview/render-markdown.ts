@@ -1,7 +1,8 @@
+import { countLineFeeds } from "../../../note/text/line-ends";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { LinkPolicy } from "../contracts/link-policy";
 import { type InlineContext, renderInlineText } from "./inline-text";
-import { type MarkdownBlock, parseMarkdownBlocks } from "./markdown-blocks";
+import { type MarkdownBlock, readMarkdownBlocks } from "./markdown-blocks";
 import type { LinkData, MarkdownBlockHost, MountedBlock } from "./ports";
 import { type CodeBlockRenderer, type RenderContext, renderPreviewBlock } from "./render-blocks";
 import { previewServices } from "./services";
@@ -45,11 +46,14 @@ export interface RenderMarkdownOptions extends Omit<InlineMarkdownOptions, "rend
 const mounted = new WeakMap<HTMLElement, MountedBlock[]>();
 
 /**
- * As much text as is rendered before the call returns: some screens. Of a longer text the other blocks stand in
- * their places with their plain text and are rendered from the top down, without holding up the page.
+ * As much text as stands in the element when the call returns: some screens. Of a longer text the rest follows in
+ * parts, each laid out only when it comes near the window; a long page would be slow to scroll and to render otherwise.
  */
-const RENDERED_AT_ONCE = 60_000;
-const SLICE_MS = 12;
+const RENDERED_AT_ONCE = 20_000;
+const PART_SIZE = 8_000;
+/** How long the page may wait for the next answer while the rest is rendered. */
+const SLICE_MS = 10;
+const LINE_HEIGHT = 1.5;
 
 /**
  * Shows a Markdown text in an element, read-only. The answer gives the links whose targets were looked up, once
@@ -61,9 +65,10 @@ export async function renderMarkdown(
   options: RenderMarkdownOptions = {},
 ): Promise<readonly HTMLElement[]> {
   const context = startRendering(element, options);
-  const blocks = parseMarkdownBlocks(String(markdown ?? ""));
-  const waiting = appendBlocks(element, blocks, context);
-  if (waiting.length > 0) await renderWaiting(waiting, context);
+  const text = String(markdown ?? "");
+  const blocks = readMarkdownBlocks(text);
+  const rest = appendBlocks(element, blocks, RENDERED_AT_ONCE, context);
+  if (rest) await appendParts(element, blocks, rest, countLineFeeds(text) + 1, context);
   if (!context.isCurrent()) return [];
   const links = resolveRenderedWikilinks(element, options).catch(() => []);
   await Promise.allSettled(context.pendingBlockMounts);
@@ -112,52 +117,69 @@ function release(block: MountedBlock): void {
   }
 }
 
-interface WaitingBlock {
-  readonly block: MarkdownBlock;
-  readonly place: HTMLElement;
-}
-
-/** Renders the first screens and holds a place for every block below them. */
-function appendBlocks(element: HTMLElement, blocks: readonly MarkdownBlock[], context: RenderContext): WaitingBlock[] {
-  const waiting: WaitingBlock[] = [];
-  const page = document.createDocumentFragment();
-  // Blocks are built beside the page and put into it together.
-  const parent = page as unknown as HTMLElement;
-  let rendered = 0;
-  for (const block of blocks) {
-    if (rendered < RENDERED_AT_ONCE) {
-      renderPreviewBlock(parent, block, context);
-      rendered += sizeOf(block);
-      continue;
-    }
-    const place = document.createElement("div");
-    place.className = block.type === "blank" ? "md-blank-line" : "md-waiting";
-    if (block.type !== "blank") waiting.push({ block, place });
-    if ("content" in block) place.textContent = block.content;
-    page.append(place);
+/** Renders blocks up to a size, and gives the first one beyond it; null at the end of the text. */
+function appendBlocks(
+  element: HTMLElement,
+  blocks: Iterator<MarkdownBlock>,
+  limit: number,
+  context: RenderContext,
+): MarkdownBlock | null {
+  const content = document.createDocumentFragment();
+  let size = 0;
+  let next = blocks.next();
+  for (; !next.done && size < limit; next = blocks.next()) {
+    renderPreviewBlock(content, next.value, context);
+    size += sizeOf(next.value);
   }
-  element.append(page);
-  return waiting;
+  element.append(content);
+  return next.done ? null : next.value;
 }
 
 function sizeOf(block: MarkdownBlock): number {
-  // An element costs about as much as some words.
-  return 40 + ("content" in block ? block.content.length : (block.lineEnd - block.lineStart) * 60);
+  const lines = block.lineEnd - block.lineStart;
+  return Math.max(lines * 60, "content" in block ? block.content.length : 0);
 }
 
-async function renderWaiting(waiting: readonly WaitingBlock[], context: RenderContext): Promise<void> {
-  let started = 0;
-  for (const { block, place } of waiting) {
-    if (!place.parentNode) continue;
-    if (performance.now() - started > SLICE_MS) {
-      await nextSlice();
-      if (!context.isCurrent() || context.signal?.aborted) return;
-      started = performance.now();
+/** Renders the rest of a long text part by part, above an empty stretch about as high as what is missing. */
+async function appendParts(
+  element: HTMLElement,
+  blocks: Iterator<MarkdownBlock>,
+  first: MarkdownBlock,
+  lineCount: number,
+  context: RenderContext,
+): Promise<void> {
+  const missing = document.createElement("div");
+  const keepRoom = (line: number) => {
+    missing.style.height = `${(lineCount - line) * LINE_HEIGHT}em`;
+  };
+  keepRoom(first.lineStart);
+  element.append(missing);
+  let started = Number.NEGATIVE_INFINITY;
+  let block: MarkdownBlock | undefined = first;
+  while (block) {
+    const part = document.createElement("div");
+    part.className = "md-part";
+    // In the page from the start: what is drawn later asks whether its place is still there.
+    missing.before(part);
+    const start: number = block.lineStart;
+    let end = start;
+    for (let size = 0; block && size < PART_SIZE; ) {
+      if (performance.now() - started > SLICE_MS) {
+        await nextSlice();
+        if (!context.isCurrent() || context.signal?.aborted) return;
+        started = performance.now();
+      }
+      renderPreviewBlock(part, block, context);
+      size += sizeOf(block);
+      end = block.lineEnd;
+      const next: IteratorResult<MarkdownBlock, unknown> = blocks.next();
+      block = next.done ? undefined : next.value;
     }
-    const holder = document.createDocumentFragment();
-    renderPreviewBlock(holder as unknown as HTMLElement, block, context);
-    place.replaceWith(holder);
+    // Once laid out, the part remembers its true height.
+    part.style.containIntrinsicHeight = `auto ${(end - start) * LINE_HEIGHT}em`;
+    keepRoom(end);
   }
+  missing.remove();
 }
 
 /** Lets the page paint and answer first. */

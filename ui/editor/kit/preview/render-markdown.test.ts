@@ -1,0 +1,163 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { LinkData } from "./ports";
+import { renderInlineMarkdown, renderMarkdown } from "./render-markdown";
+
+let element: HTMLElement;
+
+beforeEach(() => {
+  element = document.createElement("main");
+  document.body.append(element);
+});
+
+afterEach(() => element.remove());
+
+it("gives every block one element, in order, with the line it comes from", () => {
+  void renderMarkdown(element, "# A\n\ntext\n- b\n---\n> c\n\n```js\nd\n```\na|b\n-|-\n1|2");
+  expect(
+    [...element.children].map((child) => [child.localName, child.getAttribute("data-markdown-source-line")]),
+  ).toEqual([
+    ["h1", "0"],
+    ["div", "1"],
+    ["p", "2"],
+    ["ul", "3"],
+    ["hr", "4"],
+    ["blockquote", "5"],
+    ["div", "6"],
+    ["div", "7"],
+    ["table", "10"],
+  ]);
+});
+
+it("runs and loads nothing that a hostile note asks for", async () => {
+  const note = [
+    "<script>globalThis.hacked = 1</script> <img src=x onerror=alert(1)>",
+    "[a](javascript:alert(1)) [b](data:text/html,x) [c](<javascript:x>) [[<img src=x>|<b>d</b>]]",
+    "> [!tip] <img src=x>",
+    "```<img/src=x>\n<img src=x>\n```",
+    "#<img> <a href='javascript:x'>e</a>",
+  ].join("\n\n");
+  await renderMarkdown(element, note);
+  expect(element.querySelectorAll("img, script, a, b")).toHaveLength(0);
+  expect(element.textContent).toContain("onerror=alert(1)");
+});
+
+it("loads nothing from the web for somebody else's note, and runs no renderer of ours on it", () => {
+  const custom = vi.fn();
+  const note =
+    "![x](https://evil.example/x.png) ![y](//evil.example/y.png) ![[../../z.png]] [p](quimbel-pdf:a) zotero://x\n```chart\n1\n```";
+  const options = { customCodeBlockRenderers: { chart: custom } };
+  void renderMarkdown(element, note, { ...options, untrustedSharedContent: true });
+  expect(custom).not.toHaveBeenCalled();
+  expect([...element.querySelectorAll("img")].every((image) => !image.getAttribute("src"))).toBe(true);
+  expect(element.querySelectorAll("a, [data-filename]")).toHaveLength(0);
+  void renderMarkdown(element, note, options);
+  expect(custom).toHaveBeenCalledOnce();
+  expect(element.querySelector("img")?.getAttribute("src")).toBe("https://evil.example/x.png");
+});
+
+it("tells for each task the line it stands on, wherever it is nested", () => {
+  const note = [
+    "- [ ] a",
+    "> [!todo] b",
+    "> - [x] c",
+    "<!-- quimbel:columns-start v=1 id=regionregion -->",
+    "<!-- quimbel:column id=columnone1 width=1 -->",
+    "- [ ] d",
+    "<!-- quimbel:column id=columntwo2 width=1 -->",
+    "e",
+    "- [x] f",
+    "<!-- quimbel:columns-end id=regionregion -->",
+  ];
+  void renderMarkdown(element, note.join("\n"));
+  const lines = [...element.querySelectorAll(".md-task-checkbox")].map((box) =>
+    Number(box.getAttribute("data-md-line")),
+  );
+  expect(lines.map((line) => note[line])).toEqual(["- [ ] a", "> - [x] c", "- [ ] d", "- [x] f"]);
+});
+
+it("ends a plug-in's block that arrives after the element shows something else", async () => {
+  let arrive = (_block: { destroy(): void }) => {};
+  const destroy = vi.fn();
+  const mount = vi.fn(() => new Promise<{ destroy(): void }>((resolve) => (arrive = resolve)));
+  const first = renderMarkdown(element, "```quimbel-plugin\nid\n```", { markdownBlockHost: { mount } });
+  await renderMarkdown(element, "other");
+  arrive({ destroy });
+  await first;
+  expect(destroy).toHaveBeenCalledOnce();
+});
+
+it("renders a long note to its end, the first screens at once", async () => {
+  const note = Array.from({ length: 3000 }, (_, number) => `Paragraph **${number}** with some more text to read`).join(
+    "\n\n",
+  );
+  const whole = renderMarkdown(element, note);
+  const atOnce = element.querySelectorAll("p").length;
+  expect(atOnce).toBeGreaterThan(100);
+  expect(atOnce).toBeLessThan(3000);
+  await whole;
+  expect([...element.querySelectorAll("strong")].map((strong) => Number(strong.textContent))).toEqual(
+    Array.from({ length: 3000 }, (_, number) => number),
+  );
+});
+
+it("hides anchors only where it is asked to", () => {
+  renderInlineMarkdown(element, "Plan <!--mm:ab12 bg=#ff0000-->now ^anchor", { hideBlockAnchors: true });
+  expect(element.textContent).toBe("Plannow");
+  renderInlineMarkdown(element, "now ^anchor");
+  expect(element.textContent).toBe("now ^anchor");
+});
+
+const data: LinkData = {
+  resolveTitle: (target) => ({ Plan: "plan", Task: "task", "photo.png note": "photo" })[target],
+  resolveAssetSync: (path) =>
+    path === "photo.png" ? { state: "found", path: "files/photo.png", ambiguous: false } : { state: "missing" },
+  getMetaById: (id) => ({ id, type: id === "task" ? "task" : "note", title: `Title of ${id}`, status: "todo" }),
+  resolveWikilinkTarget: async (target) => {
+    const lost = { kind: "lost", stable: false } as const;
+    if (target.target === "Task") return { kind: "note", noteId: "task" };
+    if (target.target !== "Plan") return { ...lost, reason: "note" };
+    if (target.heading === "Gone") return { ...lost, reason: "heading" };
+    if (!target.heading) return { kind: "note", noteId: "plan" };
+    return { kind: "heading", noteId: "plan", heading: target.heading, text: "All", lineStart: 3, lineEnd: 5 };
+  },
+};
+
+it("shows where links lead, and what became of those that lead nowhere", async () => {
+  await renderMarkdown(element, "[[Plan#Soon]] [[Plan#Gone]] [[Nobody]] [[photo.png]] [[Task]]", { dataModule: data });
+  const [soon, gone, nobody, photo, task] = element.querySelectorAll<HTMLElement>(".md-wikilink");
+  expect(soon?.dataset).toMatchObject({ wikilinkNoteId: "plan", wikilinkLineStart: "3", wikilinkPreview: "All" });
+  expect(gone?.title).toBe("Heading link no longer resolves");
+  expect(gone?.textContent).toBe("Gone Reconnect");
+  expect(nobody?.dataset["wikilinkBrokenReason"]).toBe("note");
+  expect(photo?.dataset).toMatchObject({ linkKind: "asset", linkState: "ok" });
+  expect(task?.querySelector("input")?.getAttribute("aria-label")).toBe("Mark task complete");
+
+  const reconnect = vi.fn();
+  element.addEventListener("wikilinkReconnect", (event) => reconnect((event as CustomEvent).detail));
+  gone?.querySelector("button")?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true }));
+  expect(reconnect).toHaveBeenCalledWith(expect.objectContaining({ target: "Plan#Gone", reason: "heading" }));
+});
+
+it("completes a repeating task by one occurrence, and puts the box back when that fails", async () => {
+  const completeTaskOccurrence = vi.fn(async () => {});
+  const update = vi.fn(async () => {
+    throw new Error("The disk is full.");
+  });
+  const repeat = { version: 1, enabled: true, frequency: "daily", interval: 1, start: "2026-01-01" };
+  const note = { id: "task", type: "task", title: "Task", status: "todo", repeat: repeat as object | null };
+  const dataModule = { ...data, get: async () => note, completeTaskOccurrence, update };
+  void renderMarkdown(element, "[[Task]]", { dataModule, resolveWikilinks: false });
+  const box = element.querySelector<HTMLInputElement>(".task-link-toggle")!;
+  box.click();
+  await vi.waitFor(() => expect(box.disabled).toBe(false));
+  expect(completeTaskOccurrence).toHaveBeenCalledWith("task", { source: "manual" });
+
+  note.repeat = null;
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  box.click();
+  await vi.waitFor(() => expect(box.disabled).toBe(false));
+  expect(update).toHaveBeenCalled();
+  expect(box.checked).toBe(false);
+  expect(warn).toHaveBeenCalled();
+});
