@@ -138,7 +138,7 @@ export class FileBacking {
       return;
     }
     if (note.frontmatter) this.owner.publishProperties(note.frontmatter);
-    if (this.missing) this.noteCameBack();
+    if (this.noteIsGone) this.noteCameBack();
     if (typeof note.content !== "string" || sameInFile(liveBodyText(note.content), this.saved)) return;
     // The report may be older than our own last save, so only another look tells what is in the file now.
     this.confirmFile();
@@ -325,10 +325,8 @@ export class FileBacking {
 
   private noteCameBack(): void {
     this.missing = false;
-    if (this.error && classifyAcquisitionError(this.error) === "missing-note") {
-      this.error = null;
-      this.retryBlocked = false;
-    }
+    this.error = null;
+    this.retryBlocked = false;
     if (this.pending) this.scheduleSave();
     else this.publishView();
   }

@@ -37,7 +37,7 @@ let savesWhenHidden = false;
 
 /** A window that goes out of sight may never come back. */
 function saveWhenHidden(): void {
-  if (savesWhenHidden) return;
+  if (savesWhenHidden || !globalThis.document) return;
   savesWhenHidden = true;
   const save = () => void noteSessions.flush();
   document.addEventListener("visibilitychange", () => {

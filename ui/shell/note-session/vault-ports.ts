@@ -166,7 +166,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     reportUnsavedNote({ noteId, error, getText, retry }) {
       const title = lastTitle(noteId);
       return showToast({
-        message: `${title ? `“${title}”` : "A note"} could not be saved. Its text is kept here until it is.`,
+        message: `${title ? `“${title}”` : "A note"} is not saved yet. Its text is kept while this window is open.`,
         detail: { label: "Why?", text: error.message },
         action: { label: "Try again", onClick: retry },
         secondaryAction: { label: "Copy text", onClick: () => void navigator.clipboard.writeText(getText()) },

@@ -1,0 +1,51 @@
+import { appendFile, mkdir, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const noteText = ({ page }: Application) => page.getByRole("textbox", { name: "Note text" });
+
+async function openPlan(): Promise<Application> {
+  const application = await Application.start({
+    files: {
+      "Plan.md": "---\nid: plan\ntitle: Plan\n---\nThe first line\n",
+      "Road.md": "---\nid: road\ntitle: Road\n---\nAnother note\n",
+    },
+  });
+  await application.page.getByRole("button", { name: "Get started" }).click();
+  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await application.page.getByRole("button", { name: "Plan" }).click();
+  await noteText(application).click();
+  return application;
+}
+
+it("joins what is typed with what another program appends at the same time", async () => {
+  const application = await openPlan();
+  await application.page.keyboard.press("Control+Home");
+  for (let word = 0; word < 20; word += 1) {
+    await application.page.keyboard.type(`w${word} `, { delay: 30 });
+    if (word % 5 === 2) await appendFile(path.join(application.vault, "Plan.md"), `outside ${word}\n`);
+  }
+  const words = Array.from({ length: 20 }, (_, word) => `w${word} `).join("");
+  const wanted = `${words}The first line\noutside 2\noutside 7\noutside 12\noutside 17\n`;
+  await expect.poll(() => application.read("Plan.md"), { timeout: 8000 }).toContain(wanted);
+  expect((await noteText(application).innerText()).replace(/\n+/g, "\n")).toContain(wanted.trimEnd());
+});
+
+it("keeps a closed note that can't be saved, says so, and saves it when asked", async () => {
+  const application = await openPlan();
+  // With a file in the place of its folder, History can't keep what a save replaces.
+  const versions = path.join(application.vault, ".quimbel/versions");
+  await rm(versions, { recursive: true, force: true });
+  await mkdir(path.dirname(versions), { recursive: true });
+  await writeFile(versions, "");
+  await application.page.keyboard.press("Control+End");
+  await application.page.keyboard.type("precious words");
+  await application.page.getByRole("button", { name: "Road" }).click();
+  await application.page.getByText("“Plan” is not saved yet").waitFor();
+  expect(await application.read("Plan.md")).not.toContain("precious");
+  await rm(versions);
+  await application.page.getByRole("button", { name: "Try again" }).click();
+  await expect.poll(() => application.read("Plan.md")).toContain("precious words");
+  await application.page.getByText("“Plan” is not saved yet").waitFor({ state: "detached" });
+});
