@@ -135,6 +135,7 @@ export const NOTE_EDITOR_POSITIONS = [
   "slashMenu",
   "blockMove",
   "columns",
+  "clashes",
   "contentFilter",
   "focusMode",
   "structureMode",

@@ -1,0 +1,46 @@
+// @vitest-environment happy-dom
+import { EditorState } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { expect, it } from "vitest";
+import { parseClashBlocks, writeClashMarker } from "../../records/clash-blocks";
+import { clashBlocks, resolveClash } from "./clashes";
+
+const clash = (id: string, first: string, second: string, firstBy = "") =>
+  [writeClashMarker("start", id, firstBy), first, writeClashMarker("other", id), second, writeClashMarker("end", id)]
+    .filter((line) => line !== "")
+    .join("\n");
+
+it.each([
+  ["first", "before\nmine\ntwo\n", "before\n"],
+  ["second", "before\ntheirs\n", "before\nalone\n"],
+  ["both", "before\nmine\ntwo\ntheirs\n", "before\nalone\n"],
+] as const)("keeps %s and nothing else of the clash", (choice, expected, withEmptyFirst) => {
+  for (const [first, second, result] of [
+    ["mine\ntwo", "theirs", expected],
+    ["", "alone", withEmptyFirst],
+  ] as const) {
+    const doc = `before\n${clash("abc123", first, second)}`;
+    const view = new EditorView({ state: EditorState.create({ doc, extensions: clashBlocks }) });
+    expect(resolveClash(view, "abc123", choice)).toBe(true);
+    expect(view.state.doc.toString()).toBe(result);
+    expect(resolveClash(view, "abc123", choice)).toBe(false);
+    view.destroy();
+  }
+});
+
+it("shows a clash that arrives while the note is open", () => {
+  const view = new EditorView({ state: EditorState.create({ doc: "a\n", extensions: clashBlocks }) });
+  view.dispatch({ changes: { from: 2, insert: clash("abc123", "x", "y", "Ann -->") } });
+  expect([...view.dom.querySelectorAll("button")].map((button) => button.textContent)).toEqual([
+    "Keep Ann -->’s",
+    "Keep second",
+    "Keep both",
+  ]);
+  view.destroy();
+});
+
+it("takes markers that belong to no block for ordinary lines", () => {
+  const [start, , other, , end] = clash("abc123", "x", "y").split("\n") as [string, string, string, string, string];
+  expect(parseClashBlocks([start, other, writeClashMarker("end", "zzz999")])).toEqual([]);
+  expect(parseClashBlocks([end, start, start, "x", other, end])).toMatchObject([{ startLine: 2, endLine: 5 }]);
+});

@@ -1,0 +1,170 @@
+import { type EditorState, RangeSetBuilder, StateField, type Transaction } from "@codemirror/state";
+import { Decoration, type DecorationSet, EditorView, WidgetType } from "@codemirror/view";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createButton } from "../../../shell/kit/controls";
+import { getStructureIndex } from "../../kit/structure/structure-index";
+import { CLASH_MARKER_TEXT, type ClashBlock, parseClashBlocks } from "../../records/clash-blocks";
+import "./clashes.css";
+
+export type ClashChoice = "first" | "second" | "both";
+
+/** Shows what two devices wrote in the same place, and lets the user choose. */
+export const clashBlocks = StateField.define<DecorationSet>({
+  create: buildClashDecorations,
+  update(decorations, transaction) {
+    const { docChanged, startState, state } = transaction;
+    if (decorations.size === 0)
+      return docChanged && bringsMarker(transaction) ? buildClashDecorations(state) : decorations;
+    return docChanged || startState.readOnly !== state.readOnly ? buildClashDecorations(state) : decorations;
+  },
+  provide: (field) => EditorView.decorations.from(field),
+});
+
+export function buildClashDecorations(state: EditorState): DecorationSet {
+  const builder = new RangeSetBuilder<Decoration>();
+  for (const block of clashesOf(state)) {
+    for (let index = block.startLine; index <= block.endLine; index += 1) {
+      const { from, to } = state.doc.line(index + 1);
+      const widget = markerWidget(block, index, state.readOnly);
+      if (widget) builder.add(from, to, Decoration.replace({ widget, block: true }));
+      else builder.add(from, from, index < block.otherLine ? firstVersion : secondVersion);
+    }
+  }
+  return builder.finish();
+}
+
+export interface ClashRange {
+  readonly from: number;
+  readonly to: number;
+  readonly first: string;
+  readonly second: string;
+}
+
+/** The text of a clash with its markers, and what each version would leave in its place. */
+export function clashRegionRange(state: EditorState, id: string): ClashRange | null {
+  const block = clashesOf(state).find((one) => one.id === id);
+  if (!block) return null;
+  const { doc } = state;
+  const textBetween = (before: number, after: number) =>
+    after - before > 1 ? `${doc.sliceString(doc.line(before + 2).from, doc.line(after).to)}\n` : "";
+  return {
+    from: doc.line(block.startLine + 1).from,
+    to: Math.min(doc.line(block.endLine + 1).to + 1, doc.length),
+    first: textBetween(block.startLine, block.otherLine),
+    second: textBetween(block.otherLine, block.endLine),
+  };
+}
+
+/** Puts the chosen version in the place of the clash; false when there is none of this id any more. */
+export function resolveClash(view: EditorView, id: string, choice: ClashChoice): boolean {
+  const range = clashRegionRange(view.state, id);
+  if (!range) return false;
+  const { from, to, first, second } = range;
+  const insert = { first, second, both: first + second }[choice];
+  view.dispatch({ changes: { from, to, insert }, selection: { anchor: from }, userEvent: "input.clash" });
+  view.focus();
+  return true;
+}
+
+const firstVersion = Decoration.line({ class: "cm-clash-line cm-clash-first" });
+const secondVersion = Decoration.line({ class: "cm-clash-line cm-clash-second" });
+
+function clashesOf(state: EditorState): ClashBlock[] {
+  return parseClashBlocks(getStructureIndex(state).lines);
+}
+
+/** Whether an edit wrote on a line that looks like a marker. Most notes never have one. */
+function bringsMarker({ changes, newDoc }: Transaction): boolean {
+  let found = false;
+  changes.iterChangedRanges((_fromA, _toA, from, to) => {
+    found ||= newDoc.sliceString(newDoc.lineAt(from).from, newDoc.lineAt(to).to).includes(CLASH_MARKER_TEXT);
+  });
+  return found;
+}
+
+function markerWidget(block: ClashBlock, line: number, isReadOnly: boolean): WidgetType | null {
+  if (line === block.startLine) return new ClashHeaderWidget(block.id, block.firstBy, block.secondBy, isReadOnly);
+  if (line === block.otherLine) return new ClashDividerWidget(block.secondBy);
+  return line === block.endLine ? new ClashEndWidget() : null;
+}
+
+class ClashHeaderWidget extends WidgetType {
+  constructor(
+    readonly id: string,
+    readonly firstBy: string,
+    readonly secondBy: string,
+    readonly isReadOnly: boolean,
+  ) {
+    super();
+  }
+
+  override eq(other: ClashHeaderWidget): boolean {
+    const isSameClash = other.id === this.id && other.firstBy === this.firstBy && other.secondBy === this.secondBy;
+    return isSameClash && other.isReadOnly === this.isReadOnly;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const choice = (value: ClashChoice, label: string) => {
+      const button = createButton({ label, onClick: () => resolveClash(view, this.id, value) });
+      button.classList.add("cm-clash-button");
+      button.dataset.clashChoice = value;
+      button.disabled = this.isReadOnly;
+      button.addEventListener("mousedown", (event) => event.preventDefault());
+      return button;
+    };
+    return buildElement(
+      "div",
+      { class: "cm-clash-header", role: "group", "aria-label": "Changes clashed" },
+      buildElement("strong", { class: "cm-clash-title", text: "Changes clashed" }),
+      buildElement("span", {
+        class: "cm-clash-hint",
+        text: "Both versions are kept below. Choose one, or edit them and keep both.",
+      }),
+      buildElement(
+        "div",
+        { class: "cm-clash-actions" },
+        choice("first", this.firstBy ? `Keep ${this.firstBy}’s` : "Keep first"),
+        choice("second", this.secondBy ? `Keep ${this.secondBy}’s` : "Keep second"),
+        choice("both", "Keep both"),
+      ),
+      buildElement("span", { class: "cm-clash-version-label", text: versionLabel(this.firstBy, "First version") }),
+    );
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}
+
+class ClashDividerWidget extends WidgetType {
+  constructor(readonly author: string) {
+    super();
+  }
+
+  override eq(other: ClashDividerWidget): boolean {
+    return other.author === this.author;
+  }
+
+  override toDOM(): HTMLElement {
+    const text = versionLabel(this.author, "Second version");
+    return buildElement("div", { class: "cm-clash-divider cm-clash-version-label", text });
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}
+
+class ClashEndWidget extends WidgetType {
+  override eq(): boolean {
+    return true;
+  }
+
+  override toDOM(): HTMLElement {
+    return buildElement("div", { class: "cm-clash-end" });
+  }
+}
+
+function versionLabel(author: string, unknown: string): string {
+  return author ? `${author}’s version` : unknown;
+}
