@@ -16,7 +16,7 @@ const BODY_LENGTH = 4_500;
 export default async function measure(bench: Bench): Promise<void> {
   const root = await bench.folder();
   await writeSampleVault(root, { notes: NOTES, bodyLength: BODY_LENGTH });
-  const fs = new DesktopVaultFs("bench", createMemoryVaultBridge(new HostVaultFs(root), "bench"));
+  const fs = openBenchVault(root);
   const reference = await bench.median(() => hashFiles(root), 3);
   let longest = 0;
   const scan = await bench.median(async () => {
@@ -26,6 +26,11 @@ export default async function measure(bench: Bench): Promise<void> {
   }, 3);
   bench.row("scan 10,000 notes, at most 3 times", scan, reference);
   bench.row("longest task of the scan, below 50 ms", longest, 50);
+}
+
+/** A folder as the interface sees it, through the bridge but without a window. */
+export function openBenchVault(root: string): DesktopVaultFs {
+  return new DesktopVaultFs("bench", createMemoryVaultBridge(new HostVaultFs(root), "bench"));
 }
 
 function hashFiles(folder: string): number {

@@ -99,11 +99,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   rebuildLinkBacklinks(): void {
-    finish(this.rebuildLinkBacklinksInSteps());
-  }
-
-  *rebuildLinkBacklinksInSteps(): Generator<void, void, void> {
-    yield* this.resolveInSteps([...this.sources.keys()], new Set());
+    this.notify(this.resolveSources([...this.sources.keys()]));
   }
 
   clearLinkIndex(): void {
@@ -130,32 +126,55 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   loadLinkIndex(stored: unknown): void {
-    this.clearLinks();
-    if (!isRecord(stored)) return;
-    for (const [noteId, entries] of Object.entries(stored)) {
-      if (!Array.isArray(entries)) continue;
-      const links = (entries as unknown[]).map(parseStoredLink).filter((link) => link !== null);
-      this.replaceLinks(noteId, new Map(links.map((link) => [link.raw, link])));
-    }
+    finish(this.loadLinks(stored));
   }
 
   loadFileReferenceSpecs(stored: unknown): void {
+    finish(this.loadSpecs(stored));
+  }
+
+  *loadInSteps(links: unknown, specs: unknown): Generator<void, void, void> {
+    yield* this.loadSpecs(specs);
+    yield* this.loadLinks(links);
+    yield* this.resolveInSteps([...this.sources.keys()], new Set());
+  }
+
+  private *loadLinks(stored: unknown): Generator<void, void, void> {
+    this.clearLinks();
+    if (!isRecord(stored)) return;
+    for (const noteId of Object.keys(stored)) {
+      const entries = stored[noteId];
+      if (!Array.isArray(entries)) continue;
+      const links = (entries as unknown[]).map(parseStoredLink).filter((link) => link !== null);
+      this.replaceLinks(noteId, new Map(links.map((link) => [link.raw, link])));
+      yield;
+    }
+  }
+
+  private *loadSpecs(stored: unknown): Generator<void, void, void> {
     this.fileReferences.clear();
     if (!isRecord(stored)) return;
-    for (const [noteId, value] of Object.entries(stored)) {
-      const specs = parseFileReferenceSpecs(value);
+    for (const noteId of Object.keys(stored)) {
+      const specs = parseFileReferenceSpecs(stored[noteId]);
       if (specs) this.fileReferences.set(noteId, specs);
+      yield;
     }
   }
 
   serializeLinkIndex(): StoredLinks {
-    return Object.fromEntries(
-      [...this.sources].map(([noteId, links]) => [noteId, [...links.values()].map(storeOutgoingLink)]),
-    );
+    return Object.fromEntries(this.storedLinks());
   }
 
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs {
     return Object.fromEntries(this.fileReferences);
+  }
+
+  *storedLinks(): Generator<[string, StoredLinks[string]], void, void> {
+    for (const [noteId, links] of this.sources) yield [noteId, [...links.values()].map(storeOutgoingLink)];
+  }
+
+  storedFileReferenceSpecs(): Iterable<[string, FileReferenceSpecs]> {
+    return this.fileReferences;
   }
 
   hasNoteLinks(noteId: string): boolean {
@@ -425,7 +444,7 @@ function sameLocations(old: OutgoingLink | undefined, link: OutgoingLink): boole
 function addTo<Key, Value>(index: Map<Key, Set<Value>>, key: Key, value: Value): void {
   const values = index.get(key);
   if (values) values.add(value);
-  else index.set(key, new Set([value]));
+  else index.set(key, new Set<Value>().add(value));
 }
 
 function removeFrom<Key, Value>(index: Map<Key, Set<Value>>, key: Key, value: Value): void {

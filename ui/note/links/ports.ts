@@ -31,14 +31,18 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   /** Between these two, indexing only collects links; the end looks them all up in one go. Always end what you begin. */
   beginLinkIndexBulk(): void;
   endLinkIndexBulk(): void;
-  /** As `rebuildLinkBacklinks` and `endLinkIndexBulk`, one note at each step, so that others get their turn. */
-  rebuildLinkBacklinksInSteps(): Iterable<void>;
+  /** The same, one note at each step, so that others get their turn. */
   endLinkIndexBulkInSteps(): Iterable<void>;
 
   loadLinkIndex(links: unknown): void;
   loadFileReferenceSpecs(specs: unknown): void;
+  /** Both of these and `rebuildLinkBacklinks`, one note at each step. */
+  loadInSteps(links: unknown, specs: unknown): Iterable<void>;
   serializeLinkIndex(): StoredLinks;
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs;
+  /** What these two hold, worked out note by note while it is taken. */
+  storedLinks(): Iterable<[noteId: string, links: StoredLinks[string]]>;
+  storedFileReferenceSpecs(): Iterable<[noteId: string, specs: StoredFileReferenceSpecs[string]]>;
 
   hasNoteLinks(noteId: string): boolean;
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[];

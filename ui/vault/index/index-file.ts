@@ -24,8 +24,8 @@ export function serializeVaultIndex({ store, links }: IndexInternals, now: numbe
     { name: "searchRevisions", entries: [...store.searchRevisions] },
     { name: "sourceFingerprints", entries: [...store.fingerprints] },
     { name: "folders", items: store.listFolders().sort() },
-    { name: "links", entries: Object.entries(links.serializeLinkIndex()) },
-    { name: "fileReferenceSpecifications", entries: Object.entries(links.serializeFileReferenceSpecs()) },
+    { name: "links", entries: links.storedLinks() },
+    { name: "fileReferenceSpecifications", entries: links.storedFileReferenceSpecs() },
     { name: "duplicateNoteIds", items: store.listDuplicateNoteIds() },
     { name: "lastCleanShutdown", value: now },
   ]);
@@ -79,9 +79,7 @@ export async function loadVaultIndex(
   for (const folder of folders) if (typeof folder === "string") store.addFolder(folder);
   store.duplicates.load(stored["duplicateNoteIds"]);
   if (slices.due()) await slices.rest();
-  links.loadFileReferenceSpecs(stored["fileReferenceSpecifications"]);
-  links.loadLinkIndex(stored["links"]);
-  await inSlices(links.rebuildLinkBacklinksInSteps());
+  await inSlices(links.loadInSteps(stored["links"], stored["fileReferenceSpecifications"]));
   store.dirty = repaired;
   store.revision += 1;
   const { lastCleanShutdown } = stored;

@@ -6,12 +6,12 @@ const LINE_FEED = 10;
 /** A member of the document; large maps and lists are written and read part by part. */
 export type SlicedMember =
   | { readonly name: string; readonly value: unknown }
-  | { readonly name: string; readonly entries: readonly (readonly [key: string, value: unknown])[] }
-  | { readonly name: string; readonly items: readonly unknown[] };
+  | { readonly name: string; readonly entries: Iterable<readonly [key: string, value: unknown]> }
+  | { readonly name: string; readonly items: Iterable<unknown> };
 
 /**
  * Writes a JSON object whose large members are broken into lines. To everybody it is plain JSON; `readSliced` uses
- * the lines to read it without holding up the window. The values must not change meanwhile.
+ * the lines to read it without holding up the window. Values are taken when their turn comes, and must not change in place.
  */
 export async function writeSliced(members: readonly SlicedMember[]): Promise<Uint8Array<ArrayBuffer>> {
   const slices = new Slices();
@@ -26,19 +26,29 @@ export async function writeSliced(members: readonly SlicedMember[]): Promise<Uin
       continue;
     }
     const isMap = "entries" in member;
-    const parts = isMap ? member.entries : member.items;
     put(start + (isMap ? "{" : "["));
-    for (let from = 0; from < parts.length; from += ENTRIES_PER_LINE) {
-      const some = parts.slice(from, from + ENTRIES_PER_LINE);
-      const text = isMap
-        ? (some as typeof member.entries).map(([key, value]) => `${JSON.stringify(key)}:${JSON.stringify(value)}`)
-        : some.map((item) => JSON.stringify(item));
-      put(text.join(",") + (from + ENTRIES_PER_LINE < parts.length ? "," : ""));
-      if (slices.due()) await slices.rest();
+    const texts = isMap ? entryTexts(member.entries) : itemTexts(member.items);
+    let line: string[] = [];
+    for (const text of texts) {
+      if (line.length === ENTRIES_PER_LINE) {
+        put(`${line.join(",")},`);
+        line = [];
+        if (slices.due()) await slices.rest();
+      }
+      line.push(text);
     }
+    if (line.length > 0) put(line.join(","));
     put((isMap ? "}" : "]") + end);
   }
   return concat(lines);
+}
+
+function* entryTexts(entries: Iterable<readonly [string, unknown]>): Generator<string> {
+  for (const [key, value] of entries) yield `${JSON.stringify(key)}:${JSON.stringify(value)}`;
+}
+
+function* itemTexts(items: Iterable<unknown>): Generator<string> {
+  for (const item of items) yield JSON.stringify(item);
 }
 
 /** Reads a JSON object, part by part where `writeSliced` wrote it. Fails with a SyntaxError for anything else. */

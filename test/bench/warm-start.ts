@@ -1,0 +1,54 @@
+import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
+import { createIndexChangeBatch } from "../../ui/vault/index/change-batch";
+import { subscribeNoteList } from "../../ui/vault/index/note-list";
+import { createVaultIndex } from "../../ui/vault/index/vault-index";
+import type { Bench } from "./bench";
+import { openBenchVault, watchTasks } from "./scan";
+
+/** What a person waits for at the start and after an edit, when the index is there. */
+export default async function measure(bench: Bench): Promise<void> {
+  const root = await bench.folder();
+  await writeSampleVault(root, { notes: 10_000, bodyLength: 4_500 });
+  const fs = openBenchVault(root);
+  const first = createVaultIndex();
+  await first.scanVault(fs);
+  const saving = watchTasks();
+  await first.saveVaultIndex(fs, { throwOnError: true });
+  bench.row("longest task of an index save, below 50 ms", saving.end(), 50);
+
+  let longest = 0;
+  const start = async () => {
+    const task = watchTasks();
+    const index = createVaultIndex();
+    await index.loadVaultIndex(fs);
+    await index.catchUpVault(fs);
+    longest = Math.max(longest, task.end());
+    return index;
+  };
+  bench.row("warm start with 10,000 notes, below 1 s", await bench.median(start, 3), 1_000);
+  bench.row("longest task of a warm start, below 50 ms", longest, 50);
+
+  const index = await start();
+  const meta = index.listNoteMeta()[5_000]!;
+  const path = meta.subdir === "" ? meta.filename : `${meta.subdir}/${meta.filename}`;
+  const text = new TextDecoder().decode(await fs.read(path));
+  for (let list = 0; list < 20; list++) subscribeNoteList(index, {}, () => {});
+  let edits = 0;
+  const edited: number[] = [];
+  const commits: number[] = [];
+  await bench.median(async () => {
+    await fs.write(path, new TextEncoder().encode(`${text}\nEdit ${edits++}.`));
+    const began = performance.now();
+    const batch = createIndexChangeBatch();
+    await index.reindexVaultPath(fs, path, "modified", batch);
+    const committing = performance.now();
+    index.commitIndexChanges(batch);
+    commits.push(performance.now() - committing);
+    edited.push(committing - began);
+  }, 9);
+  const middle = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]!;
+  bench.row("outside edit until the index has it, below 100 ms", middle(edited), 100);
+  bench.row("its commit with 20 live lists, below 16 ms", middle(commits), 16);
+  index.dispose();
+  first.dispose();
+}
