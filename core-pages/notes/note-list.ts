@@ -19,8 +19,11 @@ export function createNoteList(data: VaultDataLayer, open: (noteId: string) => v
   let frame = 0;
   const content = buildElement("div", { class: "notes-list-rows" });
   const element = buildElement("nav", { class: "notes-list", "aria-label": "Notes", onScroll: schedule }, content);
-  const stopListening = data.onVaultChange((event) => {
-    if (event.indexChanged) read();
+  const stopListening = data.onVaultChange(({ indexChanged, changes }) => {
+    // A saved text changes no title, and comes every second while somebody types.
+    const keepsTitles =
+      changes.length > 0 && changes.every((change) => change.changedKeys?.includes("title") === false);
+    if (indexChanged && !keepsTitles) read();
   });
   const resized = new ResizeObserver(schedule);
   resized.observe(element);
