@@ -1,0 +1,118 @@
+import { type AnchorIndex, buildAnchorIndex } from "../../../note/structure/block-anchors";
+import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
+import { parseAtxHeadingLine } from "../../../note/text/headings";
+import type { AnchorOccurrence } from "./contracts";
+
+export interface ProjectionHeading {
+  readonly level: number;
+  /** As readers see it, without anchors. */
+  readonly text: string;
+  readonly sourceText: string;
+  readonly lineStart: number;
+}
+
+/** What is looked up to find the parts of one body. */
+export interface ProjectionIndex {
+  readonly source: string;
+  readonly lines: readonly string[];
+  readonly lineStarts: readonly number[];
+  readonly headings: readonly ProjectionHeading[];
+  readonly headingsByIdentity: ReadonlyMap<string, readonly ProjectionHeading[]>;
+  readonly headingsByLine: ReadonlyMap<number, ProjectionHeading>;
+  readonly headingIndexes: ReadonlyMap<ProjectionHeading, number>;
+  readonly blocksByAnchor: ReadonlyMap<string, readonly MarkdownBlock[]>;
+  readonly anchorsById: ReadonlyMap<string, readonly AnchorOccurrence[]>;
+  /** By their place in the body. */
+  readonly anchorOccurrences: readonly AnchorOccurrence[];
+}
+
+/** Two headings with the same key are one to a link. */
+export function headingIdentity(text: string): string {
+  return text.trim();
+}
+
+/** As many bodies as a page with embeds shows parts of at a time. */
+const KEPT_INDEXES = 8;
+const kept = new Map<string, ProjectionIndex>();
+
+/** The index of a body. All embeds of one note share it. */
+export function buildProjectionIndex(text: string | null | undefined): ProjectionIndex {
+  const source = text ?? "";
+  const index = kept.get(source) ?? createIndex(source);
+  kept.delete(source);
+  kept.set(source, index);
+  if (kept.size > KEPT_INDEXES) kept.delete(kept.keys().next().value!);
+  return index;
+}
+
+function createIndex(source: string): ProjectionIndex {
+  const anchors = buildAnchorIndex(source);
+  const headings = anchors.headings.map(({ level, line, text }) => {
+    const sourceText = parseAtxHeadingLine(anchors.lines[line] ?? "")?.text ?? text;
+    return Object.freeze({ level, text, sourceText, lineStart: line });
+  });
+  const markers = findMindMapMarkers(anchors);
+  const occurrences: AnchorOccurrence[] = [...[...anchors.anchorsById.values()].flat(), ...markers];
+  const inLookupOrder = occurrences.toSorted((a, b) => a.line - b.line || rank(a) - rank(b) || a.from - b.from);
+  return Object.freeze({
+    source,
+    lines: anchors.lines,
+    lineStarts: anchors.starts,
+    headings,
+    headingsByIdentity: groupBy(headings, ({ text }) => headingIdentity(text)),
+    headingsByLine: new Map(headings.map((heading) => [heading.lineStart, heading])),
+    headingIndexes: new Map(headings.map((heading, index) => [heading, index])),
+    blocksByAnchor: withMarkedHeadings(anchors, markers),
+    anchorsById: groupBy(inLookupOrder, ({ id }) => id),
+    anchorOccurrences: occurrences.sort((a, b) => a.from - b.from),
+  });
+}
+
+const MIND_MAP_MARKER = /<!--mm:([A-Za-z0-9]{2,16})(?: bg=#[\da-fA-F]{6})?-->/g;
+/** Any such line opens or closes code for anchors, whatever fence is open. */
+const FENCE_TOGGLE = /^(?:`{3,}|~{3,})/;
+
+/** The ties between headings and the nodes of a mind map. */
+function findMindMapMarkers({ source, lines, starts }: AnchorIndex): AnchorOccurrence[] {
+  if (!source.includes("<!--mm:")) return [];
+  let isCode = false;
+  return lines.flatMap((text, line) => {
+    const isFence = FENCE_TOGGLE.test(text);
+    if (isFence) isCode = !isCode;
+    if (isFence || isCode) return [];
+    return Array.from(text.matchAll(MIND_MAP_MARKER), ({ 0: token, 1: id = "", index }) => {
+      const from = starts[line]! + index;
+      return { id, format: "mindmap" as const, token, line, from, to: from + token.length };
+    });
+  });
+}
+
+/** A heading carries the id of its marker as it carries that of its anchor. */
+function withMarkedHeadings(
+  { blocksByAnchor, headings, lines }: AnchorIndex,
+  markers: readonly AnchorOccurrence[],
+): ReadonlyMap<string, readonly MarkdownBlock[]> {
+  if (markers.length === 0) return blocksByAnchor;
+  const all = new Map(blocksByAnchor);
+  const headingLines = new Set(headings.map(({ line }) => line));
+  for (const { id, line } of markers) {
+    if (!headingLines.has(line)) continue;
+    const block: MarkdownBlock = { kind: "heading", lineStart: line, lineEnd: line, text: lines[line]!, anchorId: id };
+    all.set(id, [...(all.get(id) ?? []), block]);
+  }
+  return all;
+}
+
+function rank({ format }: AnchorOccurrence): number {
+  return ["quimbel", "mindmap", "obsidian"].indexOf(format);
+}
+
+function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>();
+  for (const item of items) {
+    const group = groups.get(keyOf(item));
+    if (group) group.push(item);
+    else groups.set(keyOf(item), [item]);
+  }
+  return groups;
+}
