@@ -1,5 +1,5 @@
-import { CALLOUT_TYPES } from "./markdown/callouts";
 import type { SlashCommand, SlashCommandAction, SlashCommandValue } from "./contracts/slash-commands";
+import { CALLOUT_TYPES } from "./markdown/callouts";
 
 const FORMATS: readonly (readonly [string, string, string, SlashCommandValue])[] = [
   ["heading-1", "Heading 1", "/1", 1],

@@ -1,8 +1,10 @@
 import { blockLinks } from "./anchors/block-links";
 import { clashBlocks } from "./clashes/clashes";
+import { columnsExtension } from "./columns/columns-extension";
 import type { NoteEditorEntries } from "./contracts";
 
 export const noteEntries: NoteEditorEntries = {
   blockAnchors: ({ options }) => blockLinks(options.onOpenBlockBacklink),
   clashes: clashBlocks,
+  columns: ({ options }) => columnsExtension(options.columnsController ?? null),
 };
