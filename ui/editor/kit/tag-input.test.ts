@@ -1,0 +1,30 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import { createTagInput } from "./tag-input";
+import { formatTagListText, parseTagListText } from "./tag-list";
+
+it.each([
+  ["work, #home;work @ann", ["work", "home", "@ann"]],
+  ["a:b c/d", ["a", "b", "c/d"]],
+  ["2024 #", []],
+  ["küche", ["küche"]],
+])("reads tags from %j", (text, tags) => {
+  expect(parseTagListText(text)).toEqual(tags);
+  expect(parseTagListText(formatTagListText(tags))).toEqual(tags);
+});
+
+it("takes in what is still being typed, and removes the last tag with a backspace", () => {
+  const onChange = vi.fn();
+  const field = createTagInput({ value: ["work"], onChange, suggestions: () => ["homework"] });
+  document.body.append(field.el);
+  const input = field.el.querySelector("input")!;
+  input.value = "home";
+  input.dispatchEvent(new Event("input"));
+  input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  expect(onChange).toHaveBeenLastCalledWith(["work", "home"]);
+  input.value = "late";
+  expect(field.getValue()).toEqual(["work", "home", "late"]);
+  input.dispatchEvent(new KeyboardEvent("keydown", { key: "Backspace" }));
+  expect(field.getValue()).toEqual(["work", "home"]);
+  field.destroy();
+});

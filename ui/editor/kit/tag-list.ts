@@ -1,0 +1,23 @@
+import { inlineMentionPattern, inlineTagPattern } from "../../note/text/inline-tags";
+
+/**
+ * The tags of a typed text, each once: `work, #home @ann` gives work, home and @ann. Words that can't be tags
+ * are left out.
+ */
+export function parseTagListText(text: unknown): string[] {
+  const words = String(text ?? "").split(/[\s,;:]+/);
+  return [...new Set(words.flatMap((word) => readTag(word) ?? []))];
+}
+
+/** The text that gives the same list again, and shows as pills where Markdown is drawn. */
+export function formatTagListText(tags: readonly string[]): string {
+  return tags.map((tag) => (tag.startsWith("@") ? tag : `#${tag}`)).join(" ");
+}
+
+function readTag(word: string): string | null {
+  const isMention = word.startsWith("@");
+  const written = isMention || word.startsWith("#") ? word : `#${word}`;
+  const [match] = written.matchAll(isMention ? inlineMentionPattern : inlineTagPattern);
+  if (match?.[0] !== written) return null;
+  return isMention ? written : (match[1] ?? null);
+}
