@@ -38,10 +38,14 @@ const requestIdle: WhenIdle = (work) => {
   return () => cancelIdleCallback(handle);
 };
 
+const NOTES_AT_ONCE = 2000;
+
 /** Keeps the entries of one vault. Most of the work is done before somebody opens the list. */
 export class VaultEntries {
   readonly entries = new LocalEntries();
-  private readonly favouriteOfNote = new Map<string, QuickOpenFavourite>();
+  private favouriteOfNote: ReadonlyMap<string, QuickOpenFavourite> = new Map();
+  /** Reads all notes, a part with each step. */
+  private reading: Generator<void, void> | null = null;
   private notesAreStale = true;
   private filesAreStale = true;
   private favouritesAreStale = true;
@@ -69,8 +73,7 @@ export class VaultEntries {
 
   /** Takes in what changed since the last call. */
   refresh(): LocalEntries {
-    if (this.notesAreStale || this.favouritesAreStale) this.readNotes();
-    if (this.filesAreStale) this.readBareFiles();
+    while (this.readSome());
     return this.entries;
   }
 
@@ -82,10 +85,11 @@ export class VaultEntries {
 
   private changed(event: VaultIndexChangeEvent): void {
     const { changes, fullReset, folderStructureChanged, assetIndexChanged } = event;
-    if (fullReset) this.notesAreStale = true;
+    // A reading that is under way holds older records: it begins again, and passes over what it has.
+    if (fullReset || this.reading) this.notesAreStale = true;
     for (const { kind, id, meta } of this.notesAreStale ? [] : changes) {
       if (kind === "deleted" || !meta) this.entries.remove(id);
-      else if (!isSameNote(this.entries.get(id), meta)) this.putNote(meta);
+      else this.putNote(meta);
     }
     // A new note may have been such a file until now, and a deleted one may be one from now on.
     if (changes.length === 0 || changes.some(({ kind }) => kind !== "updated")) this.filesAreStale = true;
@@ -97,29 +101,34 @@ export class VaultEntries {
   private prepareSoon(): void {
     this.callOffIdle();
     this.callOffIdle = this.whenIdle(() => {
-      this.refresh();
-      const sort = () => {
-        if (this.entries.sortSome()) this.callOffIdle = this.whenIdle(sort);
-      };
-      sort();
+      if (this.readSome() || this.entries.sortSome()) this.prepareSoon();
     });
   }
 
-  private readNotes(): void {
-    this.notesAreStale = false;
-    this.favouritesAreStale = false;
-    this.favouriteOfNote.clear();
+  /** Reads a part of what is left to read; false when everything is there. */
+  private readSome(): boolean {
+    if (this.notesAreStale || this.favouritesAreStale) {
+      this.notesAreStale = false;
+      this.favouritesAreStale = false;
+      this.reading = this.readNotes();
+    }
+    if (this.reading) {
+      if (this.reading.next().done) this.reading = null;
+      return true;
+    }
+    if (this.filesAreStale) this.readBareFiles();
+    return false;
+  }
+
+  private *readNotes(): Generator<void, void> {
     const items = this.favourites?.getFavourites().items ?? [];
     const sessions = items.filter(({ kind }) => kind === "session");
-    for (const item of items) {
-      if ((item.kind ?? "file") === "file") this.favouriteOfNote.set(item.id, item);
-    }
+    this.favouriteOfNote = new Map(items.filter(({ kind = "file" }) => kind === "file").map((item) => [item.id, item]));
     const notes = this.vault.listAllMeta();
     const current = new Set([...notes.map(({ id }) => id), ...sessions.map(({ id }) => `session:${id}`)]);
     for (const key of [...this.entries.keys()]) {
       if (!current.has(key) && !/^(?:bare|folder|asset):/.test(key)) this.entries.remove(key);
     }
-    for (const meta of notes) this.putNote(meta);
     for (const { id, displayName } of sessions) {
       this.entries.put(`session:${id}`, {
         id,
@@ -129,10 +138,17 @@ export class VaultEntries {
         target: { kind: "session", favouriteId: id },
       });
     }
+    for (const [index, meta] of notes.entries()) {
+      if (index % NOTES_AT_ONCE === 0) yield;
+      this.putNote(meta);
+    }
   }
 
   private putNote(meta: NoteMeta): void {
-    this.entries.put(meta.id, noteEntry(meta, this.favouriteOfNote.get(meta.id)));
+    const entry = noteEntry(meta, this.favouriteOfNote.get(meta.id));
+    const known = this.entries.get(meta.id);
+    // Most changes of a note change nothing that a row shows.
+    if (!known || ROW_FIELDS.some((field) => known[field] !== entry[field])) this.entries.put(meta.id, entry);
   }
 
   private readBareFiles(): void {
@@ -164,15 +180,7 @@ export class VaultEntries {
   }
 }
 
-function isSameNote(entry: QuickOpenEntry | undefined, meta: NoteMeta): boolean {
-  const title = entry?.tooltip ?? entry?.title;
-  return (
-    title === (meta.title || "Untitled") &&
-    entry?.subdir === meta.subdir &&
-    entry.filename === meta.filename &&
-    entry.type === meta.type
-  );
-}
+const ROW_FIELDS = ["title", "tooltip", "subdir", "filename", "type", "isFavourite"] as const;
 
 function noteEntry(meta: NoteMeta, favourite: QuickOpenFavourite | undefined): QuickOpenEntry {
   const { id, type, subdir, filename } = meta;
