@@ -3,6 +3,7 @@ import { createIndexChangeBatch } from "../index/change-batch";
 import { notePath } from "../index/path-rules";
 import type { MaintenanceStatus } from "./deps";
 import type { DataLayerInternals } from "./internals";
+import { finishInterruptedRenames } from "./interrupted-renames";
 import type { CancellationCheck, InitializationResult, LifecycleOperations } from "./operations/lifecycle";
 import { abortError } from "./workspace-state";
 
@@ -69,6 +70,10 @@ class Lifecycle {
 
   private async start(): Promise<InitializationResult> {
     const { data } = this;
+    data._reportInitializationProgress("preimage-recovery");
+    await finishInterruptedRenames(data).catch((error) => {
+      console.warn("An interrupted rename could not be finished", error);
+    });
     data._reportInitializationProgress("metadata-index");
     const rebuilt = !(await data.index.loadVaultIndex(data.fs));
     if (rebuilt) await buildIndex(data);

@@ -1,4 +1,3 @@
-import { isErrorNamed } from "../../../shared/fs/errors";
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { inferPropertyDefinitions } from "../../note/properties/infer";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
@@ -14,8 +13,9 @@ import { hashOf } from "../index/note-source";
 import { baseNameOf, joinPath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import { decodeNoteText, readNoteFile, writeNoteBytesVerified } from "./note-files";
+import { knownFolder } from "./note-names";
 import { indexWrittenNote, startClock } from "./note-store";
-import type { CreateNoteOptions, NewNoteFile, NoteFields, ReservedFilename } from "./operations/notes";
+import type { CreateNoteOptions, NewNoteFile, NoteFields } from "./operations/notes";
 import { WorkspacePolicyError } from "./workspace-context";
 
 export async function createNote(
@@ -32,7 +32,7 @@ export async function createNote(
     throw new Error("Ink creation must use the ink pair lifecycle.");
   }
   const type = canonicalNoteType(givenType) ?? givenType;
-  const subdir = givenSubdir ?? data.getSubdirForType(type);
+  const subdir = knownFolder(data, givenSubdir ?? data.getSubdirForType(type));
   const title = titleOf(fields);
   const plannedPath = joinPath(subdir, noteFilenameForTitle(title));
   data.workspace.policy.assertCanMutate(plannedPath, "create");
@@ -98,45 +98,23 @@ export async function writeNewNote(
   const fm = newNoteHeader(type, fields, id, new Date(data.now()).toISOString());
   const bytes = serializeNoteFile(fm, body);
   const wanted = noteFilenameForTitle(titleOf(fields));
-  // Names that turned out to be taken stay reserved, so that the next try gets another one.
-  const reserved: ReservedFilename[] = [];
+  const hash = await hashOf(bytes);
+  const options = { failIfExists, ...(reuseSameIdFile && { noteId: id }) };
   data.index.markNoteWriteStarted(id);
   try {
-    for (;;) {
-      const name = await data._reserveNoteFilename(subdir, wanted, {
-        ...(reuseSameIdFile && { noteId: id }),
-        failIfExists,
+    return await data._withFreeFilename(subdir, wanted, options, async ({ path, filename, isOwnFile }) => {
+      if (isOwnFile) await data.keepNoteVersion(id, decodeNoteText(await data.fs.read(path)), "create");
+      const lastModified = await data._mutateSynced([{ path, bytes }], async () => {
+        if (isOwnFile) return (await writeNoteBytesVerified(data.fs, path, bytes, hash)).lastModified;
+        await data.fs.writeNew(path, bytes);
+        return (await data.fs.stat(path).catch(() => null))?.modifiedAt ?? data.now();
       });
-      reserved.push(name);
-      const { path, filename } = name;
-      if (name.isOwnFile) {
-        const text = decodeNoteText(await data.fs.read(path));
-        await data.history.writeHistorySnapshot(id, text, "create", {
-          retentionDays: data._versionRetentionDays(),
-        });
-      }
-      const hash = await hashOf(bytes);
-      try {
-        const written = await data._mutateSynced([{ path, bytes }], async () => {
-          if (name.isOwnFile) return writeNoteBytesVerified(data.fs, path, bytes, hash);
-          await data.fs.writeNew(path, bytes);
-          return data.fs.stat(path);
-        });
-        const lastModified =
-          written && "lastModified" in written ? written.lastModified : (written?.modifiedAt ?? data.now());
-        data.index.recordNoteWriteTime(id, lastModified);
-        return { id, filename, lastModified, size: bytes.length, hash, fm };
-      } catch (error) {
-        // Another program was faster, or the system takes this name for that of another file.
-        if (!isErrorNamed(error, "AlreadyExistsError") && !isErrorNamed(error, "PathIdentityError")) throw error;
-        if (failIfExists) throw new Error(`A file or note sidecar already exists at ${path}`);
-      }
-    }
+      data.index.recordNoteWriteTime(id, lastModified);
+      return { id, filename, lastModified, size: bytes.length, hash, fm };
+    });
   } catch (error) {
     data.index.markNoteWriteFailed(id);
     throw error;
-  } finally {
-    for (const name of reserved) name.release();
   }
 }
 

@@ -51,7 +51,8 @@ export async function writeNoteBytesVerified(
     return { lastModified: modifiedAt, size, verified: true };
   }
   await fs.write(path, bytes);
-  const stat = await fs.stat(path);
+  // The file is written, whatever becomes of the question for its time.
+  const stat = await fs.stat(path).catch(() => null);
   return { lastModified: stat?.modifiedAt ?? Date.now(), size: stat?.size ?? bytes.length, verified: false };
 }
 

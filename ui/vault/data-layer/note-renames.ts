@@ -1,3 +1,4 @@
+import type { VaultFsStat } from "../../../shared/fs/types";
 import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
@@ -8,9 +9,11 @@ import { joinPath, notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { LiveDocPathChange } from "./deps";
 import type { DataLayerInternals } from "./internals";
-import { NoteLockedError, parseNoteFile, readNoteFile } from "./note-files";
-import { probeNoteFile } from "./note-names";
-import type { ReservedFilename } from "./operations/notes";
+import { withRenameRecord } from "./interrupted-renames";
+import { decodeNoteText, NoteLockedError, parseNoteFile } from "./note-files";
+import { isSameEntry, probeNoteFile } from "./note-names";
+import { readToReplace } from "./note-store";
+import type { FreeFilename, NoteFileRead } from "./operations/notes";
 import { ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
 import { WorkspacePolicyError } from "./workspace-context";
 
@@ -36,16 +39,15 @@ export async function renameNoteFile(
   newTitle: string,
 ): Promise<boolean> {
   data._assertLockedForNote(noteId);
-  const name = await data._reserveNoteFilename(meta.subdir, noteFilenameForTitle(newTitle), { noteId });
-  try {
-    return await renameTo(data, noteId, meta, newTitle, name);
-  } finally {
-    name.release();
-  }
+  return data._withFreeFilename(meta.subdir, noteFilenameForTitle(newTitle), { noteId }, (name) =>
+    renameTo(data, noteId, meta, newTitle, name),
+  );
 }
 
 interface RenamedNote {
   readonly bytes: Uint8Array;
+  /** The old file, as it was when its text was kept. */
+  readonly kept: Pick<VaultFsStat, "size" | "modifiedAt">;
   readonly body: string;
   readonly oldBody: string;
   readonly updated: string | undefined;
@@ -56,7 +58,7 @@ async function renameTo(
   noteId: string,
   meta: NoteMeta,
   newTitle: string,
-  { path: newPath, filename }: ReservedFilename,
+  { path: newPath, filename }: FreeFilename,
 ): Promise<boolean> {
   const { fs, index } = data;
   const oldPath = notePath(meta);
@@ -69,7 +71,7 @@ async function renameTo(
       replaces = await data._reconcileSameIdCollider(noteId, newPath, meta.updated ?? "");
     }
     index.markNoteWriteStarted(noteId);
-    await moveWritten(data, oldPath, newPath, note.bytes, replaces).catch((error) => {
+    await moveWritten(data, { noteId, from: oldPath, to: newPath }, note, replaces).catch((error) => {
       index.markNoteWriteFailed(noteId);
       throw error;
     });
@@ -78,7 +80,8 @@ async function renameTo(
     throw error;
   }
 
-  const stat = await fs.stat(newPath);
+  // From here on the note is renamed. A time that can't be told is found by the next look at the vault.
+  const stat = await fs.stat(newPath).catch(() => null);
   const lastModified = stat?.modifiedAt ?? data.now();
   const size = stat?.size ?? note.bytes.length;
   if (newPath !== oldPath) data._recordFileMove(oldPath, newPath);
@@ -109,33 +112,48 @@ async function retitle(
   const path = notePath(meta);
   if (meta.locked) {
     if (live || !data.lockedNotes) throw new NoteLockedError(path);
+    const kept = await statOf(data, path);
     const bytes = await data.fs.read(path);
     await data._snapshotNote(noteId, meta, "rename", parseNoteFile(bytes).rawText);
     return {
+      kept,
       bytes: await data.lockedNotes.retitledBytes(bytes, newTitle),
       body: "",
       oldBody: "",
       updated: undefined,
     };
   }
-  const file = live ? parseNoteFile(live.bytes) : await readNoteFile(data.fs, path);
-  if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
-  await data._snapshotNote(noteId, meta, "rename", file.rawText);
+  const keep = ({ rawText }: Pick<NoteFileRead, "rawText">) => data._snapshotNote(noteId, meta, "rename", rawText);
+  let file: ReturnType<typeof parseNoteFile>;
+  let kept: RenamedNote["kept"];
+  if (live) {
+    kept = await statOf(data, path);
+    file = parseNoteFile(live.bytes);
+    await keep(file);
+  } else {
+    const read = await readToReplace(data, noteId, path, { keep });
+    kept = { size: read.size, modifiedAt: read.lastModified };
+    file = read;
+  }
   const updated = new Date(data.now()).toISOString();
   const frontmatter = recordFrom([...Object.entries(file.frontmatter), ["title", newTitle], ["updated", updated]]);
   const body = live ? file.content : data._normalizeBlockIdsForWrite(file.content);
   const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
-  return { bytes, body, oldBody: file.content, updated };
+  return { bytes, kept, body, oldBody: file.content, updated };
+}
+
+async function statOf(data: DataLayerInternals, path: string): Promise<RenamedNote["kept"]> {
+  return (await data.fs.stat(path)) ?? { size: -1, modifiedAt: -1 };
 }
 
 async function moveWritten(
   data: DataLayerInternals,
-  from: string,
-  to: string,
-  bytes: Uint8Array,
+  rename: { readonly noteId: string; readonly from: string; readonly to: string },
+  { bytes, kept }: RenamedNote,
   replaces: boolean,
 ): Promise<void> {
   const { fs } = data;
+  const { noteId, from, to } = rename;
   if (from === to) {
     await data._mutateSynced([{ path: to, bytes }], () => fs.write(to, bytes));
     return;
@@ -150,18 +168,21 @@ async function moveWritten(
       await fs.rename(from, to);
       return;
     }
-    if (replaces) await fs.write(to, bytes);
-    else await fs.writeNew(to, bytes);
-    await fs.delete(from).catch(async (error) => {
-      await fs.delete(to).catch(() => {});
-      throw error;
+    await withRenameRecord(data, rename, kept, async () => {
+      if (replaces) await fs.write(to, bytes);
+      else await fs.writeNew(to, bytes);
+      try {
+        const now = await fs.stat(from);
+        if (now && (now.size !== kept.size || now.modifiedAt !== kept.modifiedAt)) {
+          await data.keepNoteVersion(noteId, decodeNoteText(await fs.read(from)), "rename");
+        }
+        await fs.delete(from);
+      } catch (error) {
+        await fs.delete(to).catch(() => {});
+        throw error;
+      }
     });
   });
-}
-
-/** Whether some systems take both names for one file. */
-function isSameEntry(a: string, b: string): boolean {
-  return a.normalize("NFC").toLowerCase() === b.normalize("NFC").toLowerCase();
 }
 
 export async function reconcileSameIdCollider(

@@ -75,9 +75,6 @@ export async function updateNote(
   );
 }
 
-/** A change of the file by another program between two steps of an update is met this often before we give up. */
-const MAX_READS = 5;
-
 export async function doUpdate(
   data: DataLayerInternals,
   noteId: string,
@@ -121,32 +118,20 @@ export async function doUpdate(
   if (preloadedNote && preloadedNote.path !== path) {
     throw new Error(`Preloaded note path changed before update: ${preloadedNote.path} !== ${path}`);
   }
-  let sourceReadMs = options.preloadedSourceReadMs ?? 0;
-  let snapshotMs = 0;
-  let file = preloadedNote?.note ?? null;
-  for (let reads = 1; ; reads += 1) {
-    if (!file) {
-      const readClock = startClock(data);
-      file = await readNoteFile(data.fs, path);
-      sourceReadMs += readClock();
-    }
-    assertWritable(file, noteId, path);
-    options.precondition?.(meta, file.frontmatter, file.content);
-    const snapshotClock = startClock(data);
-    if (!options.skipSnapshot) {
+  const costs = { sourceReadMs: options.preloadedSourceReadMs ?? 0, snapshotMs: 0 };
+  const file = await readToReplace(data, noteId, path, {
+    file: preloadedNote?.note,
+    // A condition holds for the whole text, not for its time.
+    isThorough: options.precondition !== undefined,
+    costs,
+    async keep({ frontmatter, content, rawText }, isForeign) {
+      options.precondition?.(meta, frontmatter, content);
+      if (options.skipSnapshot) return;
       // A session keeps one version of what it replaces itself, but every text that somebody else wrote meanwhile.
-      if (sessionId === undefined || isForeign(data, noteId, file)) {
-        await data._snapshotNote(noteId, meta, source, file.rawText);
-      } else await data._snapshotNoteForSession(noteId, meta, source, sessionId, file.rawText);
-    }
-    snapshotMs += snapshotClock();
-    // What another program wrote since is neither in History nor checked yet.
-    const now = await readAgain(data, path, file, options.precondition !== undefined);
-    if (!now) break;
-    if (reads === MAX_READS) throw new Error(`The file of this note keeps changing: ${path}`);
-    file = now;
-    data.ownWrites.set(noteId, UNKNOWN_WRITE);
-  }
+      if (sessionId === undefined || isForeign) await data._snapshotNote(noteId, meta, source, rawText);
+      else await data._snapshotNoteForSession(noteId, meta, source, sessionId, rawText);
+    },
+  });
   options.beforeWrite?.();
 
   const frontmatter = overlay(file.frontmatter, fields, noteId, new Date(data.now()).toISOString());
@@ -173,15 +158,15 @@ export async function doUpdate(
   data.deps.onNoteChanged?.(noteId, newTitle, body);
 
   const { beginMs: syncBeginMs = 0, mutateMs: filesystemWriteMs = 0, commitMs: syncCommitMs = 0 } = timing;
-  const costs = {
-    snapshotMs,
+  const diagnostics = {
+    snapshotMs: costs.snapshotMs,
     filesystemWriteMs,
     syncBeginMs,
     syncCommitMs,
     indexMs: indexClock(),
     verifiedWrite: written.verified,
   };
-  Object.assign(options.diagnostics ?? {}, costs);
+  Object.assign(options.diagnostics ?? {}, diagnostics);
   const totalMs = clock();
   data.deps.onTiming?.("perf:data-update", {
     id: noteId,
@@ -189,9 +174,9 @@ export async function doUpdate(
     ms: totalMs,
     totalMs,
     lockWaitMs: data._lockWaitMs(noteId),
-    sourceReadMs,
+    sourceReadMs: costs.sourceReadMs,
     writeMs: filesystemWriteMs,
-    ...costs,
+    ...diagnostics,
     preloaded: preloadedNote !== undefined,
   });
 }
@@ -254,6 +239,47 @@ async function writeNote(
     data.index.markNoteWriteFailed(noteId);
     data.ownWrites.set(noteId, UNKNOWN_WRITE);
     throw error;
+  }
+}
+
+/** A change of the file by another program while it is kept is met this often before we give up. */
+const MAX_READS = 5;
+
+export interface ReadToReplaceOptions {
+  /** Puts the text where nobody loses it. `isForeign` says that it isn't what was last written here. */
+  keep(file: NoteFileRead, isForeign: boolean): Promise<void>;
+  /** What was read already. */
+  readonly file?: NoteFileRead | undefined;
+  /** Compares the whole text in the end, not only the file's time. */
+  readonly isThorough?: boolean;
+  readonly costs?: { sourceReadMs: number; snapshotMs: number };
+}
+
+/** Reads a note's file in order to write it anew: what it gives is kept, and was still there after that. */
+export async function readToReplace(
+  data: DataLayerInternals,
+  noteId: string,
+  path: string,
+  options: ReadToReplaceOptions,
+): Promise<NoteFileRead> {
+  const { keep, isThorough = false, costs = { sourceReadMs: 0, snapshotMs: 0 } } = options;
+  let file = options.file;
+  for (let reads = 1; ; reads += 1) {
+    if (!file) {
+      const readClock = startClock(data);
+      file = await readNoteFile(data.fs, path);
+      costs.sourceReadMs += readClock();
+    }
+    assertWritable(file, noteId, path);
+    const keepClock = startClock(data);
+    await keep(file, isForeign(data, noteId, file));
+    costs.snapshotMs += keepClock();
+    // What another program wrote since is neither in History nor checked yet.
+    const now = await readAgain(data, path, file, isThorough);
+    if (!now) return file;
+    if (reads === MAX_READS) throw new Error(`The file of this note keeps changing: ${path}`);
+    file = now;
+    data.ownWrites.set(noteId, UNKNOWN_WRITE);
   }
 }
 

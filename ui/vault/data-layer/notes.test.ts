@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { NoteLockedError } from "./note-files";
 import { noteText, openTestVault, type TestVault } from "./test-vault";
 
@@ -162,8 +163,48 @@ it("gives the file the name of a new title, with all that belongs to it", async 
   expect(data.index.getNoteMetaByPath("n/Road-2.md")?.id).toBe("a");
 });
 
+it("leaves a note once when the application dies while it gets another name", async () => {
+  const disk = { "Plan.md": noteText("a", "Plan", "Text"), "Road.md": noteText("b", "Road") };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(disk);
+    // Never shut down: it is dead.
+    const { data } = await openTestVault(fs);
+    const renamed = data.update("a", { title: "Way" });
+    const isDone = await Promise.race([renamed.then(() => true), fs.stopAt(step).then(() => false)]);
+    const later = await open(fs.restart());
+    const notes = later.data.listAllMeta().map((meta) => `${meta.id} ${meta.filename}`);
+    expect(notes.sort(), `killed before step ${step}`).toEqual([
+      expect.stringMatching(/^a (Plan|Way)\.md$/),
+      "b Road.md",
+    ]);
+    if (isDone) break;
+  }
+});
+
+it("creates a note in the folder that is there, or says why it can't", async () => {
+  const { data, fs, paths } = await open(new MemoryVaultFs({ "Inbox/A.md": "x" }, { caseFolding: true }));
+  await data.create("note", { title: "B" });
+  expect(await paths()).toContain("Inbox/B.md");
+  await fs.mkdir("Other");
+  await expect(data.create("note", { title: "C" }, "", "other")).rejects.toMatchObject({ name: "PathIdentityError" });
+});
+
+it("goes on after a note was written whose time can't be told", async () => {
+  const { data, fs, text } = await open({ "Plan.md": noteText("a", "Plan", "old") });
+  let written = false;
+  fs.beforeStep = ({ operation, path }) => {
+    if (path === "Road.md" && operation === "writeNew") written = true;
+    else if (written && operation === "stat") throw new Error("The storage failed.");
+  };
+  await data.update("a", { title: "Road" }).catch(() => {});
+  fs.beforeStep = null;
+  await data.update("a", {}, "new");
+  await data._catchUpVault();
+  expect(data.listAllMeta()).toHaveLength(1);
+  expect((await text("Road.md")) ?? (await text("Plan.md"))).toContain("new");
+});
+
 it("renames a note where only letter case changes, on systems that ignore it", async () => {
-  const { MemoryVaultFs } = await import("../../../shared/fs/memory-vault-fs");
   const { data, text, paths } = await open(
     new MemoryVaultFs({ "plan.md": noteText("a", "plan", "Text") }, { caseFolding: true }),
   );

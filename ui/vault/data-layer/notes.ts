@@ -7,7 +7,7 @@ import {
   snapshotSidecar,
   versionRetentionDays,
 } from "./note-history";
-import { reserveNoteFilename } from "./note-names";
+import { withFreeFilename } from "./note-names";
 import { deleteNote, trashNote } from "./note-removal";
 import {
   moveDrawingFile,
@@ -41,6 +41,6 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     _readAttachedSidecars: (meta) => readAttachedSidecars(data, meta),
     _moveSidecarTo: (...args) => moveSidecarTo(data, ...args),
     _moveDrawingFile: (...args) => moveDrawingFile(data, ...args),
-    _reserveNoteFilename: (...args) => reserveNoteFilename(data, ...args),
+    _withFreeFilename: (...args) => withFreeFilename(data, ...args),
   };
 }

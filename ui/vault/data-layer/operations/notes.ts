@@ -99,13 +99,12 @@ export interface NewNoteFile {
   readonly fm: NoteFrontmatter;
 }
 
-/** A file name that nobody else in the application takes until it is released. */
-export interface ReservedFilename {
+/** A file name that nobody else in the application takes while it is used. */
+export interface FreeFilename {
   readonly filename: string;
   readonly path: string;
   /** The note's own file is there. */
   readonly isOwnFile: boolean;
-  release(): void;
 }
 
 export interface NoteOperations {
@@ -200,14 +199,15 @@ export interface NoteOperations {
   ): Promise<string>;
 
   /**
-   * Finds a free name for a note file and keeps it for the caller, who must release it once the file is there.
-   * The note's own file counts as free.
+   * Runs `write` with a free name for a note file, and again with the next one when the storage says that it is
+   * taken after all: create the file with `fs.writeNew`. The file of the note given by its id counts as free.
    */
-  _reserveNoteFilename(
+  _withFreeFilename<T>(
     subdir: string,
     filename: string,
-    options?: { readonly noteId?: string; readonly failIfExists?: boolean },
-  ): Promise<ReservedFilename>;
+    options: { readonly noteId?: string; readonly failIfExists?: boolean },
+    write: (name: FreeFilename) => Promise<T>,
+  ): Promise<T>;
 }
 
 export interface SnapshotRule {
