@@ -1,5 +1,6 @@
 import type { ReferenceRow } from "../../vault/references/records";
 import type { RowHost } from "./row-host";
+import { renderSnippet } from "./snippet";
 import { canvasProblemText, emptyCardText, kindLabel } from "./wording";
 
 /** Keeps the text that a card of a canvas shows, and what kind of card it is. */
@@ -63,7 +64,8 @@ export class CanvasDetailText {
     if (!isCurrent()) return;
     this.isShown = true;
     if (detail?.state === "ready") {
-      text.textContent = detail.text || emptyCardText(detail.card);
+      if (detail.text) renderSnippet(text, detail.text, row.source.noteId);
+      else text.textContent = emptyCardText(detail.card);
       kind.textContent = kindLabel(row, host.isFlat, detail.card);
     } else {
       text.textContent = detail ? canvasProblemText(detail.reason) : "Could not load preview";

@@ -1,8 +1,8 @@
-import { renderInlineMarkdown } from "../../editor/kit/preview/render-markdown";
 import type { ReferenceOccurrence, ReferenceRow } from "../../vault/references/records";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import type { RowHost } from "./row-host";
+import { renderSnippet } from "./snippet";
 import { kindLabel } from "./wording";
 
 const LINES_AT_ONCE = 50;
@@ -73,11 +73,7 @@ export class OccurrenceList {
       title: `Line ${line}`,
       onClick: () => host.onOpen?.(row, line),
     });
-    renderInlineMarkdown(snippet, text, {
-      ...(row.source.noteId !== undefined && { sourceNoteId: row.source.noteId }),
-      renderLinks: false,
-      hideBlockAnchors: true,
-    });
+    renderSnippet(snippet, text, row.source.noteId);
     if (!host.isFlat) return snippet;
     const kind = buildElement("span", { class: "file-reference-kind", text: kindLabel(row, true) });
     return buildElement("div", { class: "backlink-reference-item" }, kind, ": ", snippet);
