@@ -1,15 +1,18 @@
-import { defaultKeymap, historyKeymap } from "@codemirror/commands";
-import { deleteMarkupBackward, insertNewlineContinueMarkup } from "@codemirror/lang-markdown";
+import { defaultKeymap, historyKeymap, indentLess, indentMore } from "@codemirror/commands";
+import { deleteMarkupBackward, insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
+import { indentUnit } from "@codemirror/language";
+import type { Extension } from "@codemirror/state";
 import { type KeyBinding, keymap } from "@codemirror/view";
+import { bindEditorKeys } from "./editor-keys";
 
 /**
  * Keys of the plain text editor that mean something else here: the window's own shortcuts, and commands
  * for program code that would write comment signs into a note.
  */
-const TAKEN = new Set(["Mod-i", "Shift-Mod-\\", "Mod-/", "Alt-A", "Mod-Enter", "Mod-Alt-\\"]);
+const TAKEN = new Set(["Mod-i", "Shift-Mod-\\", "Mod-/", "Alt-A", "Mod-Enter", "Mod-Alt-\\", "Alt-l", "Ctrl-l"]);
 
 const markdownKeys: readonly KeyBinding[] = [
-  { key: "Enter", run: insertNewlineContinueMarkup },
+  { key: "Enter", run: insertNewlineContinueMarkupCommand },
   { key: "Backspace", run: deleteMarkupBackward },
 ];
 
@@ -18,4 +21,8 @@ const textKeys: readonly KeyBinding[] = [...defaultKeymap, ...historyKeymap].fil
 );
 
 /** The keys that every Markdown editor has. Menus and commands stand before them and hear a key first. */
-export const editorKeyBindings = keymap.of([...markdownKeys, ...textKeys]);
+export const editorKeyBindings: Extension = [
+  keymap.of([...markdownKeys, ...textKeys]),
+  bindEditorKeys({ indent: indentMore, outdent: indentLess }),
+  indentUnit.of("    "),
+];
