@@ -12,7 +12,7 @@ import { bindEditorKeys } from "./editor-keys";
 const TAKEN = new Set(["Mod-i", "Shift-Mod-\\", "Mod-/", "Alt-A", "Mod-Enter", "Mod-Alt-\\", "Alt-l", "Ctrl-l"]);
 
 const markdownKeys: readonly KeyBinding[] = [
-  { key: "Enter", run: insertNewlineContinueMarkupCommand },
+  { key: "Enter", run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) },
   { key: "Backspace", run: deleteMarkupBackward },
 ];
 
