@@ -1,8 +1,10 @@
-/** A note that a full-text query found. The snippet is plain text in which `<mark>` tags stand around the terms. */
+/** A note that a full-text query found. */
 export interface SearchIndexHit {
   readonly noteId: string;
+  /** The smaller, the better. */
   readonly rank: number;
-  readonly snippet: string;
+  /** Plain text in which `<mark>` tags stand around the terms. Null until somebody asks for it by `snippets`. */
+  readonly snippet: string | null;
 }
 
 /** What the query engine needs of the full-text index. */

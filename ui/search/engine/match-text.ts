@@ -1,0 +1,56 @@
+import { cutSnippet } from "../index/snippet";
+import type { SearchQueryNode } from "../language/query";
+
+/** How well a text matches. */
+export interface TextMatch {
+  /** The smaller, the better. */
+  readonly rank: number;
+  /** Plain text in which `<mark>` tags stand around the terms. */
+  readonly snippet: string;
+}
+
+/** Whether a part of a query that asks for text alone matches. Terms match anywhere, also within words. */
+export function textNodeMatches(node: SearchQueryNode, title: string, body: string): boolean {
+  return matches(node, title.toLowerCase(), `${title}\n${body}`.toLowerCase());
+}
+
+/** Both texts in lower case. */
+function matches(node: SearchQueryNode, title: string, whole: string): boolean {
+  switch (node.type) {
+    case "text":
+    case "phrase":
+      return whole.includes(node.value.toLowerCase());
+    case "title":
+      return node.op === "=" && title.includes(node.value.toLowerCase());
+    case "and":
+      return node.children.every((child) => matches(child, title, whole));
+    case "or":
+      return node.children.some((child) => matches(child, title, whole));
+    default:
+      return false;
+  }
+}
+
+/** The match of a note that was read for the search, or null. */
+export function fallbackTextMatch(node: SearchQueryNode, title: string, body: string): TextMatch | null {
+  const titleText = title.toLowerCase();
+  const whole = `${title}\n${body}`.toLowerCase();
+  if (!matches(node, titleText, whole)) return null;
+  const term = firstTerm(node, whole);
+  const position = term === null ? -1 : body.toLowerCase().indexOf(term);
+  if (term === null || position < 0) return { rank: 0, snippet: "" };
+  return { rank: position, snippet: cutSnippet(body, position, term.length) };
+}
+
+function firstTerm(node: SearchQueryNode, whole: string): string | null {
+  if (node.type === "text" || node.type === "phrase") {
+    const term = node.value.toLowerCase();
+    return whole.includes(term) ? term : null;
+  }
+  if (node.type !== "and" && node.type !== "or") return null;
+  for (const child of node.children) {
+    const term = firstTerm(child, whole);
+    if (term !== null) return term;
+  }
+  return null;
+}

@@ -1,0 +1,31 @@
+import type { SearchIndexHit } from "../index-port";
+import type { ManifestRecord, PreviewRecord, SearchDocument, SearchIndexStatus, SearchSource } from "./records";
+
+/** Where the texts are kept and searched. */
+export interface SearchTextStore {
+  manifest(after: string): Promise<readonly ManifestRecord[]>;
+  apply(documents: readonly SearchDocument[], removed: readonly string[]): Promise<void>;
+  /** Looks among these notes alone. The same array again costs nothing to send. */
+  query(expression: string, rows: readonly SearchSource[], signal?: AbortSignal): Promise<readonly SearchIndexHit[]>;
+  snippets?(expression: string, ids: readonly string[]): Promise<readonly PreviewRecord[]>;
+  previews?(sources: readonly SearchSource[]): Promise<readonly PreviewRecord[]>;
+  /** Afterwards it holds nothing. */
+  clear(): Promise<void>;
+  dispose(): void;
+}
+
+/** What the index needs of the vault whose notes it holds. */
+export interface SearchIndexDeps {
+  readonly port: SearchTextStore;
+  /** Throws once the vault or workspace isn't open any more. */
+  active(): void;
+  /** All notes to be found. The same array as long as nothing changed. */
+  sources(): readonly SearchSource[];
+  /** Once, before the notes are compared with the index. */
+  prepare?(): Promise<void>;
+  /** Null when the note has changed or gone meanwhile. Fails when it can't be read. */
+  read(source: SearchSource): Promise<SearchDocument | null>;
+  /** Hears of each note that the index holds as it is now. */
+  restore(record: ManifestRecord): void;
+  changed(status: SearchIndexStatus): void;
+}

@@ -1,0 +1,61 @@
+import { closesFence, type Fence, openFence } from "../../note/text/fences";
+import { PREVIEW_LENGTH, PREVIEW_SCAN_CHARS } from "./limits";
+
+/** Lines without prose: rules, tables, addresses of links, and marks of columns. */
+const SKIPPED_LINE = /^\s*(?:(?:[-*_]\s*){3,}|=+|\|.*|\[[^\]]+\]:\s.*|:{3,}.*)$/;
+const BLOCK_START = /^\s*(?:>\s*)*(?:[-*+]\s|\d+[.)]\s|#{1,6}\s|>)/;
+
+/** The prose at the beginning of a note in one line, for lists and cards. */
+export function buildPreviewText(body: string, maxChars: number = PREVIEW_LENGTH): string {
+  const text = body.slice(0, PREVIEW_SCAN_CHARS).replace(/<!--[\s\S]*?(?:-->|$)/g, " ");
+  let output = "";
+  let fence: Fence | null = null;
+  let inMath = false;
+  let startsBlock = true;
+  for (const line of text.split(/\r?\n/)) {
+    if (fence) {
+      if (closesFence(line, fence)) fence = null;
+      continue;
+    }
+    fence = openFence(line);
+    const togglesMath = !fence && line.trim() === "$$";
+    if (togglesMath) inMath = !inMath;
+    if (fence || togglesMath || (!inMath && (line.trim() === "" || SKIPPED_LINE.test(line)))) {
+      startsBlock = true;
+      continue;
+    }
+    if (inMath) continue;
+    const cleaned = cleanPreviewLine(line).replace(/\s+/g, " ").trim();
+    const isNewBlock = startsBlock || BLOCK_START.test(line);
+    startsBlock = false;
+    if (cleaned === "") continue;
+    if (output === "") output = cleaned;
+    else output += (isNewBlock && !/[.!?:;…,]$/.test(output) ? " · " : " ") + cleaned;
+    if (output.length >= maxChars) break;
+  }
+  if (output.length <= maxChars) return output;
+  const cut = output.slice(0, maxChars);
+  const space = cut.lastIndexOf(" ");
+  return (space > maxChars * 0.6 ? cut.slice(0, space) : cut).trimEnd();
+}
+
+function cleanPreviewLine(line: string): string {
+  return line
+    .replace(/^\s*(?:>\s*)+/, "")
+    .replace(/^\s*#{1,6}\s+/, "")
+    .replace(/^\s*(?:[-*+]|\d+[.)])\s+(?:\[[ xX/-]\]\s*)?/, "")
+    .replace(/!\[\[[^\]]*\]\]|!\[[^\]]*\]\([^)]*\)/g, " ")
+    .replace(/\[\[([^\]|]*)(?:\|([^\]]*))?\]\]/g, (_, target: string, alias?: string) => linkText(target, alias))
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
+    .replace(/<\/?[A-Za-z][^<>]*>/g, " ")
+    .replace(/(?:^|\s)\^[A-Za-z0-9-]+\s*$/, "")
+    .replace(/`([^`]*)`/g, "$1")
+    .replace(/\*\*|__|~~|==/g, "")
+    .replace(/(^|[\s(])([*_])([^*_]+)\2(?=[\s).,;:!?]|$)/g, "$1$3");
+}
+
+function linkText(target: string, alias = ""): string {
+  if (alias.trim() !== "") return alias;
+  const [note = "", fragment = ""] = target.split("#", 2);
+  return note.trim() || (fragment.startsWith("^") ? "" : fragment);
+}

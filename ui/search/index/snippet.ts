@@ -1,0 +1,18 @@
+const MARGIN = 40;
+
+/** The words around a place in a text, in one line, with `<mark>` tags around what was found. */
+export function cutSnippet(text: string, position: number, length: number): string {
+  const from = startOfCharacter(text, Math.max(0, position - MARGIN));
+  const to = startOfCharacter(text, Math.min(text.length, position + length + MARGIN));
+  const before = text.slice(from, position);
+  const found = text.slice(position, position + length);
+  const after = text.slice(position + length, to);
+  const line = `${before}<mark>${found}</mark>${after}`.replace(/\s+/g, " ").trim();
+  return `${from > 0 ? "…" : ""}${line}${to < text.length ? "…" : ""}`;
+}
+
+/** Never cuts a character of two code units apart. */
+function startOfCharacter(text: string, at: number): number {
+  const unit = text.charCodeAt(at);
+  return at > 0 && unit >= 0xdc00 && unit <= 0xdfff ? at - 1 : at;
+}

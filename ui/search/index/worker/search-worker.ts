@@ -1,0 +1,127 @@
+import sqlite3InitModule, { type Database } from "@sqlite.org/sqlite-wasm";
+import { isErrorNamed } from "../../../../shared/fs/errors";
+import { SearchError, type SearchErrorCode, searchError } from "../errors";
+import { HITS_PER_MESSAGE } from "../limits";
+import { searchStorageFolder, searchStorageLock } from "../storage";
+import type { SearchWorkerArgs, SearchWorkerReply, SearchWorkerRequest } from "./protocol";
+import { TextStore } from "./text-store";
+
+const DATABASE = "/texts.sqlite";
+/** The files of a worker that has just been ended are free again after a moment. */
+const OPEN_TRIES = 12;
+const OPEN_PAUSE_MS = 100;
+
+interface Pool {
+  readonly OpfsSAHPoolDb: new (name: string) => Database;
+  unlink(name: string): boolean;
+}
+
+let pool: Pool | null = null;
+let store: TextStore | null = null;
+
+// One after the other, in the order in which they come.
+let tail: Promise<void> = Promise.resolve();
+self.onmessage = ({ data }: MessageEvent<SearchWorkerRequest>) => {
+  tail = tail.then(() => answer(data));
+};
+
+async function answer({ id, method, args }: SearchWorkerRequest): Promise<void> {
+  const reply = (message: SearchWorkerReply) => self.postMessage(message);
+  try {
+    if (method === "open") {
+      await open(args as SearchWorkerArgs<"open">);
+      return reply({ id, result: null });
+    }
+    if (!store) throw searchError("search-not-ready");
+    const result = run(store, method, args as never);
+    if (method !== "query") return reply({ id, result });
+    const hits = result as ReturnType<TextStore["query"]>;
+    for (let from = 0; from < hits.length; from += HITS_PER_MESSAGE) {
+      reply({ id, hits: hits.slice(from, from + HITS_PER_MESSAGE) });
+    }
+    reply({ id, result: [] });
+  } catch (error) {
+    reply({ id, error: codeOf(error) });
+  }
+}
+
+function run(texts: TextStore, method: SearchWorkerRequest["method"], args: never): unknown {
+  switch (method) {
+    case "manifest":
+      return texts.manifest((args as SearchWorkerArgs<"manifest">).after);
+    case "apply": {
+      const { documents, removed } = args as SearchWorkerArgs<"apply">;
+      return texts.apply(documents, removed);
+    }
+    case "candidates": {
+      const { rows, reset } = args as SearchWorkerArgs<"candidates">;
+      return texts.setCandidates(rows, reset);
+    }
+    case "query":
+      return texts.query((args as SearchWorkerArgs<"query">).expression);
+    case "snippets": {
+      const { expression, ids } = args as SearchWorkerArgs<"snippets">;
+      return texts.snippets(expression, ids);
+    }
+    case "previews":
+      return texts.previews((args as SearchWorkerArgs<"previews">).sources);
+    case "clear":
+      return texts.clear();
+    default:
+      throw searchError("search-worker-stopped");
+  }
+}
+
+async function open({ localIdentity, workspace }: SearchWorkerArgs<"open">): Promise<void> {
+  // Held as long as this worker lives.
+  await new Promise<void>((resolve, reject) => {
+    const hold = () => {
+      resolve();
+      return new Promise<never>(() => {});
+    };
+    navigator.locks.request(searchStorageLock(localIdentity), { mode: "shared" }, hold).catch(reject);
+  });
+  const sqlite3 = await sqlite3InitModule();
+  const directory = searchStorageFolder(localIdentity, workspace);
+  for (let tries = 1; !pool; tries += 1) {
+    try {
+      const options = { name: "quimbel-search", directory, initialCapacity: 4, forceReinitIfPreviouslyFailed: true };
+      pool = (await sqlite3.installOpfsSAHPoolVfs(options)) as unknown as Pool;
+    } catch (error) {
+      // Another window has this store open: it can be had once that one is closed.
+      if (!isErrorNamed(error, "NoModificationAllowedError") || tries === OPEN_TRIES) throw error;
+      await new Promise((resolve) => setTimeout(resolve, OPEN_PAUSE_MS));
+    }
+  }
+  store = openStore(pool);
+}
+
+function openStore(files: Pool): TextStore {
+  try {
+    return new TextStore(new files.OpfsSAHPoolDb(DATABASE));
+  } catch (error) {
+    if (!isDamaged(error)) throw error;
+    files.unlink(DATABASE);
+    return new TextStore(new files.OpfsSAHPoolDb(DATABASE));
+  }
+}
+
+/** A damaged store starts anew, empty, and the interface hears that its list of contents is out of date. */
+function codeOf(error: unknown): SearchErrorCode {
+  if (error instanceof SearchError) return error.code;
+  console.warn("[search] the index reports", error);
+  if (isErrorNamed(error, "NoModificationAllowedError")) return "search-not-ready";
+  if (!isDamaged(error) || !pool) return "search-worker-stopped";
+  try {
+    store?.close();
+  } catch {
+    // What can't be closed properly is deleted all the same.
+  }
+  pool.unlink(DATABASE);
+  store = openStore(pool);
+  return "search-cache-changed";
+}
+
+function isDamaged(error: unknown): boolean {
+  return /SQLITE_(?:CORRUPT|NOTADB)|malformed/.test(String((error as Error)?.message));
+}

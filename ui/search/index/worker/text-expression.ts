@@ -1,0 +1,92 @@
+/** A full-text expression taken apart. Values are in lower case. */
+export type TextExpression =
+  | { readonly type: "term"; readonly value: string; readonly titleOnly: boolean }
+  | { readonly type: "and" | "or"; readonly children: readonly TextExpression[] };
+
+const TOKEN = /\s*(?:"((?:[^"]|"")*)"|(title\s*:)|([()])|([^\s()":]+))/gy;
+
+type Token = { readonly kind: "term" | "title" | "(" | ")" | "and" | "or"; readonly value: string };
+
+/** Reads what queries hand to the index: quoted terms, `title :`, AND, OR and parentheses. Null when it is none. */
+export function parseTextExpression(text: string): TextExpression | null {
+  const tokens = tokenize(text);
+  let at = 0;
+  const junction = (type: "and" | "or", next: () => TextExpression | null): TextExpression | null => {
+    const children: TextExpression[] = [];
+    for (;;) {
+      const child = next();
+      if (!child) return null;
+      children.push(child);
+      const kind = tokens?.[at]?.kind;
+      if (kind === type) at += 1;
+      // Terms side by side mean both.
+      else if (type === "or" || kind === undefined || kind === ")" || kind === "or") break;
+    }
+    return children.length === 1 ? children[0]! : { type, children };
+  };
+  const leaf = (): TextExpression | null => {
+    const token = tokens?.[at++];
+    if (token?.kind === "term") return { type: "term", value: token.value, titleOnly: false };
+    if (token?.kind === "title") {
+      const term = tokens?.[at++];
+      return term?.kind === "term" ? { type: "term", value: term.value, titleOnly: true } : null;
+    }
+    if (token?.kind !== "(") return null;
+    const inner = either();
+    return tokens?.[at++]?.kind === ")" ? inner : null;
+  };
+  const both = () => junction("and", leaf);
+  const either = (): TextExpression | null => junction("or", both);
+  const expression = either();
+  return tokens && at === tokens.length ? expression : null;
+}
+
+function tokenize(text: string): Token[] | null {
+  const tokens: Token[] = [];
+  TOKEN.lastIndex = 0;
+  const end = text.trimEnd().length;
+  while (TOKEN.lastIndex < end) {
+    const match = TOKEN.exec(text);
+    if (!match) return null;
+    const [, quoted, title, paren, word] = match;
+    if (quoted !== undefined) tokens.push({ kind: "term", value: quoted.replaceAll('""', '"').toLowerCase() });
+    else if (title) tokens.push({ kind: "title", value: "" });
+    else if (paren) tokens.push({ kind: paren as "(" | ")", value: "" });
+    else if (word === "AND" || word === "OR") tokens.push({ kind: word === "AND" ? "and" : "or", value: "" });
+    else tokens.push({ kind: "term", value: word!.toLowerCase() });
+  }
+  return tokens;
+}
+
+const MAX_TRIGRAMS = 24;
+
+/**
+ * The question to the index of three-letter parts whose answer holds every match, and sometimes more. Null when it
+ * can't narrow the search: one and two letters are in no part.
+ */
+export function trigramQuestion(expression: TextExpression): string | null {
+  if (expression.type === "term") {
+    const letters = [...expression.value];
+    const parts = new Set<string>();
+    for (let at = 0; at + 3 <= letters.length && parts.size < MAX_TRIGRAMS; at++) {
+      parts.add(
+        `"${letters
+          .slice(at, at + 3)
+          .join("")
+          .replaceAll('"', '""')}"`,
+      );
+    }
+    return parts.size > 0 ? `(${[...parts].join(" AND ")})` : null;
+  }
+  const children = expression.children.map(trigramQuestion);
+  const known = children.filter((child) => child !== null);
+  if (known.length === 0 || (expression.type === "or" && known.length < children.length)) return null;
+  return known.length === 1 ? known[0]! : `(${known.join(expression.type === "and" ? " AND " : " OR ")})`;
+}
+
+/** The different terms, in the order in which they stand. */
+export function termsOf(expression: TextExpression, found: Set<string> = new Set()): Set<string> {
+  if (expression.type === "term") found.add(expression.value);
+  else for (const child of expression.children) termsOf(child, found);
+  return found;
+}

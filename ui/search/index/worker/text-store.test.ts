@@ -1,0 +1,101 @@
+import sqlite3InitModule from "@sqlite.org/sqlite-wasm";
+import { beforeEach, expect, it } from "vitest";
+import { textNodeMatches } from "../../engine/match-text";
+import { parseSearchQuery } from "../../language/parse";
+import { textOnlyFtsExpression } from "../../language/projection";
+import type { SearchDocument } from "../records";
+import { TextStore } from "./text-store";
+
+const sqlite3 = await sqlite3InitModule();
+const open = () => new sqlite3.oo1.DB(":memory:");
+
+const NOTES: Readonly<Record<string, readonly [title: string, content: string]>> = {
+  trip: ["Zanzibar", "A long way by boat. <!--^=anchor-0001-->\nWe slept under the stars."],
+  boat: ["The boat", "Painted in c++ blue, near Zanzibar."],
+  tokyo: ["東京の計画", "来年の計画は日本へ行くことです。"],
+  street: ["Über Straßen", 'ÄRGER mit dem 100% "neuen" foo-bar Weg.'],
+  empty: ["Leer", ""],
+};
+const documentOf = (id: string, revision = "1"): SearchDocument => {
+  const [title, content] = NOTES[id]!;
+  return { id, revision, title, content, tags: ["travel", "@ann"] };
+};
+const ids = Object.keys(NOTES);
+
+let store: TextStore;
+beforeEach(() => {
+  store = new TextStore(open());
+  store.apply(
+    ids.map((id) => documentOf(id)),
+    [],
+  );
+  store.setCandidates(
+    ids.map((id) => ({ id, revision: "1" })),
+    true,
+  );
+});
+const find = (query: string) =>
+  store
+    .query(textOnlyFtsExpression(parseSearchQuery(query).expression)!)
+    .map(({ noteId }) => noteId)
+    .sort();
+
+it.each([
+  "zanzibar",
+  "boat",
+  "計画",
+  "本",
+  "ärger",
+  "ü",
+  "c++",
+  "foo-bar",
+  '"way by boat"',
+  "zanzibar boat",
+  "stars OR weg",
+  "zanzibar (painted OR stars)",
+  "title:boat",
+  "title:zanzibar stars",
+  "100%",
+  "near",
+  "anchor",
+  "nothing",
+])("finds the same notes as reading them does: %s", (query) => {
+  const { expression } = parseSearchQuery(query);
+  const read = ids.filter((id) => {
+    const [title, content] = NOTES[id]!;
+    return textNodeMatches(expression!, title, content.replace(/<!--.*?-->/, " "));
+  });
+  expect(find(query)).toEqual(read.sort());
+});
+
+it("puts the note of that name first and shows the words around a place in the text", () => {
+  const hits = store.query('"zanzibar"');
+  expect(hits.map(({ noteId, snippet }) => [noteId, snippet])).toEqual([
+    ["trip", ""],
+    ["boat", "Painted in c++ blue, near <mark>Zanzibar</mark>."],
+  ]);
+});
+
+it("forgets a note in every table, so that nothing of it can be read or found", () => {
+  store.apply([{ ...documentOf("boat", "2"), content: "A raft" }], ["trip"]);
+  store.setCandidates([{ id: "boat", revision: "2" }], true);
+  expect(find("zanzibar")).toEqual([]);
+  expect(find("raft")).toEqual(["boat"]);
+  expect(store.manifest("").map(({ id }) => id)).not.toContain("trip");
+  // @ts-expect-error The database itself is nobody else's business.
+  const bytes: Uint8Array = sqlite3.capi.sqlite3_js_db_export(store.db);
+  const file = Buffer.from(bytes).toString("latin1");
+  expect(file).not.toMatch(/slept under|Painted/);
+  expect(file).toContain("A raft");
+});
+
+it("refuses candidates that it holds in another revision", () => {
+  expect(() => store.setCandidates([{ id: "boat", revision: "7" }], true)).toThrow(
+    expect.objectContaining({ code: "search-cache-changed" }),
+  );
+});
+
+it("gives back its list of notes as it was told, in pages by id", () => {
+  expect(store.manifest("")[0]).toEqual({ id: "boat", revision: "1", tags: ["travel", "@ann"] });
+  expect(store.manifest("street").map(({ id }) => id)).toEqual(["tokyo", "trip"]);
+});
