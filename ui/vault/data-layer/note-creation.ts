@@ -216,7 +216,7 @@ function adoptedHeader(current: NoteFrontmatter, id: string, name: string, modif
 
 export async function registerPathDefinitions(data: DataLayerInternals, path: string): Promise<readonly string[]> {
   if (!data.workspace.isPersonal) return [];
-  const { frontmatter } = await readNoteFile(data.fs, joinPath(data.deps.vaultRoot ?? "", path));
+  const { frontmatter } = await readNoteFile(data.backgroundFs, joinPath(data.deps.vaultRoot ?? "", path));
   return registerMissingDefinitions(data, frontmatter);
 }
 

@@ -5,9 +5,9 @@ import { createWorkspaceWatcher } from "../index/workspace-watcher";
 import type { StorageKindPorts } from "../startup/ports";
 import type { VaultStorageConfig, VaultStorageOpenResult } from "../startup/storage-config";
 import { type DataLayerServices, VaultStorage, type VaultStoragePorts } from "../startup/vault-storage";
-import { createVaultDataLayer } from "./data-layer";
+import { createDataLayerInternals } from "./data-layer";
 import type { DataLayerDeps, InitializationProgress } from "./deps";
-import type { VaultDataLayer } from "./internals";
+import type { DataLayerInternals, VaultDataLayer } from "./internals";
 import { installActiveDataLayer } from "./workspace-scope";
 
 /** The window's event that says whether local changes are being looked for; its detail is a `MaintenanceStatus`. */
@@ -74,12 +74,24 @@ async function openDataLayer(
   const { fs, watcher, vaultRoot, personalVaultIdentity, maintenancePolicy } = config;
   ports.startup.stage("data");
   const index = createVaultIndex();
-  const data: VaultDataLayer = createVaultDataLayer({
+  const data: DataLayerInternals = createDataLayerInternals({
     ...ports.dataLayerExtras?.(config),
     fs,
     index,
     history: new VersionHistory(fs),
-    observer: createWorkspaceWatcher({ fs, watcher, index, getWorkspacePolicy: () => data.workspacePolicy }),
+    observer: createWorkspaceWatcher({
+      fs,
+      watcher,
+      index,
+      getWorkspacePolicy: () => data.workspacePolicy,
+      admitsSharedMarkdownPath: (path) => data.sharedScope?.admitsNotePath(path) ?? true,
+      onManagedRootSuspended: ({ rootScopeId }) => data._suspendManagedRoot(rootScopeId),
+      onMarkdownCreated(path) {
+        data._registerMarkdownPathPropertyDefinitions(path).catch((error) => {
+          console.warn("The properties of a new file could not be defined", error);
+        });
+      },
+    }),
     vaultRoot,
     personalVaultIdentity,
     maintenancePolicy,
