@@ -15,6 +15,9 @@ it.each([
   ["both add within a line", "a b", "a typed b", "a other b", "a other typed b"],
   ["the same addition", "a\n", "a\nb\n", "a\nb\n", "a\nb\n"],
   ["an addition that was read back while it grew", "a\n", "a\ntyped wor", "a\ntyped", "a\ntyped wor"],
+  ["a blank first line", "\na", "typed\na", "\nwritten a", "typed\nwritten a"],
+  ["several places on one side", "a\nb\nc\nd\n", "a\nB\nc\nd\n", "A\nb\nc\nD\n", "A\nB\nc\nD\n"],
+  ["letters of one word: the typed word stays whole", "cat", "cats", "bat", "cats"],
   ["nothing typed", "a", "a", "b", "b"],
   ["nothing written", "a", "b", "a", "b"],
 ])("merges %s", (_, base, typed, written, merged) => {

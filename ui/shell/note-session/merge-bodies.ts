@@ -1,4 +1,5 @@
 import { diff3Merge } from "node-diff3";
+import { diffTextToEdits } from "../../vault/live/text-edits";
 
 /**
  * Joins what was typed here and what another program wrote, both made from `base`. Where the two changed the same
@@ -7,7 +8,30 @@ import { diff3Merge } from "node-diff3";
 export function mergeBodies(base: string, typed: string, written: string): string {
   if (typed === written || written === base) return typed;
   if (typed === base) return written;
-  return mergeParts(base, typed, written, LINES, (o, a, b) => mergeParts(o, a, b, WORDS, keepTyped));
+  const [a, b] = [changeOf(base, typed), changeOf(base, written)];
+  const [first, second] = a.from < b.from ? [a, b] : [b, a];
+  // The usual case, and the quick one: the two were at work in different places.
+  if (first.to < second.from && /\s/.test(base.slice(first.to, second.from))) {
+    return (
+      base.slice(0, first.from) + first.text + base.slice(first.to, second.from) + second.text + base.slice(second.to)
+    );
+  }
+  // Only the lines around both changes are compared.
+  const from = first.from === 0 ? 0 : base.lastIndexOf("\n", first.from - 1) + 1;
+  const lineEnd = base.indexOf("\n", Math.max(a.to, b.to));
+  const rest = lineEnd < 0 ? 0 : base.length - lineEnd - 1;
+  const lines = (text: string) => text.slice(from, text.length - rest);
+  const merged = mergeParts(LINES, lines(base), lines(typed), lines(written), "", mergeWords);
+  return base.slice(0, from) + merged + base.slice(base.length - rest);
+}
+
+/** The stretch of `base` in which `next` differs, with what stands there instead. */
+function changeOf(base: string, next: string): { readonly from: number; readonly to: number; readonly text: string } {
+  const edits = diffTextToEdits(base, next);
+  const last = edits.at(-1)!;
+  const from = edits[0]!.position;
+  const to = last.position + last.removed.length;
+  return { from, to, text: next.slice(from, next.length - (base.length - to)) };
 }
 
 const LINES = /[^\n]*\n|[^\n]+/g;
@@ -16,29 +40,31 @@ const WORDS = /[\p{L}\p{M}\p{N}_]+|\s+|./gsu;
 /** Words of longer passages aren't compared: it would take too long, and such passages have little in common. */
 const MAX_COMPARED_LENGTH = 20_000;
 
+/** Makes one text of a passage that both changed. `before` is what stands in front of it. */
 type MergeConflict = (base: string, typed: string, written: string, before: string) => string;
 
 function mergeParts(
+  parts: RegExp,
   base: string,
   typed: string,
   written: string,
-  parts: RegExp,
+  before: string,
   mergeConflict: MergeConflict,
-  before = "",
 ): string {
-  if (parts === WORDS && typed.length + written.length + base.length > MAX_COMPARED_LENGTH) {
-    return keepTyped(base, typed, written, before);
-  }
   const split = (text: string): string[] => text.match(parts) ?? [];
+  const regions = diff3Merge(split(typed), split(base), split(written), { excludeFalseConflicts: true });
   let merged = "";
-  for (const { ok, conflict } of diff3Merge(split(typed), split(base), split(written), {
-    excludeFalseConflicts: true,
-  })) {
+  for (const { ok, conflict } of regions) {
     merged += ok
       ? ok.join("")
       : mergeConflict(conflict.o.join(""), conflict.a.join(""), conflict.b.join(""), before + merged);
   }
   return merged;
+}
+
+function mergeWords(base: string, typed: string, written: string, before: string): string {
+  if (base.length + typed.length + written.length > MAX_COMPARED_LENGTH) return keepTyped(base, typed, written, before);
+  return mergeParts(WORDS, base, typed, written, before, keepTyped);
 }
 
 function keepTyped(base: string, typed: string, written: string, before: string): string {
