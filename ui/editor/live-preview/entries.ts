@@ -1,8 +1,22 @@
+import { caretTracking } from "../kit/caret";
 import type { KitEntries } from "../kit/positions";
 import type { NoteEditorEntries } from "../note-editor/contracts";
+import { inlineDecorations } from "./inline-decorations";
+import { lineDecorations } from "./line-decorations";
+import { listGuides } from "./list-guides";
+import { mathPreview } from "./math";
+import { mermaidBlocks } from "./mermaid-blocks";
+import "./live-preview.css";
 
 // What draws Markdown as a finished page while it is edited.
 
-export const kitEntries: KitEntries = {};
+export const kitEntries: KitEntries = {
+  wikilinkPreview: [caretTracking, inlineDecorations],
+  mathPreview,
+  listGuides,
+};
 
-export const noteEntries: NoteEditorEntries = {};
+export const noteEntries: NoteEditorEntries = {
+  livePreview: lineDecorations,
+  diagrams: mermaidBlocks,
+};

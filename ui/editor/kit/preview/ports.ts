@@ -63,10 +63,18 @@ export interface PropertyTokens {
   format(field: PropertyFieldSpec, value: unknown): string;
 }
 
+/** Files of the vault that no feature of its own looks after. */
+export interface VaultTexts {
+  /** Null for a file that isn't there. */
+  readText(path: string): Promise<string | null>;
+  onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;
+}
+
 /** What previews take from the application around them. Each is read when it is needed. */
 export interface PreviewServices {
   readonly markdownBlockHost?: () => MarkdownBlockHost | null;
   /** The colours of tags as last read. */
   readonly tagRegistry?: () => TagRegistry;
   readonly propertyTokens?: PropertyTokens;
+  readonly vaultTexts?: VaultTexts;
 }

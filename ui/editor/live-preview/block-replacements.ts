@@ -1,0 +1,115 @@
+import { syntaxTree } from "@codemirror/language";
+import { type EditorState, StateField, type Transaction } from "@codemirror/state";
+import { Decoration, type DecorationSet, EditorView, type WidgetType } from "@codemirror/view";
+import { blockRangeFilter, isDecorationRefresh } from "../kit/block-widgets";
+import { movesCaret } from "../kit/caret";
+import { listHiddenRanges, textHiders } from "../kit/hidden-ranges";
+
+/** A range that something is drawn in place of. */
+export interface Replacement {
+  readonly from: number;
+  readonly to: number;
+  readonly block: boolean;
+}
+
+interface ReplacementOptions<Entry extends Replacement> {
+  /** Every candidate of the document, in order. Runs on each change, so it must not read the text again. */
+  find(state: EditorState): readonly Entry[];
+  /** Whether the source shows in place of the drawing. */
+  isRevealed(state: EditorState, entry: Entry): boolean;
+  createWidget(state: EditorState, entry: Entry): WidgetType;
+  /** Marks the source while it shows. */
+  readonly sourceMark?: Decoration;
+  /** Changes when every widget must be made anew. */
+  version?(state: EditorState): unknown;
+}
+
+interface Value<Entry> {
+  readonly entries: readonly Entry[];
+  readonly revealed: string;
+  readonly hidden: string;
+  readonly version: unknown;
+  readonly decorations: DecorationSet;
+}
+
+/** Keeps drawings in place of blocks of text. Blocks decide how high a text is, so they can't wait for the view. */
+export function blockReplacements<Entry extends Replacement>(options: ReplacementOptions<Entry>) {
+  const revealedKey = (state: EditorState, entries: readonly Entry[]) =>
+    entries.flatMap((entry, index) => (options.isRevealed(state, entry) ? [index] : [])).join();
+
+  const build = (state: EditorState, entries: readonly Entry[]): Value<Entry> => {
+    const isAllowed = blockRangeFilter(state);
+    const ranges = [];
+    for (const entry of entries) {
+      const { from, to, block } = entry;
+      if (!isAllowed(from, to)) continue;
+      if (options.isRevealed(state, entry)) {
+        if (options.sourceMark && from < to) ranges.push(options.sourceMark.range(from, to));
+      } else ranges.push(Decoration.replace({ widget: options.createWidget(state, entry), block }).range(from, to));
+    }
+    return {
+      entries,
+      revealed: revealedKey(state, entries),
+      hidden: hiddenKey(state),
+      version: options.version?.(state),
+      decorations: Decoration.set(ranges, true),
+    };
+  };
+
+  const update = (value: Value<Entry>, transaction: Transaction): Value<Entry> => {
+    const { startState, state } = transaction;
+    const isOtherTree = syntaxTree(startState) !== syntaxTree(state);
+    const entries = transaction.docChanged || isOtherTree ? options.find(state) : value.entries;
+    if (
+      isDecorationRefresh(transaction) ||
+      startState.readOnly !== state.readOnly ||
+      options.version?.(state) !== value.version ||
+      (transaction.effects.length > 0 && hiddenKey(state) !== value.hidden)
+    ) {
+      return build(state, entries);
+    }
+    const isRevealedElsewhere =
+      (transaction.docChanged || movesCaret(startState, state)) && revealedKey(state, entries) !== value.revealed;
+    if (isRevealedElsewhere) return build(state, entries);
+    if (entries === value.entries) return value;
+    // Typing elsewhere only moves what is drawn.
+    return isMoved(value.entries, entries, transaction)
+      ? { ...value, entries, decorations: value.decorations.map(transaction.changes) }
+      : build(state, entries);
+  };
+
+  return StateField.define<Value<Entry>>({
+    create: (state) => build(state, options.find(state)),
+    update,
+    provide: (field) => EditorView.decorations.from(field, (value) => value.decorations),
+  });
+}
+
+function hiddenKey(state: EditorState): string {
+  if (state.facet(textHiders).length === 0) return "";
+  return listHiddenRanges(state)
+    .map(({ from, to }) => `${from}-${to}`)
+    .join();
+}
+
+/** Whether the new entries are the old ones at other places: equal but for where they stand. */
+function isMoved<Entry extends Replacement>(
+  before: readonly Entry[],
+  after: readonly Entry[],
+  { changes }: Transaction,
+): boolean {
+  if (before.length !== after.length) return false;
+  return before.every((entry, index) => {
+    const next = after[index]!;
+    return (
+      next.from === changes.mapPos(entry.from, 1) &&
+      next.to === changes.mapPos(entry.to, -1) &&
+      isSameButPlace(entry, next)
+    );
+  });
+}
+
+function isSameButPlace<Entry extends Replacement>(a: Entry, b: Entry): boolean {
+  for (const key in a) if (key !== "from" && key !== "to" && a[key] !== b[key]) return false;
+  return true;
+}

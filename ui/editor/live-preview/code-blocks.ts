@@ -1,0 +1,125 @@
+import { syntaxTree } from "@codemirror/language";
+import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
+import { closesFence, openFence } from "../../note/text/fences";
+import { buildElement } from "../../shell/kit/build-element";
+import { caretPosition } from "../kit/caret";
+import { copyTextToClipboard } from "../kit/copy-text";
+import { getStructureIndex } from "../kit/structure/structure-index";
+import { visibleLines } from "../kit/visible-lines";
+import { DecorationList, hiddenText, lineClass } from "./decoration-list";
+
+const COPIED_MS = 1500;
+const language = Decoration.mark({ class: "cm-code-language" });
+
+/** Copies the code of a block. */
+class CodeCopyWidget extends WidgetType {
+  constructor(readonly content: string) {
+    super();
+  }
+
+  override eq(other: CodeCopyWidget): boolean {
+    return this.content === other.content;
+  }
+
+  override toDOM(): HTMLElement {
+    const status = buildElement("span", {
+      class: "cm-code-copy-status",
+      "aria-live": "polite",
+      hidden: true,
+      text: "Copied",
+    });
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const show = (copied: boolean) => {
+      status.hidden = !copied;
+      button.classList.toggle("cm-code-copy-copied", copied);
+    };
+    const button = buildElement("button", {
+      type: "button",
+      class: "cm-code-copy",
+      "aria-label": "Copy code to clipboard",
+      text: "Copy",
+      onClick: (event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        copyTextToClipboard(this.content).then(
+          () => {
+            show(true);
+            clearTimeout(timer);
+            timer = setTimeout(() => show(false), COPIED_MS);
+          },
+          () => {},
+        );
+      },
+    });
+    return buildElement("span", { class: "cm-code-copy-controls" }, status, button);
+  }
+
+  override ignoreEvent(): boolean {
+    return false;
+  }
+}
+
+interface LineSpan {
+  readonly startLine: number;
+  readonly endLine: number;
+}
+
+/** Makes a block of the lines of code in view, with a button that copies it. */
+export function buildCodeBlockDecorations(view: EditorView): DecorationSet {
+  const { state } = view;
+  const { doc } = state;
+  const lines = visibleLines(view);
+  const first = lines[0];
+  const last = lines.at(-1);
+  const list = new DecorationList();
+  if (!first || !last) return list.finish();
+  const caret = caretPosition(state);
+  const blocks: LineSpan[] = [];
+  syntaxTree(state).iterate({
+    from: first.from,
+    to: last.to,
+    enter(node) {
+      if (node.name !== "FencedCode") return;
+      blocks.push({ startLine: doc.lineAt(node.from).number, endLine: doc.lineAt(node.to).number });
+      return false;
+    },
+  });
+  const blockOf = (number: number) => blocks.find(({ startLine, endLine }) => startLine <= number && number <= endLine);
+  // What the parser hasn't reached yet.
+  const parsedTo = syntaxTree(state).length;
+  for (const line of lines) {
+    if (line.from < parsedTo || blockOf(line.number)) continue;
+    const fence = openFence(line.text);
+    if (!fence) continue;
+    const all = getStructureIndex(state).lines;
+    let end = line.number + 1;
+    while (end < all.length && !closesFence(all[end - 1]!, fence)) end += 1;
+    blocks.push({ startLine: line.number, endLine: Math.min(end, all.length) });
+  }
+  for (const line of lines) {
+    const block = blockOf(line.number);
+    if (!block) continue;
+    const { startLine, endLine } = block;
+    const isFirst = line.number === startLine;
+    const isLast = line.number === endLine;
+    const place = isFirst && isLast ? "alone" : isFirst ? "first" : isLast ? "last" : "inner";
+    list.add(line.from, line.from, lineClass(`cm-code-line cm-code-line-${place}`));
+    // The fences show to whoever writes the code, the language to everybody.
+    if ((isFirst || isLast) && !(caret >= doc.line(startLine).from && caret <= doc.line(endLine).to)) {
+      const fence = /^[\s>]*(?:`{3,}|~{3,})\s*/.exec(line.text)?.[0].length ?? 0;
+      if (fence > 0) list.add(line.from, line.from + fence, hiddenText);
+      if (isFirst && line.from + fence < line.to) list.add(line.from + fence, line.to, language);
+    }
+    if (!isFirst) continue;
+    const widget = new CodeCopyWidget(codeOf(view, block));
+    list.add(line.from, line.from, Decoration.widget({ widget, side: 1 }));
+  }
+  return list.finish();
+}
+
+function codeOf({ state: { doc } }: EditorView, { startLine, endLine }: LineSpan): string {
+  const fence = openFence(doc.line(startLine).text.trimStart());
+  const isClosed = endLine > startLine && fence !== null && closesFence(doc.line(endLine).text.trimStart(), fence);
+  const lastLine = isClosed ? endLine - 1 : endLine;
+  return lastLine <= startLine ? "" : doc.sliceString(doc.line(startLine + 1).from, doc.line(lastLine).to);
+}

@@ -1,0 +1,341 @@
+import { syntaxTree } from "@codemirror/language";
+import type { EditorState, Range } from "@codemirror/state";
+import { Decoration, type DecorationSet, type EditorView, ViewPlugin, type ViewUpdate } from "@codemirror/view";
+import type { SyntaxNode, SyntaxNodeRef } from "@lezer/common";
+import { normalizeLinkAddress } from "../../note/links/link-addresses";
+import { extractWikilinks } from "../../note/links/wikilinks";
+import { findWebAddresses } from "../../note/locale/web-addresses";
+import { inlineMentionPattern, inlineTagPattern } from "../../note/text/inline-tags";
+import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
+import { caretPosition, movesCaret } from "../kit/caret";
+import type { TextRange } from "../kit/contracts/view-modes";
+import { changesViewMode } from "../kit/hidden-ranges";
+import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
+import { linkedTaskState } from "../kit/preview/task-links";
+import { linkDisplayName, linkDisplayText, parseWikilinkParts } from "../kit/preview/wikilinks";
+import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
+import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "./footnotes";
+import { relativeAssetLinkPath, resolveWikilinkBehavior, tagColorMark, wikilinkStateAttributes } from "./link-behavior";
+import { whenVaultChanges } from "./vault-changes";
+import { UnavailableWikilinkWidget, WikilinkLabelWidget } from "./wikilink-widgets";
+
+/** Signs that only say how text looks. They show while the caret stands in what they surround. */
+const SYNTAX_MARKS: Readonly<Record<string, string>> = {
+  StrongEmphasis: "EmphasisMark",
+  Emphasis: "EmphasisMark",
+  Strikethrough: "StrikethroughMark",
+  InlineCode: "CodeMark",
+};
+
+/** What stands in these is no Markdown. */
+const VERBATIM = new Set([
+  "FencedCode",
+  "CodeBlock",
+  "InlineCode",
+  "InlineMath",
+  "BlockMath",
+  "HTMLTag",
+  "Comment",
+  "CommentBlock",
+]);
+
+const hidden = Decoration.replace({});
+const inlineCode = Decoration.mark({ class: "cm-inline-code" });
+const tagPill = Decoration.mark({ class: "cm-tag-pill" });
+const mentionPill = Decoration.mark({ class: "cm-mention-pill" });
+const webAddress = Decoration.mark({ class: "cm-url-link" });
+
+/** Draws links, tags, highlights and formatting in the lines in view. */
+export const inlineDecorations = ViewPlugin.fromClass(
+  class {
+    decorations: DecorationSet;
+    private readonly stopWatching: () => void;
+
+    constructor(view: EditorView) {
+      this.decorations = buildInlineDecorations(view);
+      this.stopWatching = whenVaultChanges(() => view.dispatch({ effects: refreshDecorations.of(null) }));
+    }
+
+    update(update: ViewUpdate): void {
+      if (
+        update.docChanged ||
+        update.viewportChanged ||
+        movesCaret(update.startState, update.state) ||
+        syntaxTree(update.startState) !== syntaxTree(update.state) ||
+        update.transactions.some(isDecorationRefresh) ||
+        changesViewMode(update)
+      ) {
+        this.decorations = buildInlineDecorations(update.view);
+      }
+    }
+
+    destroy(): void {
+      this.stopWatching();
+    }
+  },
+  { decorations: (plugin) => plugin.decorations },
+);
+
+export function buildInlineDecorations({ state, visibleRanges }: EditorView): DecorationSet {
+  const ranges: Range<Decoration>[] = [];
+  let drawnTo = -1;
+  for (const visible of visibleRanges) {
+    // Links and highlights are found in whole lines.
+    const from = Math.max(state.doc.lineAt(visible.from).from, drawnTo + 1);
+    const to = state.doc.lineAt(visible.to).to;
+    if (from <= to) new InlineDrawing(state, from, to, ranges).draw();
+    drawnTo = Math.max(drawnTo, to);
+  }
+  return Decoration.set(ranges, true);
+}
+
+class InlineDrawing {
+  private readonly caret: number;
+  private readonly text: string;
+  /** Code, formulas and markup. */
+  private readonly verbatim: TextRange[] = [];
+  /** What has been drawn as a whole: nothing else is drawn within. */
+  private readonly taken: TextRange[] = [];
+
+  constructor(
+    private readonly state: EditorState,
+    private readonly from: number,
+    private readonly to: number,
+    private readonly ranges: Range<Decoration>[],
+  ) {
+    this.caret = caretPosition(state);
+    this.text = state.sliceDoc(from, to);
+  }
+
+  draw(): void {
+    const nodes: SyntaxNode[] = [];
+    syntaxTree(this.state).iterate({
+      from: this.from,
+      to: this.to,
+      enter: (node) => {
+        if (VERBATIM.has(node.name)) this.verbatim.push({ from: node.from, to: node.to });
+        if (node.name === "Link" || node.name === "Autolink") nodes.push(node.node);
+        else this.concealMarks(node);
+        return !VERBATIM.has(node.name);
+      },
+    });
+    this.drawWikilinks();
+    for (const node of nodes) this.drawLink(node);
+    this.drawHighlights();
+    this.drawFootnotes();
+    this.drawAddresses();
+    this.drawPills(inlineTagPattern, tagPill, "cm-tag-pill", "");
+    this.drawPills(inlineMentionPattern, mentionPill, "cm-mention-pill", "@");
+  }
+
+  /** Whether the caret stands at a range, so that its source shows. */
+  private isEdited(from: number, to: number): boolean {
+    return this.caret >= from && this.caret <= to;
+  }
+
+  private hide(from: number, to: number): void {
+    if (from < to) this.ranges.push(hidden.range(from, to));
+  }
+
+  private concealMarks(node: SyntaxNodeRef): void {
+    if (node.name === "HeaderMark") {
+      this.concealHeading(node);
+      return;
+    }
+    if (node.name === "InlineCode") {
+      const marks = node.node.getChildren("CodeMark");
+      const [from, to] = [marks[0]?.to ?? node.from, marks.at(-1)?.from ?? node.to];
+      if (from < to) this.ranges.push(inlineCode.range(from, to));
+    }
+    const mark = SYNTAX_MARKS[node.name];
+    if (!mark || this.isEdited(node.from, node.to)) return;
+    for (const { from, to } of node.node.getChildren(mark)) this.hide(from, to);
+  }
+
+  /** The signs of a heading go with the blank behind them, on every line but the writer's. */
+  private concealHeading({ from, to, node }: SyntaxNodeRef): void {
+    const line = this.state.doc.lineAt(from);
+    if (!node.parent?.name.startsWith("ATXHeading") || this.isEdited(line.from, line.to)) return;
+    const opens = node.parent.from === from;
+    const blanks = /^[ \t]*/.exec(line.text.slice(to - line.from))![0].length;
+    // A heading without a text keeps its signs: there is nothing else to see of it.
+    if (opens && to + blanks < line.to) this.hide(from, to + blanks);
+    else if (!opens) this.hide(from, to);
+  }
+
+  private drawWikilinks(): void {
+    if (!this.text.includes("[[")) return;
+    for (const link of extractWikilinks(this.text)) {
+      const from = this.from + link.start;
+      const to = this.from + link.end;
+      if (this.isVerbatim(from, to)) continue;
+      this.taken.push({ from, to });
+      // Embeds are drawn by those who know what they show.
+      if (!link.isTransclusion) this.drawWikilink(link.raw, from, to);
+    }
+  }
+
+  private drawWikilink(raw: string, from: number, to: number): void {
+    const parts = parseWikilinkParts(raw);
+    const behavior = resolveWikilinkBehavior(this.state, parts);
+    const isEdited = this.isEdited(from, to);
+    if (behavior?.state === "unavailable") {
+      const widget = new UnavailableWikilinkWidget(linkDisplayText(parts));
+      if (!isEdited) this.ranges.push(Decoration.replace({ widget }).range(from, to));
+      return;
+    }
+    const { className, attributes } = wikilinkStateAttributes(behavior);
+    if (isEdited) {
+      this.ranges.push(Decoration.mark({ class: `cm-wikilink-source${className}` }).range(from, to));
+      return;
+    }
+    const bar = raw.indexOf("|");
+    const target = bar < 0 ? raw : raw.slice(0, parts.escapedAlias ? bar - 1 : bar);
+    const kind = parts.block ? "block" : parts.heading ? "heading" : "note";
+    const noteId = behavior?.state === "target" ? behavior.target.noteId : "";
+    const task = noteId ? linkedTaskState(noteId) : null;
+    const name = parts.alias || (kind === "note" ? linkDisplayName(parts.target) : linkDisplayText(parts));
+    const labelAt = raw.lastIndexOf(name);
+    if (task || kind === "block" || labelAt < 0 || name === "") {
+      const { block, heading } = parts;
+      const unresolved = behavior?.state === "unresolved";
+      const label = kind === "block" && !parts.alias ? linkDisplayName(parts.target) : name;
+      const widget = new WikilinkLabelWidget({ target, label, kind, block, heading, noteId, unresolved, task });
+      this.ranges.push(Decoration.replace({ widget }).range(from, to));
+      return;
+    }
+    // The label stands in the text itself, so the text stays and the rest goes.
+    const labelFrom = from + 2 + labelAt;
+    const labelTo = labelFrom + name.length;
+    const mark = Decoration.mark({
+      class: `cm-wikilink${className}`,
+      attributes: {
+        "data-wikilink-target": target,
+        "data-wikilink-raw": raw,
+        "data-wikilink-kind": kind,
+        "data-wikilink-heading": parts.heading ?? "",
+        ...(noteId && { "data-wikilink-note-id": noteId }),
+        ...attributes,
+      },
+    });
+    this.hide(from, labelFrom);
+    this.ranges.push(mark.range(labelFrom, labelTo));
+    this.hide(labelTo, to);
+  }
+
+  private drawLink(node: SyntaxNode): void {
+    if (this.isTaken(node.from, node.to)) return;
+    const address = node.getChild("URL");
+    const marks = node.getChildren("LinkMark");
+    const labelEnd = marks[1];
+    if (!address || (node.name === "Link" && !labelEnd)) return;
+    const destination = this.state.sliceDoc(address.from, address.to).replace(/^<(.*)>$/, "$1");
+    const [from, to] = node.name === "Link" ? [marks[0]!.to, labelEnd!.from] : [address.from, address.to];
+    const attributes = linkAttributes(destination);
+    if (!attributes || from >= to) return;
+    this.taken.push({ from: node.from, to: node.to });
+    this.ranges.push(Decoration.mark(attributes).range(from, to));
+    if (this.isEdited(node.from, node.to)) return;
+    this.hide(node.from, from);
+    this.hide(to, node.to);
+  }
+
+  private drawHighlights(): void {
+    if (!this.text.includes("==")) return;
+    for (const match of matchesOutsideRanges(new RegExp(HIGHLIGHT_PATTERN, "g"), this.text, this.from, this.verbatim)) {
+      if (match[1]!.includes("\n")) continue;
+      const from = this.from + match.index;
+      const markupTo = from + match[0].length;
+      const { color, markerLength } = readHighlightColorMarker(this.text, match.index + match[0].length);
+      const to = markupTo + markerLength;
+      const mark = Decoration.mark({
+        class: color ? "cm-highlight cm-highlight--colored" : "cm-highlight",
+        attributes: {
+          "data-highlight-from": String(from),
+          "data-highlight-to": String(to),
+          ...(color && { "data-highlight-color": color, style: `--highlight-color: ${color}` }),
+        },
+      });
+      this.ranges.push(mark.range(from + 2, markupTo - 2));
+      // The marker of the colour says nothing to a reader, and is never typed by hand.
+      this.hide(markupTo, to);
+      if (this.isEdited(from, markupTo)) continue;
+      this.hide(from, from + 2);
+      this.hide(markupTo - 2, markupTo);
+    }
+  }
+
+  private drawFootnotes(): void {
+    if (!this.text.includes("[^")) return;
+    for (const match of this.freeMatches(FOOTNOTE_REFERENCE)) {
+      const from = this.from + match.index;
+      this.drawFootnote("cm-footnote-ref", from, match[1]!);
+    }
+    let at = this.from;
+    for (const line of this.text.split("\n")) {
+      const definition = FOOTNOTE_DEFINITION.exec(line);
+      if (definition && !this.isVerbatim(at, at + 1)) {
+        this.drawFootnote("cm-footnote-backref", at + line.indexOf("["), definition[1]!);
+      }
+      at += line.length + 1;
+    }
+  }
+
+  private drawFootnote(className: string, from: number, label: string): void {
+    const to = from + label.length + 3;
+    this.taken.push({ from, to });
+    if (this.isEdited(from, to)) return;
+    const attributes = { "data-footnote-label": label };
+    this.hide(from, from + 2);
+    this.ranges.push(Decoration.mark({ class: className, attributes }).range(from + 2, to - 1));
+    this.hide(to - 1, to);
+  }
+
+  private drawAddresses(): void {
+    if (!this.text.includes("://")) return;
+    for (const address of findWebAddresses(this.text)) {
+      const from = this.from + address.from;
+      const to = this.from + address.to;
+      if (this.isTaken(from, to) || this.isVerbatim(from, to)) continue;
+      this.taken.push({ from, to });
+      this.ranges.push(webAddress.range(from, to));
+    }
+  }
+
+  private drawPills(pattern: RegExp, fallback: Decoration, className: string, sign: string): void {
+    for (const match of this.freeMatches(pattern)) {
+      const from = this.from + match.index;
+      const to = from + match[0].length;
+      // While it is typed it is text like any other.
+      if (this.caret === to) continue;
+      this.ranges.push(tagColorMark(sign + match[1]!, fallback, className).range(from, to));
+    }
+  }
+
+  /** Matches outside code, formulas and links. */
+  private freeMatches(pattern: RegExp): Iterable<RegExpExecArray> {
+    return matchesOutsideRanges(pattern, this.text, this.from, [...this.verbatim, ...this.taken]);
+  }
+
+  private isVerbatim(from: number, to: number): boolean {
+    return this.verbatim.some((range) => range.from < to && range.to > from);
+  }
+
+  private isTaken(from: number, to: number): boolean {
+    return this.taken.some((range) => range.from < to && range.to > from);
+  }
+}
+
+/** How the label of a Markdown link is marked, or null when the link leads nowhere. */
+function linkAttributes(destination: string): { class: string; attributes: Record<string, string> } | null {
+  if (/^quimbel-pdf:/i.test(destination)) {
+    return { class: "cm-md-link cm-pdf-annotation-jump", attributes: { "data-href": destination } };
+  }
+  const path = relativeAssetLinkPath(destination);
+  if (path && /\.html?$/i.test(path)) {
+    return { class: "cm-md-link cm-html-file-link", attributes: { "data-html-path": path } };
+  }
+  if (path) return { class: "cm-wikilink cm-wikilink--asset", attributes: { "data-wikilink-target": path } };
+  const address = normalizeLinkAddress(destination);
+  return address === null ? null : { class: "cm-md-link", attributes: { "data-href": address, title: address } };
+}

@@ -1,0 +1,51 @@
+import { syntaxTree } from "@codemirror/language";
+import { type Extension, RangeSet } from "@codemirror/state";
+import type { Decoration, DecorationSet, EditorView, ViewUpdate } from "@codemirror/view";
+import { caretPosition, movesCaret } from "../kit/caret";
+import { changesViewMode, createDecorationPlugin } from "../kit/hidden-ranges";
+import { getStructureIndex } from "../kit/structure/structure-index";
+import { visibleLines } from "../kit/visible-lines";
+import { buildCalloutDecorations } from "./callouts";
+import { buildCodeBlockDecorations } from "./code-blocks";
+import { DecorationList, hiddenText, lineClass } from "./decoration-list";
+import { buildHeadingLineDecorations } from "./heading-lines";
+import { buildBulletDecorations, buildTaskCheckboxDecorations } from "./list-lines";
+
+/** Draws the lines that divide a text. */
+function buildRuleDecorations(view: EditorView): DecorationSet {
+  const list = new DecorationList();
+  const { fenced } = getStructureIndex(view.state);
+  const caret = caretPosition(view.state);
+  for (const line of visibleLines(view)) {
+    if (fenced[line.number - 1] || !/^\s{0,3}(?:-{3,}|\*{3,}|_{3,})\s*$/.test(line.text)) continue;
+    if (caret >= line.from && caret <= line.to) continue;
+    list.add(line.from, line.from, lineClass("cm-rule-line"));
+    list.add(line.from, line.to, hiddenText);
+  }
+  return list.finish();
+}
+
+const builders = [
+  buildHeadingLineDecorations,
+  buildCalloutDecorations,
+  buildTaskCheckboxDecorations,
+  buildBulletDecorations,
+  buildCodeBlockDecorations,
+  buildRuleDecorations,
+];
+
+function needsRebuild(update: ViewUpdate): boolean {
+  return (
+    update.docChanged ||
+    update.viewportChanged ||
+    movesCaret(update.startState, update.state) ||
+    syntaxTree(update.startState) !== syntaxTree(update.state) ||
+    changesViewMode(update)
+  );
+}
+
+/** Draws the lines in view as headings, quotes, callouts, tasks, items, code and rules. */
+export const lineDecorations: Extension = createDecorationPlugin(
+  (view) => RangeSet.join(builders.map((build) => build(view))) as RangeSet<Decoration>,
+  needsRebuild,
+);

@@ -1,0 +1,141 @@
+import { foldEffect, unfoldEffect } from "@codemirror/language";
+import type { EditorState, Extension } from "@codemirror/state";
+import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
+import { buildElement } from "../../shell/kit/build-element";
+import type { FoldRange } from "../kit/contracts/structure";
+import { createDecorationPlugin } from "../kit/hidden-ranges";
+import {
+  foldedRangeStartsAt,
+  indentWidth,
+  LIST_LEVEL_WIDTH,
+  listItemFoldRange,
+  parseListLine,
+} from "../kit/structure/list-lines";
+import { getStructureIndex } from "../kit/structure/structure-index";
+import { visibleLines } from "../kit/visible-lines";
+import { DecorationList } from "./decoration-list";
+import { LIST_INDENT_STEP } from "./list-indent";
+
+export interface ListAncestor {
+  readonly lineNumber: number;
+  readonly from: number;
+  readonly indentLen: number;
+  readonly level: number;
+}
+
+/** The items that a line of a list stands below, outermost first. */
+export function listAncestors(state: EditorState, lineNumber: number): ListAncestor[] {
+  const { lines } = getStructureIndex(state);
+  const item = parseListLine(lines[lineNumber - 1] ?? "");
+  const ancestors: ListAncestor[] = [];
+  let threshold = item?.indentLen ?? 0;
+  for (let number = lineNumber - 1; number >= 1 && threshold > 0; number -= 1) {
+    const text = lines[number - 1]!;
+    const width = indentWidth(text);
+    // Most lines on the way are deeper, and need no closer look.
+    if (width >= threshold || text.trim() === "") continue;
+    const above = parseListLine(text);
+    if (!above) break;
+    ancestors.push({ lineNumber: number, from: state.doc.line(number).from, ...above });
+    threshold = above.indentLen;
+  }
+  return ancestors.reverse();
+}
+
+/** What folds below the direct children of a list item. */
+export function childListFoldRanges(state: EditorState, position: number): FoldRange[] {
+  const line = state.doc.lineAt(position);
+  const item = parseListLine(line.text);
+  if (!item) return [];
+  const { lines } = getStructureIndex(state);
+  const ranges: FoldRange[] = [];
+  let childIndent = Number.POSITIVE_INFINITY;
+  for (let number = line.number + 1; number <= lines.length; number += 1) {
+    const text = lines[number - 1]!;
+    if (text.trim() === "") continue;
+    if (indentWidth(text) <= item.indentLen) break;
+    const child = parseListLine(text);
+    if (!child || child.indentLen > childIndent) continue;
+    childIndent = child.indentLen;
+    const range = listItemFoldRange(state, state.doc.line(number).from);
+    if (range) ranges.push(range);
+  }
+  return ranges;
+}
+
+/** Folds everything below an item's children, or unfolds it when all of it is folded. */
+export function toggleChildBullets(view: EditorView, itemFrom: number): void {
+  const ranges = childListFoldRanges(view.state, itemFrom);
+  const own = ranges.length === 0 ? listItemFoldRange(view.state, itemFrom) : null;
+  const all = own ? [own] : ranges;
+  const open = all.filter(({ from }) => !foldedRangeStartsAt(view.state, from));
+  const effects =
+    open.length > 0 ? open.map((range) => foldEffect.of(range)) : all.map((range) => unfoldEffect.of(range));
+  if (effects.length > 0) view.dispatch({ effects });
+}
+
+export class ListGuidesWidget extends WidgetType {
+  private readonly key: string;
+
+  constructor(readonly ancestors: readonly ListAncestor[]) {
+    super();
+    this.key = ancestors.map(({ from, indentLen }) => `${from}:${indentLen}`).join("|");
+  }
+
+  override eq(other: ListGuidesWidget): boolean {
+    return this.key === other.key;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const guides = this.ancestors.map(({ from, indentLen }) => {
+      const highlight = (on: boolean) => {
+        for (const guide of view.contentDOM.querySelectorAll(`.cm-list-guide-hit[data-line-from="${from}"]`)) {
+          guide.classList.toggle("is-active", on);
+        }
+      };
+      const hit = buildElement(
+        "span",
+        {
+          class: "cm-list-guide-hit",
+          title: "Toggle child bullets",
+          "aria-label": "Toggle child bullets",
+          role: "button",
+          "data-line-from": from,
+          onMousedown: (event) => {
+            if (event.button !== 0) return;
+            event.preventDefault();
+            event.stopPropagation();
+            toggleChildBullets(view, from);
+          },
+          onPointerenter: () => highlight(true),
+          onPointerleave: () => highlight(false),
+        },
+        buildElement("span", { class: "cm-list-guide-line" }),
+      );
+      hit.style.left = `${(indentLen / LIST_LEVEL_WIDTH) * LIST_INDENT_STEP}em`;
+      return hit;
+    });
+    return buildElement("span", { class: "cm-list-guides" }, guides);
+  }
+
+  override ignoreEvent(): boolean {
+    return false;
+  }
+}
+
+function buildListGuides(view: EditorView): DecorationSet {
+  const { state } = view;
+  const { fenced } = getStructureIndex(state);
+  const list = new DecorationList();
+  for (const line of visibleLines(view)) {
+    // Items of other kinds keep their blanks, and so have no place for the lines.
+    if (fenced[line.number - 1] || !/^\s+- /.test(line.text)) continue;
+    const ancestors = listAncestors(state, line.number);
+    if (ancestors.length === 0) continue;
+    list.add(line.from, line.from, Decoration.widget({ widget: new ListGuidesWidget(ancestors), side: -1 }));
+  }
+  return list.finish();
+}
+
+/** Lines down the levels of a list. A press on one folds what stands below its item's children. */
+export const listGuides: Extension = createDecorationPlugin(buildListGuides);

@@ -1,0 +1,150 @@
+import type { EditorState } from "@codemirror/state";
+import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
+import { buildElement } from "../../shell/kit/build-element";
+import { caretPosition } from "../kit/caret";
+import type { LineRecord } from "../kit/structure/fenced-lines";
+import { foldedRangeStartsAt, hasDeeperLines } from "../kit/structure/list-lines";
+import { visibleLines } from "../kit/visible-lines";
+import { createCalloutTracker, lineText } from "./callout-lines";
+import { DecorationList } from "./decoration-list";
+import { listLineIndent } from "./list-indent";
+
+/** In em, the blank behind the marker included. */
+export const TASK_MARKER_WIDTH = 1.6;
+export const BULLET_MARKER_WIDTH = 1.15;
+
+const TASK = /^(\s*)- \[([ xX])\]/;
+const BULLET = /^(\s*)- /;
+const completedText = Decoration.mark({ class: "cm-task-completed" });
+
+interface MarkedLine {
+  readonly line: LineRecord;
+  /** Past the signs of the callout around the line. */
+  readonly start: number;
+  readonly match: RegExpExecArray;
+}
+
+/** The lines in view whose text, behind the signs of a callout around them, fits. */
+function* markedLines(view: EditorView, pattern: RegExp): Generator<MarkedLine> {
+  const { state } = view;
+  const tracker = createCalloutTracker(state);
+  let previous = Number.NaN;
+  for (const line of visibleLines(view)) {
+    if (line.number !== previous + 1) tracker.seed(line.number);
+    previous = line.number;
+    const text = lineText(state, line.number);
+    const quoted = tracker.update(text);
+    if (!text.includes("- ")) continue;
+    const prefix = quoted?.type ? quoted.quote.prefixEnd : 0;
+    const match = pattern.exec(prefix ? text.slice(prefix) : text);
+    if (match) yield { line, start: line.from + prefix, match };
+  }
+}
+
+/** The caret among the signs of a marker wants to change them. */
+function isMarkerEdited(state: EditorState, line: LineRecord, textStart: number): boolean {
+  const caret = caretPosition(state);
+  return caret >= line.from && caret < textStart;
+}
+
+export class TaskCheckboxWidget extends WidgetType {
+  constructor(readonly checked: boolean) {
+    super();
+  }
+
+  override eq(other: TaskCheckboxWidget): boolean {
+    return this.checked === other.checked;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const { checked } = this;
+    const box = buildElement("span", {
+      class: `cm-task-checkbox${checked ? " cm-task-checkbox-checked" : ""}`,
+      role: "checkbox",
+      "aria-checked": String(checked),
+      "aria-label": checked ? "Completed task" : "Incomplete task",
+      onMousedown: (event) => {
+        event.preventDefault();
+        toggleTaskAt(view, view.posAtDOM(box), checked);
+      },
+    });
+    return box;
+  }
+
+  override ignoreEvent(): boolean {
+    return false;
+  }
+}
+
+/** Ticks or unticks the task of a line. A line that is no task any more stays as it is. */
+export function toggleTaskAt(view: EditorView, position: number, checked: boolean): void {
+  const { state } = view;
+  const line = state.doc.lineAt(position);
+  const tracker = createCalloutTracker(state);
+  tracker.seed(line.number);
+  const text = lineText(state, line.number);
+  const quoted = tracker.update(text);
+  const prefix = quoted?.type ? quoted.quote.prefixEnd : 0;
+  const match = TASK.exec(text.slice(prefix));
+  if (!match) return;
+  const from = line.from + prefix + match[1]!.length + 3;
+  view.dispatch({ changes: { from, to: from + 1, insert: checked ? " " : "x" }, userEvent: "input.task.toggle" });
+}
+
+export function buildTaskCheckboxDecorations(view: EditorView): DecorationSet {
+  const list = new DecorationList();
+  for (const { line, start, match } of markedLines(view, TASK)) {
+    const indent = match[1]!.length;
+    const end = start + match[0].length;
+    const checked = match[2] !== " ";
+    // A line through the blank behind the box would look like part of the box.
+    const textFrom = end + /^\s*/.exec(line.text.slice(end - line.from))![0].length;
+    if (checked && textFrom < line.to) list.add(textFrom, line.to, completedText);
+    if (isMarkerEdited(view.state, line, end)) continue;
+    listLineIndent(list, line, indent, TASK_MARKER_WIDTH, start);
+    list.add(start + indent, end, Decoration.replace({ widget: new TaskCheckboxWidget(checked) }));
+  }
+  return list.finish();
+}
+
+export class BulletWidget extends WidgetType {
+  constructor(
+    readonly hasChildren: boolean,
+    readonly folded: boolean,
+  ) {
+    super();
+  }
+
+  override eq(other: BulletWidget): boolean {
+    return this.hasChildren === other.hasChildren && this.folded === other.folded;
+  }
+
+  override toDOM(): HTMLElement {
+    const { hasChildren, folded } = this;
+    const title = folded ? "Collapsed list item with children" : "List item with children";
+    return buildElement("span", {
+      class: `cm-bullet${hasChildren ? " cm-bullet-has-children" : ""}${folded ? " cm-bullet-collapsed" : ""}`,
+      title: hasChildren && title,
+    });
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}
+
+export function buildBulletDecorations(view: EditorView): DecorationSet {
+  const { state } = view;
+  const list = new DecorationList();
+  for (const { line, start, match } of markedLines(view, BULLET)) {
+    if (TASK.test(line.text.slice(start - line.from))) continue;
+    const indent = match[1]!.length;
+    const dash = start + indent;
+    if (isMarkerEdited(state, line, dash + 1)) continue;
+    const hasChildren = hasDeeperLines(state, line.number);
+    const widget = new BulletWidget(hasChildren, hasChildren && foldedRangeStartsAt(state, line.to));
+    listLineIndent(list, line, indent, BULLET_MARKER_WIDTH, start);
+    list.add(dash, dash + 1, Decoration.replace({ widget }));
+  }
+  return list.finish();
+}

@@ -1,0 +1,325 @@
+import { syntaxTree } from "@codemirror/language";
+import type { EditorState, Extension } from "@codemirror/state";
+import {
+  Decoration,
+  type DecorationSet,
+  type EditorView,
+  ViewPlugin,
+  type ViewUpdate,
+  WidgetType,
+} from "@codemirror/view";
+import type { SyntaxNode, Tree } from "@lezer/common";
+import { buildElement } from "../../shell/kit/build-element";
+import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
+import { movesCaret, selectionTouches } from "../kit/caret";
+import {
+  loadedMathTypesetter,
+  loadMathTypesetter,
+  type MathResult,
+  showMathResult,
+  typesetMath,
+} from "../kit/math/math-typesetter";
+import "../kit/math/math.css";
+import { type BlockNode, visitBlocks } from "./block-nodes";
+import { blockReplacements } from "./block-replacements";
+import { mathMacros } from "./math-macros-store";
+
+/** A formula in the editor's text. */
+export interface MathRange {
+  readonly from: number;
+  readonly to: number;
+  /** TeX without its dollar signs and without the signs of a quote around it. */
+  readonly source: string;
+  readonly display: boolean;
+  readonly block: boolean;
+}
+
+export function mathSourceWithoutQuoteMarks(state: EditorState, from: number, to: number): string {
+  if (from >= to) return "";
+  if (!isInQuote(syntaxTree(state).resolveInner(from, 1))) return state.sliceDoc(from, to);
+  let text = "";
+  let at = from;
+  syntaxTree(state).iterate({
+    from,
+    to,
+    enter(node) {
+      if (node.name !== "QuoteMark" || node.from < at || node.to > to) return;
+      text += state.sliceDoc(at, node.from);
+      at = node.to;
+    },
+  });
+  return text + state.sliceDoc(at, to);
+}
+
+function isInQuote(node: SyntaxNode): boolean {
+  for (let outer: SyntaxNode | null = node; outer; outer = outer.parent) if (outer.name === "Blockquote") return true;
+  return false;
+}
+
+/** The formula of a node of the syntax tree; null for a node without its opening sign. */
+export function mathRangeOf(state: EditorState, node: SyntaxNode, block: boolean): MathRange | null {
+  const { from, to, firstChild: open, lastChild: close } = node;
+  if (open?.name !== "MathMark") return null;
+  const end = close?.name === "MathMark" && close.from > open.from ? close.from : to;
+  const source = mathSourceWithoutQuoteMarks(state, open.to, end).trim();
+  return { from, to, source, display: block || open.to - open.from === 2, block };
+}
+
+/** The formulas within lines that are in view, but for those in quotes. */
+export function collectInlineMath({ state, visibleRanges }: EditorView): MathRange[] {
+  const found: MathRange[] = [];
+  for (const { from, to } of visibleRanges) {
+    syntaxTree(state).iterate({
+      from,
+      to,
+      enter(node) {
+        if (node.name === "Blockquote") return false;
+        if (node.name !== "InlineMath") return true;
+        const range = node.from >= (found.at(-1)?.to ?? 0) ? mathRangeOf(state, node.node, false) : null;
+        if (range) found.push(range);
+        return false;
+      },
+    });
+  }
+  return found;
+}
+
+/** What was read of blocks that are still the same. Their offsets count from the block's start. */
+const knownBlocks = new WeakMap<Tree, readonly MathRange[]>();
+
+/** The formulas that stand as blocks, and all of those in quotes. */
+export function collectBlockMath(state: EditorState): MathRange[] {
+  const found: MathRange[] = [];
+  visitBlocks(state, (block) => {
+    if (SKIPPED.has(block.name)) return false;
+    if (block.name !== "BlockMath" && block.name !== "FencedCode" && block.name !== "Blockquote") return true;
+    let ranges = knownBlocks.get(block.tree);
+    if (!ranges) {
+      ranges = readBlock(state, block);
+      knownBlocks.set(block.tree, ranges);
+    }
+    for (const range of ranges) found.push({ ...range, from: block.from + range.from, to: block.from + range.to });
+    return false;
+  });
+  return found;
+}
+
+const SKIPPED = new Set([
+  "Paragraph",
+  "Table",
+  "HTMLBlock",
+  "CommentBlock",
+  "CodeBlock",
+  "HorizontalRule",
+  "LinkReference",
+]);
+
+function readBlock(state: EditorState, { name, from, to }: BlockNode): MathRange[] {
+  const found: MathRange[] = [];
+  const add = (range: MathRange | null) => {
+    if (range) found.push({ ...range, from: range.from - from, to: range.to - from });
+  };
+  syntaxTree(state).iterate({
+    from,
+    to,
+    enter(node) {
+      // The text may begin with one of the blocks around it.
+      if (node.from < from || node.to > to) return true;
+      if (node.name === "BlockMath") add(asWholeLines(state, mathRangeOf(state, node.node, true)));
+      else if (node.name === "FencedCode") add(asWholeLines(state, mathFenceRange(state, node.node)));
+      else if (node.name === "InlineMath" && name === "Blockquote") add(mathRangeOf(state, node.node, false));
+      else return true;
+      return false;
+    },
+  });
+  return found;
+}
+
+/** A block takes the place of whole lines. One that begins behind other text can't. */
+function asWholeLines(state: EditorState, range: MathRange | null): MathRange | null {
+  if (!range) return null;
+  const line = state.doc.lineAt(range.from);
+  return /^[\s>]*$/.test(line.text.slice(0, range.from - line.from)) ? { ...range, from: line.from } : null;
+}
+
+function mathFenceRange(state: EditorState, node: SyntaxNode): MathRange | null {
+  const info = node.getChild("CodeInfo");
+  if (!info || state.sliceDoc(info.from, info.to).trim().split(/\s/, 1)[0]!.toLowerCase() !== "math") return null;
+  const code = node.getChildren("CodeText");
+  const first = code[0];
+  const source = first ? mathSourceWithoutQuoteMarks(state, first.from, code.at(-1)!.to).trim() : "";
+  return { from: node.from, to: node.to, source, display: true, block: true };
+}
+
+/** Where the caret goes when a drawn formula is to be edited. */
+export function mathEditPosition(state: EditorState, position: number): number {
+  for (let node: SyntaxNode | null = syntaxTree(state).resolveInner(position, 1); node; node = node.parent) {
+    if (node.name === "InlineMath" || node.name === "BlockMath") return node.getChild("MathMark")?.to ?? node.from;
+    if (node.name === "FencedCode" && mathFenceRange(state, node)) {
+      return node.getChild("CodeText")?.from ?? state.doc.lineAt(node.from).to;
+    }
+  }
+  return position;
+}
+
+/** Formulas as they were set last. Scrolling back to one costs nothing. */
+const results = new Map<string, MathResult>();
+const KEPT_RESULTS = 2000;
+
+/** How high formulas were when last seen, so that the text doesn't jump when one comes back. */
+const heights = new Map<string, number>();
+
+export class MathWidget extends WidgetType {
+  readonly generation = mathMacros.getSnapshot().generation;
+  private readonly hasTypesetter = loadedMathTypesetter() !== null;
+
+  constructor(
+    readonly source: string,
+    readonly display: boolean,
+    readonly block: boolean,
+  ) {
+    super();
+  }
+
+  private get key(): string {
+    return `${this.generation} ${this.display} ${this.source}`;
+  }
+
+  override eq(other: MathWidget): boolean {
+    return this.key === other.key && this.hasTypesetter === other.hasTypesetter;
+  }
+
+  override get estimatedHeight(): number {
+    return this.block ? (heights.get(this.source) ?? 56) : -1;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const { source, display, block } = this;
+    const place = block ? " cm-math-block" : "";
+    const style = display ? " cm-math-display quimbel-math-display" : " cm-math-inline";
+    const element = buildElement(block ? "div" : "span", {
+      class: `cm-math${place}${style}`,
+      contenteditable: "false",
+      onClick: (event) => {
+        if (event.button !== 0 || view.state.readOnly) return;
+        event.preventDefault();
+        event.stopPropagation();
+        view.dispatch({ selection: { anchor: mathEditPosition(view.state, positionOf(view, element)) } });
+        view.focus();
+      },
+    });
+    const typesetter = loadedMathTypesetter();
+    if (!typesetter) {
+      element.classList.add("md-math-loading");
+      element.textContent = source;
+      return element;
+    }
+    let result = results.get(this.key);
+    if (!result) {
+      result = typesetMath(typesetter, source, display, mathMacros.getSnapshot().macros);
+      if (results.size >= KEPT_RESULTS) results.clear();
+      results.set(this.key, result);
+    }
+    showMathResult(element, result);
+    if (block) {
+      view.requestMeasure({
+        key: this,
+        read: () => element.offsetHeight,
+        write: (height) => {
+          if (height > 0) heights.set(source, height);
+        },
+      });
+    }
+    return element;
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}
+
+/** The start of the formula, past the signs of a quote in front of it. */
+function positionOf(view: EditorView, element: HTMLElement): number {
+  const position = view.posAtDOM(element);
+  const line = view.state.doc.lineAt(position);
+  const prefix = position === line.from ? /^[\s>]*/.exec(line.text)![0].length : 0;
+  return Math.min(position + prefix, line.to);
+}
+
+const mathSource = Decoration.mark({ class: "cm-math-source" });
+
+/** Draws formulas, but for those that the selection touches. */
+export function buildMathDecorations(state: EditorState, ranges: readonly MathRange[]): DecorationSet {
+  return Decoration.set(
+    ranges.map(({ from, to, source, display, block }) =>
+      selectionTouches(state, from, to)
+        ? mathSource.range(from, to)
+        : Decoration.replace({ widget: new MathWidget(source, display, block), block }).range(from, to),
+    ),
+    true,
+  );
+}
+
+const blockMath = blockReplacements<MathRange>({
+  find: collectBlockMath,
+  isRevealed: (state, { from, to }) => selectionTouches(state, from, to),
+  createWidget: (_, { source, display, block }) => new MathWidget(source, display, block),
+  sourceMark: mathSource,
+  version: () => `${mathMacros.getSnapshot().generation} ${loadedMathTypesetter() !== null}`,
+});
+
+const inlineMath = ViewPlugin.fromClass(
+  class {
+    decorations: DecorationSet = Decoration.none;
+    private readonly stopListening: () => void;
+    private isWaiting = false;
+    private isGone = false;
+
+    constructor(private readonly view: EditorView) {
+      this.stopListening = mathMacros.subscribe(() => this.refresh());
+      this.build();
+    }
+
+    update(update: ViewUpdate): void {
+      if (
+        update.docChanged ||
+        update.viewportChanged ||
+        movesCaret(update.startState, update.state) ||
+        syntaxTree(update.startState) !== syntaxTree(update.state) ||
+        update.transactions.some(isDecorationRefresh)
+      ) {
+        this.build();
+      }
+    }
+
+    destroy(): void {
+      this.isGone = true;
+      this.stopListening();
+    }
+
+    private build(): void {
+      const { state } = this.view;
+      // Only the state may replace line breaks.
+      const ranges = collectInlineMath(this.view).filter(({ from, to }) => to <= state.doc.lineAt(from).to);
+      this.decorations = buildMathDecorations(state, ranges);
+      if (ranges.length > 0 || state.field(blockMath).entries.length > 0) this.loadTypesetter();
+    }
+
+    private loadTypesetter(): void {
+      if (this.isWaiting || loadedMathTypesetter()) return;
+      this.isWaiting = true;
+      loadMathTypesetter().then(
+        () => this.refresh(),
+        () => {},
+      );
+    }
+
+    private refresh(): void {
+      if (!this.isGone) this.view.dispatch({ effects: refreshDecorations.of(null) });
+    }
+  },
+  { decorations: (plugin) => plugin.decorations },
+);
+
+/** Shows formulas as they read, and their source while they are edited. */
+export const mathPreview: Extension = [blockMath, inlineMath];

@@ -1,0 +1,108 @@
+import { type EditorView, WidgetType } from "@codemirror/view";
+import { buildElement } from "../../shell/kit/build-element";
+import { createTaskLinkToggle, type LinkedTask } from "../kit/preview/task-links";
+
+export interface WikilinkLabel {
+  readonly target: string;
+  readonly label: string;
+  readonly kind: "note" | "heading" | "block";
+  readonly block?: string;
+  readonly heading?: string;
+  readonly noteId?: string;
+  readonly unresolved?: boolean;
+  readonly task?: LinkedTask | null;
+}
+
+/** A link shown by its label. The editor's click routing reads its data attributes. */
+export class WikilinkLabelWidget extends WidgetType {
+  readonly target: string;
+  readonly label: string;
+  readonly kind: WikilinkLabel["kind"];
+  readonly block: string;
+  readonly heading: string;
+  readonly noteId: string;
+  readonly unresolved: boolean;
+  readonly task: LinkedTask | null;
+
+  constructor(link: WikilinkLabel) {
+    super();
+    this.target = link.target;
+    this.label = link.label;
+    this.kind = link.kind;
+    this.block = link.block ?? "";
+    this.heading = link.heading ?? "";
+    this.noteId = link.noteId ?? "";
+    this.unresolved = link.unresolved ?? false;
+    this.task = link.task ?? null;
+  }
+
+  override eq(other: WikilinkLabelWidget): boolean {
+    return (
+      this.target === other.target &&
+      this.label === other.label &&
+      this.kind === other.kind &&
+      this.block === other.block &&
+      this.heading === other.heading &&
+      this.noteId === other.noteId &&
+      this.unresolved === other.unresolved &&
+      this.task?.complete === other.task?.complete &&
+      this.task?.priority === other.task?.priority
+    );
+  }
+
+  override toDOM(_view?: EditorView): HTMLElement {
+    const { task } = this;
+    const link = buildElement("span", {
+      class: [
+        "cm-wikilink",
+        this.unresolved && "cm-wikilink--unresolved",
+        task && "cm-wikilink--task",
+        task?.complete && "cm-wikilink--task-complete",
+      ]
+        .filter(Boolean)
+        .join(" "),
+      "data-wikilink-target": this.target,
+      "data-wikilink-kind": this.kind,
+      "data-wikilink-heading": this.heading,
+      "data-wikilink-block": this.block || undefined,
+    });
+    if (this.noteId) {
+      link.dataset.wikilinkNoteId = this.noteId;
+      link.dataset.wikilinkPolicyTarget = "true";
+    }
+    if (task) {
+      link.dataset.wikilinkTask = "true";
+      link.dataset.wikilinkTaskComplete = String(task.complete);
+      link.append(createTaskLinkToggle(task));
+    }
+    link.append(buildElement("span", { class: "cm-wikilink-label", text: this.label || "Untitled" }));
+    if (this.kind === "block") {
+      const badge = buildElement("span", { class: "cm-wikilink-block-badge", "aria-label": "Block link", text: "¶" });
+      link.append(" ", badge);
+    }
+    return link;
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}
+
+/** A link whose target this workspace may not know. It opens nothing. */
+export class UnavailableWikilinkWidget extends WidgetType {
+  constructor(readonly label: string) {
+    super();
+  }
+
+  override eq(other: UnavailableWikilinkWidget): boolean {
+    return this.label === other.label;
+  }
+
+  override toDOM(): HTMLElement {
+    return buildElement("span", { class: "cm-wikilink-unavailable", text: this.label || "Untitled" });
+  }
+
+  override ignoreEvent(): boolean {
+    return false;
+  }
+}
