@@ -3,6 +3,7 @@ import { feedOperations } from "./feed";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { lifecycleOperations } from "./lifecycle";
 import { noteOperations } from "./notes";
+import { searchSourceOperations } from "./search-sources";
 import { standInOperations } from "./stand-ins";
 import { workspaceOperations } from "./workspace";
 import { writeOperations } from "./writes";
@@ -18,4 +19,5 @@ export const FAMILIES: readonly OperationFamily[] = [
   lifecycleOperations,
   discoveryOperations,
   feedOperations,
+  searchSourceOperations,
 ];

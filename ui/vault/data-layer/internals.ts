@@ -17,6 +17,7 @@ import type { FolderOperations, MoveOperations } from "./operations/moves";
 import type { NoteOperations } from "./operations/notes";
 import type { ReferenceOperations } from "./operations/references";
 import type { RenameOperations } from "./operations/renames";
+import type { SearchSourceOperations } from "./operations/search-sources";
 import type { SharedScope, WorkspaceOperations } from "./operations/workspace";
 import type { WriteOperations } from "./operations/writes";
 import type { SyncWriteHook } from "./sync-write-hook";
@@ -53,7 +54,8 @@ export interface DataLayerOperations
     AssetOperations,
     SettingsOperations,
     ViewOperations,
-    RawFileOperations {}
+    RawFileOperations,
+    SearchSourceOperations {}
 
 /** What one instance holds, beside its operations. */
 export interface DataLayerFrame {

@@ -1,0 +1,23 @@
+import type { IndexedDocumentHook } from "../../index/ports";
+import type { AssetMeta } from "../../index/records";
+
+/** What a search needs of the vault beyond the records of its notes. */
+export interface SearchSourceOperations {
+  /** The files that are no Markdown, as far as this workspace may see them. */
+  listAssets(): Promise<readonly AssetMeta[]>;
+  /** Another one whenever the note's text may be another; at most 128 characters. Null for an unknown note. */
+  getSearchRevision(noteId: string): string | null;
+  /** Rises with every change of the vault that a search could see. */
+  getSourceGeneration(): number;
+  /** Where the links of a note lead: to notes, without itself, and to other files by their paths. */
+  getOutgoingLinkTargets(noteId: string): Promise<OutgoingLinkTargets>;
+  /** Sees the texts of each batch of changes, and may tell what changed in them. */
+  onIndexedDocuments(hook: IndexedDocumentHook): () => void;
+  /** Whether the file's time of change is that of this application's own last write. */
+  isOwnWrite(noteId: string, modifiedAt: number): boolean;
+}
+
+export interface OutgoingLinkTargets {
+  readonly noteIds: readonly string[];
+  readonly paths: readonly string[];
+}
