@@ -80,6 +80,16 @@ describe("saving", () => {
     expect([world.file, world.unsaved, world.registry.getDiagnostics().entryCount]).toEqual(["typed", [], 0]);
   });
 
+  it("puts the last words into History when the note may not be written any more", async () => {
+    const world = new TestWorld("a");
+    const lease = await world.open();
+    lease.replaceBody("typed");
+    world.setAuthority({ status: "read-only", readOnly: true, reason: "viewer" });
+    await lease.release();
+    expect([world.file, world.history, world.keptInHistory]).toEqual(["a", ["typed"], ["n"]]);
+    expect(world.registry.getDiagnostics().entryCount).toBe(0);
+  });
+
   it("takes a note back that is opened again during its last save", async () => {
     const world = new TestWorld("a");
     const lease = await world.open();

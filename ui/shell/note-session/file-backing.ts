@@ -2,7 +2,7 @@ import { liveBodyText } from "../../vault/live/file-bytes";
 import { diffTextToEdits } from "../../vault/live/text-edits";
 import { TRANSACTION_ORIGINS } from "../../vault/live/transaction-origins";
 import { classifyAcquisitionError } from "./classify-error";
-import { NoteFileChangedError, NoteSessionAcquisitionError } from "./errors";
+import { NoteFileChangedError, NoteSessionAcquisitionError, type NoteSessionAcquisitionKind } from "./errors";
 import { Listeners } from "./listeners";
 import { mergeBodies } from "./merge-bodies";
 import type { FileBackedNote, NoteBodySession, NoteSessionPorts } from "./ports";
@@ -82,9 +82,9 @@ export class FileBacking {
     return this.pending !== null;
   }
 
-  /** The note was deleted: there is no file that its text could be saved to. */
-  get noteIsGone(): boolean {
-    return this.missing || (this.error !== null && classifyAcquisitionError(this.error) === "missing-note");
+  /** Another try would fail as well: the note is gone, or may not be written any more. */
+  get isRefused(): boolean {
+    return this.noteIsGone || ["authorization", "policy"].includes(this.failureKind ?? "");
   }
 
   get failure(): Error | null {
@@ -175,7 +175,7 @@ export class FileBacking {
     isDirty: () => this.pending !== null || this.write !== null,
   };
 
-  /** Puts text that is still to be saved into History, for a note that has no file any more. */
+  /** Puts text that is still to be saved into History, for a note whose file can't take it. */
   async keepInHistory(): Promise<void> {
     this.clearTimer();
     if (this.pending) this.lost.push(this.owner.body.text);
@@ -187,6 +187,14 @@ export class FileBacking {
   dispose(): void {
     this.disposed = true;
     this.clearTimer();
+  }
+
+  private get noteIsGone(): boolean {
+    return this.missing || this.failureKind === "missing-note";
+  }
+
+  private get failureKind(): NoteSessionAcquisitionKind | null {
+    return this.error && classifyAcquisitionError(this.error);
   }
 
   private startWrite(): void {

@@ -34,6 +34,8 @@ export interface NoteSessionPorts {
   keepNoteVersion(noteId: string, note: FileBackedNote, identity: NoteSessionIdentity): Promise<void>;
   /** Tells the person that a closed note has text that isn't saved. The answer takes the message back. */
   reportUnsavedNote(note: UnsavedNote): () => void;
+  /** Tells that the last text of a closed note is in its History, as its file may not or can't be written. */
+  reportKeptInHistory(noteId: string, error: Error): void;
 
   readonly persistenceDebounceMs: number;
   readonly persistenceMaxWaitMs: number;

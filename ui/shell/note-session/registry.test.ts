@@ -174,5 +174,13 @@ describe("the right to write", () => {
     lease.replaceBody("typed");
     world.failing = true;
     await expect(world.registry.pauseInput().flush()).rejects.toThrow("The disk is full");
+
+    // Where no file will ever take the text, History does, and the way is free.
+    world.failing = false;
+    world.registry.pauseInput().resume();
+    await world.writeOutside(null);
+    lease.replaceBody("typed on");
+    await world.registry.pauseInput().flush();
+    expect(world.history).toContain("typed on");
   });
 });

@@ -135,7 +135,11 @@ export function createNoteSessionRegistry(
   async function settle(entry: NoteSessionEntry): Promise<void> {
     const file = entry.opened?.file;
     if (!file || entry.state !== "closing" || file.isBusy) return;
-    if (!file.isAtRest && file.noteIsGone) await file.keepInHistory();
+    if (file.hasPendingSave && file.isRefused) {
+      const { failure } = file;
+      await file.keepInHistory();
+      if (failure && file.isAtRest) ports.reportKeptInHistory(entry.identity.noteId, failure);
+    }
     if (entry.state !== "closing" || file.isBusy) return;
     if (file.isAtRest) {
       forgetUnsaved(entry);
@@ -184,6 +188,13 @@ export function createNoteSessionRegistry(
     await (await entry.ready).file?.flush();
   }
 
+  /** A text that no file takes any more must not hold the window open for ever. In History it is safe. */
+  async function giveUp({ opened }: NoteSessionEntry, error: unknown): Promise<void> {
+    const file = opened?.file;
+    if (file?.isRefused) await file.keepInHistory();
+    if (!file?.isAtRest) throw error;
+  }
+
   return Object.freeze({
     acquire,
     pauseInput() {
@@ -191,7 +202,7 @@ export function createNoteSessionRegistry(
       for (const entry of entries.values()) entry.setInputPaused(true);
       return {
         async flush() {
-          for (const entry of [...entries.values()]) await flushEntry(entry);
+          for (const entry of [...entries.values()]) await flushEntry(entry).catch((error) => giveUp(entry, error));
         },
         resume() {
           inputPaused = false;

@@ -17,6 +17,8 @@ export class TestWorld {
   /** What was replaced, and what sessions handed over. */
   readonly history: string[] = [];
   readonly unsaved: UnsavedNote[] = [];
+  /** Notes whose last text was said to be in History. */
+  readonly keptInHistory: string[] = [];
   writes = 0;
   failing = false;
   locked = false;
@@ -152,6 +154,9 @@ export class TestWorld {
       updateFileBackedNote: async (_, body, _identity, { isKnown, recreate }) => {
         await this.gate();
         if (this.failing) throw new Error("The disk is full");
+        if (this.authority.reason === "viewer") {
+          throw Object.assign(new Error("You can read these folders, but not change them."), { code: "read-only" });
+        }
         if (this.file === null && !recreate) throw new Error("Note not found: n");
         if (this.file !== null && !isKnown(this.file)) throw new NoteFileChangedError(this.file);
         this.replaceFile(body);
@@ -170,6 +175,7 @@ export class TestWorld {
         this.unsaved.push(note);
         return () => this.unsaved.splice(this.unsaved.indexOf(note), 1);
       },
+      reportKeptInHistory: (noteId) => void this.keptInHistory.push(noteId),
       persistenceDebounceMs: 1000,
       persistenceMaxWaitMs: 5000,
       now: () => this.time,

@@ -16,7 +16,10 @@ describe("a session over a vault without an account", () => {
   beforeEach(async () => {
     vault = await openTestVault({ "Plan.md": noteText("n1", "Plan", "\r\nfirst\r\nlast\r\n", "# a comment\r\n") });
     installActiveDataLayer(vault.data);
-    registry = createNoteSessionRegistry({ ...createVaultPorts(() => null) }, workspaceIdentityKey);
+    registry = createNoteSessionRegistry(
+      { ...createVaultPorts(() => null), reportKeptInHistory() {} },
+      workspaceIdentityKey,
+    );
     lease = await registry.acquire(createSessionIdentity("n1"));
   });
 
@@ -93,6 +96,9 @@ describe("a session over a vault without an account", () => {
     await expect(lease.flushPersistence()).rejects.toMatchObject({ code: "workspace-scope-changed" });
     const there = await registry.acquire(createSessionIdentity("n1"));
     expect(there.getCurrent().body).toBe("other");
+    await lease.release();
+    expect((await vault.versions("n1")).join()).toContain("typed");
+    expect((await other.versions("n1")).join()).toBe("");
     await other.data.shutdown();
   });
 });

@@ -13,7 +13,13 @@ import { NoteFileChangedError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
 import type { FileBackedNote, NoteReferenceBodySource, NoteSessionPorts } from "./ports";
 import type { NoteSessionIdentity } from "./records";
-import { dataLayerOf, evaluateAuthority, initialContextOf, subscribeWorkspaceAuthority } from "./workspace-authority";
+import {
+  dataLayerOf,
+  evaluateAuthority,
+  initialContextOf,
+  ownDataLayerOf,
+  subscribeWorkspaceAuthority,
+} from "./workspace-authority";
 
 /** What a data layer may offer open notes beyond plain reading and writing. Locked notes need the first three. */
 interface EditorOperations {
@@ -161,15 +167,21 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
       };
     },
     async keepNoteVersion(noteId, { content, frontmatter }, identity) {
-      await dataLayerOf(identity).keepNoteVersion(noteId, noteFileText(frontmatter, content), "external-change");
+      await ownDataLayerOf(identity).keepNoteVersion(noteId, noteFileText(frontmatter, content), "external-change");
     },
     reportUnsavedNote({ noteId, error, getText, retry }) {
-      const title = lastTitle(noteId);
       return showToast({
-        message: `${title ? `“${title}”` : "A note"} is not saved yet. Its text is kept while this window is open.`,
+        message: `${nameOf(noteId)} is not saved yet. Its text is kept while this window is open.`,
         detail: { label: "Why?", text: error.message },
         action: { label: "Try again", onClick: retry },
         secondaryAction: { label: "Copy text", onClick: () => void navigator.clipboard.writeText(getText()) },
+        duration: 0,
+      });
+    },
+    reportKeptInHistory(noteId, error) {
+      showToast({
+        message: `${nameOf(noteId)} could not be saved. Your last words are in its version history.`,
+        detail: { label: "Why?", text: error.message },
         duration: 0,
       });
     },
@@ -200,6 +212,7 @@ function propertyValuesOf(record: NoteRecord): NoteFrontmatter {
   return recordFrom(values);
 }
 
-function lastTitle(noteId: string): string | null {
-  return getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(noteId)?.title ?? null;
+function nameOf(noteId: string): string {
+  const title = getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(noteId)?.title;
+  return title ? `“${title}”` : "A note";
 }

@@ -56,6 +56,13 @@ export function dataLayerOf(identity: NoteSessionIdentity): VaultDataLayer {
   return workspace.scope.dataLayer;
 }
 
+/** The same, also after another one has taken its place: only for keeping what would be lost otherwise. */
+export function ownDataLayerOf(identity: NoteSessionIdentity): VaultDataLayer {
+  const dataLayer = workspaces.get(identity)?.scope.dataLayer;
+  if (!dataLayer) throw new WorkspaceScopeError();
+  return dataLayer;
+}
+
 export function evaluateAuthority(
   identity: NoteSessionIdentity,
   context: WorkspaceContext = getWorkspaceScope().context,
