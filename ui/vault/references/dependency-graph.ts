@@ -1,6 +1,7 @@
 import { normalizePathSegments } from "../../../shared/fs/paths";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE } from "./limits";
+import { PathSets } from "./path-sets";
 import {
   type ReferenceEntry,
   type ReferenceImpact,
@@ -11,8 +12,6 @@ import {
   referenceTargetKey,
 } from "./records";
 import { folderOf } from "./resolve-target";
-
-type PrefixMap = Map<string, Set<string>>;
 
 export interface ImpactOptions {
   readonly excludedOwners?: ReadonlySet<string>;
@@ -32,9 +31,10 @@ export class ReferenceDependencyGraph {
   private readonly incoming = new Map<string, Map<string, ReferenceEntry[]>>();
   /** Targets are the same object in every entry: there are far fewer of them than references. */
   private readonly targetValues = new Map<string, ReferenceTarget>();
-  private readonly sourcePrefixes: PrefixMap = new Map();
-  private readonly targetPrefixes: PrefixMap = new Map();
-  private readonly shorthandSources: PrefixMap = new Map();
+  /** What lies below each folder, at any depth. */
+  private readonly sourcesBelow = new PathSets();
+  private readonly targetsBelow = new PathSets();
+  private readonly shorthandSources = new PathSets();
   /** Moves with every change. */
   generation = 0;
   edgeCount = 0;
@@ -59,15 +59,15 @@ export class ReferenceDependencyGraph {
     const stored: ReferenceSourceRecord = { ...record, source: { ...record.source }, references };
     this.edgeCount += references.length;
     this.sources.set(path, stored);
-    addPrefix(this.sourcePrefixes, path);
-    for (const key of dependencyKeys(stored)) add(this.shorthandSources, key, path);
+    for (const folder of foldersOf(path)) this.sourcesBelow.add(folder, path);
+    for (const key of dependencyKeys(stored)) this.shorthandSources.add(key, path);
     for (const entry of references) {
       const key = referenceTargetKey(entry.target);
       let bySource = this.incoming.get(key);
       if (!bySource) {
         bySource = new Map();
         this.incoming.set(key, bySource);
-        if (entry.target.kind === "path") addPrefix(this.targetPrefixes, entry.target.path);
+        for (const folder of targetFolders(entry.target)) this.targetsBelow.add(folder, key);
       }
       const entries = bySource.get(path);
       if (entries) entries.push(entry);
@@ -79,25 +79,25 @@ export class ReferenceDependencyGraph {
   delete(path: string): void {
     const record = this.sources.get(path);
     if (!record) return;
-    for (const key of dependencyKeys(record)) remove(this.shorthandSources, key, path);
+    for (const key of dependencyKeys(record)) this.shorthandSources.delete(key, path);
     for (const { target } of record.references) {
       const key = referenceTargetKey(target);
       const bySource = this.incoming.get(key);
       if (!bySource?.delete(path) || bySource.size > 0) continue;
       this.incoming.delete(key);
       this.targetValues.delete(key);
-      if (target.kind === "path") removePrefix(this.targetPrefixes, target.path);
+      for (const folder of targetFolders(target)) this.targetsBelow.delete(folder, key);
     }
     this.edgeCount -= record.references.length;
     this.sources.delete(path);
-    removePrefix(this.sourcePrefixes, path);
+    for (const folder of foldersOf(path)) this.sourcesBelow.delete(folder, path);
     this.generation += 1;
   }
 
   clear(): void {
     this.edgeCount = 0;
     for (const map of [this.sources, this.incoming, this.targetValues]) map.clear();
-    for (const map of [this.sourcePrefixes, this.targetPrefixes, this.shorthandSources]) map.clear();
+    for (const map of [this.sourcesBelow, this.targetsBelow, this.shorthandSources]) map.clear();
     this.generation += 1;
   }
 
@@ -108,10 +108,10 @@ export class ReferenceDependencyGraph {
 
   /** The sources whose references lead to the path, or might if the file came, went or moved. */
   dependingOnPath(path: string): Set<string> {
-    const { shorthandSources } = this;
     const found = new Set(this.incoming.get(`path:${path}`)?.keys());
-    for (const key of [path, ...nameKeys(path)])
-      for (const source of shorthandSources.get(key) ?? []) found.add(source);
+    for (const key of [path, ...nameKeys(path)]) {
+      for (const source of this.shorthandSources.get(key)) found.add(source);
+    }
     return found;
   }
 
@@ -119,9 +119,10 @@ export class ReferenceDependencyGraph {
   affectedByMoves(moves: readonly { readonly from: string }[]): ReferenceSourceRecord[] {
     const found = new Set<string>();
     for (const { from } of moves) {
-      for (const path of this.sourcePrefixes.get(from) ?? []) found.add(path);
-      for (const target of this.targetPrefixes.get(from) ?? []) {
-        for (const path of this.incoming.get(`path:${target}`)?.keys() ?? []) found.add(path);
+      if (this.sources.has(from)) found.add(from);
+      for (const path of this.sourcesBelow.get(from)) found.add(path);
+      for (const key of [`path:${from}`, ...this.targetsBelow.get(from)]) {
+        for (const path of this.incoming.get(key)?.keys() ?? []) found.add(path);
       }
     }
     return [...found].map((path) => this.sources.get(path)!);
@@ -144,10 +145,11 @@ export class ReferenceDependencyGraph {
     let count = 0;
     let found = 0;
     for (const [key, target] of new Map(targets.map((target) => [referenceTargetKey(target), target]))) {
+      let isReferredTo = false;
       for (const [path, entries] of this.incoming.get(key) ?? []) {
         const { source } = this.sources.get(path)!;
         if (excludedOwners?.has(source.ownerPath) || readable?.(source) === false) continue;
-        countedTargets.add(identity(target));
+        isReferredTo = true;
         for (const entry of entries) {
           count += entry.count;
           countedSources.add(sourceIdentity(entry, source));
@@ -155,6 +157,7 @@ export class ReferenceDependencyGraph {
           found += 1;
         }
       }
+      if (isReferredTo) countedTargets.add(identity(target));
     }
     return {
       count,
@@ -175,10 +178,15 @@ export class ReferenceDependencyGraph {
   }
 }
 
-/** The whole path and every folder on the way to it, shortest first. */
-export function pathPrefixes(path: string): string[] {
-  const segments = path.split("/");
-  return segments.map((_, index) => segments.slice(0, index + 1).join("/"));
+function targetFolders(target: ReferenceTarget): string[] {
+  return target.kind === "path" ? foldersOf(target.path) : [];
+}
+
+/** Every folder on the way to a path. */
+function foldersOf(path: string): string[] {
+  const folders: string[] = [];
+  for (let end = path.indexOf("/"); end >= 0; end = path.indexOf("/", end + 1)) folders.push(path.slice(0, end));
+  return folders;
 }
 
 /** The names under which a record asks to hear of files that come and go. */
@@ -225,23 +233,4 @@ function rowOf(entry: ReferenceEntry, source: ReferenceSource): ReferenceRow {
     ...(canvasCard && { canvasCard: { ...canvasCard } }),
     source: { ...source },
   };
-}
-
-function addPrefix(map: PrefixMap, path: string): void {
-  for (const prefix of pathPrefixes(path)) add(map, prefix, path);
-}
-
-function removePrefix(map: PrefixMap, path: string): void {
-  for (const prefix of pathPrefixes(path)) remove(map, prefix, path);
-}
-
-function add(map: PrefixMap, key: string, path: string): void {
-  const paths = map.get(key);
-  if (paths) paths.add(path);
-  else map.set(key, new Set([path]));
-}
-
-function remove(map: PrefixMap, key: string, path: string): void {
-  const paths = map.get(key);
-  if (paths?.delete(path) && paths.size === 0) map.delete(key);
 }

@@ -1,6 +1,5 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { jsonEqual } from "../../../shared/json/values";
 import { prepareAhead, Slices } from "../index/slices";
 import { loadCanvasDetail } from "./canvas-detail";
 import type { ReferenceDependencyGraph } from "./dependency-graph";
@@ -557,18 +556,14 @@ export class ReferenceIndex {
     if (!source) return { source };
     const known = this.table.get(path);
     const isLive = ports.hasLiveSource(source);
-    const resolveKnown = async () =>
-      known && !isLive ? resolveRecordReferences({ ...known, source }, await this.resolution()) : null;
-    if (this.resolutionPending.has(path)) {
-      const record = await resolveKnown();
+    if (this.resolutionPending.has(path) && known && !isLive) {
+      const record = resolveRecordReferences({ ...known, source }, await this.resolution());
       if (record) return { source, record };
     }
     const isReadable = ports.readable(source);
     const file = isReadable && !isLive ? await ports.sourceMetadata(source) : null;
     if (this.confirmationPending.has(path) && known && !isLive && isReadable) {
-      if (!file && known.absent) return { source, record: known };
-      const record = file && isFresh(known, file) ? await resolveKnown() : null;
-      if (record) return { source, record: jsonEqual(record, known) ? known : record };
+      if (file ? isFresh(known, file) : known.absent) return { source, record: known };
     }
     // Most sources are files that a note might have, and hasn't. One question each is enough.
     const text = isReadable && (isLive || file) ? await ports.read(source) : null;
