@@ -1,7 +1,7 @@
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
 import { metrics } from "../fs/metrics";
-import { dropPath } from "./apply-source";
+import { addFoldersOf, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
 import { createIndexChangeBatch } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
@@ -244,9 +244,9 @@ async function reindexObserved(
   batch: IndexChangeBatch,
   run: Parameters<typeof reindexPaths>[4] = {},
 ): Promise<void> {
+  const known = observed.map(({ path }) => path).filter((path) => path !== "" && index.store.folders.has(path));
   const folders = await reindexPaths(index, fs, observed, batch, run);
-  const gone = observed.map(({ path }) => path).filter((path) => path !== "" && index.store.folders.has(path));
-  const roots = scopesOf([...folders, ...gone]);
+  const roots = scopesOf([...folders, ...known]);
   if (roots.length === 0) return;
   const present = await fs.statMany(roots);
   const { checkActive } = run;
@@ -254,6 +254,7 @@ async function reindexObserved(
   // A folder that came before one that went: the notes of a renamed folder stay the same notes.
   for (const root of [...roots.filter(isPresent), ...roots.filter((each) => !isPresent(each))]) {
     if (isPresent(root)) {
+      addFoldersOf(index, root, batch);
       index.store.addFolder(root);
       await catchUpBelow(index, { fs, batch, roots: [root], admits: EVERY_PATH, ...(checkActive && { checkActive }) });
     } else {

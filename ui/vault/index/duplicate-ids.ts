@@ -26,12 +26,6 @@ export class DuplicateIds {
     this.set(noteId, markIndexed(candidates.values(), indexedPath));
   }
 
-  /** Another of the files is shown from now on. */
-  setIndexed(noteId: string, path: string): void {
-    const candidates = this.entries.get(noteId);
-    if (candidates) this.set(noteId, markIndexed(candidates.values(), path));
-  }
-
   /** The ids that a file is known to claim beside others. */
   idsAt(path: string): string[] {
     return [...this.idsByPath.ids(path)];

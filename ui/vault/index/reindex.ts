@@ -173,7 +173,7 @@ async function settle(
     }
   }
   applyNote(index, note, finding.source, batch);
-  store.duplicates.setIndexed(note.id, path);
+  if (store.isDuplicateNoteId(note.id)) store.recordDuplicateNoteId(note.id, [{ meta: note, path }], path);
   return heirs.filter((heir) => heir !== path);
 }
 

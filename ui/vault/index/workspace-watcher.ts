@@ -2,9 +2,10 @@ import { VaultStorageUnavailableError } from "../../../shared/fs/errors";
 import type { IVaultFs, IVaultWatcher, VaultFsStat, VaultWatchEvent } from "../../../shared/fs/types";
 import type { ManagedRoot, WorkspacePolicy } from "../data-layer/workspace-context";
 import { createIndexChangeBatch } from "./change-batch";
+import { ChangeQueue } from "./change-queue";
 import type { IndexChangeBatch } from "./changes";
 import { ExpectedChanges, type ExpectedPathChange } from "./expected-changes";
-import { canonicalPath, isNotePath, isRootEventPath, isTemporaryPath } from "./path-rules";
+import { canonicalPath, isNotePath, isRootEventPath } from "./path-rules";
 import type { ObservedChange, VaultIndex } from "./ports";
 import { classifyObservedPath, SharedFoldersGuard } from "./shared-folders-guard";
 import type { WorkspaceIssueStatus } from "./workspace-issues";
@@ -59,8 +60,7 @@ class Watcher implements WorkspaceWatcher {
   private readonly now: () => number;
   private unsubscribe: (() => void) | null = null;
   private timer: ReturnType<typeof setTimeout> | null = null;
-  /** By path, in the order of the first event. A rename stands at its new path. */
-  private queue = new Map<string, ObservedChange>();
+  private readonly queue = new ChangeQueue();
   private readonly tries = new Map<string, number>();
   /** Something changed, but nobody can say what: the whole vault has to be looked at. */
   private owesScan = false;
@@ -94,7 +94,7 @@ class Watcher implements WorkspaceWatcher {
     this.unsubscribe = null;
     if (this.timer !== null) clearTimeout(this.timer);
     this.timer = null;
-    this.queue.clear();
+    this.queue.take();
     this.tries.clear();
     this.expected.clear();
     this.owesScan = false;
@@ -117,35 +117,9 @@ class Watcher implements WorkspaceWatcher {
   }
 
   private enqueue(event: VaultWatchEvent): void {
-    if (event.type !== "renamed") this.put(canonicalPath(event.path), event.type);
-    else {
-      const [from, to] = [canonicalPath(event.from), canonicalPath(event.to)];
-      // Programs write a file under another name first, and may move the old one out of the way.
-      if (isTemporaryPath(from)) this.put(to, "modified");
-      else if (isTemporaryPath(to)) this.put(from, "deleted");
-      else this.putRename(from, to);
-    }
-  }
-
-  private put(path: string, change: "created" | "modified" | "deleted"): void {
-    if (isTemporaryPath(path)) return;
-    if (isRootEventPath(path, this.options.vaultRoot)) this.owesScan = true;
-    else {
-      const queued = this.queue.get(path);
-      const isMoved = typeof queued === "object";
-      // The old name of a moved file still has to go from the index.
-      if (isMoved && change === "deleted") this.queue.set(queued.renamed.from, "deleted");
-      if (!isMoved || change === "deleted") this.queue.set(path, change);
-    }
-    this.flushIn(this.options.debounceMs ?? 250);
-  }
-
-  private putRename(from: string, to: string): void {
-    const queued = this.queue.get(from);
-    const origin = typeof queued === "object" ? queued.renamed.from : from;
-    this.queue.delete(from);
-    this.queue.set(to, { renamed: { from: origin, to } });
-    this.flushIn(this.options.debounceMs ?? 250);
+    if (isRootEventPath(event.type === "renamed" ? event.to : event.path, this.options.vaultRoot)) this.owesScan = true;
+    else this.queue.add(event);
+    if (this.owesScan || this.queue.size > 0) this.flushIn(this.options.debounceMs ?? 250);
   }
 
   private flushIn(delay: number): void {
@@ -158,8 +132,7 @@ class Watcher implements WorkspaceWatcher {
   }
 
   private async flush(): Promise<void> {
-    const queue = this.queue;
-    this.queue = new Map();
+    const queue = this.queue.take();
     if (queue.size >= OVERFLOW) {
       queue.clear();
       this.owesScan = true;
@@ -255,10 +228,10 @@ class Watcher implements WorkspaceWatcher {
   private tryAgain(changes: ReadonlyMap<string, ObservedChange>, unreadable: readonly string[]): void {
     const failed = new Set(unreadable);
     for (const path of changes.keys()) if (!failed.has(path)) this.tries.delete(path);
-    const again = unreadable.filter((path) => (this.tries.get(path) ?? 0) < MAX_TRIES && !this.queue.has(path));
+    const again = unreadable.filter((path) => (this.tries.get(path) ?? 0) < MAX_TRIES);
     for (const path of again) {
       this.tries.set(path, (this.tries.get(path) ?? 0) + 1);
-      this.queue.set(path, "modified");
+      this.queue.addAgain(path);
     }
     if (again.length > 0 && this.timer === null) this.flushIn(RETRY_MS);
   }
