@@ -47,9 +47,12 @@ export class ReferenceIndexSaver {
 
   /** Resolves once every record is saved. */
   persist(): Promise<void> {
-    this.saving ??= this.saveDirty().finally(() => {
-      this.saving = null;
-    });
+    if (!this.saving) {
+      const saving = this.saveDirty().finally(() => {
+        if (this.saving === saving) this.saving = null;
+      });
+      this.saving = saving;
+    }
     return this.saving;
   }
 
@@ -67,6 +70,8 @@ export class ReferenceIndexSaver {
   /** Forgets what waits, as for another workspace. */
   reset(): void {
     this.cancelTimer();
+    // It ends by itself, and nobody of the new workspace may take it for theirs.
+    this.saving = null;
     this.dirty.clear();
     this.progressVersion = 0;
     this.persistedProgressVersion = 0;

@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { jsonEqual } from "../../../shared/json/values";
 import { prepareAhead, Slices } from "../index/slices";
 import { loadCanvasDetail } from "./canvas-detail";
 import type { ReferenceDependencyGraph } from "./dependency-graph";
@@ -55,6 +56,8 @@ export class ReferenceIndex {
   private readonly resolutionPending = new Set<string>();
   /** Those that nobody has called changed: their records are from an earlier start, and true if the file is the same. */
   private readonly confirmationPending = new Set<string>();
+  /** Their records are from an earlier start, which may have ended before it heard of all files that came and went. */
+  private readonly unresolved = new Set<string>();
   private readonly pathVersions = new Map<string, number>();
   private readonly listeners = new Set<() => void>();
   private serial = 0;
@@ -281,6 +284,7 @@ export class ReferenceIndex {
     this.saver.reset();
     this.resolutionPending.clear();
     this.confirmationPending.clear();
+    this.unresolved.clear();
     // Versions only ever grow: a reading from before must not look current.
     for (const path of this.pathVersions.keys()) this.countVersion(path);
     this.prepared = false;
@@ -437,8 +441,10 @@ export class ReferenceIndex {
   private takeStored(record: ReferenceSourceRecord): boolean {
     const { ports, table } = this;
     const { path } = record.source;
-    if (this.saver.isDirty(path) || !ports.readable(record.source)) return false;
+    // What was found since the start is newer.
+    if (this.saver.isDirty(path) || table.get(path) || !ports.readable(record.source)) return false;
     table.takeIn(record);
+    if (!record.absent) this.unresolved.add(path);
     const isTrusted = ports.cachedSourceCurrent?.(record) ?? ports.trustPersistedFreshness;
     if (isTrusted && !this.pending.has(path) && isComplete(record)) table.coverage.add(path);
     return true;
@@ -460,8 +466,10 @@ export class ReferenceIndex {
         listed.add(path);
         const isDoubtful = table.unsupported.has(path) && !ports.trustPersistedFreshness;
         const isUnread = table.failed.has(path) || isDoubtful;
-        if (this.pending.has(path) || (table.coverage.has(path) && !isUnread)) continue;
-        if (!isUnread) this.confirmationPending.add(path);
+        const isCovered = table.coverage.has(path) && !isUnread;
+        if (this.pending.has(path) || (isCovered && !this.unresolved.has(path))) continue;
+        if (isCovered) this.resolutionPending.add(path);
+        else if (!isUnread) this.confirmationPending.add(path);
         this.enqueue(path);
       }
       this.forgetUnlisted(listed);
@@ -547,6 +555,7 @@ export class ReferenceIndex {
     }
     this.resolutionPending.delete(path);
     this.confirmationPending.delete(path);
+    this.unresolved.delete(path);
     this.pending.delete(path);
   }
 
@@ -557,19 +566,30 @@ export class ReferenceIndex {
     const known = this.table.get(path);
     const isLive = ports.hasLiveSource(source);
     if (this.resolutionPending.has(path) && known && !isLive) {
-      const record = resolveRecordReferences({ ...known, source }, await this.resolution());
+      const record = await this.resolveAgain(known, source);
       if (record) return { source, record };
     }
     const isReadable = ports.readable(source);
     const file = isReadable && !isLive ? await ports.sourceMetadata(source) : null;
     if (this.confirmationPending.has(path) && known && !isLive && isReadable) {
-      if (file ? isFresh(known, file) : known.absent) return { source, record: known };
+      const record = (file ? isFresh(known, file) : known.absent) && (await this.resolveAgain(known, source));
+      if (record) return { source, record };
     }
     // Most sources are files that a note might have, and hasn't. One question each is enough.
     const text = isReadable && (isLive || file) ? await ports.read(source) : null;
     if (text === null) return { source, record: absentRecord(source) };
     const record = await this.analyse(source, text, await ports.revision(text), await this.resolution());
     return { source, record: file ? withFreshness(record, file) : withoutFile(record) };
+  }
+
+  /** The record itself when everything still leads where it did. */
+  private async resolveAgain(
+    known: ReferenceSourceRecord,
+    source: ReferenceSource,
+  ): Promise<ReferenceSourceRecord | null> {
+    if (known.absent) return known;
+    const record = resolveRecordReferences({ ...known, source }, await this.resolution());
+    return record && jsonEqual(record, known) ? known : record;
   }
 
   private async analyse(

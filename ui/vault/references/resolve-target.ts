@@ -73,12 +73,11 @@ export function resolveRecordReferences(
 
 function entryOf(spec: ReferenceSpecification, resolved: ResolvedReferenceTarget): ReferenceEntry {
   const { kind, raw, locator, count, label, canvasCard } = spec;
+  const entry = { ...resolved, kind, raw, locator, count };
+  // Most have neither, and there are very many of them.
+  if (!label && !canvasCard) return entry;
   return {
-    ...resolved,
-    kind,
-    raw,
-    locator,
-    count,
+    ...entry,
     ...(label && kind !== "canvas-card" && { label }),
     ...(canvasCard && { canvasCard: { ...canvasCard } }),
   };

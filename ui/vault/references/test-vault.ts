@@ -35,9 +35,9 @@ export class TestVault implements FileReferenceSourcePort {
   }
 
   *sources(): Iterable<ReferenceSource> {
-    for (const path of [...this.files.keys()].filter((path) => path.endsWith(".md"))) {
-      yield this.source(path)!;
-      yield this.source(path.replace(/md$/, "canvas.json"))!;
+    for (const path of [...this.files.keys()]) {
+      const owned = path.endsWith(".md") ? [path, path.replace(/md$/, "canvas.json")] : [];
+      for (const source of owned.map((name) => this.source(name))) if (source) yield source;
     }
   }
 
