@@ -18,6 +18,10 @@ export interface SearchIndexPort {
     candidateIds: ReadonlySet<string>,
     signal?: AbortSignal,
   ): Promise<readonly SearchIndexHit[]>;
+  /** The snippets of hits that came without one. */
+  snippets?(expression: string, ids: readonly string[]): Promise<readonly { id: string; text: string }[]>;
+  /** Notes that the index couldn't take in, with their revisions: they have to be read. */
+  readonly unindexed?: ReadonlyMap<string, string>;
   /** The tags in a note's text, without "#", and its mentions, with "@"; undefined while the note isn't indexed. */
   getInlineTags(noteId: string): ReadonlySet<string> | undefined;
 }

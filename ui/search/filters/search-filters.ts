@@ -4,7 +4,7 @@ export { applyFilters } from "./apply";
 export { buildCustomFilterFields, type FilterField, filterFieldFor } from "./fields";
 export { buildUpcomingBuckets, groupRows, groupRowsByValue, type RowGroup, upcomingBucketOf } from "./groups";
 export { type NewRowDefaults, newRowDefaults } from "./new-row";
-export { applySorts, compareRows, type SortRule } from "./sort";
+export { applySorts, compareRows, createRowSorting, type SortRule } from "./sort";
 export { filtersDependOnToday, validateFilterRule } from "./validate";
 
 /** The module itself, as it comes from `import()`. */

@@ -20,6 +20,37 @@ interface Sorter {
   compare(a: SortKey, b: SortKey): number;
 }
 
+/** A row with what the rules read of it. */
+export interface KeyedRow<Row> {
+  readonly row: Row;
+  readonly keys: readonly SortKey[];
+}
+
+/** The rules made ready for many rows: keys are read once, and compared many times. */
+export interface RowSorting {
+  keyed<Row extends FilterRow>(row: Row): KeyedRow<Row>;
+  compare(a: KeyedRow<FilterRow>, b: KeyedRow<FilterRow>): number;
+}
+
+export function createRowSorting(
+  rules: readonly SortRule[],
+  resolver: RowDerivedAccess | null = null,
+  defs: PropertyDefinitions = currentPropertyDefinitions(),
+): RowSorting {
+  const sorters = rules.map((rule) => sorterOf(rule, { defs, derived: resolver }));
+  return {
+    keyed: (row) => ({ row, keys: sorters.map((sorter) => sorter.keyOf(row)) }),
+    compare(a, b) {
+      // A loop without an iterator: this runs a million times for a large vault.
+      for (let index = 0; index < sorters.length; index++) {
+        const order = sorters[index]!.compare(a.keys[index]!, b.keys[index]!);
+        if (order !== 0) return order;
+      }
+      return compareText(a.row.id, b.row.id);
+    },
+  };
+}
+
 /** The rows in the order of the rules; where all tie, by id. */
 export function applySorts<Row extends FilterRow>(
   rows: readonly Row[],
@@ -28,17 +59,10 @@ export function applySorts<Row extends FilterRow>(
   defs: PropertyDefinitions = currentPropertyDefinitions(),
 ): readonly Row[] {
   if (rules.length === 0) return rows;
-  const sorters = rules.map((rule) => sorterOf(rule, { defs, derived: resolver }));
+  const { keyed, compare } = createRowSorting(rules, resolver, defs);
   return rows
-    .map((row) => ({ row, keys: sorters.map((sorter) => sorter.keyOf(row)) }))
-    .sort((a, b) => {
-      // A loop without an iterator: this runs a million times for a large vault.
-      for (let index = 0; index < sorters.length; index++) {
-        const order = sorters[index]!.compare(a.keys[index]!, b.keys[index]!);
-        if (order !== 0) return order;
-      }
-      return compareText(a.row.id, b.row.id);
-    })
+    .map((row) => keyed(row))
+    .sort(compare)
     .map(({ row }) => row);
 }
 

@@ -1,0 +1,114 @@
+import { prepareAhead, Slices } from "../../vault/index/slices";
+import { withSearchTimeout } from "../index/errors";
+import { stripIndexMarkers } from "../index/strip-markers";
+import { textOnlyFtsExpression } from "../language/projection";
+import type { SearchQueryNode } from "../language/query";
+import { fallbackTextMatch, textNodeMatches } from "./match-text";
+import type { Evaluation, FoundText, SearchEvaluationState } from "./state";
+
+/** Notes read at the same time when there is no index. */
+const READ_AHEAD = 16;
+const NOTHING: Evaluation = { ids: new Set(), textMatches: new Map() };
+
+/** Whether a part of a query asks for nothing but text, so that the index can answer it as a whole. */
+export function isTextNode(node: SearchQueryNode): boolean {
+  if (node.type === "and" || node.type === "or") return node.children.length > 0 && node.children.every(isTextNode);
+  return node.type === "text" || node.type === "phrase" || (node.type === "title" && node.op === "=");
+}
+
+/** Which of the candidates hold the words. The texts of bare files and assets aren't looked at, only their titles. */
+export async function evaluateTextNode(
+  node: SearchQueryNode,
+  ids: ReadonlySet<string>,
+  state: SearchEvaluationState,
+): Promise<Evaluation> {
+  const expression = textOnlyFtsExpression(node);
+  if (expression === null) return NOTHING;
+  const { recordsById, noteMetaById } = state.universe;
+  const notes = new Set<string>();
+  const others: string[] = [];
+  for (const id of ids) {
+    if (noteMetaById.has(id)) notes.add(id);
+    else others.push(id);
+  }
+  const textMatches = (await askIndex(node, expression, notes, state)) ?? (await readNotes(node, notes, state));
+  for (const id of others) {
+    if (textNodeMatches(node, recordsById.get(id)?.title ?? "", "")) textMatches.set(id, { rank: 0, snippet: "" });
+  }
+  return { ids: new Set(textMatches.keys()), textMatches };
+}
+
+/** Null when the index can't answer. */
+async function askIndex(
+  node: SearchQueryNode,
+  expression: string,
+  notes: ReadonlySet<string>,
+  state: SearchEvaluationState,
+): Promise<Map<string, FoundText> | null> {
+  const { index, signal } = state;
+  if (!index) return null;
+  const found = new Map<string, FoundText>();
+  if (notes.size === 0) return found;
+  try {
+    for (const { noteId, rank, snippet } of await index.query(expression, notes, signal)) {
+      if (notes.has(noteId) && !found.has(noteId)) found.set(noteId, { rank, snippet, expression });
+    }
+  } catch (error) {
+    signal?.throwIfAborted();
+    console.info("[search] reading the notes themselves:", error);
+    return null;
+  }
+  const unindexed = [...(index.unindexed?.keys() ?? [])].filter((id) => notes.has(id));
+  for (const [id, match] of await readNotes(node, unindexed, state)) found.set(id, match);
+  return found;
+}
+
+async function readNotes(
+  node: SearchQueryNode,
+  notes: Iterable<string>,
+  state: SearchEvaluationState,
+): Promise<Map<string, FoundText>> {
+  const { signal, universe } = state;
+  const found = new Map<string, FoundText>();
+  const slices = new Slices();
+  const needsText = asksForText(node);
+  const read = async (id: string) => (needsText ? readSearchBody(id, state) : "");
+  let unreadable = 0;
+  for await (const { item: id, result } of prepareAhead(notes, READ_AHEAD, read)) {
+    signal?.throwIfAborted();
+    const body = await result.catch(() => {
+      signal?.throwIfAborted();
+      // One note that can't be read must not hide all others.
+      unreadable += 1;
+      return null;
+    });
+    const match = body === null ? null : fallbackTextMatch(node, universe.recordsById.get(id)?.title ?? "", body);
+    if (match) found.set(id, match);
+    if (slices.due()) await slices.rest();
+  }
+  if (unreadable > 0) console.warn(`[search] ${unreadable} notes could not be read`);
+  return found;
+}
+
+function asksForText(node: SearchQueryNode): boolean {
+  if (node.type === "and" || node.type === "or") return node.children.some(asksForText);
+  return node.type !== "title";
+}
+
+/** A note's text as searches see it. Null for what may not be searched. */
+export function readSearchBody(
+  noteId: string,
+  { contentCache, data, universe, includePrivate, signal }: SearchEvaluationState,
+): Promise<string | null> {
+  let body = contentCache.get(noteId);
+  if (!body) {
+    const read = async () => {
+      if (universe.noteMetaById.get(noteId)?.locked) return null;
+      const note = await withSearchTimeout(data.get(noteId), signal);
+      return note && (includePrivate || !note.private) ? stripIndexMarkers(note.content) : null;
+    };
+    body = read();
+    contentCache.set(noteId, body);
+  }
+  return body;
+}

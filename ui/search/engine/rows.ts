@@ -1,0 +1,56 @@
+import { joinPath } from "../../vault/index/path-rules";
+import type { SearchRecord, SearchResultRow } from "../result";
+import type { TextMatch } from "./match-text";
+
+const NO_VALUES = Object.freeze({});
+
+/** A record as every consumer of a search receives it. */
+export function buildResultRow(record: SearchRecord, match?: Partial<TextMatch>): SearchResultRow {
+  const { subdir = "", filename = "", _bare, bareRef, _asset, assetRef } = record;
+  const snippet = match?.snippet ?? "";
+  return {
+    id: record.id,
+    ...(_bare && { _bare, bareRef }),
+    ...(_asset && { _asset, assetRef }),
+    title: record.title,
+    type: record.type,
+    tags: record.tags ?? [],
+    subdir,
+    folder: record.folder ?? subdir,
+    path: record.path ?? joinPath(subdir, filename),
+    filename,
+    fileModified: record.lastModified ?? null,
+    score: match?.rank ?? 0,
+    snippet,
+    excerpt: snippet,
+    matchLines: [],
+    status: record.status ?? "",
+    priority: record.priority ?? "",
+    due: record.due ?? "",
+    date: record.date ?? "",
+    start: record.start ?? "",
+    end: record.end ?? "",
+    allDay: record.allDay ?? null,
+    attendees: record.attendees ?? [],
+    habitQuantity: record.habitQuantity ?? null,
+    habitUnit: record.habitUnit ?? null,
+    habitMode: record.habitMode ?? null,
+    habitTarget: record.habitTarget ?? null,
+    habitSchedule: record.habitSchedule ?? null,
+    habitScheduleSource: record.habitScheduleSource ?? null,
+    habitScheduleLegacyKind: record.habitScheduleLegacyKind ?? null,
+    habitScheduleLegacyReason: record.habitScheduleLegacyReason ?? null,
+    habitScheduleLegacyMapping: record.habitScheduleLegacyMapping ?? null,
+    habitTimezone: record.habitTimezone ?? null,
+    habitPausedUntil: record.habitPausedUntil ?? null,
+    habitLifecycle: record.habitLifecycle ?? null,
+    habitRecent: record.habitRecent ?? null,
+    ...(record.isRecurring !== undefined && { isRecurring: record.isRecurring }),
+    ...(record.repeatFrequency !== undefined && { repeatFrequency: record.repeatFrequency }),
+    mealPlanning: record.mealPlanning ?? null,
+    custom: record.custom ?? NO_VALUES,
+    firstBodyImage: null,
+    created: record.created ?? "",
+    updated: record.updated ?? "",
+  };
+}

@@ -1,0 +1,144 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import type { SearchIndexPort } from "../index-port";
+import { evaluateDerived, whenDerivedReady } from "./derived";
+import type { SearchReply } from "./options";
+import { listMatchingNotes, searchVault } from "./search-vault";
+
+const note = (id: string, title: string, header: string, body = "") => noteText(id, title, body, `${header}\n`);
+const FILES = {
+  "Trip.md": note("trip", "Trip", "type: note", "To [[Garden]], see [[Map.pdf]] #sea\nand back"),
+  "Home/Garden.md": note("garden", "Garden", "type: note", "Roses and a sea of tulips"),
+  "Home/Water.md": note("water", "Water the sea roses", "type: task\nstatus: todo\ndue: 2026-05-01"),
+  "Home/Secret.md": note("secret", "Secret roses", "type: note\nprivate: true", "hidden"),
+  "Party.md": note("party", "Party", "type: event\nstart: 2026-05-03T18:00\nend: 2026-05-03T22:00"),
+  "Loose roses.md": "no header",
+  "Map.pdf": "%PDF",
+};
+
+let vault: TestVault;
+beforeEach(async () => {
+  vault = await openTestVault(FILES);
+  await vault.data.index.rescanVaultAssets(vault.fs);
+  installActiveDataLayer(vault.data);
+});
+afterEach(() => {
+  installActiveDataLayer(null);
+  vi.restoreAllMocks();
+});
+
+const ids = ({ results }: SearchReply) => results.map(({ id }) => id);
+
+it.each([
+  ["", ["garden", "party", "trip", "water", "asset:Map.pdf", "bare:Loose roses.md"]],
+  ["roses", ["garden", "water", "bare:Loose roses.md"]],
+  ["sea roses", ["garden", "water"]],
+  ["roses type:task", ["water"]],
+  ["type:task status:todo due:2026-05", ["water"]],
+  ["-roses type:note", ["trip"]],
+  ["tulips OR type:event", ["garden", "party"]],
+  ["title:garden", ["garden"]],
+  ["occurs:2026-05-03", ["party"]],
+  ["occurs:>2026-05-03", []],
+  ["where:\"prop('status') == 'todo'\"", ["water"]],
+  ["type:pdf", ["asset:Map.pdf"]],
+  ["hidden", []],
+])("finds by text, fields, dates and formulas: %s", async (query, expected) => {
+  expect(ids(await searchVault(query)).sort()).toEqual([...expected].sort());
+});
+
+it("puts names before texts and shows the words around a match", async () => {
+  const { results, total } = await searchVault("sea");
+  expect(total).toBe(3);
+  expect(results.map(({ id, snippet }) => [id, snippet])).toEqual([
+    ["water", ""],
+    ["garden", "Roses and a <mark>sea</mark> of tulips"],
+    ["trip", "To [[Garden]], see [[Map.pdf]] #<mark>sea</mark> and back"],
+  ]);
+});
+
+it("follows the links of the note in which the search stands", async () => {
+  expect(ids(await searchVault("linkedfrom:this", { contextNoteId: "trip" }))).toEqual(["garden", "asset:Map.pdf"]);
+  expect(await searchVault("linkedfrom:this")).toMatchObject({
+    total: 0,
+    error: { code: "invalid-query", diagnostics: [{ code: "link-context-missing", start: 0, end: 15 }] },
+  });
+});
+
+it("answers with a plain list when asked in the older form", async () => {
+  const rows = await searchVault("sea", { type: "task" });
+  expect((rows as readonly { id: string }[]).map(({ id }) => id)).toEqual(["water"]);
+});
+
+it("gives any page, and filters and sorts by the rules of a view", async () => {
+  const options = {
+    includeAssets: false,
+    presentationFilters: [{ property: "title", operator: "contains", value: "r" }],
+    presentationSortRules: [{ property: "title", direction: "desc" }],
+  } as const;
+  const page = await searchVault("", { ...options, limit: 2 });
+  expect([page.total, ...ids(page)]).toEqual([5, "water", "trip"]);
+  expect(ids(await searchVault("", { ...options, limit: 2, offset: 4 }))).toEqual(["garden"]);
+});
+
+it("goes on when one note can't be read", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { get } = vault.data;
+  vi.spyOn(vault.data, "get").mockImplementation((id, options) =>
+    id === "trip" ? Promise.reject(new Error("disk")) : get(id, options),
+  );
+  expect(ids(await searchVault("tulips OR back"))).toEqual(["garden"]);
+});
+
+it("starts again when the vault changes under it, and gives up when that goes on", async () => {
+  const change = () => vault.data.create("note", { title: `New roses ${Math.random()}` }, "", "");
+  const { get } = vault.data;
+  let changes = 1;
+  vi.spyOn(vault.data, "get").mockImplementation(async (id, options) => {
+    if (id === "garden" && changes-- > 0) await change();
+    return get(id, options);
+  });
+  expect((await searchVault("roses")).total).toBe(4);
+  changes = 9;
+  await expect(searchVault("roses")).rejects.toMatchObject({ code: "search-source-changed" });
+});
+
+it("asks the index when there is one, and reads the notes when that fails", async () => {
+  vi.spyOn(console, "info").mockImplementation(() => {});
+  const index = {
+    ready: true,
+    owner: vault.data,
+    unindexed: new Map([["garden", "1"]]),
+    query: vi.fn<SearchIndexPort["query"]>(async () => [{ noteId: "trip", rank: 4, snippet: null }]),
+    snippets: vi.fn(async () => [{ id: "trip", text: "cut later" }]),
+    getInlineTags: () => undefined,
+  };
+  const { results } = await searchVault("sea type:note", { index });
+  expect(results.map(({ id, snippet }) => [id, snippet])).toEqual([
+    ["trip", "cut later"],
+    ["garden", "Roses and a <mark>sea</mark> of tulips"],
+  ]);
+  expect(index.query).toHaveBeenCalledWith('"sea"', new Set(["garden", "trip"]), undefined);
+  index.query.mockRejectedValue(new Error("stopped"));
+  expect(ids(await searchVault("sea type:note", { index }))).toEqual(["garden", "trip"]);
+});
+
+it("shows the lines in which a tag was asked for", async () => {
+  const index = { ready: false, owner: vault.data, query: vi.fn(), getInlineTags: () => new Set(["sea"]) };
+  const { results } = await searchVault("tag:sea path:/", { index });
+  expect(results.find(({ id }) => id === "trip")?.matchLines ?? []).toEqual([
+    { lineNumber: 0, text: "To [[Garden]], see [[Map.pdf]] <mark>#sea</mark>" },
+  ]);
+});
+
+it("lists notes alone, without private ones", async () => {
+  expect((await listMatchingNotes("roses")).map(({ id }) => id)).toEqual(["garden", "water"]);
+});
+
+it("works out a note's lookups once their module is loaded", async () => {
+  expect(evaluateDerived("trip", {})).toBeNull();
+  await whenDerivedReady();
+  expect(evaluateDerived("trip", {})).toEqual({});
+  expect(evaluateDerived("nobody", {})).toBeNull();
+});

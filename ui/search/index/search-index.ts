@@ -1,0 +1,299 @@
+import { collectInlineTagsAndMentions } from "../../note/text/inline-tags";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import {
+  assertWorkspaceScopeCurrent,
+  getWorkspaceScope,
+  setDataLayerCleanup,
+  type WorkspaceScope,
+} from "../../vault/data-layer/workspace-scope";
+import type { IndexedDocument } from "../../vault/index/changes";
+import type { SearchIndexHit, SearchIndexPort } from "../index-port";
+import { SearchIndexCoordinator } from "./coordinator";
+import { searchError } from "./errors";
+import { NoteTextCache } from "./note-texts";
+import type { SearchTextStore } from "./ports";
+import type { ManifestRecord, PreviewRecord, SearchDocument, SearchIndexStatus, SearchSource } from "./records";
+
+/** Larger batches are whole vaults: their texts are read one by one, so that the window stays free. */
+const MAX_TEXTS_AT_ONCE = 100;
+
+const OPENING: SearchIndexStatus = { state: "opening", indexed: 0, pending: 0 };
+
+export interface SearchIndexPorts {
+  /** Where the texts of a workspace are kept, or null where there is no place for them. */
+  createStore(localIdentity: string, workspace: string): SearchTextStore | null;
+}
+
+/** The full-text index of the open vault: opened, kept up to date and closed with it. */
+export class SearchIndex implements SearchIndexPort {
+  readonly texts = new NoteTextCache();
+  private coordinator: SearchIndexCoordinator | null = null;
+  private ownerLayer: VaultDataLayer | null = null;
+  private workspaceKey = "";
+  private isReady = false;
+  /** Rises whenever another index takes the place of this one. */
+  private epoch = 0;
+  private status = OPENING;
+  private stopListening: readonly (() => void)[] = [];
+  private readonly inlineTags = new Map<string, ReadonlySet<string>>();
+  private readonly statusListeners = new Set<(status: SearchIndexStatus) => void>();
+  private readonly readyListeners = new Set<() => void>();
+  private known: { readonly generation: number; readonly sources: readonly SearchSource[] } | null = null;
+
+  constructor(private readonly ports: SearchIndexPorts) {}
+
+  get ready(): boolean {
+    return this.isReady;
+  }
+
+  get owner(): VaultDataLayer | null {
+    return this.ownerLayer;
+  }
+
+  /** Notes that searches have to read for themselves. */
+  get unindexed(): ReadonlyMap<string, string> {
+    return this.coordinator?.unindexed ?? new Map();
+  }
+
+  query(
+    expression: string,
+    candidateIds: ReadonlySet<string>,
+    signal?: AbortSignal,
+  ): Promise<readonly SearchIndexHit[]> {
+    return this.current().query(expression, candidateIds, signal);
+  }
+
+  async snippets(expression: string, ids: readonly string[]): Promise<readonly PreviewRecord[]> {
+    return this.current().snippets(expression, ids);
+  }
+
+  async previews(sources: readonly SearchSource[]): Promise<readonly PreviewRecord[]> {
+    return this.current().previews(sources);
+  }
+
+  getInlineTags(noteId: string): ReadonlySet<string> | undefined {
+    return this.inlineTags.get(noteId);
+  }
+
+  getStatus(): SearchIndexStatus {
+    return this.status;
+  }
+
+  /** Hears every change of the status, from now on. */
+  onStatus(listener: (status: SearchIndexStatus) => void): () => void {
+    this.statusListeners.add(listener);
+    return () => this.statusListeners.delete(listener);
+  }
+
+  /** Hears when the index covers the vault: from then on also the tags in all texts are known. */
+  onReady(listener: () => void): () => void {
+    this.readyListeners.add(listener);
+    return () => this.readyListeners.delete(listener);
+  }
+
+  pause(paused: boolean): void {
+    this.coordinator?.pause(paused);
+  }
+
+  async retry(): Promise<void> {
+    if (this.coordinator) return this.coordinator.refresh();
+    this.reset();
+    await this.open();
+    if (!this.coordinator) throw searchError("search-not-ready");
+  }
+
+  async rebuild(): Promise<void> {
+    if (!this.coordinator) await this.open();
+    return this.current().rebuild();
+  }
+
+  /** Opens the index of the open workspace. Does nothing when it is open already. */
+  async open(): Promise<void> {
+    const scope = getWorkspaceScope();
+    const { dataLayer, workspaceKey, context } = scope;
+    if (!dataLayer || (this.ownerLayer === dataLayer && this.workspaceKey === workspaceKey)) return;
+    this.close();
+    this.ownerLayer = dataLayer;
+    this.workspaceKey = workspaceKey;
+    this.publish(OPENING);
+    setDataLayerCleanup(dataLayer, () => this.reset());
+    const localIdentity = dataLayer.getPersonalPluginVaultIdentity();
+    const workspace = context.kind === "personal" ? "personal" : workspaceKey;
+    const port = localIdentity ? this.ports.createStore(localIdentity, workspace) : null;
+    if (!port) return this.publish({ ...OPENING, state: "error" });
+    const coordinator = this.createCoordinator(port, dataLayer, scope);
+    this.coordinator = coordinator;
+    this.stopListening = [
+      dataLayer.onIndexedDocuments((documents) => this.takeTexts(dataLayer, documents)),
+      dataLayer.onVaultChange(() => {
+        this.forgetGoneNotes(dataLayer);
+        coordinator.invalidate();
+      }),
+    ];
+    // Its status tells of a failure, and it tries again by itself.
+    await coordinator.refresh().catch(() => {});
+  }
+
+  /** Forgets everything, as when the vault is closed. */
+  reset(): void {
+    this.close();
+    this.publish(OPENING);
+  }
+
+  private close(): void {
+    this.epoch += 1;
+    for (const stop of this.stopListening) stop();
+    this.stopListening = [];
+    this.coordinator?.dispose();
+    this.coordinator = null;
+    this.ownerLayer = null;
+    this.workspaceKey = "";
+    this.isReady = false;
+    this.known = null;
+    this.inlineTags.clear();
+    this.texts.clear();
+  }
+
+  private current(): SearchIndexCoordinator {
+    if (!this.coordinator) throw searchError("search-not-ready");
+    return this.coordinator;
+  }
+
+  private publish(status: SearchIndexStatus): void {
+    this.status = status;
+    for (const listener of [...this.statusListeners]) listener(status);
+  }
+
+  private createCoordinator(
+    port: SearchTextStore,
+    data: VaultDataLayer,
+    scope: WorkspaceScope,
+  ): SearchIndexCoordinator {
+    const { epoch } = this;
+    const active = () => {
+      if (epoch !== this.epoch) throw searchError("search-disposed");
+      assertWorkspaceScopeCurrent(scope);
+    };
+    return new SearchIndexCoordinator({
+      port,
+      active,
+      sources: () => {
+        active();
+        return this.sources(data);
+      },
+      prepare: () => data.reconcileSearchSources(active),
+      read: async (source) => {
+        active();
+        return this.texts.get(source) ?? readDocument(data, source, active);
+      },
+      restore: (record) => this.restore(record),
+      changed: (status) => {
+        if (epoch === this.epoch) this.follow(status);
+      },
+    });
+  }
+
+  private follow(status: SearchIndexStatus): void {
+    const becomesReady = status.state === "ready" && !this.isReady;
+    if (status.state === "ready") this.isReady = true;
+    if (status.state === "error" || status.state === "paused") this.isReady = false;
+    this.publish(status);
+    if (becomesReady) for (const listener of [...this.readyListeners]) listener();
+  }
+
+  private restore({ id, revision, tags }: ManifestRecord): void {
+    // The text is in the index now.
+    this.texts.forget({ id, revision });
+    if (!this.inlineTags.has(id)) this.inlineTags.set(id, new Set(tags));
+  }
+
+  /** The same array as long as no note has another text. */
+  private sources(data: VaultDataLayer): readonly SearchSource[] {
+    const generation = data.getSourceGeneration();
+    if (this.known?.generation === generation) return this.known.sources;
+    const before = this.known?.sources ?? [];
+    const sources: SearchSource[] = [];
+    let isSame = true;
+    for (const { id, locked } of data.listAllMeta()) {
+      const revision = locked ? null : data.getSearchRevision(id);
+      if (revision === null) continue;
+      const old = before[sources.length];
+      const isKnown = old?.id === id && old.revision === revision;
+      isSame &&= isKnown;
+      sources.push(isKnown ? old : { id, revision });
+    }
+    isSame &&= sources.length === before.length;
+    this.known = { generation, sources: isSame ? before : sources };
+    return this.known.sources;
+  }
+
+  private forgetGoneNotes(data: VaultDataLayer): void {
+    for (const id of this.inlineTags.keys()) {
+      const meta = data.getDerivedReadableMetaById(id);
+      if (!meta || meta.locked) this.forget(id);
+    }
+  }
+
+  private forget(id: string): void {
+    this.inlineTags.delete(id);
+    this.texts.forget({ id });
+  }
+
+  /** Keeps the texts that were just written, and tells whose tags or mentions changed by it. */
+  private takeTexts(data: VaultDataLayer, documents: readonly IndexedDocument[]) {
+    if (documents.length > MAX_TEXTS_AT_ONCE) {
+      // They are read again for the index, which then knows their tags.
+      for (const { id } of documents) this.forget(id);
+      return undefined;
+    }
+    return documents.flatMap((document) => {
+      const { id } = document;
+      const meta = document.kind === "upsert" ? data.getDerivedReadableMetaById(id) : null;
+      const revision = data.getSearchRevision(id);
+      if (document.kind === "delete" || !meta || meta.locked || revision === null) {
+        this.forget(id);
+        return [];
+      }
+      const before = this.inlineTags.get(id) ?? new Set<string>();
+      const tags = collectInlineTagsAndMentions(document.content);
+      this.inlineTags.set(id, tags);
+      this.texts.put({ id, revision, title: document.title, content: document.content, tags: [...tags] });
+      return [{ id, changedKeys: changedKeys(before, tags) }];
+    });
+  }
+}
+
+function changedKeys(before: ReadonlySet<string>, after: ReadonlySet<string>): string[] {
+  const isMention = (tag: string) => tag.startsWith("@");
+  const changed = [...before, ...after].filter((tag) => !before.has(tag) || !after.has(tag));
+  return [
+    ...(changed.some((tag) => !isMention(tag)) ? ["tags"] : []),
+    ...(changed.some(isMention) ? ["mentions"] : []),
+  ];
+}
+
+/** Null when the note has changed meanwhile. */
+async function readDocument(
+  data: VaultDataLayer,
+  { id, revision }: SearchSource,
+  active: () => void,
+): Promise<SearchDocument | null> {
+  const isCurrent = () => {
+    const meta = data.getDerivedReadableMetaById(id);
+    return meta && !meta.locked && data.getSearchRevision(id) === revision ? meta : null;
+  };
+  if (!isCurrent()) return null;
+  const note = await data.get(id, { backgroundIo: true });
+  active();
+  if (!note || note.id !== id) {
+    await data.reconcileSearchSources(active, id);
+    active();
+    // The index was right, and yet the note can't be read.
+    if (isCurrent()) throw new Error("The note can't be read.");
+    return null;
+  }
+  const meta = isCurrent();
+  if (!meta) return null;
+  const { content } = note;
+  return { id, revision, title: meta.title, content, tags: [...collectInlineTagsAndMentions(content)] };
+}
