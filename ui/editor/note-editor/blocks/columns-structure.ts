@@ -1,0 +1,79 @@
+import { readColumnMarker } from "../../../note/structure/column-format";
+import {
+  type ColumnsDiagnostic,
+  type ColumnsDocument,
+  parseColumnsDocument,
+} from "../../../note/structure/columns-document";
+import { type SourceLine, type SourceRange, splitSourceLines } from "../../../note/text/source-lines";
+import type { TextRange } from "../../kit/contracts/view-modes";
+
+export interface ColumnRegionEntry {
+  readonly kind: "columns";
+  readonly regionId: string;
+  readonly range: SourceRange;
+  readonly sourceRange: SourceRange;
+  readonly lineStart: number;
+  readonly lineEnd: number;
+}
+
+export interface ColumnMarkerLine {
+  readonly kind: "start" | "column" | "end";
+  readonly regionId: string;
+  readonly text: string;
+  readonly lineStart: number;
+  readonly range: SourceRange;
+}
+
+/** The column regions of a note, and the lines that nobody may type into. */
+export interface ColumnsStructure {
+  readonly columnRegions: readonly ColumnRegionEntry[];
+  readonly columnMarkers: readonly ColumnMarkerLine[];
+  /** What is wrong with markers that make no region. */
+  readonly diagnostics: readonly ColumnsDiagnostic[];
+}
+
+export function describeColumnsStructure(
+  source: string | null | undefined,
+  options: { readonly columnsDocument?: ColumnsDocument; readonly lines?: readonly SourceLine[] } = {},
+): ColumnsStructure {
+  const text = String(source ?? "");
+  const { regions, diagnostics } = options.columnsDocument ?? parseColumnsDocument(text);
+  const lines = regions.length === 0 ? [] : (options.lines ?? splitSourceLines(text));
+  return {
+    columnRegions: regions.map(({ id, sourceRange }) => ({
+      kind: "columns",
+      regionId: id,
+      range: sourceRange,
+      sourceRange,
+      lineStart: sourceRange.lineStart,
+      lineEnd: sourceRange.lineEnd,
+    })),
+    columnMarkers: regions.flatMap(({ id, sourceRange }) =>
+      lines.slice(sourceRange.lineStart, sourceRange.lineEnd).flatMap((line) => {
+        const marker = readColumnMarker(line.text);
+        if (!marker) return [];
+        const { number, start, contentEnd } = line;
+        const range = { from: start, to: contentEnd, lineStart: number, lineEnd: number + 1 };
+        return [{ kind: marker.kind, regionId: id, text: line.text, lineStart: number, range }];
+      }),
+    ),
+    diagnostics: [...diagnostics],
+  };
+}
+
+/** Whether changing a range would touch a marker, or a line that is nearly one. */
+export function protectedColumnsConflict(
+  structure: ColumnsStructure | null | undefined,
+  range: TextRange,
+): "protected-overlap" | null {
+  if (!structure) return null;
+  const meets = (other: TextRange) => range.from < other.to && range.to > other.from;
+  const touchesMarker = structure.columnRegions.some(
+    (region) =>
+      meets(region.range) &&
+      structure.columnMarkers.some((marker) => marker.regionId === region.regionId && meets(marker.range)),
+  );
+  return touchesMarker || structure.diagnostics.some((diagnostic) => meets(diagnostic.range))
+    ? "protected-overlap"
+    : null;
+}

@@ -1,0 +1,317 @@
+import type { Tree } from "@lezer/common";
+import type { SourceLine, SourceRange } from "../../../note/text/source-lines";
+import { parseCalloutLine } from "../../kit/markdown/callouts";
+import type { BlockInterval, DetectBlocksOptions, EditorBlockUnit, LineEditRange, ProtectedBlock } from "./contracts";
+import {
+  classifyEmbedLine,
+  codeBlockLabel,
+  htmlEnd,
+  indentOfLine,
+  isBlankLine,
+  isIndentedLine,
+  isParagraphLine,
+  isQuoteLine,
+  readListLine,
+  tableEnd,
+} from "./line-kinds";
+
+/** Cuts stretches of a note into its blocks, as outlines and mind maps show them. */
+export function detectEditorBlocks(options: DetectBlocksOptions): EditorBlockUnit[] {
+  const scanner = new BlockScanner(options);
+  return options.intervals.flatMap((interval) =>
+    withoutSkippedLines(interval, options.skipLines ?? NO_LINES).flatMap((part) => scanner.scan(part)),
+  );
+}
+
+/** Every block of a tree, each before those below it. */
+export function flattenEditorBlocks(units: readonly EditorBlockUnit[]): EditorBlockUnit[] {
+  return units.flatMap((unit) => [unit, ...flattenEditorBlocks(unit.children)]);
+}
+
+const NO_LINES: ReadonlySet<number> = new Set();
+
+/** A block while its parent isn't known yet. */
+type UnitDraft = Pick<EditorBlockUnit, "kind" | "label" | "text" | "marker" | "task" | "edit"> & {
+  /** One past its last line. */
+  readonly end: number;
+  readonly indent?: number;
+};
+
+type WritableUnit = { -readonly [K in keyof EditorBlockUnit]: EditorBlockUnit[K] } & { children: WritableUnit[] };
+
+class BlockScanner {
+  private readonly lines: readonly SourceLine[];
+  private readonly protectedByLine: ReadonlyMap<number, ProtectedBlock>;
+  private readonly syntaxByLine: ReadonlyMap<number, SyntaxBlock>;
+  private readonly skipLines: ReadonlySet<number>;
+
+  constructor(private readonly options: DetectBlocksOptions) {
+    this.lines = options.lines;
+    this.skipLines = options.skipLines ?? NO_LINES;
+    this.protectedByLine = firstByLine(options.protectedBlocks ?? []);
+    this.syntaxByLine = firstByLine(collectSyntaxBlocks(options));
+  }
+
+  scan({ fromLine, toLine, parentId }: BlockInterval): EditorBlockUnit[] {
+    const top: WritableUnit[] = [];
+    const open: { readonly unit: WritableUnit; readonly indent: number }[] = [];
+    const end = Math.min(toLine, this.lines.length);
+    for (let line = fromLine; line < end; ) {
+      const text = this.lines[line]!.text;
+      if (isBlankLine(text)) {
+        line += 1;
+        continue;
+      }
+      const { end: next, indent = indentOfLine(text), ...draft } = this.readBlock(line, end);
+      while (open.length > 0 && open.at(-1)!.indent >= indent) open.pop();
+      const parent = open.at(-1)?.unit;
+      const unit = this.createUnit(draft, line, next, parent?.id ?? parentId);
+      (parent?.children ?? top).push(unit);
+      open.push({ unit, indent });
+      line = next;
+    }
+    return top;
+  }
+
+  private createUnit(
+    draft: Omit<UnitDraft, "end" | "indent">,
+    first: number,
+    end: number,
+    parentId: string,
+  ): WritableUnit {
+    const displayRange = rangeOfLines(this.lines, first, end);
+    const isProvisional = displayRange.to > this.options.tree.length;
+    return {
+      ...draft,
+      id: this.options.nextId(),
+      parentId,
+      displayRange,
+      children: [],
+      ...(isProvisional && { provisional: true, edit: null }),
+    };
+  }
+
+  private readBlock(line: number, end: number): UnitDraft {
+    const text = this.lines[line]!.text;
+    const kept = this.protectedByLine.get(line);
+    if (kept) {
+      const label = kept.label ?? codeBlockLabel(text, kept.incomplete);
+      return { kind: kept.kind, label, text: "", end: Math.max(Math.min(kept.lineEnd, end), line + 1) };
+    }
+    return (
+      this.readIndentedCode(line, end) ??
+      this.readSyntaxBlock(line, end) ??
+      this.readQuote(line, end) ??
+      this.readEmbed(line) ??
+      this.readListItem(line, end) ??
+      this.readParagraph(line, end)
+    );
+  }
+
+  private readIndentedCode(first: number, end: number): UnitDraft | null {
+    const { text } = this.lines[first]!;
+    if (!isIndentedLine(text)) return null;
+    let above = first - 1;
+    while (above >= 0 && isIndentedLine(this.lines[above]!.text)) above -= 1;
+    // Code can't begin inside a paragraph.
+    if (above >= 0 && isParagraphLine(this.lines[above]!.text)) return null;
+    let near = first - 1;
+    while (near >= 0 && isBlankLine(this.lines[near]!.text)) near -= 1;
+    const item = near >= 0 ? readListLine(this.lines[near]!.text) : null;
+    if (item && item.indent < indentOfLine(text)) return null;
+    let next = first + 1;
+    while (next < end && /^(?:\s*$| {4}|\t)/.test(this.lines[next]!.text)) next += 1;
+    return { kind: "code", label: "Code", text: "", end: next };
+  }
+
+  /** A table, code or HTML: whichever reading of the line reaches furthest. */
+  private readSyntaxBlock(line: number, end: number): UnitDraft | null {
+    const syntax = this.syntaxByLine.get(line);
+    const candidates = [
+      { kind: "table", end: tableEnd(this.lines, line, end) },
+      { kind: syntax?.kind ?? "code", end: syntax?.lineEnd ?? null },
+      { kind: "html", end: htmlEnd(this.lines, line) },
+    ];
+    let best: { kind: string; end: number } | null = null;
+    for (const { kind, end: reach } of candidates)
+      if (reach !== null && reach > (best?.end ?? 0)) best = { kind, end: reach };
+    if (!best) return null;
+    const label = { table: "Table", html: "HTML" }[best.kind] ?? codeBlockLabel(this.lines[line]!.text);
+    return { kind: best.kind, label, text: "", end: Math.max(Math.min(best.end, end), line + 1) };
+  }
+
+  private readQuote(first: number, end: number): UnitDraft | null {
+    const { text } = this.lines[first]!;
+    if (!isQuoteLine(text)) return null;
+    let next = first + 1;
+    while (next < end && isQuoteLine(this.lines[next]!.text)) next += 1;
+    while (next < end && !isBlankLine(this.lines[next]!.text) && this.isInside(next, "Blockquote")) next += 1;
+    const quoted = this.lines.slice(first, next).map((line) => line.text.replace(/^\s*> ?/, ""));
+    const callout = parseCalloutLine(text);
+    if (!callout) return { kind: "quote", label: "Quote", text: quoted.join("\n"), end: next };
+    quoted[0] = text.slice(callout.markerEnd);
+    return {
+      kind: "callout",
+      label: `Callout: ${callout.title || callout.type}`,
+      text: quoted.join("\n"),
+      end: next,
+      ...(this.options.lineUnits && { edit: calloutBodyEditRange(this.lines, first + 1, next) }),
+    };
+  }
+
+  private readEmbed(line: number): UnitDraft | null {
+    const embed = classifyEmbedLine(this.lines[line]!.text);
+    return embed && { ...embed, text: "", end: line + 1 };
+  }
+
+  private readListItem(first: number, end: number): UnitDraft | null {
+    const item = readListLine(this.lines[first]!.text);
+    if (!item) return null;
+    const draft = {
+      kind: "list-item",
+      label: "List item",
+      marker: item.marker,
+      task: item.checked === null ? null : { checked: item.checked, interactive: false as const },
+      indent: item.indent,
+    };
+    if (this.options.lineUnits) {
+      return { ...draft, text: item.text, end: first + 1, edit: lineEditRange(this.lines[first]!, item.textFrom) };
+    }
+    const texts = [item.text];
+    let next = first + 1;
+    let hasBlank = false;
+    for (; next < end; next += 1) {
+      const { text } = this.lines[next]!;
+      if (isBlankLine(text)) {
+        hasBlank = true;
+        continue;
+      }
+      const ends =
+        hasBlank || indentOfLine(text) <= item.indent || this.startsBlock(next) || !this.isInside(next, "ListItem");
+      if (ends) break;
+      texts.push(text.trim());
+    }
+    return { ...draft, text: texts.join("\n"), end: next };
+  }
+
+  private readParagraph(first: number, end: number): UnitDraft {
+    const line = this.lines[first]!;
+    const indent = indentOfLine(line.text);
+    const draft = { kind: "paragraph", label: "Paragraph" };
+    if (this.options.lineUnits) {
+      return { ...draft, text: line.text.trim(), end: first + 1, edit: lineEditRange(line, indent) };
+    }
+    let next = first + 1;
+    while (next < end) {
+      const { text } = this.lines[next]!;
+      if (isBlankLine(text) || indentOfLine(text) !== indent || this.startsBlock(next) || classifyEmbedLine(text))
+        break;
+      next += 1;
+    }
+    const texts = this.lines.slice(first, next).map(({ text }) => text.trim());
+    return { ...draft, text: texts.join("\n"), end: next };
+  }
+
+  /** Whether a line ends the text before it, whatever that is. */
+  private startsBlock(line: number): boolean {
+    const { text } = this.lines[line]!;
+    if (this.protectedByLine.has(line) || this.syntaxByLine.has(line) || this.skipLines.has(line)) return true;
+    return readListLine(text) !== null || isQuoteLine(text) || htmlEnd(this.lines, line) !== null;
+  }
+
+  private isInside(line: number, name: string): boolean {
+    if (this.skipLines.has(line)) return false;
+    let node: ReturnType<Tree["resolveInner"]> | null = this.options.tree.resolveInner(this.lines[line]!.start, 1);
+    while (node && node.name !== name) node = node.parent;
+    return node !== null;
+  }
+}
+
+interface SyntaxBlock extends SourceRange {
+  readonly kind: "table" | "html" | "code";
+}
+
+const SYNTAX_KINDS: Readonly<Record<string, SyntaxBlock["kind"]>> = {
+  Table: "table",
+  HTMLBlock: "html",
+  CodeBlock: "code",
+  FencedCode: "code",
+};
+
+/** What the parser knows better than the lines; the longest of those that begin together comes first. */
+function collectSyntaxBlocks({ tree, lines, syntaxRange }: DetectBlocksOptions): SyntaxBlock[] {
+  const blocks: SyntaxBlock[] = [];
+  tree.iterate({
+    ...syntaxRange,
+    enter({ name, from, to }) {
+      const kind = SYNTAX_KINDS[name];
+      if (!kind) return;
+      const last = lineAtOffset(lines, Math.max(from, to - 1));
+      blocks.push({ kind, ...rangeOfLines(lines, lineAtOffset(lines, from), last + 1) });
+    },
+  });
+  return blocks.sort((a, b) => a.from - b.from || b.to - a.to);
+}
+
+function lineAtOffset(lines: readonly SourceLine[], offset: number): number {
+  let low = 0;
+  let high = lines.length - 1;
+  while (low < high) {
+    const middle = (low + high + 1) >> 1;
+    if (lines[middle]!.start <= offset) low = middle;
+    else high = middle - 1;
+  }
+  return low;
+}
+
+function rangeOfLines(lines: readonly SourceLine[], lineStart: number, lineEnd: number): SourceRange {
+  return { from: lines[lineStart]!.start, to: lines[lineEnd - 1]!.contentEnd, lineStart, lineEnd };
+}
+
+function firstByLine<T extends SourceRange>(blocks: readonly T[]): Map<number, T> {
+  const byLine = new Map<number, T>();
+  for (const block of blocks) if (!byLine.has(block.lineStart)) byLine.set(block.lineStart, block);
+  return byLine;
+}
+
+function withoutSkippedLines(
+  { fromLine, toLine, parentId }: BlockInterval,
+  skipped: ReadonlySet<number>,
+): BlockInterval[] {
+  const parts: BlockInterval[] = [];
+  let start = fromLine;
+  for (const line of [...skipped].filter((one) => one >= fromLine && one < toLine).sort((a, b) => a - b)) {
+    if (line > start) parts.push({ fromLine: start, toLine: line, parentId });
+    start = line + 1;
+  }
+  if (toLine > start) parts.push({ fromLine: start, toLine, parentId });
+  return parts;
+}
+
+const TRAILING_ANCHOR =
+  /(?:[ \t]*<!--(?:\^=[\w-]{8,}|mm:[a-z\d]{2,16}(?: bg=#[a-f\d]{6})?)-->|[ \t]+\^[a-z\d-]+)[ \t]*$/i;
+
+/** The text of a line without its anchors; null where hidden text stands between. */
+function lineEditRange(line: SourceLine, offset: number): LineEditRange | null {
+  let text = line.text.slice(offset);
+  for (let cut = TRAILING_ANCHOR.exec(text); cut; cut = TRAILING_ANCHOR.exec(text)) text = text.slice(0, cut.index);
+  if (text.includes("<!--")) return null;
+  const from = line.start + offset;
+  return { from, to: from + text.length, prefix: line.text.slice(0, offset), lineStart: line.number };
+}
+
+/** The lines of a callout below its header, when one prefix can be put before all of them again. */
+function calloutBodyEditRange(lines: readonly SourceLine[], first: number, end: number): LineEditRange | null {
+  const body = lines.slice(first, end);
+  const prefix = /^\s*> ?/.exec(body[0]?.text ?? "")?.[0];
+  if (prefix === undefined) return null;
+  const bare = prefix.trimEnd();
+  const isRegular = body.every(({ text, contentEnd, end: lineEnd }, index) => {
+    const isLast = index === body.length - 1;
+    return (text.startsWith(prefix) || text === bare) && (isLast || lineEnd - contentEnd === 1);
+  });
+  const text = body.map((line) => line.text.slice(prefix.length)).join("\n");
+  if (!isRegular || text.includes("<!--") || TRAILING_ANCHOR.test(text)) return null;
+  const from = Math.min(body[0]!.start + prefix.length, body[0]!.contentEnd);
+  return { from, to: body.at(-1)!.contentEnd, prefix, lineStart: first, multiline: true };
+}
