@@ -107,6 +107,7 @@ async function openWorkspace(): Promise<void> {
   });
   shortcutRegistry.subscribe(sidebar.update);
   startupProgress.milestone("workspace-visible");
+  void import("../search/index/installed").then(({ searchIndex }) => searchIndex.follow());
   // Nothing adds pages later, so a tab of one that is missing need not wait for it.
   workspace.refreshWorkspacePages({ settled: true });
   const openingVault = followVaultFolder();

@@ -3,7 +3,7 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import {
   assertWorkspaceScopeCurrent,
   getWorkspaceScope,
-  setDataLayerCleanup,
+  subscribeWorkspaceContext,
   type WorkspaceScope,
 } from "../../vault/data-layer/workspace-scope";
 import type { IndexedDocument } from "../../vault/index/changes";
@@ -107,16 +107,25 @@ export class SearchIndex implements SearchIndexPort {
     return this.current().rebuild();
   }
 
+  /** Opens the index of each workspace that is opened, and closes that of the one before. The answer ends that. */
+  follow(): () => void {
+    void this.open();
+    return subscribeWorkspaceContext(() => void this.open());
+  }
+
   /** Opens the index of the open workspace. Does nothing when it is open already. */
   async open(): Promise<void> {
     const scope = getWorkspaceScope();
     const { dataLayer, workspaceKey, context } = scope;
-    if (!dataLayer || (this.ownerLayer === dataLayer && this.workspaceKey === workspaceKey)) return;
+    if (this.ownerLayer === dataLayer && this.workspaceKey === workspaceKey) return;
+    if (!dataLayer) {
+      if (this.ownerLayer) this.reset();
+      return;
+    }
     this.close();
     this.ownerLayer = dataLayer;
     this.workspaceKey = workspaceKey;
     this.publish(OPENING);
-    setDataLayerCleanup(dataLayer, () => this.reset());
     const localIdentity = dataLayer.getPersonalPluginVaultIdentity();
     const workspace = context.kind === "personal" ? "personal" : workspaceKey;
     const port = localIdentity ? this.ports.createStore(localIdentity, workspace) : null;
@@ -188,12 +197,12 @@ export class SearchIndex implements SearchIndexPort {
       },
       restore: (record) => this.restore(record),
       changed: (status) => {
-        if (epoch === this.epoch) this.follow(status);
+        if (epoch === this.epoch) this.take(status);
       },
     });
   }
 
-  private follow(status: SearchIndexStatus): void {
+  private take(status: SearchIndexStatus): void {
     const becomesReady = status.state === "ready" && !this.isReady;
     if (status.state === "ready") this.isReady = true;
     if (status.state === "error" || status.state === "paused") this.isReady = false;

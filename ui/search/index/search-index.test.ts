@@ -1,0 +1,75 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import type { SearchTextStore } from "./ports";
+import { loadNotePreviewTexts } from "./previews";
+import type { SearchDocument } from "./records";
+import { SearchIndex } from "./search-index";
+
+afterEach(() => installActiveDataLayer(null));
+
+async function openWorld() {
+  const held = new Map<string, SearchDocument>();
+  const dispose = vi.fn();
+  const store: SearchTextStore = {
+    manifest: async (after) => [...held.values()].filter(({ id }) => id > after).sort((a, b) => (a.id < b.id ? -1 : 1)),
+    async apply(documents, removed) {
+      for (const id of removed) held.delete(id);
+      for (const document of documents) held.set(document.id, document);
+    },
+    query: async () => [],
+    clear: async () => held.clear(),
+    dispose,
+  };
+  const vault = await openTestVault(
+    {
+      "A.md": noteText("a", "A", "Milk for #home"),
+      "B.md": noteText("b", "B", "Call @ann"),
+      "Sealed.md": noteText("c", "C", "x", "encrypted: true\n"),
+    },
+    { personalVaultIdentity: "vault-1" },
+  );
+  installActiveDataLayer(vault.data);
+  const createStore = vi.fn(() => store);
+  const index = new SearchIndex({ createStore });
+  await index.open();
+  return { ...vault, index, held, createStore, dispose };
+}
+
+it("follows the notes, and knows the tags in their texts at once", async () => {
+  const { data, index, held, createStore } = await openWorld();
+  expect(createStore).toHaveBeenCalledWith("vault-1", "personal");
+  expect([index.ready, held.get("a")?.content.trim()]).toEqual([true, "Milk for #home"]);
+  const keys: unknown[] = [];
+  data.onVaultChange(({ changes }) => keys.push(...changes.map(({ id, bodyChangedKeys }) => [id, bodyChangedKeys])));
+  await data.update("a", {}, "Milk for #work");
+  await data.update("b", {}, "Call @ann soon");
+  expect(keys).toEqual([
+    ["a", ["tags"]],
+    ["b", undefined],
+  ]);
+  expect([...(index.getInlineTags("a") ?? [])]).toEqual(["work"]);
+  await vi.waitFor(() => expect(held.get("a")?.content).toBe("Milk for #work"));
+  await data.delete_("b");
+  expect(index.getInlineTags("b")).toBeUndefined();
+  await vi.waitFor(() => expect(held.has("b")).toBe(false));
+});
+
+it("closes with the vault", async () => {
+  const { index, dispose } = await openWorld();
+  const stop = index.follow();
+  installActiveDataLayer(null);
+  expect(dispose).toHaveBeenCalledOnce();
+  expect([index.ready, index.owner, index.getStatus().state]).toEqual([false, null, "opening"]);
+  stop();
+});
+
+it("gives the first words of notes, of private ones only when asked", async () => {
+  const { data, index } = await openWorld();
+  await data.create("note", { title: "P", private: true }, "Between us", "");
+  const privateId = data.listAllMeta().find(({ title }) => title === "P")!.id;
+  expect(await loadNotePreviewTexts(["a", "a", privateId], {}, index)).toEqual({ a: "Milk for #home" });
+  expect(await loadNotePreviewTexts([privateId], { includePrivate: true }, index)).toEqual({
+    [privateId]: "Between us",
+  });
+});
