@@ -23,6 +23,11 @@ export default async (bench: Bench): Promise<void> => {
     bench.median(() => index.index.affectedByMoves(MOVES).map((record) => planReferenceRepair(record, MOVES)), 11);
   bench.row("references: plan a move of 1,000 notes, 50,000 to 10,000", await plan(large), await plan(small));
 
+  const single = Array.from({ length: 1_000 }, (_, at) => ({ from: `Moved/${at}.md`, to: `Archive/Moved/${at}.md` }));
+  const alone = () =>
+    small.index.index.affectedByMoves(single).map((record) => planReferenceRepair(record, single)).length;
+  bench.row("references: move them one by one, to one folder", await bench.median(alone, 11), await plan(small));
+
   const { index, vault } = large;
   const path = "Notes/5000.md";
   const parsed = await bench.median(() => extractLinkDestinations(vault.files.get(path)!), 51);

@@ -1,7 +1,7 @@
 import { normalizePathSegments } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
-import { movedPath, type PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
+import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
 import type { ReferenceRepairEdit } from "./ports";
 import type { ReferenceEntry, ReferenceSourceRecord } from "./records";
 import { folderOf } from "./resolve-target";
@@ -18,14 +18,17 @@ export function orderMoves<Move extends PathMove>(moves: readonly Move[]): Move[
   return [...moves].sort((a, b) => b.from.length - a.from.length);
 }
 
-/** Works out the new text of every path in a source, written as the old one was. Takes ordered moves. */
+/**
+ * Works out the new text of every path in a source, written as the old one was. Takes ordered moves, in a list that
+ * doesn't change any more.
+ */
 export function planReferenceRepair(record: ReferenceSourceRecord, moves: readonly PathMove[]): ReferenceRepairPlan {
   const { path } = record.source;
-  const source = { before: path, after: movedPath(path, moves) };
+  const source = { before: path, after: pathAfterMoves(path, moves) };
   const edits: ReferenceRepairEdit[] = [];
   for (const entry of record.references) {
     if (entry.target.kind !== "path" || entry.resolution === "ambiguous") continue;
-    const target = { before: entry.target.path, after: movedPath(entry.target.path, moves) };
+    const target = { before: entry.target.path, after: pathAfterMoves(entry.target.path, moves) };
     // Only a relative path depends on where its own file lies.
     const isTouched =
       target.before !== target.after || (entry.pathStyle === "relative" && source.before !== source.after);
@@ -34,6 +37,24 @@ export function planReferenceRepair(record: ReferenceSourceRecord, moves: readon
     edits.push({ kind: entry.kind, locator: entry.locator, before: entry.raw, after });
   }
   return { record: cloneJson(record), edits };
+}
+
+/** The moves by their old paths: thousands of files may move at once, and all that refers to them asks. */
+const destinations = new WeakMap<readonly PathMove[], ReadonlyMap<string, string>>();
+
+/** Where a path leads after ordered moves: that of a moved file, or of a file inside a moved folder. */
+export function pathAfterMoves(path: string, moves: readonly PathMove[]): string {
+  let byOldPath = destinations.get(moves);
+  if (!byOldPath) {
+    // The first of two moves of one path counts.
+    byOldPath = new Map(moves.map(({ from, to }) => [from, to] as const).reverse());
+    destinations.set(moves, byOldPath);
+  }
+  for (let end = path.length; end > 0; end = path.lastIndexOf("/", end - 1)) {
+    const to = byOldPath.get(path.slice(0, end));
+    if (to !== undefined) return to + path.slice(end);
+  }
+  return path;
 }
 
 interface MovedFile {
