@@ -8,6 +8,8 @@ import {
   unreadableNoteTypeSnapshot,
 } from "../note/types/registry-file";
 import { installNoteTypeRegistry } from "../note/types/shared-registry";
+import { evaluateDerived } from "../search/engine/derived";
+import { propertyCalculations, relationEngine } from "../search/relations/property-services";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 
 type Documents = VaultDataLayer &
@@ -36,6 +38,9 @@ export function installVaultSchema(vault: VaultDataLayer): () => void {
     installPropertyServices({
       store,
       currentTheme: () => (document.documentElement.dataset.theme === "light" ? "light" : "dark"),
+      calculations: propertyCalculations,
+      relations: relationEngine,
+      derivedValues: { evaluateDerived },
     }),
     installNoteTypeRegistry(registry),
     () => registry.dispose(),
