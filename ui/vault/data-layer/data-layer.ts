@@ -1,6 +1,7 @@
 import type { DataLayerDeps, LiveNotes } from "./deps";
 import { FAMILIES } from "./families";
 import type { DataLayerFrame, DataLayerInternals, VaultDataLayer } from "./internals";
+import { LifecyclePhases } from "./lifecycle-phases";
 import { NameReservations } from "./name-reservations";
 import { PERSONAL_WORKSPACE } from "./workspace-context";
 import { PERSONAL_POLICY } from "./workspace-policies";
@@ -21,6 +22,7 @@ export function createDataLayerInternals(deps: DataLayerDeps): DataLayerInternal
     history: deps.history,
     live: deps.live ?? NOTHING_LIVE,
     workspace: new WorkspaceState(PERSONAL_WORKSPACE, PERSONAL_POLICY),
+    phases: new LifecyclePhases(),
     names: new NameReservations(),
     ownWrites: new Map(),
     syncHook: null,

@@ -2,6 +2,7 @@ import type { IVaultFs } from "../../../shared/fs/types";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
 import type { DataLayerDeps, LiveNotes, LockedNotes } from "./deps";
+import type { LifecyclePhases } from "./lifecycle-phases";
 import type { NameReservations } from "./name-reservations";
 import type { AuditOperations } from "./operations/audit";
 import type {
@@ -67,6 +68,8 @@ export interface DataLayerFrame {
   readonly history: VersionHistory;
   readonly live: LiveNotes;
   readonly workspace: WorkspaceState;
+  /** Tells when the vault's data wakes, rests and ends. */
+  readonly phases: LifecyclePhases;
   /** Names of files that are about to be created. */
   readonly names: NameReservations;
   /** What each note's file was after its last write here. Anything else in it came from another program. */

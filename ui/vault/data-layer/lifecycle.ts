@@ -9,6 +9,8 @@ import { abortError } from "./workspace-state";
 
 /** What changed while nobody watched is looked for this long after the start, or when it is first needed. */
 const DEFERRED_SCAN_DELAY_MS = 100;
+/** A storage that failed gets some time. */
+const RETRY_DELAY_MS = 30_000;
 /** Progress is reported after so many files. */
 const REPORT_EVERY = 250;
 
@@ -75,16 +77,22 @@ class Lifecycle {
       console.warn("An interrupted rename could not be finished", error);
     });
     data._reportInitializationProgress("metadata-index");
-    const rebuilt = !(await data.index.loadVaultIndex(data.fs));
+    const rebuilt = !(await loadIndex(data));
     if (rebuilt) await buildIndex(data);
     data._reportInitializationProgress("references");
-    await data._referenceSources().load();
+    // Whoever needs them waits for them, and hears of a failure. The notes can be opened without.
+    const references = data
+      ._referenceSources()
+      .load()
+      .catch((error) => console.warn("The references between files could not be loaded", error));
+    if (!data.deps.deferSourceReconciliation) await references;
     data._reportInitializationProgress("property-recovery");
     await finishPropertyChanges(data);
     if (this.state === "ended") throw abortError("The vault was closed while it was opened.");
     this.state = "active";
     data._reportInitializationProgress("observer");
     await this.startObserver();
+    await data.phases.tell("active");
     // Only now: what changes from here on is seen, and what changed before is found.
     this.owesScan = true;
     if (data.deps.deferSourceReconciliation) this.scheduleScan();
@@ -98,6 +106,7 @@ class Lifecycle {
   async suspend(): Promise<void> {
     if (this.state !== "active") return;
     this.state = "resting";
+    await this.data.phases.tell("resting");
     await this.rest();
   }
 
@@ -105,15 +114,16 @@ class Lifecycle {
     if (this.state !== "resting") return;
     this.state = "active";
     await this.startObserver();
+    await this.data.phases.tell("active");
     this.owesScan = true;
     this.scheduleScan();
-    this.data._referenceSources().startBackground();
   }
 
   async shutdown(): Promise<void> {
     if (this.state === "ended") return;
     const wasReady = this.state !== "new";
     this.state = "ended";
+    await this.data.phases.tell("ended");
     await this.rest(wasReady);
     this.data.index.dispose();
   }
@@ -151,18 +161,27 @@ class Lifecycle {
     try {
       await data._catchUpVault(check);
       check();
-      const references = data._referenceSources();
-      await (data.deps.trustPersistedReferenceFreshness ? references.ensurePrepared() : references.flush());
-      check();
-      report({ kind: "idle", reason: "startup-reconciliation" });
     } catch (error) {
       this.owesScan = true;
-      if (!isErrorNamed(error, "AbortError"))
-        report({ kind: "repairing", reason: "startup-reconciliation-incomplete" });
-      // Another workspace has taken the place of this one: its files are compared anew.
-      else if (this.state === "active") this.scheduleScan();
+      // Called off, it began to compare the files of a workspace that is another one now, or it has to rest.
+      const isCalledOff = isErrorNamed(error, "AbortError");
+      if (isCalledOff) report({ kind: "idle", reason: "startup-reconciliation" });
+      else report({ kind: "repairing", reason: "startup-reconciliation-incomplete" });
+      if (this.state === "active") this.scheduleScan(isCalledOff ? DEFERRED_SCAN_DELAY_MS : RETRY_DELAY_MS);
       throw error;
     }
+    // The index is as the disk by now. References follow on their own time.
+    const references = data._referenceSources();
+    const referencesReady = data.deps.trustPersistedReferenceFreshness
+      ? references.ensurePrepared()
+      : references.flush();
+    referencesReady.then(
+      () => report({ kind: "idle", reason: "startup-reconciliation" }),
+      (error) => {
+        if (isErrorNamed(error, "AbortError")) report({ kind: "idle", reason: "startup-reconciliation" });
+        else report({ kind: "repairing", reason: "startup-reconciliation-incomplete" });
+      },
+    );
   }
 
   /**
@@ -202,6 +221,7 @@ class Lifecycle {
 
   private async startObserver(): Promise<void> {
     const { observer } = this.data.deps;
+    this.data._referenceSources().startBackground();
     if (!observer) return;
     const start = new AbortController();
     this.observerStart = start;
@@ -213,14 +233,24 @@ class Lifecycle {
     if (start.signal.aborted) observer.stop();
   }
 
-  private scheduleScan(): void {
+  private scheduleScan(delayMs = DEFERRED_SCAN_DELAY_MS): void {
     this.callOffScan();
-    this.scanTimer = setTimeout(() => void this.runOwedScan(), DEFERRED_SCAN_DELAY_MS);
+    this.scanTimer = setTimeout(() => void this.runOwedScan(), delayMs);
   }
 
   private callOffScan(): void {
     if (this.scanTimer !== null) clearTimeout(this.scanTimer);
     this.scanTimer = null;
+  }
+}
+
+/** An index that can't be read is built anew: it holds nothing that the vault's files don't. */
+async function loadIndex(data: DataLayerInternals): Promise<boolean> {
+  try {
+    return (await data.index.loadVaultIndex(data.fs)) !== null;
+  } catch (error) {
+    console.warn("The index of the vault can't be read and is built anew", error);
+    return false;
   }
 }
 
