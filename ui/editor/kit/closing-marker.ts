@@ -1,5 +1,6 @@
-import { EditorSelection, type EditorState, type Extension, Prec } from "@codemirror/state";
+import { EditorSelection, type EditorState, type Extension } from "@codemirror/state";
 import { type EditorView, keymap } from "@codemirror/view";
+import { linksInLine } from "./links-in-line";
 
 /**
  * Where the caret goes to leave the link or highlight that ends its line, or null when it is in none.
@@ -14,6 +15,10 @@ export function closingMarkerEscapePosition(
   const line = state.doc.lineAt(position);
   const offset = position - line.from;
   if (offset >= line.length) return null;
+  const isInLink = linksInLine(state, line).some(
+    ({ labelTo, to }) => position >= labelTo && position < to && isBlank(line.text.slice(to - line.from)),
+  );
+  if (isInLink) return line.to;
   const before = line.text.slice(0, offset);
   const after = line.text.slice(offset);
   const leaves =
@@ -22,19 +27,21 @@ export function closingMarkerEscapePosition(
   return leaves ? line.to : null;
 }
 
-/** Enter leaves a finished link before it breaks the line; Tab only leaves it. */
-export const closingMarkerEscape: Extension = Prec.high(
-  keymap.of([
-    { key: "Tab", run: leaveClosingMarker },
-    {
-      key: "Enter",
-      run: (view) => {
-        leaveClosingMarker(view);
-        return false;
-      },
+function isBlank(text: string): boolean {
+  return /^[ \t]*$/.test(text);
+}
+
+/** Enter leaves a finished link before it breaks the line; Tab only leaves it. Open menus hear both first. */
+export const closingMarkerEscape: Extension = keymap.of([
+  { key: "Tab", run: leaveClosingMarker },
+  {
+    key: "Enter",
+    run: (view) => {
+      leaveClosingMarker(view);
+      return false;
     },
-  ]),
-);
+  },
+]);
 
 function leaveClosingMarker(view: EditorView): boolean {
   const { ranges, main } = view.state.selection;

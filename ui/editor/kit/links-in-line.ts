@@ -1,0 +1,37 @@
+import { syntaxTree } from "@codemirror/language";
+import type { EditorState } from "@codemirror/state";
+import { isLinkableDestination } from "../../note/links/link-addresses";
+import type { TextRange } from "./contracts/view-modes";
+
+export const PDF_LINK_PREFIX = "quimbel-pdf://";
+
+/** A Markdown link that leads out of the vault, or into a document, and where its label stands. */
+export interface LinkSpan extends TextRange {
+  readonly labelFrom: number;
+  readonly labelTo: number;
+}
+
+const LINK = /(?<!!)\[([^\]\r\n]*)\]\(([^\s)]*)\)/g;
+
+/** The labelled links of a line, outside code. */
+export function linksInLine(
+  state: EditorState,
+  { from: lineStart, text }: { readonly from: number; readonly text: string },
+): LinkSpan[] {
+  if (!text.includes("](")) return [];
+  return Array.from(text.matchAll(LINK)).flatMap(({ 0: link, 1: label = "", 2: address = "", index }) => {
+    const from = lineStart + index;
+    if (!address.startsWith(PDF_LINK_PREFIX) && !isLinkableDestination(address)) return [];
+    if (isCode(state, from)) return [];
+    return [{ from, to: from + link.length, labelFrom: from + 1, labelTo: from + 1 + label.length }];
+  });
+}
+
+const CODE = new Set(["InlineCode", "FencedCode", "CodeBlock"]);
+
+function isCode(state: EditorState, position: number): boolean {
+  for (let node = syntaxTree(state).resolveInner(position, 1); ; node = node.parent) {
+    if (CODE.has(node.name)) return true;
+    if (!node.parent) return false;
+  }
+}
