@@ -1,4 +1,5 @@
 import { compareText } from "../../../shared/json/values";
+import { withoutFile } from "./freshness";
 import { PROGRESS_SAVE_DELAY_MS } from "./limits";
 import type { FileReferenceSourcePort } from "./ports";
 import type { ReferenceSourceRecord } from "./records";
@@ -86,7 +87,7 @@ export class ReferenceIndexSaver {
       const deleted: string[] = [];
       for (const [path] of saved) {
         const record = table.get(path);
-        if (record) records.push(ports.hasLiveSource(record.source) ? withoutFreshness(record) : record);
+        if (record) records.push(ports.hasLiveSource(record.source) ? withoutFile(record) : record);
         else deleted.push(path);
       }
       await ports.save(records, deleted);
@@ -111,10 +112,4 @@ export class ReferenceIndexSaver {
     if (this.progressTimer !== null) clearTimeout(this.progressTimer);
     this.progressTimer = null;
   }
-}
-
-/** The view may hold what the file doesn't, so the record must not count as the file's after a restart. */
-function withoutFreshness(record: ReferenceSourceRecord): ReferenceSourceRecord {
-  const { sourceSize: _, sourceModifiedAt: __, extractorVersion: ___, ...rest } = record;
-  return rest;
 }

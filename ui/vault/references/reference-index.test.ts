@@ -135,6 +135,18 @@ describe("the index of references", () => {
     expect(index.status()).toMatchObject({ state: "unprepared", indexedSources: 0, pendingSources: 0 });
   });
 
+  it("begins anew when it is reset in the middle of its work", async () => {
+    const vault = new TestVault({ "n.md": "![](img/a.png)", "m.md": "", "img/a.png": "" });
+    const index = new ReferenceIndex(vault);
+    vault.whileReading = (path) => {
+      if (path !== "m.md") return;
+      vault.whileReading = null;
+      index.reset();
+    };
+    await index.ensurePrepared();
+    expect([referrers(index), index.status().state]).toEqual([["n.md"], "ready"]);
+  });
+
   it("tells of a save that failed, and saves again after the next change", async () => {
     const vault = new TestVault({ "n.md": "" });
     const index = new ReferenceIndex(vault);

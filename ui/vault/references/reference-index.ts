@@ -1,10 +1,9 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { jsonEqual } from "../../../shared/json/values";
 import { prepareAhead, Slices } from "../index/slices";
 import { loadCanvasDetail } from "./canvas-detail";
 import type { ReferenceDependencyGraph } from "./dependency-graph";
-import { buildReferenceRecord, EXTRACTOR_VERSIONS, extractReferences } from "./extract";
+import { isComplete, isFresh } from "./freshness";
 import { ReferenceIndexSaver } from "./index-saver";
 import { BACKGROUND_DELAY_MS, DEFAULT_PAGE_SIZE, MAX_PENDING_PATHS, MAX_SOURCE_BYTES } from "./limits";
 import { findOccurrences } from "./occurrences";
@@ -23,25 +22,20 @@ import type {
   ReferenceOccurrence,
   ReferenceQueryResult,
   ReferenceRow,
-  ReferenceSource,
   ReferenceSourceRecord,
   ReferenceStatus,
   ReferenceTarget,
 } from "./records";
-import { resolveRecordReferences } from "./resolve-target";
+import { folderOf } from "./resolve-target";
+import { absentRecord, SourceReader, type SourceReading } from "./source-reader";
 import { ReferenceSourceTable } from "./source-table";
 
-const NO_FILE_REVISION = "0".repeat(64);
 const SOURCES_PER_REPORT = 16;
 const RECORDS_PER_TURN = 64;
 /** So many files are read while one is analysed. */
 const READ_AHEAD = 8;
 /** So much work, and no more, is lost when the application ends in the middle of it. */
 const RECORDS_PER_SAVE = 5000;
-
-/** What was read of a source to analyse it. */
-type SourceReading =
-  { readonly source: null } | { readonly source: ReferenceSource; readonly record: ReferenceSourceRecord };
 
 /**
  * Knows which files of the workspace refer to which notes and files. Sources that changed wait in a queue until
@@ -50,6 +44,7 @@ type SourceReading =
 export class ReferenceIndex {
   private readonly table = new ReferenceSourceTable();
   private readonly saver: ReferenceIndexSaver;
+  private readonly reader: SourceReader;
   /** The sources to analyse, each with the number of its last call. */
   private readonly pending = new Map<string, number>();
   /** Those of them whose text is known, and only leads elsewhere. */
@@ -70,13 +65,13 @@ export class ReferenceIndex {
   private preparing: Promise<void> | null = null;
   private draining: Promise<void> | null = null;
   private preparationFailure: unknown = null;
-  private context: Promise<ReferenceResolutionContext> | null = null;
   private background = false;
   private backgroundTimer: ReturnType<typeof setTimeout> | null = null;
   private backgroundAbort: AbortController | null = null;
   private isNotifying = false;
 
   constructor(private readonly ports: FileReferenceSourcePort) {
+    this.reader = new SourceReader(ports);
     this.saver = new ReferenceIndexSaver(ports, this.table, () => this.pending.keys());
   }
 
@@ -175,7 +170,7 @@ export class ReferenceIndex {
 
   /** What properties or links mean has changed. */
   invalidatePreparation(): void {
-    this.context = null;
+    this.reader.forgetContext();
     this.prepared = false;
     this.notify();
     this.schedule();
@@ -191,7 +186,7 @@ export class ReferenceIndex {
     return this.observeEntry(entry);
   }
 
-  async observeEntry(entry: ObservedFile, givenContext?: ReferenceResolutionContext): Promise<void> {
+  async observeEntry(entry: ObservedFile, context?: ReferenceResolutionContext): Promise<void> {
     const { ports, table } = this;
     const { path, bytes } = entry;
     const source = ports.source(path);
@@ -211,13 +206,10 @@ export class ReferenceIndex {
     const isCurrent = () =>
       ports.epoch() === epoch && this.observationVersion(path) === version && ports.source(path) !== null;
     try {
-      const context = givenContext ?? (await this.resolution());
       const text = new TextDecoder().decode(bytes);
-      const revision = entry.contentHash ?? (await ports.revision(text));
+      const record = await this.reader.analyse(source, text, { file: entry, hash: entry.contentHash, context });
       if (!isCurrent()) return;
-      const record = await this.analyse(source, text, revision, context);
-      if (!isCurrent()) return;
-      table.takeIn(withFreshness(record, entry));
+      table.takeIn(record);
       table.coverage.add(path);
       this.serial += 1;
       this.saver.markDirty(path);
@@ -246,10 +238,10 @@ export class ReferenceIndex {
       if (ports.epoch() !== epoch) return;
       const { path, ownerPath } = source;
       // Most notes have no file of their own beside them. A scan that saw the note has looked for it there.
-      const isMissing = path !== ownerPath && paths.has(ownerPath) && !paths.has(path) && includes(path);
-      const isSameFolder = path.slice(0, path.lastIndexOf("/")) === ownerPath.slice(0, ownerPath.lastIndexOf("/"));
+      const isBeside = path !== ownerPath && folderOf(path) === folderOf(ownerPath);
+      const isMissing = isBeside && paths.has(ownerPath) && !paths.has(path) && includes(path);
       const isSettled = table.coverage.has(path) || this.pending.has(path) || table.index.get(path);
-      if (isMissing && isSameFolder && !isSettled && ports.readable(source) && !ports.hasLiveSource(source)) {
+      if (isMissing && !isSettled && ports.readable(source) && !ports.hasLiveSource(source)) {
         if (!table.absentRecords.has(path)) this.saver.markDirty(path);
         table.takeIn(absentRecord(source));
         table.coverage.add(path);
@@ -291,7 +283,7 @@ export class ReferenceIndex {
     this.loaded = false;
     this.loading = null;
     this.coverageState = "unknown";
-    this.context = null;
+    this.reader.forgetContext();
     this.pending.clear();
     this.table.clear();
     this.notify();
@@ -453,6 +445,7 @@ export class ReferenceIndex {
   private async prepareAll(options: ReferenceWorkOptions): Promise<void> {
     const { ports, table } = this;
     const epoch = ports.epoch();
+    const { resetGeneration } = this;
     this.preparationFailure = null;
     this.notify();
     try {
@@ -475,6 +468,8 @@ export class ReferenceIndex {
       this.forgetUnlisted(listed);
       await this.flush(options);
       if (ports.epoch() !== epoch) throw abortError("Workspace changed");
+      // What was done before a reset is gone.
+      if (this.resetGeneration !== resetGeneration) return await this.prepareAll(options);
       this.prepared = true;
       if (ports.trustPersistedFreshness) this.coverageState = "covered";
       await this.saver.persist();
@@ -505,7 +500,7 @@ export class ReferenceIndex {
     const isCancelled = () => options.signal?.aborted || this.ports.epoch() !== epoch;
     try {
       // Definitions may have changed without anybody telling.
-      this.context = null;
+      this.reader.forgetContext();
       const slices = new Slices();
       let handled = 0;
       while (this.pending.size > 0) {
@@ -559,59 +554,11 @@ export class ReferenceIndex {
     this.pending.delete(path);
   }
 
-  private async readSource(path: string): Promise<SourceReading> {
-    const { ports } = this;
-    const source = ports.source(path);
-    if (!source) return { source };
-    const known = this.table.get(path);
-    const isLive = ports.hasLiveSource(source);
-    if (this.resolutionPending.has(path) && known && !isLive) {
-      const record = await this.resolveAgain(known, source);
-      if (record) return { source, record };
-    }
-    const isReadable = ports.readable(source);
-    const file = isReadable && !isLive ? await ports.sourceMetadata(source) : null;
-    if (this.confirmationPending.has(path) && known && !isLive && isReadable) {
-      const record = (file ? isFresh(known, file) : known.absent) && (await this.resolveAgain(known, source));
-      if (record) return { source, record };
-    }
-    // Most sources are files that a note might have, and hasn't. One question each is enough.
-    const text = isReadable && (isLive || file) ? await ports.read(source) : null;
-    if (text === null) return { source, record: absentRecord(source) };
-    const record = await this.analyse(source, text, await ports.revision(text), await this.resolution());
-    return { source, record: file ? withFreshness(record, file) : withoutFile(record) };
-  }
-
-  /** The record itself when everything still leads where it did. */
-  private async resolveAgain(
-    known: ReferenceSourceRecord,
-    source: ReferenceSource,
-  ): Promise<ReferenceSourceRecord | null> {
-    if (known.absent) return known;
-    const record = resolveRecordReferences({ ...known, source }, await this.resolution());
-    return record && jsonEqual(record, known) ? known : record;
-  }
-
-  private async analyse(
-    source: ReferenceSource,
-    text: string,
-    revision: string,
-    context: ReferenceResolutionContext,
-  ): Promise<ReferenceSourceRecord> {
-    const indexed = await this.ports.indexed?.(source, context, revision);
-    return indexed ?? buildReferenceRecord(source, extractReferences(source.format, text), revision, context);
-  }
-
-  /** One context serves many sources: making it reads files. */
-  private resolution(): Promise<ReferenceResolutionContext> {
-    if (!this.context) {
-      const context = this.ports.resolution();
-      this.context = context;
-      context.catch(() => {
-        if (this.context === context) this.context = null;
-      });
-    }
-    return this.context;
+  private readSource(path: string): Promise<SourceReading> {
+    return this.reader.read(path, this.table.get(path), {
+      mayKeepText: this.resolutionPending.has(path),
+      mayKeepFile: this.confirmationPending.has(path),
+    });
   }
 
   private state(): ReferenceStatus["state"] {
@@ -655,48 +602,6 @@ export class ReferenceIndex {
       for (const listener of [...this.listeners]) listener();
     });
   }
-}
-
-function absentRecord(source: ReferenceSource): ReferenceSourceRecord {
-  return {
-    source,
-    revision: NO_FILE_REVISION,
-    specifications: [],
-    references: [],
-    unsupported: false,
-    absent: true,
-    sourceSize: 0,
-    sourceModifiedAt: 0,
-    extractorVersion: EXTRACTOR_VERSIONS[source.format],
-  };
-}
-
-function withFreshness(
-  record: ReferenceSourceRecord,
-  { size, modifiedAt }: { readonly size: number; readonly modifiedAt: number },
-): ReferenceSourceRecord {
-  const extractorVersion = EXTRACTOR_VERSIONS[record.source.format];
-  return { ...record, sourceSize: size, sourceModifiedAt: modifiedAt, extractorVersion };
-}
-
-/** A text from an open view says nothing about the file. */
-function withoutFile(record: ReferenceSourceRecord): ReferenceSourceRecord {
-  const { sourceSize: _, sourceModifiedAt: __, extractorVersion: ___, ...rest } = record;
-  return rest;
-}
-
-function isFresh(
-  record: ReferenceSourceRecord,
-  { size, modifiedAt }: Pick<ObservedFile, "size" | "modifiedAt">,
-): boolean {
-  return isComplete(record) && record.sourceSize === size && record.sourceModifiedAt === modifiedAt;
-}
-
-/** Whether a record tells all that an analysis today would. */
-function isComplete(record: ReferenceSourceRecord): boolean {
-  const { specifications, sourceSize, sourceModifiedAt, extractorVersion, source } = record;
-  const hasFile = sourceSize !== undefined && sourceModifiedAt !== undefined;
-  return specifications !== undefined && hasFile && extractorVersion === EXTRACTOR_VERSIONS[source.format];
 }
 
 function abortError(message: string): Error {

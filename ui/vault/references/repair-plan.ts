@@ -42,7 +42,10 @@ export function planReferenceRepair(record: ReferenceSourceRecord, moves: readon
 /** The moves by their old paths: thousands of files may move at once, and all that refers to them asks. */
 const destinations = new WeakMap<readonly PathMove[], ReadonlyMap<string, string>>();
 
-/** Where a path leads after ordered moves: that of a moved file, or of a file inside a moved folder. */
+/**
+ * Where a path leads after ordered moves: that of a moved file, or of a file inside a moved folder. The list must not
+ * change after the first call.
+ */
 export function pathAfterMoves(path: string, moves: readonly PathMove[]): string {
   let byOldPath = destinations.get(moves);
   if (!byOldPath) {

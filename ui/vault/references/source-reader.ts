@@ -1,0 +1,100 @@
+import { jsonEqual } from "../../../shared/json/values";
+import { buildReferenceRecord, extractReferences } from "./extract";
+import { type FileState, isFresh, withFile, withoutFile } from "./freshness";
+import type { FileReferenceSourcePort, ReferenceResolutionContext } from "./ports";
+import type { ReferenceSource, ReferenceSourceRecord } from "./records";
+import { resolveRecordReferences } from "./resolve-target";
+
+/** The new record of a path; no source when the path isn't one any more. */
+export type SourceReading =
+  { readonly source: null } | { readonly source: ReferenceSource; readonly record: ReferenceSourceRecord };
+
+export interface ReadOptions {
+  /** The text is known to be the same. */
+  readonly mayKeepText: boolean;
+  /** The text is the same if the file looks the same. */
+  readonly mayKeepFile: boolean;
+}
+
+/** Makes the records of sources, and reads no more than it has to. */
+export class SourceReader {
+  private context: Promise<ReferenceResolutionContext> | null = null;
+
+  constructor(private readonly ports: FileReferenceSourcePort) {}
+
+  /** What properties and links mean is asked anew from here on. */
+  forgetContext(): void {
+    this.context = null;
+  }
+
+  /** Gives the known record itself when everything is as it was. */
+  async read(path: string, known: ReferenceSourceRecord | undefined, options: ReadOptions): Promise<SourceReading> {
+    const { ports } = this;
+    const source = ports.source(path);
+    if (!source) return { source };
+    const isLive = ports.hasLiveSource(source);
+    if (options.mayKeepText && known && !isLive) {
+      const record = await this.resolveAgain(known, source);
+      if (record) return { source, record };
+    }
+    const isReadable = ports.readable(source);
+    const file = isReadable && !isLive ? await ports.sourceMetadata(source) : null;
+    if (options.mayKeepFile && known && !isLive && isReadable && (file ? isFresh(known, file) : known.absent)) {
+      const record = await this.resolveAgain(known, source);
+      if (record) return { source, record };
+    }
+    // Most sources are files that a note might have, and hasn't. One question each is enough.
+    const text = isReadable && (isLive || file) ? await ports.read(source) : null;
+    const record = text === null ? absentRecord(source) : await this.analyse(source, text, { file });
+    return { source, record };
+  }
+
+  async analyse(
+    source: ReferenceSource,
+    text: string,
+    {
+      file,
+      hash,
+      context = this.resolution(),
+    }: {
+      /** Null for the text of an open view. */
+      readonly file: FileState | null;
+      readonly hash?: string | undefined;
+      readonly context?: ReferenceResolutionContext | Promise<ReferenceResolutionContext> | undefined;
+    },
+  ): Promise<ReferenceSourceRecord> {
+    const resolution = await context;
+    const revision = hash ?? (await this.ports.revision(text));
+    const record =
+      (await this.ports.indexed?.(source, resolution, revision)) ??
+      buildReferenceRecord(source, extractReferences(source.format, text), revision, resolution);
+    return file ? withFile(record, file) : withoutFile(record);
+  }
+
+  private async resolveAgain(
+    known: ReferenceSourceRecord,
+    source: ReferenceSource,
+  ): Promise<ReferenceSourceRecord | null> {
+    if (known.absent) return known;
+    const record = resolveRecordReferences({ ...known, source }, await this.resolution());
+    return record && jsonEqual(record, known) ? known : record;
+  }
+
+  /** One context serves many sources: making it reads files. */
+  private resolution(): Promise<ReferenceResolutionContext> {
+    if (!this.context) {
+      const context = this.ports.resolution();
+      this.context = context;
+      context.catch(() => {
+        if (this.context === context) this.context = null;
+      });
+    }
+    return this.context;
+  }
+}
+
+/** Of a source without a file. */
+export function absentRecord(source: ReferenceSource): ReferenceSourceRecord {
+  const nothing = { specifications: [], references: [], unsupported: false, absent: true } as const;
+  return withFile({ source, revision: "0".repeat(64), ...nothing }, { size: 0, modifiedAt: 0 });
+}
