@@ -111,3 +111,20 @@ export function addFoldersOf(index: IndexInternals, path: string, batch: IndexCh
     batch.folderStructureChanged = true;
   }
 }
+
+/** Forgets folders that are gone, but for those in which somebody has found a file since. */
+export function dropFolders({ store }: IndexInternals, gone: readonly string[], batch: IndexChangeBatch): void {
+  const dropped = gone.filter((folder) => store.folders.has(folder));
+  if (dropped.length === 0) return;
+  const filled = new Set<string>();
+  for (const path of store.listIndexedPaths()) {
+    for (let { subdir } = splitPath(path); subdir !== "" && !filled.has(subdir); { subdir } = splitPath(subdir)) {
+      filled.add(subdir);
+    }
+  }
+  for (const folder of dropped) {
+    if (filled.has(folder)) continue;
+    store.removeFolder(folder);
+    batch.folderStructureChanged = true;
+  }
+}

@@ -1,12 +1,12 @@
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
 import { metrics } from "../fs/metrics";
-import { addFoldersOf, dropPath } from "./apply-source";
+import { addFoldersOf, dropFolders, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
 import { createIndexChangeBatch } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
 import type { IndexInternals } from "./internals";
-import { canonicalPath, isAssetPath, isInFolder, isNotePath } from "./path-rules";
+import { canonicalPath, isAssetPath, isInFolder, isNotePath, splitPath } from "./path-rules";
 import type { ActiveCheck, ObservedChange, ReindexOptions, ScanObservation } from "./ports";
 import { type PathToReindex, reindexPaths } from "./reindex";
 import { Slices } from "./slices";
@@ -68,6 +68,8 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
   const seen = new Set<string>();
   const unlisted: string[] = [];
   const changed: PathToReindex[] = [];
+  // A folder that somebody adds meanwhile may be missing from the listings.
+  const knownFolders = [...store.folders];
   const look = (entry: VaultFsEntry) => {
     const path = canonicalPath(entry.path);
     if (entry.kind === "dir") {
@@ -118,11 +120,8 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
     ...(checkActive && { checkActive }),
     unreadable: warnUnreadable,
   });
-  for (const folder of [...store.folders]) {
-    if (seen.has(folder) || roots.includes(folder) || !isCovered(folder)) continue;
-    store.removeFolder(folder);
-    batch.folderStructureChanged = true;
-  }
+  const isGone = (folder: string) => !seen.has(folder) && !roots.includes(folder) && isCovered(folder);
+  dropFolders(index, knownFolders.filter(isGone), batch);
 }
 
 /** Takes over what another scan saw, with the bytes it has read. */
@@ -208,7 +207,7 @@ export async function reindexVaultPath(
     paths.map((each) => ({
       path: each,
       ...(each === canonicalPath(path) && snapshot && { snapshot }),
-      ...(each === canonicalPath(path) && confirmedMissing && { stat: null }),
+      ...(each === canonicalPath(path) && confirmedMissing && { confirmedMissing }),
     })),
     batch,
     run,
@@ -244,32 +243,37 @@ async function reindexObserved(
   batch: IndexChangeBatch,
   run: Parameters<typeof reindexPaths>[4] = {},
 ): Promise<void> {
-  const known = observed.map(({ path }) => path).filter((path) => path !== "" && index.store.folders.has(path));
-  const folders = await reindexPaths(index, fs, observed, batch, run);
-  const roots = scopesOf([...folders, ...known]);
-  if (roots.length === 0) return;
-  const present = await fs.statMany(roots);
+  const { present, vanished } = await reindexPaths(index, fs, observed, batch, run);
+  const { store } = index;
   const { checkActive } = run;
-  const isPresent = (root: string) => present.get(root)?.kind === "dir";
-  // A folder that came before one that went: the notes of a renamed folder stay the same notes.
-  for (const root of [...roots.filter(isPresent), ...roots.filter((each) => !isPresent(each))]) {
-    if (isPresent(root)) {
-      addFoldersOf(index, root, batch);
-      index.store.addFolder(root);
-      await catchUpBelow(index, { fs, batch, roots: [root], admits: EVERY_PATH, ...(checkActive && { checkActive }) });
-    } else {
-      const below = index.store.listIndexedPaths().filter((path) => isInFolder(path, root));
-      await reindexPaths(
-        index,
-        fs,
-        below.map((path) => ({ path })),
-        batch,
-        run,
-      );
-      index.store.removeFolder(root);
-    }
+  // Folders that came before folders that went: the notes of a renamed one stay the same notes.
+  for (const root of scopesOf(present)) {
+    addFoldersOf(index, root, batch);
+    store.addFolder(root);
+    await catchUpBelow(index, { fs, batch, roots: [root], admits: EVERY_PATH, ...(checkActive && { checkActive }) });
     batch.folderStructureChanged = true;
   }
+  if (vanished.length === 0) return;
+  const below = store.listIndexedPaths().filter(isBelowOneOf(vanished));
+  await reindexPaths(
+    index,
+    fs,
+    below.map((path) => ({ path })),
+    batch,
+    run,
+  );
+  dropFolders(index, vanished, batch);
+}
+
+/** Looks up each folder above a path, so that many folders cost no more than one. */
+function isBelowOneOf(folders: readonly string[]): (path: string) => boolean {
+  const known = new Set(folders);
+  return (path) => {
+    for (let { subdir } = splitPath(path); subdir !== ""; { subdir } = splitPath(subdir)) {
+      if (known.has(subdir)) return true;
+    }
+    return false;
+  };
 }
 
 export function warnUnreadable(path: string, error: unknown): void {

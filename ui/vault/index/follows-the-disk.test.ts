@@ -37,34 +37,22 @@ const step = fc.oneof(
 
 /** What two indexes of the same files must agree on, however they came to know them. */
 function knowledgeOf(index: VaultIndex) {
-  const isSingle = ({ id }: { id: string }) => !index.isDuplicateNoteId(id);
+  const sorted = (list: readonly unknown[]) => list.map((each) => JSON.stringify(each)).sort();
   const notes = index.listNoteMeta();
+  const paths = index.listIndexedPaths();
+  const duplicates = index.listDuplicateNoteIds();
+  // Which of several files is shown, or meant by a link, depends on which was known first.
+  const isClear = duplicates.length === 0 && new Set(notes.map(({ title }) => title)).size === notes.length;
   return {
-    notes: notes
-      .filter(isSingle)
-      .map((meta) => `${notePath(meta)} ${JSON.stringify({ ...meta, subdir: "" })}`)
-      .sort(),
-    shownIds: notes.map(({ id }) => id).sort(),
-    duplicates: index
-      .listDuplicateNoteIds()
-      .map(({ id, candidates }) => `${id} ${candidates.map((each) => `${each.path} ${each.title}`).sort()}`)
-      .sort(),
-    bare: index
-      .listBareFiles()
-      .map((file) => JSON.stringify(file))
-      .sort(),
-    assets: index
-      .listAssetMeta()
-      .map((asset) => JSON.stringify(asset))
-      .sort(),
+    ids: sorted(notes.map(({ id }) => id)),
+    notes: sorted(notes.filter(({ id }) => !index.isDuplicateNoteId(id))),
+    duplicates: sorted(duplicates.map(({ id, candidates }) => [id, sorted(candidates.map(({ path }) => path))])),
+    bareFiles: sorted(index.listBareFiles()),
+    assets: sorted(index.listAssetMeta()),
     // Of an empty folder, only its own event tells.
-    folders: index
-      .listFolders()
-      .filter((folder) => index.listIndexedPaths().some((path) => isInFolder(path, folder)))
-      .sort(),
-    fingerprints: notes.map((meta) =>
-      JSON.stringify(index.getSourceFingerprint(notePath(meta))?.modifiedAt === meta.lastModified),
-    ),
+    folders: sorted(index.listFolders().filter((folder) => paths.some((path) => isInFolder(path, folder)))),
+    backlinks: isClear && sorted(notes.map(({ id }) => [id, sorted([...index.links.getBacklinkSources(id)])])),
+    times: notes.every((meta) => index.getSourceFingerprint(notePath(meta))?.modifiedAt === meta.lastModified),
   };
 }
 
@@ -91,40 +79,30 @@ it("knows after any changes what a look at all files would tell", async () => {
         else await (each.do === "delete" ? fs.delete(each.path) : fs.deleteDir(each.path, { recursive: true }));
         return { type: each.do === "write" ? "modified" : "deleted", path: each.path };
       };
+      const pending: Promise<unknown>[] = [];
       for (const each of steps) {
         if ("path" in each) {
           // Many steps can't be taken, such as the move of a file that isn't there.
           const event = await apply(each).catch(() => null);
           if (event) queue.add(event);
-        } else if (each.do === "look") await look();
-        else if (each.do === "catchUp") {
-          await index.catchUpVault(fs);
-          queue.take();
-        } else {
+        } else if (each.do === "look") pending.push(look());
+        else if (each.do === "catchUp") pending.push(index.catchUpVault(fs));
+        else {
+          await Promise.all(pending);
           await index.saveVaultIndex(fs, { throwOnError: true });
           index.dispose();
           index = createVaultIndex();
           await index.loadVaultIndex(fs);
         }
       }
-      await look();
+      pending.push(look());
+      await Promise.all(pending);
       const fresh = createVaultIndex();
       await fresh.scanVault(fs);
       expect(knowledgeOf(index)).toEqual(knowledgeOf(fresh));
-      const linksOf = (each: VaultIndex) =>
-        each
-          .listNoteMeta()
-          .map(({ id }) => `${id} ${[...each.links.getBacklinkSources(id)].sort()}`)
-          .sort();
-      if (
-        index.listDuplicateNoteIds().length === 0 &&
-        new Set(index.listNoteMeta().map(({ title }) => title)).size === index.listNoteMeta().length
-      ) {
-        expect(linksOf(index)).toEqual(linksOf(fresh));
-      }
       index.dispose();
       fresh.dispose();
     }),
-    { numRuns: Number(process.env["RUNS"] ?? 150) },
+    { numRuns: 150 },
   );
-}, 300_000);
+});

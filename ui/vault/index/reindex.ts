@@ -1,6 +1,6 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
-import { addFoldersOf, applyAsset, applyBareFile, applyNote, dropPath } from "./apply-source";
+import { addFoldersOf, applyAsset, applyBareFile, applyNote, dropFolders, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
 import { recordPathChange } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
@@ -8,18 +8,23 @@ import type { IndexInternals } from "./internals";
 import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
 import { INDEX_FILE, isAssetPath, isHiddenVaultPath, isNotePath, notePath, splitPath } from "./path-rules";
 import type { ActiveCheck, SourceSnapshot } from "./ports";
-import type { BareFileMeta, NoteMeta } from "./records";
+import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";
 import { prepareAhead, Slices } from "./slices";
 
 /** How many files are read at once, so that the answers of the storage aren't waited for one by one. */
 export const READS_AT_ONCE = 32;
 const STATS_AT_ONCE = 1000;
 
-/** A path to look at again. `stat` is what a listing said of it, null when nothing is there any more. */
+/** A path to look at again. */
 export interface PathToReindex {
   readonly path: string;
+  /** What a listing said of it, null when nothing was there. It only tells what to look at first. */
   readonly stat?: VaultFsStat | null;
   readonly snapshot?: SourceSnapshot;
+  /** Whatever is at the path, it has no place in the index. */
+  readonly confirmedMissing?: boolean;
+  /** Also when the index knows the file. */
+  readonly mustRead?: boolean;
 }
 
 export interface ReindexRun {
@@ -30,20 +35,33 @@ export interface ReindexRun {
   readonly unreadable?: (path: string, error: unknown) => void;
 }
 
+type Entry = NoteMeta | BareFileMeta | AssetMeta | null;
+
 type Finding =
-  /** "other" is there, but has no place in the index: a note's companion, a document of settings. */
-  | { readonly kind: "missing" }
-  | { readonly kind: "other" }
   | { readonly kind: "unchanged" }
   | { readonly kind: "folder" }
-  | { readonly kind: "asset"; readonly modifiedAt: number }
-  /** `replaces` is the record it was compared with: with another one there now, the text may be an old one. */
-  | { readonly kind: "text"; readonly source: NoteSource; readonly replaces: NoteMeta | BareFileMeta | null };
+  | ((
+      | { readonly kind: "missing" }
+      /** There, but without a place in the index: a note's companion, a document of settings. */
+      | { readonly kind: "other" }
+      | { readonly kind: "asset"; readonly modifiedAt: number }
+      | { readonly kind: "text"; readonly source: NoteSource }
+    ) & {
+      /** What the index held before the look: with something else there now, somebody has seen a newer file. */
+      readonly replaces: Entry;
+    });
+
+/** Paths that are not those of files. What lies in them, or lay there, wasn't looked at. */
+export interface FoundFolders {
+  readonly present: readonly string[];
+  /** Nothing is there, and the index knew no such file: it may have been a folder. */
+  readonly vanished: readonly string[];
+}
 
 /**
  * Brings the entries of some paths in line with the disk and records in the batch what changed. Files that are
  * there come before those that are gone, so that a moved note stays the same note. Answers with the folders among
- * the paths; what lies in them wasn't looked at.
+ * the paths.
  */
 export async function reindexPaths(
   index: IndexInternals,
@@ -51,68 +69,77 @@ export async function reindexPaths(
   paths: readonly PathToReindex[],
   batch: IndexChangeBatch,
   run: ReindexRun = {},
-): Promise<string[]> {
+): Promise<FoundFolders> {
   const { checkActive, unreadable } = run;
-  const folders: string[] = [];
-  const looked = await withStats(fs, paths, run);
-  checkActive?.();
-  const present = looked.filter(({ stat }) => stat !== null);
-  const gone = looked.filter(({ stat }) => stat === null);
+  const present: string[] = [];
+  const vanished: string[] = [];
+  const gone: string[] = [];
+  const again = new Map<string, PathToReindex>();
   const slices = new Slices();
-  const again = new Set<string>();
-  for await (const { item, result } of prepareAhead([...present, ...gone], READS_AT_ONCE, (each) =>
-    findOut(index, fs, each, run),
-  )) {
+  const ordered = await presentFirst(fs, paths);
+  checkActive?.();
+  for await (const { item, result } of prepareAhead(ordered, READS_AT_ONCE, (each) => findOut(index, fs, each, run))) {
     if (slices.due()) await slices.rest();
     try {
       const finding = await result;
       checkActive?.();
-      if (finding.kind === "folder") folders.push(item.path);
-      for (const path of await settle(index, fs, item.path, finding, batch, run)) again.add(path);
+      if (finding.kind === "folder") present.push(item.path);
+      if (finding.kind === "missing") (finding.replaces ? gone : vanished).push(item.path);
+      for (const each of await settle(index, fs, item.path, finding, batch, run)) again.set(each.path, each);
     } catch (error) {
       checkActive?.();
       if (!unreadable) throw error;
       unreadable(item.path, error);
     }
   }
-  await dropEmptiedFolders(index, fs, gone, batch);
-  if (again.size > 0) {
-    const rest = [...again].map((path) => ({ path }));
-    await reindexPaths(index, fs, rest, batch, { ...run, authoritative: true });
+  await dropEmptiedFolders(index, fs, [...gone, ...vanished], batch);
+  if (again.size > 0) await reindexPaths(index, fs, [...again.values()], batch, run);
+  return { present, vanished };
+}
+
+/** Puts those last that seem to be gone. What can't be told now shows when the path's turn comes. */
+async function presentFirst(fs: IVaultFs, paths: readonly PathToReindex[]): Promise<readonly PathToReindex[]> {
+  if (paths.length < 2) return paths;
+  const gone = new Set(paths.filter(({ stat, confirmedMissing }) => stat === null || confirmedMissing));
+  const unknown = paths.filter((each) => each.stat === undefined && !each.snapshot && !gone.has(each));
+  for (let start = 0; start < unknown.length; start += STATS_AT_ONCE) {
+    const part = unknown.slice(start, start + STATS_AT_ONCE);
+    const stats = await fs.statMany(part.map(({ path }) => path)).catch(() => null);
+    for (const each of part) if (stats && !stats.has(each.path)) gone.add(each);
   }
-  return folders;
+  return [...paths.filter((each) => !gone.has(each)), ...gone];
 }
 
 async function findOut(
   index: IndexInternals,
   fs: IVaultFs,
-  { path, stat: seen, snapshot }: PathToReindex,
+  { path, snapshot, confirmedMissing, mustRead }: PathToReindex,
   run: ReindexRun,
 ): Promise<Finding> {
   const { store } = index;
-  const known = store.getNoteMetaByPath(path);
-  // What was seen before or during a write of the application is out of date after it.
-  const waits = known && !run.authoritative && index.ownWrites.has(known.id);
-  if (waits) await index.ownWrites.settled(known.id);
-  const stat = waits ? await fs.stat(path) : seen;
-  if (!stat) return { kind: "missing" };
+  if (confirmedMissing) return { kind: "missing", replaces: entryAt(index, path) };
+  const isAuthoritative = run.authoritative || mustRead;
+  const note = store.getNoteMetaByPath(path);
+  if (note && !isAuthoritative) await index.ownWrites.settled(note.id);
+  const replaces = entryAt(index, path);
+  const stat = snapshot ? { kind: "file" as const, ...snapshot } : await fs.stat(path);
+  if (!stat) return { kind: "missing", replaces };
   if (stat.kind === "dir") return { kind: "folder" };
-  if (stat.symbolicLink || store.getIgnorePredicate()(path)) return { kind: "other" };
-  if (isAssetPath(path)) return { kind: "asset", modifiedAt: stat.modifiedAt };
-  if (!isNotePath(path)) return { kind: "other" };
-  if (!snapshot && !run.authoritative && isKnown(index, path, stat)) return { kind: "unchanged" };
-  const replaces = recordAt(index, path);
+  if (stat.symbolicLink || store.getIgnorePredicate()(path)) return { kind: "other", replaces };
+  if (isAssetPath(path)) return { kind: "asset", modifiedAt: stat.modifiedAt, replaces };
+  if (!isNotePath(path)) return { kind: "other", replaces };
+  if (!snapshot && !isAuthoritative && isKnown(index, path, stat)) return { kind: "unchanged" };
   try {
     const bytes = snapshot?.bytes ?? (await fs.read(path));
     return { kind: "text", source: await readNoteSource(bytes, snapshot ?? stat), replaces };
   } catch (error) {
-    if (isMissingEntryError(error)) return { kind: "missing" };
+    if (isMissingEntryError(error)) return { kind: "missing", replaces };
     throw error;
   }
 }
 
-function recordAt({ store }: IndexInternals, path: string): NoteMeta | BareFileMeta | null {
-  return store.getNoteMetaByPath(path) ?? store.getBareFile(path);
+function entryAt({ store }: IndexInternals, path: string): Entry {
+  return store.getNoteMetaByPath(path) ?? store.getBareFile(path) ?? store.getAssetMeta(path);
 }
 
 /** Whether the index has read just this file. Times in whole seconds can't tell. */
@@ -132,9 +159,10 @@ async function settle(
   finding: Finding,
   batch: IndexChangeBatch,
   run: ReindexRun,
-): Promise<string[]> {
+): Promise<PathToReindex[]> {
   const { store } = index;
   if (finding.kind === "unchanged" || finding.kind === "folder") return [];
+  if (entryAt(index, path) !== finding.replaces) return [{ path }];
   const heirs = heirsOf(index, path);
   if (finding.kind === "missing" || finding.kind === "other") {
     const dropped = dropPath(index, path, batch);
@@ -148,7 +176,6 @@ async function settle(
     applyAsset(index, buildAssetMeta(path, finding.modifiedAt), batch);
     return [];
   }
-  if (recordAt(index, path) !== finding.replaces) return [path];
   const record = recordOfSource(path, finding.source);
   if ("bare" in record) {
     store.duplicates.forget((candidate) => candidate === path);
@@ -158,29 +185,29 @@ async function settle(
   const { note } = record;
   if (!run.authoritative && index.ownWrites.has(note.id)) {
     await index.ownWrites.settled(note.id);
-    const stat = await fs.stat(path);
-    return stat && isKnown(index, path, stat) ? [] : [path];
+    return [{ path }];
   }
   store.duplicates.forget((candidate, id) => candidate === path && id !== note.id);
   const holder = store.getNoteMeta(note.id);
   if (holder && notePath(holder) !== path && run.reconcileId !== note.id) {
     const stat = await fs.stat(notePath(holder));
     run.checkActive?.();
-    const current = store.getNoteMeta(note.id);
-    if (stat?.kind === "file" && current && notePath(current) !== path) {
-      enterDuplicate(index, note, finding.source, current, batch);
+    if (store.getNoteMeta(note.id) !== holder || entryAt(index, path) !== finding.replaces) return [{ path }];
+    if (stat?.kind === "file") {
+      enterDuplicate(index, note, finding.source, holder, batch);
       return heirs;
     }
   }
   applyNote(index, note, finding.source, batch);
   if (store.isDuplicateNoteId(note.id)) store.recordDuplicateNoteId(note.id, [{ meta: note, path }], path);
-  return heirs.filter((heir) => heir !== path);
+  return heirs.filter((heir) => heir.path !== path);
 }
 
 /** Other files that claim the id of the note at a path. One of them takes its place when the note goes. */
-function heirsOf({ store }: IndexInternals, path: string): string[] {
+function heirsOf({ store }: IndexInternals, path: string): PathToReindex[] {
   const note = store.getNoteMetaByPath(path);
-  return note ? store.duplicates.pathsOf(note.id).filter((other) => other !== path) : [];
+  const others = note ? store.duplicates.pathsOf(note.id).filter((other) => other !== path) : [];
+  return others.map((other) => ({ path: other, mustRead: true }));
 }
 
 /** Two files claim one id. Both stay as they are; the one people already see goes on being shown. */
@@ -222,63 +249,26 @@ function isHeardOf({ families }: IndexInternals, path: string): boolean {
   return families.isWatched(path) || (/^\.quimbel\/[^/]+$/.test(path) && path !== INDEX_FILE);
 }
 
-/** Completes what the caller doesn't know. A failure to look is no sign that a file is gone. */
-async function withStats(
-  fs: IVaultFs,
-  paths: readonly PathToReindex[],
-  { checkActive, unreadable }: ReindexRun,
-): Promise<PathToReindex[]> {
-  const unknown = paths.filter((each) => each.stat === undefined && !each.snapshot).map(({ path }) => path);
-  const stats = new Map<string, VaultFsStat>();
-  const failed = new Set<string>();
-  for (let start = 0; start < unknown.length; start += STATS_AT_ONCE) {
-    const part = unknown.slice(start, start + STATS_AT_ONCE);
-    try {
-      for (const [path, stat] of await fs.statMany(part)) stats.set(path, stat);
-    } catch (error) {
-      if (!unreadable) throw error;
-      // One folder that can't be entered fails them all: ask for each alone.
-      for await (const { item, result } of prepareAhead(part, READS_AT_ONCE, (path) => fs.stat(path))) {
-        const stat = await result.catch((reason) => {
-          failed.add(item);
-          unreadable(item, reason);
-          return null;
-        });
-        if (stat) stats.set(item, stat);
-      }
-    }
-    checkActive?.();
-  }
-  return paths
-    .filter(({ path }) => !failed.has(path))
-    .map((each) => {
-      if (each.stat !== undefined) return each;
-      const { path, snapshot } = each;
-      const seen = snapshot && { kind: "file" as const, size: snapshot.size, modifiedAt: snapshot.modifiedAt };
-      return { path, ...(snapshot && { snapshot }), stat: seen ?? stats.get(path) ?? null };
-    });
-}
-
 /** Forgets the folders that went with their files. */
 async function dropEmptiedFolders(
-  { store }: IndexInternals,
+  index: IndexInternals,
   fs: IVaultFs,
-  gone: readonly PathToReindex[],
+  gone: readonly string[],
   batch: IndexChangeBatch,
 ): Promise<void> {
   const above = new Set<string>();
-  for (const { path } of gone) {
+  for (const path of gone) {
     for (let folder = splitPath(path).subdir; folder !== "" && !above.has(folder); folder = splitPath(folder).subdir) {
-      if (store.folders.has(folder)) above.add(folder);
+      if (index.store.folders.has(folder)) above.add(folder);
     }
   }
   if (above.size === 0) return;
   // Without an answer they stay: an empty folder in a list harms nobody.
   const present = await fs.statMany([...above]).catch(() => null);
-  if (!present) return;
-  for (const folder of above) {
-    if (present.has(folder) || !store.folders.has(folder)) continue;
-    store.removeFolder(folder);
-    batch.folderStructureChanged = true;
-  }
+  if (present)
+    dropFolders(
+      index,
+      [...above].filter((folder) => !present.has(folder)),
+      batch,
+    );
 }

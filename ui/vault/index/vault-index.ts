@@ -51,6 +51,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
   private readonly feed: ChangeFeed;
   private readonly saver: IndexSaver;
   private readonly ownWrites = new OwnWrites();
+  private lastLook: Promise<unknown> = Promise.resolve();
 
   constructor({ resolveWikilink, now = Date.now }: VaultIndexOptions) {
     super();
@@ -164,7 +165,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
   // Reading the vault
 
   scanVault(fs: IVaultFs, options?: ScanVaultOptions): Promise<void> {
-    return scanVault(this.internals, fs, options);
+    return this.inTurn(() => scanVault(this.internals, fs, options));
   }
 
   reindexVaultPath(
@@ -182,11 +183,11 @@ class VaultIndexService extends IndexStore implements VaultIndex {
     changes: ReadonlyMap<string, ObservedChange>,
     batch: IndexChangeBatch,
   ): Promise<string[]> {
-    return reindexObservedChanges(this.internals, fs, changes, batch);
+    return this.inTurn(() => reindexObservedChanges(this.internals, fs, changes, batch));
   }
 
   catchUpScan(fs: IVaultFs, batch: IndexChangeBatch, checkActive?: ActiveCheck): Promise<void> {
-    return catchUpScan(this.internals, fs, batch, checkActive);
+    return this.inTurn(() => catchUpScan(this.internals, fs, batch, checkActive));
   }
 
   managedCatchUpScan(
@@ -195,11 +196,11 @@ class VaultIndexService extends IndexStore implements VaultIndex {
     roots: readonly string[],
     admits?: (path: string) => boolean,
   ): Promise<void> {
-    return managedCatchUpScan(this.internals, fs, batch, roots, admits);
+    return this.inTurn(() => managedCatchUpScan(this.internals, fs, batch, roots, admits));
   }
 
   catchUpVault(fs: IVaultFs): Promise<void> {
-    return catchUpVault(this.internals, fs);
+    return this.inTurn(() => catchUpVault(this.internals, fs));
   }
 
   applyScanObservations(
@@ -208,11 +209,11 @@ class VaultIndexService extends IndexStore implements VaultIndex {
     admits?: (path: string) => boolean,
     options?: { readonly complete?: boolean; readonly checkActive?: ActiveCheck },
   ): Promise<void> {
-    return applyScanObservations(this.internals, fs, observations, admits, options);
+    return this.inTurn(() => applyScanObservations(this.internals, fs, observations, admits, options));
   }
 
   rescanVaultAssets(fs: IVaultFs, roots?: readonly string[]): Promise<void> {
-    return rescanVaultAssets(this.internals, fs, roots);
+    return this.inTurn(() => rescanVaultAssets(this.internals, fs, roots));
   }
 
   refreshHabitIndexEntry(
@@ -222,6 +223,16 @@ class VaultIndexService extends IndexStore implements VaultIndex {
     checkActive: ActiveCheck,
   ): Promise<void> {
     return refreshHabitIndexEntry(this.internals, fs, habit, batch, checkActive);
+  }
+
+  /**
+   * Looks at many files come one after the other: what an earlier one read may be out of date by the time it is
+   * entered. A look at one file, for which somebody waits, doesn't queue.
+   */
+  private inTurn<T>(look: () => Promise<T>): Promise<T> {
+    const result = this.lastLook.then(look);
+    this.lastLook = result.catch(() => {});
+    return result;
   }
 
   // Storing the index
