@@ -229,8 +229,8 @@ class ReferencesPanel implements FileReferencesPanel {
     if (rowsKey === this.rowsKey) return;
     this.rowsKey = rowsKey;
     this.loads.unwatchAll();
-    const focused = document.activeElement;
-    const focusedGroup = focused instanceof HTMLElement && this.list.contains(focused) ? focused.dataset["group"] : "";
+    const focused = this.list.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
+    const place = focused?.closest<HTMLElement>("[data-place]")?.dataset["place"];
 
     const groups = new Map<string, ReferenceQueryRow[]>();
     for (const row of rows) groups.set(groupKey(row), [...(groups.get(groupKey(row)) ?? []), row]);
@@ -251,8 +251,8 @@ class ReferencesPanel implements FileReferencesPanel {
     this.list.replaceChildren(...sections, ...this.pager(hasMore));
     for (const view of shown.values()) view.watch();
 
-    if (focused instanceof HTMLElement && this.list.contains(focused)) focused.focus({ preventScroll: true });
-    else if (focusedGroup) this.focusGroup(focusedGroup);
+    if (focused && this.list.contains(focused)) focused.focus({ preventScroll: true });
+    else if (place !== undefined) this.focusPlace(place);
   }
 
   private rowView(row: ReferenceQueryRow): ReferenceRowView {
@@ -265,6 +265,7 @@ class ReferencesPanel implements FileReferencesPanel {
       if (isOpen) this.openRows.add(openKey);
       else this.openRows.delete(openKey);
     });
+    view.element.dataset["place"] = openKey;
     this.rows.set(key, view);
     return view;
   }
@@ -273,7 +274,7 @@ class ReferencesPanel implements FileReferencesPanel {
     const title = buildElement("button", {
       type: "button",
       class: "backlink-title",
-      "data-group": key,
+      "data-place": key,
       text: (first.kind === "import-source" && first.label) || first.source.title,
       onClick: (event) => {
         // The summary around it would close the group.
@@ -295,9 +296,12 @@ class ReferencesPanel implements FileReferencesPanel {
     return section;
   }
 
-  private focusGroup(key: string): void {
-    const titles = [...this.list.querySelectorAll<HTMLElement>(".backlink-title")];
-    titles.find((title) => title.dataset["group"] === key)?.focus({ preventScroll: true });
+  /** A row whose file was written has a new element, and the keyboard goes on from there. */
+  private focusPlace(place: string): void {
+    const elements = [...this.list.querySelectorAll<HTMLElement>("[data-place]")];
+    const element = elements.find((candidate) => candidate.dataset["place"] === place);
+    const control = element?.matches("button") ? element : element?.querySelector<HTMLElement>("summary, button");
+    control?.focus({ preventScroll: true });
   }
 
   private pager(hasMore: boolean): HTMLElement[] {
