@@ -1,6 +1,6 @@
 import { syntaxTree } from "@codemirror/language";
-import { type EditorState, StateField, type Transaction } from "@codemirror/state";
-import { Decoration, type DecorationSet, EditorView, type WidgetType } from "@codemirror/view";
+import { type EditorState, type Extension, Facet, Prec, StateField, type Transaction } from "@codemirror/state";
+import { Decoration, type DecorationSet, EditorView, keymap, type WidgetType } from "@codemirror/view";
 import { blockRangeFilter, isDecorationRefresh } from "../kit/block-widgets";
 import { movesCaret } from "../kit/caret";
 import { listHiddenRanges, textHiders } from "../kit/hidden-ranges";
@@ -81,9 +81,42 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
   return StateField.define<Value<Entry>>({
     create: (state) => build(state, options.find(state)),
     update,
-    provide: (field) => EditorView.decorations.from(field, (value) => value.decorations),
+    provide: (field) => [
+      EditorView.decorations.from(field, (value) => value.decorations),
+      drawnBlocks.of((state) => state.field(field).entries.filter(({ block }) => block)),
+    ],
   });
 }
+
+/** Every block that is drawn in place of its lines. */
+const drawnBlocks = Facet.define<(state: EditorState) => readonly Replacement[]>();
+
+/** The arrow keys pass over what is drawn as a block. This lets them into its source. */
+function enterBlock(view: EditorView, forward: boolean): boolean {
+  const { state } = view;
+  const { main } = state.selection;
+  if (!main.empty || state.readOnly) return false;
+  const line = state.doc.lineAt(main.head);
+  const neighbour = forward ? line.to + 1 : line.from - 1;
+  const block = state
+    .facet(drawnBlocks)
+    .flatMap((list) => list(state))
+    .find(({ from, to }) => (forward ? from : to) === neighbour);
+  if (!block) return false;
+  // A long line has several rows to go through first.
+  const next = view.moveVertically(main, forward).head;
+  if (next > line.from && next < line.to && next !== main.head) return false;
+  const anchor = forward ? block.from : state.doc.lineAt(block.to).from;
+  view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: "select" });
+  return true;
+}
+
+export const arrowsEnterBlocks: Extension = Prec.high(
+  keymap.of([
+    { key: "ArrowDown", run: (view) => enterBlock(view, true) },
+    { key: "ArrowUp", run: (view) => enterBlock(view, false) },
+  ]),
+);
 
 function hiddenKey(state: EditorState): string {
   if (state.facet(textHiders).length === 0) return "";

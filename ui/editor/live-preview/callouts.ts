@@ -11,29 +11,28 @@ import { DecorationList, hiddenText, lineClass } from "./decoration-list";
 import "../kit/markdown/callouts.css";
 
 class CalloutFoldToggle extends WidgetType {
-  constructor(
-    readonly folded: boolean,
-    readonly from: number,
-    readonly to: number,
-  ) {
+  constructor(readonly folded: boolean) {
     super();
   }
 
   override eq(other: CalloutFoldToggle): boolean {
-    return this.folded === other.folded && this.from === other.from && this.to === other.to;
+    return this.folded === other.folded;
   }
 
   override toDOM(view: EditorView): HTMLElement {
-    const { folded, from, to } = this;
-    return buildElement("span", {
+    const { folded } = this;
+    const toggle = buildElement("span", {
       class: `cm-callout-fold-toggle${folded ? " cm-callout-fold-toggle-folded" : ""}`,
       title: folded ? "Expand callout" : "Collapse callout",
       text: folded ? "▶" : "▼",
       onMousedown: (event) => {
         event.preventDefault();
-        view.dispatch({ effects: (folded ? unfoldEffect : foldEffect).of({ from, to }) });
+        // Typing above moves the callout, but not this element.
+        const range = calloutFoldRange(view.state, view.posAtDOM(toggle));
+        if (range) view.dispatch({ effects: (folded ? unfoldEffect : foldEffect).of(range) });
       },
     });
+    return toggle;
   }
 
   override ignoreEvent(): boolean {
@@ -110,7 +109,7 @@ export function buildCalloutDecorations(view: EditorView): DecorationSet {
     list.add(line.from, line.from, lineClass(classes.join(" ")));
     const fold = header && calloutFoldRange(state, line.from);
     if (fold) {
-      const widget = new CalloutFoldToggle(foldedRangeStartsAt(state, fold.from), fold.from, fold.to);
+      const widget = new CalloutFoldToggle(foldedRangeStartsAt(state, fold.from));
       list.add(line.from, line.from, Decoration.widget({ widget, side: -2 }));
     }
     if (isEdited) continue;

@@ -89,7 +89,8 @@ export class ListGuidesWidget extends WidgetType {
   override toDOM(view: EditorView): HTMLElement {
     const guides = this.ancestors.map(({ from, indentLen }) => {
       const highlight = (on: boolean) => {
-        for (const guide of view.contentDOM.querySelectorAll(`.cm-list-guide-hit[data-line-from="${from}"]`)) {
+        const { lineFrom } = hit.dataset;
+        for (const guide of view.contentDOM.querySelectorAll(`.cm-list-guide-hit[data-line-from="${lineFrom}"]`)) {
           guide.classList.toggle("is-active", on);
         }
       };
@@ -105,7 +106,7 @@ export class ListGuidesWidget extends WidgetType {
             if (event.button !== 0) return;
             event.preventDefault();
             event.stopPropagation();
-            toggleChildBullets(view, from);
+            toggleChildBullets(view, Number(hit.dataset.lineFrom));
           },
           onPointerenter: () => highlight(true),
           onPointerleave: () => highlight(false),
@@ -115,7 +116,20 @@ export class ListGuidesWidget extends WidgetType {
       hit.style.left = `${(indentLen / LIST_LEVEL_WIDTH) * LIST_INDENT_STEP}em`;
       return hit;
     });
-    return buildElement("span", { class: "cm-list-guides" }, guides);
+    return buildElement("span", { class: "cm-list-guides", "data-levels": this.levels }, guides);
+  }
+
+  /** Typing above the list moves its items: the lines stay, and learn where their items begin now. */
+  override updateDOM(element: HTMLElement): boolean {
+    if (element.dataset.levels !== this.levels) return false;
+    this.ancestors.forEach(({ from }, index) => {
+      (element.children[index] as HTMLElement).dataset.lineFrom = String(from);
+    });
+    return true;
+  }
+
+  private get levels(): string {
+    return this.ancestors.map(({ indentLen }) => indentLen).join();
   }
 
   override ignoreEvent(): boolean {

@@ -41,10 +41,10 @@ function* markedLines(view: EditorView, pattern: RegExp): Generator<MarkedLine> 
   }
 }
 
-/** The caret among the signs of a marker wants to change them. */
-function isMarkerEdited(state: EditorState, line: LineRecord, textStart: number): boolean {
+/** The caret among the blanks or the signs of a marker is there to change them. Before and behind them it isn't. */
+function isMarkerEdited(state: EditorState, line: LineRecord, marker: number, textStart: number): boolean {
   const caret = caretPosition(state);
-  return caret >= line.from && caret < textStart;
+  return (caret > line.from && caret < marker) || (caret > marker && caret < textStart);
 }
 
 export class TaskCheckboxWidget extends WidgetType {
@@ -100,7 +100,7 @@ export function buildTaskCheckboxDecorations(view: EditorView): DecorationSet {
     // A line through the blank behind the box would look like part of the box.
     const textFrom = end + /^\s*/.exec(line.text.slice(end - line.from))![0].length;
     if (checked && textFrom < line.to) list.add(textFrom, line.to, completedText);
-    if (isMarkerEdited(view.state, line, end)) continue;
+    if (isMarkerEdited(view.state, line, start + indent, end)) continue;
     listLineIndent(list, line, indent, TASK_MARKER_WIDTH, start);
     list.add(start + indent, end, Decoration.replace({ widget: new TaskCheckboxWidget(checked) }));
   }
@@ -140,7 +140,7 @@ export function buildBulletDecorations(view: EditorView): DecorationSet {
     if (TASK.test(line.text.slice(start - line.from))) continue;
     const indent = match[1]!.length;
     const dash = start + indent;
-    if (isMarkerEdited(state, line, dash + 1)) continue;
+    if (isMarkerEdited(state, line, dash, dash + 1)) continue;
     const hasChildren = hasDeeperLines(state, line.number);
     const widget = new BulletWidget(hasChildren, hasChildren && foldedRangeStartsAt(state, line.to));
     listLineIndent(list, line, indent, BULLET_MARKER_WIDTH, start);

@@ -20,8 +20,8 @@ import {
   typesetMath,
 } from "../kit/math/math-typesetter";
 import "../kit/math/math.css";
-import { type BlockNode, visitBlocks } from "./block-nodes";
-import { blockReplacements } from "./block-replacements";
+import { type BlockNode, findBlockNodes } from "./block-nodes";
+import { arrowsEnterBlocks, blockReplacements } from "./block-replacements";
 import { mathMacros } from "./math-macros-store";
 
 /** A formula in the editor's text. */
@@ -90,29 +90,16 @@ const knownBlocks = new WeakMap<Tree, readonly MathRange[]>();
 /** The formulas that stand as blocks, and all of those in quotes. */
 export function collectBlockMath(state: EditorState): MathRange[] {
   const found: MathRange[] = [];
-  visitBlocks(state, (block) => {
-    if (SKIPPED.has(block.name)) return false;
-    if (block.name !== "BlockMath" && block.name !== "FencedCode" && block.name !== "Blockquote") return true;
+  for (const block of findBlockNodes(state)) {
     let ranges = knownBlocks.get(block.tree);
     if (!ranges) {
       ranges = readBlock(state, block);
       knownBlocks.set(block.tree, ranges);
     }
     for (const range of ranges) found.push({ ...range, from: block.from + range.from, to: block.from + range.to });
-    return false;
-  });
+  }
   return found;
 }
-
-const SKIPPED = new Set([
-  "Paragraph",
-  "Table",
-  "HTMLBlock",
-  "CommentBlock",
-  "CodeBlock",
-  "HorizontalRule",
-  "LinkReference",
-]);
 
 function readBlock(state: EditorState, { name, from, to }: BlockNode): MathRange[] {
   const found: MathRange[] = [];
@@ -322,4 +309,4 @@ const inlineMath = ViewPlugin.fromClass(
 );
 
 /** Shows formulas as they read, and their source while they are edited. */
-export const mathPreview: Extension = [blockMath, inlineMath];
+export const mathPreview: Extension = [blockMath, inlineMath, arrowsEnterBlocks];

@@ -13,7 +13,7 @@ import {
   sameDiagramSizing,
   writeDiagramSizing,
 } from "../kit/diagrams/sizing";
-import { visitBlocks } from "./block-nodes";
+import { findBlockNodes } from "./block-nodes";
 import { blockReplacements } from "./block-replacements";
 
 const FENCE = /^( {0,3}(?:`{3,}|~{3,}))(.*)$/;
@@ -47,8 +47,8 @@ const known = new WeakMap<Tree, MermaidBlock | null>();
 
 function findDiagrams(state: EditorState): DiagramEntry[] {
   const found: DiagramEntry[] = [];
-  visitBlocks(state, ({ tree, name, from, to }) => {
-    if (name !== "FencedCode") return name === "BulletList" || name === "OrderedList" || name === "ListItem";
+  for (const { tree, name, from, to } of findBlockNodes(state)) {
+    if (name !== "FencedCode") continue;
     let diagram = known.get(tree);
     if (diagram === undefined) {
       const node = fenceAt(state, from);
@@ -57,8 +57,7 @@ function findDiagrams(state: EditorState): DiagramEntry[] {
     }
     // Drawn in place of whole lines.
     if (diagram) found.push({ from: state.doc.lineAt(from).from, to, block: true, diagram });
-    return false;
-  });
+  }
   return found;
 }
 
