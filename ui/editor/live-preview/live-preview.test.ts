@@ -1,0 +1,134 @@
+// @vitest-environment happy-dom
+import { EditorState, type Extension } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { afterEach, expect, it, vi } from "vitest";
+import type { LinkPolicy } from "../kit/contracts/link-policy";
+import { noteMarkdown } from "../kit/markdown/language";
+import { editorLinkPolicy, editorSourceNoteId } from "../kit/state-values";
+import { structureIndexField } from "../kit/structure/structure-index";
+import { calloutFoldRange, findEnclosingCallout } from "./callout-lines";
+import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "./footnotes";
+import { inlineDecorations } from "./inline-decorations";
+import { lineDecorations } from "./line-decorations";
+import { relativeAssetLinkPath } from "./link-behavior";
+import { childListFoldRanges, listAncestors } from "./list-guides";
+import { collectBlockMath, collectInlineMath, mathEditPosition } from "./math";
+
+const views: EditorView[] = [];
+
+afterEach(() => {
+  for (const view of views.splice(0)) view.destroy();
+});
+
+/** An editor with its caret where the text has a "¦". Without one, the caret stands on an empty last line. */
+function open(text: string, ...extensions: Extension[]) {
+  const caret = text.indexOf("¦");
+  const doc = caret < 0 ? `${text}\n` : text.replace("¦", "");
+  const view = new EditorView({
+    parent: document.body,
+    state: EditorState.create({
+      doc,
+      selection: { anchor: caret < 0 ? doc.length : caret },
+      extensions: [noteMarkdown, structureIndexField, inlineDecorations, lineDecorations, extensions],
+    }),
+  });
+  views.push(view);
+  return view;
+}
+
+function shown(view: EditorView): string[] {
+  return [...view.contentDOM.querySelectorAll(".cm-line")].map((line) => line.textContent ?? "").filter(Boolean);
+}
+
+it.each([
+  ["formatting", "a **b** _c_ ~~d~~ `e`", "a b c d e"],
+  ["a heading", "## Plan", "Plan"],
+  ["links", "[[folder/Plan]] [[Plan|it]] [[Plan#Aims]] [web](https://x.org)", "Plan it Plan › Aims web"],
+  ["a highlight with its colour", "==a==<!--quimbel-highlight:#112233--> b", "a b"],
+  ["a footnote", "word[^1]", "word1"],
+  ["a quote", "> said", "said"],
+  ["a callout", "> [!tip] Title", "Title"],
+  ["code", "`**a**` and ``[[b]]``", "**a** and [[b]]"],
+])("draws %s, and its source where the caret is", (_, text, drawn) => {
+  expect(shown(open(text))).toEqual([drawn]);
+});
+
+it.each([
+  ["a **b¦** c **d**", "a **b** c d"],
+  ["## Pl¦an", "## Plan"],
+  ["[[Plan|i¦t]] [[Plan|it]]", "[[Plan|it]] it"],
+  ["> [!tip] T¦", "> [!tip] T"],
+  ["- [¦ ] task", "- [ ] task"],
+])("shows the source under the caret in %j", (text, drawn) => {
+  expect(shown(open(text))).toEqual([drawn]);
+});
+
+it("leaves fenced code as it is", () => {
+  const view = open("```\n- [ ] a\n> [!tip] b\n## c\n**d**\n```");
+  expect(shown(view).slice(0, 5).join()).toContain("- [ ] a,> [!tip] b,## c,**d**");
+  expect(view.contentDOM.querySelector(".cm-task-checkbox, .cm-callout-line, .cm-heading-line")).toBeNull();
+});
+
+it("ticks the task that a checkbox stands for, also in a callout", () => {
+  const view = open("- [X] a\n> [!todo] b\n>     - [ ] c\n\n> - [ ] in a plain quote");
+  const boxes = view.contentDOM.querySelectorAll(".cm-task-checkbox");
+  expect(boxes).toHaveLength(2);
+  for (const box of boxes) box.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, cancelable: true }));
+  expect(view.state.doc.toString()).toContain("- [ ] a\n> [!todo] b\n>     - [x] c\n\n> - [ ] in");
+});
+
+it("hides where a link leads from those who may not know", () => {
+  const getLinkBehavior = vi.fn(() => {
+    throw new Error("no answer");
+  });
+  const policy = { context: "shared", getLinkBehavior } as unknown as LinkPolicy;
+  const view = open("[[Secret|word]]", editorLinkPolicy.of(policy), editorSourceNoteId.of("source"));
+  const link = view.contentDOM.querySelector<HTMLElement>(".cm-wikilink-unavailable");
+  expect(link?.textContent).toBe("word");
+  expect(Object.keys(link?.dataset ?? {})).toEqual([]);
+});
+
+it("knows the innermost callout around a line, and where it ends", () => {
+  const { state } = open("> [!tip] a\n>> [!bug] b\n>> c\n> d\ne");
+  const at = (text: string) => state.doc.toString().indexOf(text);
+  expect(findEnclosingCallout(state, at("c"))).toMatchObject({ header: { type: "bug" }, to: at("c") + 1 });
+  expect(findEnclosingCallout(state, at("d"))).toMatchObject({ header: { type: "tip" }, to: at("d") + 1 });
+  expect(findEnclosingCallout(state, at("e"))).toBeNull();
+  expect(calloutFoldRange(state, 0)).toEqual({ from: at("a") + 1, to: at("d") + 1 });
+});
+
+it("finds the items above an item, and what folds below its children", () => {
+  const { state } = open("- a\n    - b\n        - c\n        - d\n    - e\ntext\n    - f");
+  expect(listAncestors(state, 4).map(({ lineNumber }) => lineNumber)).toEqual([1, 2]);
+  expect(listAncestors(state, 7)).toEqual([]);
+  expect(childListFoldRanges(state, 0).map(({ from, to }) => state.sliceDoc(from, to))).toEqual([
+    "\n        - c\n        - d",
+  ]);
+});
+
+it("reads formulas in text, blocks, quotes and code", () => {
+  const view = open("$a$ and $$b$$\n\n$$\nc\n$$\n\n> $$\n> d\n> $$\n> $e$\n\n```math\nf\n```\n\n- $$g$$");
+  const { state } = view;
+  const summary = ({ source, display, block }: { source: string; display: boolean; block: boolean }) =>
+    `${source}${display ? " display" : ""}${block ? " block" : ""}`;
+  expect(collectInlineMath(view).map(summary)).toEqual(["a", "b display"]);
+  expect(collectBlockMath(state).map(summary)).toEqual(["c display block", "d display block", "e", "f display block"]);
+  expect(state.sliceDoc(mathEditPosition(state, state.doc.toString().indexOf("```math"))).startsWith("f")).toBe(true);
+});
+
+it("jumps between a footnote and its first explanation outside code", () => {
+  const { doc } = open("```\n[^a]: code\n```\nb[^a]\n[^a]: first\n[^a]: second").state;
+  expect(footnoteDefinitionIndex(doc).get("a")).toBe(4);
+  expect(findFootnoteReferenceLine(doc, "a")).toBe(3);
+});
+
+it.each([
+  ["./img/a%20b.png?v=2", "img/a b.png"],
+  ["https://x.org/a.png", null],
+  ["x.org/a.png", null],
+  ["//x/a.png", null],
+  ["a%E0.png", null],
+  ["notes", null],
+])("reads the link %j as the file %j", (destination, path) => {
+  expect(relativeAssetLinkPath(destination)).toBe(path);
+});
