@@ -1,0 +1,101 @@
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { searchVault } from "../../../ui/search/engine/search-vault";
+import { searchIndex } from "../../../ui/search/index/installed";
+import { createVaultDataLayer } from "../../../ui/vault/data-layer/data-layer";
+import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
+import { VersionHistory } from "../../../ui/vault/history/version-history";
+import { createVaultIndex } from "../../../ui/vault/index/vault-index";
+
+const WORDS =
+  "garden über recipe meeting river notes on the house in spring project été review light 日本語 計画 water stone letter paper morning evening friend journey mountain window kitchen table summer winter autumn bread butter coffee tea salt pepper sugar flour milk honey".split(
+    " ",
+  );
+
+/** Notes of 2 KB, always the same ones. A lighthouse stands in every 20th. */
+function textOf(index: number): string {
+  let seed = index + 1;
+  const random = () => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed / 2_147_483_647;
+  };
+  let text = index % 20 === 5 ? "Lighthouse. " : "";
+  while (text.length < 2000) {
+    const word = WORDS[Math.floor(random() * WORDS.length)];
+    text += `${word} ${random() < 0.3 ? Math.floor(random() * 1e6).toString(36) : ""}${random() < 0.08 ? ".\n" : " "}`;
+  }
+  return text;
+}
+
+const bare = new Worker("/bare-sqlite-worker.ts", { type: "module" });
+function askBare(message: object): Promise<{ ms: number; rows: unknown[] }> {
+  return new Promise((resolve) => {
+    bare.onmessage = ({ data }) => resolve(data);
+    bare.postMessage(message);
+  });
+}
+
+/** Opens a vault of so many notes, without its search index. */
+async function openVault(notes: number): Promise<void> {
+  const header = (at: number) =>
+    `---\nid: n${at}\ntitle: Note ${at}\ntype: ${at % 3 === 0 ? `task\nstatus: ${at % 2 ? "todo" : "done"}` : "note"}\n---\n`;
+  const files = Object.fromEntries(
+    Array.from({ length: notes }, (_, at) => [`Folder ${at % 50}/Note ${at}.md`, header(at) + textOf(at)]),
+  );
+  const fs = new MemoryVaultFs(files);
+  const data = createVaultDataLayer({
+    fs,
+    index: createVaultIndex(),
+    history: new VersionHistory(fs),
+    personalVaultIdentity: "bench",
+  });
+  await data.init();
+  await data.reconcileStartupSources();
+  installActiveDataLayer(data);
+}
+
+/** The time of the first index, and the longest time for which the window didn't answer meanwhile. */
+async function buildIndex(): Promise<{ ms: number; blocked: number }> {
+  let blocked = 0;
+  let last = performance.now();
+  const { port1, port2 } = new MessageChannel();
+  port1.onmessage = () => {
+    const now = performance.now();
+    blocked = Math.max(blocked, now - last);
+    last = now;
+    port2.postMessage(null);
+  };
+  port2.postMessage(null);
+  const start = performance.now();
+  await searchIndex.open();
+  const ms = performance.now() - start;
+  port1.close();
+  if (!searchIndex.ready) throw new Error(`The index is ${JSON.stringify(searchIndex.getStatus())}`);
+  return { ms, blocked };
+}
+
+async function buildBare(notes: number): Promise<number> {
+  return (await askBare({ texts: Array.from({ length: notes }, (_, at) => `Note ${at}\n${textOf(at)}`) })).ms;
+}
+
+async function timeSearch(query: string, options = {}): Promise<{ ms: number; total: number }> {
+  const start = performance.now();
+  const { total } = await searchVault(query, options);
+  return { ms: performance.now() - start, total };
+}
+
+async function timeBare(expression: string): Promise<{ ms: number; total: number }> {
+  const start = performance.now();
+  const { rows } = await askBare({ expression });
+  return { ms: performance.now() - start, total: rows.length };
+}
+
+/** All matches, page after page. */
+async function timePages(query: string, limit: number): Promise<number> {
+  const start = performance.now();
+  for (let offset = 0, total = 1; offset < total; offset += limit) {
+    total = (await searchVault(query, { limit, offset })).total;
+  }
+  return performance.now() - start;
+}
+
+Object.assign(globalThis, { openVault, buildIndex, buildBare, timeSearch, timeBare, timePages });
