@@ -1,5 +1,11 @@
 import { readFile, stat } from "node:fs/promises";
 import path from "node:path";
+import {
+  EMBED_FRAME_CSP,
+  EMBED_FRAME_PAGE,
+  TRUSTED_EMBED_FRAME_CSP,
+  TRUSTED_EMBED_FRAME_PAGE,
+} from "../shared/html-embed/policies";
 import { MEDIA_EMBED_ORIGINS } from "./build-settings";
 import type { FileLogger } from "./file-logger";
 import { APP_URL } from "./navigation-rules";
@@ -91,6 +97,12 @@ const CONTENT_POLICY = [
   "frame-ancestors 'self'",
 ].join("; ");
 
+/** Pages that show what isn't ours have rules of their own. */
+const FRAME_POLICIES: Readonly<Record<string, string>> = {
+  [EMBED_FRAME_PAGE]: EMBED_FRAME_CSP,
+  [TRUSTED_EMBED_FRAME_PAGE]: TRUSTED_EMBED_FRAME_CSP,
+};
+
 export function responseHeadersForPath(filePath: string): Record<string, string> {
   const extension = path.extname(filePath).toLowerCase();
   // The build puts a digest into the names of these files, so a changed file has a new address.
@@ -101,7 +113,9 @@ export function responseHeadersForPath(filePath: string): Record<string, string>
     "X-Content-Type-Options": "nosniff",
     "Cross-Origin-Resource-Policy": "same-origin",
     "Referrer-Policy": "no-referrer",
-    ...(extension === ".html" && { "Content-Security-Policy": CONTENT_POLICY }),
+    ...(extension === ".html" && {
+      "Content-Security-Policy": FRAME_POLICIES[path.basename(filePath)] ?? CONTENT_POLICY,
+    }),
   };
 }
 

@@ -1,0 +1,66 @@
+import { type FolderAccess, type FolderSnapshot, fingerprintFolder } from "../../../shared/html-embed/folder-snapshot";
+import { buildElement } from "../../shell/kit/build-element";
+import { showConfirmDialog } from "../../shell/kit/dialogs";
+import { showToast } from "../../shell/kit/toast";
+import { saveFolderTrust } from "./folder-trust";
+
+const LISTED_FILES = 30;
+
+/** Shows a person what is in a folder, and lets its pages use it if they agree. */
+export async function reviewAndTrustFolder(
+  folder: string,
+  access: FolderAccess & { readonly signal?: AbortSignal },
+): Promise<"trusted" | "cancelled" | "failed"> {
+  let snapshot: FolderSnapshot;
+  try {
+    snapshot = await fingerprintFolder({ ...access, folder });
+  } catch (error) {
+    const reason = error instanceof Error && error.message ? error.message : String(error);
+    showToast({ message: `Could not read this folder to trust it: ${reason}` });
+    return "failed";
+  }
+  const { fingerprint, files, totalBytes } = snapshot;
+  const confirmed = await showConfirmDialog({
+    heading: "Trust this folder?",
+    message: `Run the HTML pages in “${folder}” with their own scripts, styles and images.`,
+    bodyNode: describeFolder(folder, snapshot),
+    confirmText: "Trust folder",
+    width: 520,
+  });
+  if (!confirmed) return "cancelled";
+  if (saveFolderTrust(folder, { fingerprint, fileCount: files.size, totalBytes })) return "trusted";
+  showToast({ message: "Could not save the trust choice on this device." });
+  return "failed";
+}
+
+function describeFolder(folder: string, { files, totalBytes }: FolderSnapshot): HTMLElement {
+  const paths = [...files.keys()].sort();
+  const more = paths.length - LISTED_FILES;
+  return buildElement(
+    "div",
+    { style: "display: grid; gap: var(--space-3)" },
+    buildElement("p", {
+      text: "Trusted pages can run scripts that use eval, load Google Fonts and show images from https sites. They still run in an isolated frame and cannot read your notes or vault.",
+    }),
+    buildElement("p", {
+      text: `Quimbel fingerprints all ${files.size} files (${formatSize(totalBytes)}) in this folder, including subfolders, and checks them every time a page opens. If any file is added, changed or removed, the folder stops being trusted until you review it again. This choice is stored on this device only.`,
+    }),
+    buildElement(
+      "ul",
+      {
+        "aria-label": `Files in ${folder}`,
+        tabindex: "0",
+        style: "max-height: 12rem; overflow: auto; font-size: 0.85em",
+      },
+      paths
+        .slice(0, LISTED_FILES)
+        .map((path) => buildElement("li", { text: `${path} (${formatSize(files.get(path)!.byteLength)})` })),
+      more > 0 && buildElement("li", { text: `…and ${more} more` }),
+    ),
+  );
+}
+
+export function formatSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
+}
