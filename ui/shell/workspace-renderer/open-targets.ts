@@ -13,8 +13,10 @@ export function itemRecord(vault: WorkspaceVault | undefined, id: string): ItemR
   return findItem(vault, id) ?? vault?.listAllMeta?.().find((meta) => meta.id === id) ?? null;
 }
 
+type RoutePorts = Pick<WorkspacePorts, "vault" | "assetRoute" | "pluginFileViewer">;
+
 /** The page that shows an item or a file of the vault; `null` for files that no page can show. */
-export function resolveOpenTarget(ports: WorkspacePorts, target: OpenTarget | null | undefined): OpenRoute | null {
+export function resolveOpenTarget(ports: RoutePorts, target: OpenTarget | null | undefined): OpenRoute | null {
   if (target?.kind === "asset") return assetRoute(ports, target.path, target.viewerId ?? null);
   if (target?.kind !== "meta" || !target.id) return null;
   const { id, lineNumber, bookmarkId } = target;
@@ -39,7 +41,7 @@ export function resolveOpenTarget(ports: WorkspacePorts, target: OpenTarget | nu
   }
 }
 
-function assetRoute(ports: WorkspacePorts, path: string, viewerId: string | null): OpenRoute | null {
+function assetRoute(ports: RoutePorts, path: string, viewerId: string | null): OpenRoute | null {
   const route = ports.assetRoute?.(path);
   if (!route) return null;
   const file = String(route.params.pdfPath ?? route.params.path ?? path);
