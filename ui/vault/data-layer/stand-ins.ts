@@ -1,9 +1,11 @@
 import { noteFilenameForTitle } from "../../note/text/note-filename";
+import { SYNC_TRASH_FOLDER } from "../history/records/constants";
+import { formatSafetyTrashEntryName } from "../history/records/trash-name";
 import { createIndexChangeBatch, recordNoteUpdate } from "../index/change-batch";
 import { joinPath, notePath } from "../index/path-rules";
+import type { ReferenceIndex } from "../references/reference-index";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { requireNote } from "./note-store";
-import type { ReferenceSources } from "./operations/references";
 import type { RenameContext } from "./operations/renames";
 import { DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
 
@@ -25,6 +27,13 @@ export function standInOperations(data: DataLayerInternals): Partial<DataLayerOp
     getPropertyDefs: async () => ({}),
     registerPropertyDefs: async () => [],
     async _upgradeFilePlacementTarget() {},
+    async _rewriteFilePlacementPaths() {},
+    async _rewriteSavedViewFolderPaths() {},
+    _hasFilePlacementsIn: async () => false,
+    async _assertPhysicalFolderNameAvailable() {},
+    preserveSyncPreimage: ({ path, bytes }) => keepInSafetyTrash(data, path, bytes),
+    _clearAssetCaches() {},
+    _assertRawInkFileMutation() {},
     async recoverPropertyAuditMutations() {
       return [];
     },
@@ -32,9 +41,14 @@ export function standInOperations(data: DataLayerInternals): Partial<DataLayerOp
   };
 }
 
+async function keepInSafetyTrash(data: DataLayerInternals, path: string, bytes: Uint8Array): Promise<void> {
+  const name = formatSafetyTrashEntryName({ version: "legacy", timestamp: data.now(), originalPath: path });
+  await data.fs.write(`${SYNC_TRASH_FOLDER}/${name}`, bytes);
+}
+
 const nothing = async () => {};
 
-const NO_REFERENCES: ReferenceSources = {
+const NO_REFERENCES = {
   load: nothing,
   beginDiscovery() {},
   invalidate() {},
@@ -49,7 +63,7 @@ const NO_REFERENCES: ReferenceSources = {
   startBackground() {},
   stopBackground() {},
   reset() {},
-};
+} as unknown as ReferenceIndex;
 
 async function renameWithoutLinks(
   data: DataLayerInternals,

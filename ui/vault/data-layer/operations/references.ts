@@ -1,36 +1,113 @@
+import type { LinkBindingRewrite } from "../../../note/links/ports";
+import type { NoteFrontmatter } from "../../../note/text/records";
+import type { ReferenceRepairEdit, ReferenceResolutionContext } from "../../references/ports";
+import type { ReferenceQueryResult, ReferenceTarget } from "../../references/records";
+import type { ReferenceRecoveryRecord } from "../../references/recovery-record";
+import type { ReferenceIndex } from "../../references/reference-index";
+import type { ReferenceRepairPlan } from "../../references/repair-plan";
 import type { FileBackedBodySession } from "../body-sessions";
-import type { ScannedFile } from "./lifecycle";
+import type { AuditedBodyChange } from "./audit";
 import type { FileMove } from "./moves";
 
-/** What reconciliation asks of the index of references between files. */
-export interface ReferenceSources {
-  /** Shared while it runs. */
-  load(): Promise<void>;
-  /** A search for outside changes begins. It ends with one of the two marks below. */
-  beginDiscovery(): void;
-  /** What is known of the path is out of date. */
-  invalidate(path: string): void;
-  /** Takes in a file that a scan has seen. Nothing has changed it since. */
-  observe(file: ScannedFile): Promise<void>;
-  persist(): Promise<void>;
-  /** The scan has seen all of these; what else is in its scope is gone. */
-  completeObservedScope(paths: ReadonlySet<string>, includes: (path: string) => boolean): Promise<void>;
-  ensurePrepared(options?: { readonly signal?: AbortSignal }): Promise<void>;
-  flush(options?: { readonly signal?: AbortSignal }): Promise<void>;
-  flushPersistedProgress(): Promise<void>;
-  markDiscoveryCovered(): void;
-  markDiscoveryIncomplete(): void;
-  startBackground(): void;
-  stopBackground(): void;
-  /** Forgets everything, as for another workspace. */
-  reset(): void;
+/** An open canvas or drawing, which may hold what its file doesn't. */
+export interface FileReferenceSourceOwner {
+  /** The whole document as it would be saved now. */
+  read(): string | Promise<string>;
+  /** Another text whenever the document is another. */
+  revision(): string;
+  subscribe?(listener: () => void): () => void;
+  /** Changes references in the open document, and saves it. Rejects when it can't. */
+  rewrite(edits: readonly ReferenceRepairEdit[]): void | Promise<void>;
+}
+
+/** The body of an open note. */
+export interface FileReferenceBodySource {
+  getSnapshot(): { readonly body: string; readonly revision: string; readonly revisionGuard: object };
+  subscribeRevision(listener: () => void): () => void;
+}
+
+export interface FileReferenceQuery {
+  /** Answers from what is known, while the rest is looked at in the background. */
+  readonly cached?: boolean;
+  /** The references in these files and in what belongs to them don't count. */
+  readonly deletedOwnerPaths?: readonly string[];
+  readonly offset?: number;
+  readonly limit?: number;
+}
+
+/** What would break if some files were deleted. */
+export interface FileDeletionPreview extends ReferenceQueryResult {
+  readonly targets: readonly ReferenceTarget[];
+  readonly deletedOwnerPaths: readonly string[];
+  /** Another text once a selected file has changed. */
+  readonly selectionKey: string;
 }
 
 /** References between files, and their repair after moves. */
 export interface ReferenceOperations {
-  _referenceSources(): ReferenceSources;
+  /** Made at the first call, and the same from then on. */
+  _referenceSources(): ReferenceIndex;
+  _referenceResolution(): Promise<ReferenceResolutionContext>;
+  getFileReferences(targets: readonly ReferenceTarget[], query?: FileReferenceQuery): Promise<ReferenceQueryResult>;
+
+  // Open views, each until the answer is called.
+
+  registerFileReferenceSourceOwner(
+    noteId: string,
+    format: "canvas" | "drawing",
+    owner: FileReferenceSourceOwner,
+  ): () => void;
+  registerFileReferenceBodySource(noteId: string, source: FileReferenceBodySource): () => void;
+  /** Only in the person's own vault; for shared notes there is `registerSharedBodySession`. */
   registerFileBackedReferenceSession(noteId: string, session: FileBackedBodySession): () => void;
-  /** The open file-backed session of a note, if there is one. */
+  /** The session of an open note that works on its file, in the person's own vault or a shared one. */
   _openBodySession(noteId: string): FileBackedBodySession | null;
+  /** What an open view holds has changed. Many calls in a row tell the listeners once. */
+  notifyFileReferenceDetails(): void;
+  onFileReferenceDetails(listener: () => void): () => void;
+
+  // Repair after moves
+
+  /** The repair that still has something to do, or did last. */
+  getFileReferenceRepair(): Promise<ReferenceRecoveryRecord | null>;
+  retryFileReferenceRepair(): Promise<void>;
+  /** The person has looked at the repair and wants to hear no more of it. A copy stays. */
+  dismissFileReferenceRepair(recordId: string): Promise<void>;
+  /** The key of the queue in which the repair's record changes, and its path. */
+  readonly _referenceOperationPath: string;
+  /**
+   * Keeps the state of a repair; it is on the disk when this resolves. Before the first file moves, save the record
+   * in stage "prepared", and "moved" after the last.
+   */
+  _saveReferenceOperation(record: ReferenceRecoveryRecord): Promise<void>;
+  /**
+   * Lets all references follow the moves of a record in stage "moved", source by source. The caller has the turn of
+   * `_referenceOperationPath`, and of no note. Rejects with a `ReferenceRepairError` when some couldn't follow.
+   */
+  _repairReferences(record: ReferenceRecoveryRecord): Promise<void>;
+  /**
+   * Makes the edits of one plan in its source, which lies where the moves have put it. Rejects when the source no
+   * longer says what the plan expects. Takes the turn of the source's note.
+   */
+  _applyReferenceRewrite(plan: ReferenceRepairPlan, moves: readonly FileMove[]): Promise<void>;
+  /**
+   * Writes body and properties of a shared note together, if they still are what the caller has read. Whoever calls
+   * it has paused the note's open session. A property of undefined goes.
+   */
+  _mutateSharedFileReferences(
+    noteId: string,
+    properties: NoteFrontmatter,
+    expectedProperties: NoteFrontmatter,
+    body: Pick<AuditedBodyChange, "expected" | "next">,
+    origin: string,
+    sessionId?: string,
+    bindingRewrites?: readonly LinkBindingRewrite[],
+  ): Promise<{ readonly status: "updated" }>;
+  /** Lets favourites, saved sessions and open pages follow moved files. */
   _rewriteReferenceNavigation(moves: readonly FileMove[]): Promise<void>;
+  /** Hears which files have moved, once the references have followed. */
+  onFilePathMoves(listener: (moves: readonly FileMove[]) => void | Promise<void>): () => void;
+
+  /** Tells what refers to files that somebody is about to delete. */
+  previewFileDeletion(targets: readonly ReferenceTarget[]): Promise<FileDeletionPreview>;
 }
