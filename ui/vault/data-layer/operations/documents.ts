@@ -1,5 +1,6 @@
 import type { PropertyDefinitions } from "../../../note/properties/definition";
 import type { NoteMeta } from "../../index/records";
+import type { FileMove } from "./moves";
 
 /** Files beside notes: blocks, canvases, drawings. */
 export interface SidecarOperations {
@@ -23,7 +24,12 @@ export interface SettingsOperations {
 /** Saved views, and the places that people give files in the navigation. */
 export interface ViewOperations {
   _rewriteSavedViewFolderPaths(from: string, to: string): Promise<void>;
-  _rewriteFilePlacementPaths(from: string, to: string): Promise<void>;
+  /** All moves of one operation, files and folders, in one change of the document. */
+  _rewriteFilePlacementPaths(moves: readonly FileMove[]): Promise<void>;
+  /** Whether a Collection or a link stands in this folder. */
+  _hasFilePlacementsIn(folder: string): Promise<boolean>;
+  /** Refuses the path of a new folder where a Collection of that name stands. */
+  _assertPhysicalFolderNameAvailable(folder: string): Promise<void>;
   /** A file that stood somewhere by its path has become a note. */
   _upgradeFilePlacementTarget(path: string, noteId: string): Promise<void>;
 }

@@ -1,4 +1,5 @@
-import type { FolderTreeNode } from "../../index/listings";
+import type { IndexChangeBatch } from "../../index/changes";
+import type { FolderListingResult, FolderTreeNode } from "../../index/listings";
 import type { NoteMeta } from "../../index/records";
 import type { RenameContext, RenameOptions } from "./renames";
 
@@ -16,16 +17,33 @@ export interface MoveOptions {
   readonly skipRefactor?: boolean;
 }
 
+/** A note that a move would meet in its new folder. */
+export interface MoveConflict {
+  readonly item: string;
+  readonly filename: string;
+  /** The note that has the name there; null for another file, or when two of the moved ones share it. */
+  readonly occupantId: string | null;
+  readonly withinSelection: boolean;
+}
+
 /** Moves of notes, files and folders. */
 export interface MoveOperations {
   rename(noteId: string, newTitle: string, options?: RenameOptions): Promise<void>;
   moveFile(noteId: string, folder: string, options?: MoveOptions): Promise<void>;
   renameAndMove(noteId: string, newTitle: string, folder: string, options?: RenameOptions): Promise<void>;
+  /**
+   * Moves notes by their ids, other files as "raw:" and their path, folders as "folder:" and theirs. What can't be
+   * moved is in the answer; the rest moves all the same.
+   */
   moveFiles(
     items: readonly string[],
     folder: string,
     options?: { readonly onConflict?: "replace" | "keep-both" },
   ): Promise<readonly MoveFailure[]>;
+  findMoveConflicts(items: readonly string[], folder: string): Promise<readonly MoveConflict[]>;
+  /** Moves a file that is no note, and gives its new path. A taken name gets a number. */
+  moveVaultFile(path: string, folder: string): Promise<string>;
+  renameVaultFile(path: string, newName: string): Promise<string>;
   /** Every move and rename runs in here, so that references in other files follow. */
   _runReferenceMove<T>(moves: readonly FileMove[], run: () => Promise<T>, operationId?: string): Promise<T>;
   /** Tells the reference move that runs, if there is one, of a file that really moved. */
@@ -42,10 +60,16 @@ export interface MoveOperations {
 
 export interface FolderOperations {
   listFolderTree(options?: { readonly refreshFromFilesystem?: boolean }): Promise<FolderTreeNode>;
+  /** One folder from the disk, without what lies in the folders inside it. */
   listFolderChildren(folder?: string): Promise<FolderTreeNode>;
+  /** The same, and takes into the index what changed there. */
+  refreshFolderChildren(folder?: string): Promise<FolderListingResult>;
   createFolder(folder: string): Promise<void>;
   renameFolder(folder: string, newName: string): Promise<void>;
   moveFolder(folder: string, targetFolder: string): Promise<void>;
+  /** Only a folder without files of the person. */
   deleteFolder(folder: string): Promise<void>;
+  /** Deletes a file that is no note. A copy stays in the safety trash. */
   deleteVaultFile(path: string): Promise<void>;
+  _createFolderIntoChangeSet(folder: string, changeSet: IndexChangeBatch): Promise<void>;
 }
