@@ -15,6 +15,8 @@ export interface Replacement {
 interface ReplacementOptions<Entry extends Replacement> {
   /** Every candidate of the document, in order. Runs on each change, so it must not read the text again. */
   find(state: EditorState): readonly Entry[];
+  /** Finds them after a change from what was known before. Without it, `find` runs again. */
+  follow?(entries: readonly Entry[], transaction: Transaction): readonly Entry[];
   /** Whether the source shows in place of the drawing. */
   isRevealed(state: EditorState, entry: Entry): boolean;
   createWidget(state: EditorState, entry: Entry): WidgetType;
@@ -59,7 +61,9 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
   const update = (value: Value<Entry>, transaction: Transaction): Value<Entry> => {
     const { startState, state } = transaction;
     const isOtherTree = syntaxTree(startState) !== syntaxTree(state);
-    const entries = transaction.docChanged || isOtherTree ? options.find(state) : value.entries;
+    const follow = options.follow ?? (() => options.find(state));
+    const isSame = !transaction.docChanged && (!isOtherTree || options.follow !== undefined);
+    const entries = isSame ? value.entries : follow(value.entries, transaction);
     if (
       isDecorationRefresh(transaction) ||
       startState.readOnly !== state.readOnly ||

@@ -1,6 +1,7 @@
 import { caretTracking } from "../kit/caret";
 import type { KitEntries } from "../kit/positions";
 import type { NoteEditorEntries } from "../note-editor/contracts";
+import { htmlEmbeds } from "./html-embeds";
 import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
 import { listGuides } from "./list-guides";
@@ -18,5 +19,5 @@ export const kitEntries: KitEntries = {
 
 export const noteEntries: NoteEditorEntries = {
   livePreview: lineDecorations,
-  diagrams: mermaidBlocks,
+  diagrams: [mermaidBlocks, htmlEmbeds],
 };

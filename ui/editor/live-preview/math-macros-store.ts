@@ -1,8 +1,7 @@
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { subscribeWorkspaceContext } from "../../vault/data-layer/workspace-scope";
 import type { MathMacros } from "../kit/math/math-typesetter";
-import type { VaultTexts } from "../kit/preview/ports";
-import { previewServices } from "../kit/preview/services";
+import { openLinkData } from "../kit/preview/asset-links";
 import { parseMathMacros } from "./math-macros";
 
 export const MATH_MACROS_PATH = `${VAULT_CONFIG_FOLDER}/math-macros.tex`;
@@ -22,15 +21,26 @@ export interface MathMacrosStore {
   dispose(): void;
 }
 
-export interface MathMacrosData extends Partial<VaultTexts> {
+export interface MathMacrosData {
+  /** Null for a vault without macros. */
+  readText?(path: string): Promise<string | null>;
+  onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;
   onWorkspaceContextChange?(listener: () => void): (() => void) | undefined;
 }
 
 const NO_MACROS: MathMacros = Object.freeze({});
 
 const openVault: MathMacrosData = {
-  readText: async (path) => (await previewServices().vaultTexts?.readText(path)) ?? null,
-  onVaultFileChange: (path, listener) => previewServices().vaultTexts?.onVaultFileChange?.(path, listener),
+  async readText(path) {
+    try {
+      const bytes = await openLinkData()?.readFile?.(path);
+      return bytes ? new TextDecoder().decode(bytes) : null;
+    } catch {
+      // Few vaults have such a file.
+      return null;
+    }
+  },
+  onVaultFileChange: (path, listener) => openLinkData()?.onVaultFileChange?.(path, listener),
   onWorkspaceContextChange: (listener) => subscribeWorkspaceContext(listener),
 };
 

@@ -19,6 +19,10 @@ export interface LinkData {
     target: WikilinkTarget,
     options?: WikilinkResolutionOptions,
   ): LinkTargetResolution | Promise<LinkTargetResolution>;
+  /** The path of the file that a reference names, HTML files included. */
+  resolveAssetPath?(reference: string): Promise<string | null>;
+  readFile?(path: string): Promise<Uint8Array>;
+  onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;
   getMetaById?(noteId: string): LinkedMeta | null | undefined;
   getDerivedReadableMetaById?(noteId: string): LinkedMeta | null | undefined;
   listAllMeta?(): Iterable<LinkedMeta>;
@@ -63,18 +67,14 @@ export interface PropertyTokens {
   format(field: PropertyFieldSpec, value: unknown): string;
 }
 
-/** Files of the vault that no feature of its own looks after. */
-export interface VaultTexts {
-  /** Null for a file that isn't there. */
-  readText(path: string): Promise<string | null>;
-  onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;
-}
-
 /** What previews take from the application around them. Each is read when it is needed. */
 export interface PreviewServices {
   readonly markdownBlockHost?: () => MarkdownBlockHost | null;
   /** The colours of tags as last read. */
   readonly tagRegistry?: () => TagRegistry;
   readonly propertyTokens?: PropertyTokens;
-  readonly vaultTexts?: VaultTexts;
+  /** Opens a file by the application's usual way, where the workspace doesn't. True when it did. */
+  readonly openAsset?: (target: string, options: Readonly<Record<string, unknown>>) => boolean | Promise<boolean>;
+  /** A button that lists what refers to a file. It calls `beforeOpening` first. */
+  readonly createReferencesButton?: (path: string, beforeOpening: () => void) => HTMLElement;
 }

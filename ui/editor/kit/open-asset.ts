@@ -1,0 +1,20 @@
+import { openLinkData } from "./preview/asset-links";
+import { previewServices } from "./preview/services";
+
+/** What the opener of files may want to know: who asks, and how the file is named there. */
+export type OpenAssetOptions = Readonly<Record<string, unknown>>;
+
+/** Opens a file that a link or an embed names. The workspace comes first: it shows files in a pane of their own. */
+export async function openAssetTarget(target: string, options: OpenAssetOptions = {}): Promise<boolean> {
+  let path: string | null = null;
+  try {
+    path = (await openLinkData()?.resolveAssetPath?.(target)) ?? null;
+  } catch {
+    // The opener may know better where the file is.
+  }
+  if (path !== null) {
+    const request = new CustomEvent("quimbel:openAsset", { cancelable: true, detail: { path, floating: true } });
+    if (!window.dispatchEvent(request)) return true;
+  }
+  return (await previewServices().openAsset?.(path ?? target, options)) ?? false;
+}
