@@ -1,8 +1,22 @@
 import type { NoteEditorEntries } from "../../note-editor/contracts";
 import type { KitEntries } from "../positions";
+import { createContentFilterExtension } from "../view-modes/content-filter";
+import { focusMode } from "../view-modes/focus-mode";
+import { foldToggles } from "../view-modes/folding";
+import { structureMode } from "../view-modes/structure-mode";
 
 // Folding, focus, filter, structure mode and the text commands.
 
 export const kitEntries: KitEntries = {};
 
-export const noteEntries: NoteEditorEntries = {};
+export const noteEntries: NoteEditorEntries = {
+  contentFilter: ({ options }) =>
+    createContentFilterExtension({
+      initialState: { criterion: options.initialContentFilter ?? null },
+      ...(options.onContentFilterChange && { onChange: options.onContentFilterChange }),
+      ...(options.onContentFilterBlockedEdit && { onBlockedEdit: options.onContentFilterBlockedEdit }),
+    }),
+  focusMode,
+  structureMode,
+  folding: foldToggles,
+};

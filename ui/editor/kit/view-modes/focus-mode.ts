@@ -1,0 +1,271 @@
+import { foldEffect, unfoldEffect } from "@codemirror/language";
+import { EditorSelection, EditorState, type Extension, StateField, type Transaction } from "@codemirror/state";
+import {
+  type Command,
+  Decoration,
+  type DecorationSet,
+  EditorView,
+  keymap,
+  type PluginValue,
+  ViewPlugin,
+  type ViewUpdate,
+} from "@codemirror/view";
+import type { FoldRange } from "../contracts/structure";
+import type { FocusNode, FocusNodeSummary, FocusSnapshot, ZoomBounds } from "../contracts/view-modes";
+import { bindEditorKeys } from "../editor-keys";
+import { textHiders } from "../hidden-ranges";
+import { headingAtLine, headingFoldRange } from "../structure/heading-fold-range";
+import { foldedRangeStartsAt, listItemFoldRange } from "../structure/list-lines";
+import { getStructureIndex } from "../structure/structure-index";
+import { focusLine, leaveFocus } from "../view-effects";
+import { FocusBreadcrumb } from "./focus-breadcrumb";
+import { buildFocusTree, bulletLevel, findFocusNode, focusNodeAround } from "./focus-tree";
+import "./view-modes.css";
+
+/** The line of the focused node, counted from 0. */
+const focusedLineField = StateField.define<number | null>({
+  create: () => null,
+  update(line, transaction) {
+    for (const effect of transaction.effects) {
+      if (effect.is(focusLine)) return effect.value.lineNumber;
+      if (effect.is(leaveFocus)) return null;
+    }
+    return line !== null && transaction.docChanged ? followLine(line, transaction) : line;
+  },
+});
+
+/** Where the focus was entered from; whoever focuses a node for somebody else sets it. */
+export const focusReturnEvidence = StateField.define<unknown>({ create: () => null, update: (value) => value });
+
+function followLine(line: number, { startState, newDoc, changes, state }: Transaction): number | null {
+  if (line >= startState.doc.lines) return null;
+  const moved = newDoc.lineAt(changes.mapPos(startState.doc.line(line + 1).from, 1)).number - 1;
+  return nodeEnd(state, moved) === null ? null : moved;
+}
+
+/** The last line of the node that begins on a line, without building the tree; null when none does. */
+function nodeEnd(state: EditorState, lineStart: number): number | null {
+  const { headings, fenced, lineCount, classes } = getStructureIndex(state);
+  if (lineStart < 0 || lineStart >= lineCount || fenced[lineStart]) return null;
+  const heading = headingAtLine(headings, lineStart);
+  if (heading) return heading.sectionEnd;
+  const lines = state.doc.iterLines(lineStart + 1);
+  const level = bulletLevel(lines.next().value);
+  if (level === null) return null;
+  for (let line = lineStart + 1; line < lineCount; line += 1) {
+    const text = lines.next().value;
+    if (classes.levels[line]) return line - 1;
+    const next = fenced[line] ? null : bulletLevel(text);
+    if (next !== null && next <= level) return line - 1;
+  }
+  return lineCount - 1;
+}
+
+const boundsByState = new WeakMap<EditorState, ZoomBounds | null>();
+
+/** The text of the focused node; null while the whole document shows. */
+export function getFocusBounds(state: EditorState): ZoomBounds | null {
+  const line = state.field(focusedLineField, false) ?? null;
+  if (line === null) return null;
+  let bounds = boundsByState.get(state);
+  if (bounds === undefined) {
+    const end = nodeEnd(state, line);
+    const from = end === null ? 0 : state.doc.line(line + 1).from;
+    bounds = end === null ? null : { from, to: state.doc.line(end + 1).to, rootFrom: from };
+    boundsByState.set(state, bounds);
+  }
+  return bounds;
+}
+
+export function isFocused(state: EditorState): boolean {
+  return getFocusBounds(state) !== null;
+}
+
+export function getFocusSnapshot(state: EditorState): FocusSnapshot | null {
+  const bounds = getFocusBounds(state);
+  const lineNumber = state.field(focusedLineField, false) ?? null;
+  if (!bounds || lineNumber === null) return null;
+  const found = findFocusNode(buildFocusTree(getStructureIndex(state)), lineNumber);
+  if (!found) return null;
+  const { node, ancestors } = found;
+  const crumb = ({ type, text, lineStart }: FocusNode) => Object.freeze({ kind: type, title: text, lineStart });
+  return Object.freeze({
+    active: true,
+    lineNumber,
+    node: summarize(node),
+    ancestors: Object.freeze(ancestors.map(summarize)),
+    bounds: Object.freeze(bounds),
+    breadcrumb: Object.freeze([...ancestors, node].map(crumb)),
+    returnEvidence: state.field(focusReturnEvidence, false) ?? null,
+  });
+}
+
+function summarize({ children: _children, parent: _parent, ...summary }: FocusNode): FocusNodeSummary {
+  return Object.freeze(summary);
+}
+
+const hidden = Decoration.replace({ block: true });
+
+/** Takes the lines outside the focused node out of view. */
+export function focusHiddenLines(state: EditorState): DecorationSet {
+  const bounds = getFocusBounds(state);
+  if (!bounds) return Decoration.none;
+  const { doc } = state;
+  const ranges = [];
+  if (bounds.from > 1) ranges.push(hidden.range(0, bounds.from - 1));
+  else if (bounds.from === 1) ranges.push(hiddenLine.range(0));
+  if (bounds.to + 1 < doc.length) ranges.push(hidden.range(bounds.to + 1, doc.length));
+  else if (bounds.to < doc.length) ranges.push(hiddenLine.range(doc.length));
+  return Decoration.set(ranges);
+}
+
+/** An empty line can't be replaced. */
+const hiddenLine = Decoration.line({ class: "cm-hidden-line" });
+
+/** Shows the heading or list item around the caret alone. */
+export const focusNodeAtCaret: Command = (view) => {
+  const line = view.state.doc.lineAt(view.state.selection.main.head).number - 1;
+  const node = focusNodeAround(buildFocusTree(getStructureIndex(view.state)), line);
+  if (node) view.dispatch({ effects: focusLine.of({ lineNumber: node.lineStart }) });
+  return true;
+};
+
+/** Shows the node around the focused one, or everything. */
+export const widenFocus: Command = (view) => {
+  const lineNumber = view.state.field(focusedLineField, false) ?? null;
+  if (lineNumber === null) return true;
+  const parent = findFocusNode(buildFocusTree(getStructureIndex(view.state)), lineNumber)?.ancestors.at(-1);
+  view.dispatch({ effects: parent ? focusLine.of({ lineNumber: parent.lineStart }) : leaveFocus.of(null) });
+  return true;
+};
+
+const leaveFocusMode: Command = (view) => {
+  if ((view.state.field(focusedLineField, false) ?? null) === null) return false;
+  view.dispatch({ effects: leaveFocus.of(null) });
+  return true;
+};
+
+export const focusKeyHandler: Extension = [
+  bindEditorKeys({ focusNode: focusNodeAtCaret, widenFocus }),
+  keymap.of([{ key: "Escape", run: leaveFocusMode }]),
+];
+
+/** Selecting everything means everything that shows. */
+const keepSelectionInFocus = EditorState.transactionFilter.of((transaction) => {
+  const { selection, startState, docChanged, effects } = transaction;
+  if (!selection || docChanged || effects.length > 0 || !transaction.isUserEvent("select")) return transaction;
+  const bounds = getFocusBounds(startState);
+  if (!bounds || selection.ranges.every(({ from, to }) => from >= bounds.from && to <= bounds.to)) return transaction;
+  const clamp = (position: number) => Math.max(bounds.from, Math.min(position, bounds.to));
+  const ranges = selection.ranges.map((range) =>
+    EditorSelection.range(clamp(range.anchor), clamp(range.head), range.goalColumn),
+  );
+  return [transaction, { selection: EditorSelection.create(ranges, selection.mainIndex) }];
+});
+
+/**
+ * Keeps what somebody works on in sight: a folded node opens while it is focused, and the caret never stays
+ * in text that doesn't show.
+ */
+class FocusFoldKeeper implements PluginValue {
+  private folded: FoldRange | null = null;
+  private isDestroyed = false;
+
+  constructor(private readonly view: EditorView) {}
+
+  update(update: ViewUpdate): void {
+    if (this.folded && update.docChanged) {
+      const { from, to } = this.folded;
+      this.folded = { from: update.changes.mapPos(from, 1), to: update.changes.mapPos(to, -1) };
+    }
+    for (const { effects } of update.transactions) {
+      for (const effect of effects) {
+        if (effect.is(focusLine)) this.enter(update.state, effect.value.lineNumber);
+        else if (effect.is(leaveFocus)) this.leave();
+      }
+    }
+    if (update.docChanged && isFocused(update.state) && update.transactions.some(isByUser)) {
+      this.afterUpdate(() => this.showCaret());
+    }
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+  }
+
+  private enter(state: EditorState, lineNumber: number): void {
+    if (lineNumber < 0 || lineNumber >= state.doc.lines) return;
+    const { from } = state.doc.line(lineNumber + 1);
+    const range = headingFoldRange(state, from) ?? listItemFoldRange(state, from);
+    this.folded = range && foldedRangeStartsAt(state, range.from) ? range : null;
+    const { folded } = this;
+    this.afterUpdate(() => {
+      if (folded) this.view.dispatch({ effects: unfoldEffect.of(folded) });
+      this.bringCaret();
+    });
+  }
+
+  private leave(): void {
+    const { folded } = this;
+    this.folded = null;
+    if (!folded) return;
+    this.afterUpdate(() => {
+      if (folded.from < folded.to && folded.to <= this.view.state.doc.length) {
+        this.view.dispatch({ effects: foldEffect.of(folded) });
+      }
+    });
+  }
+
+  /** What is typed next belongs to what shows. */
+  private bringCaret(): void {
+    const bounds = getFocusBounds(this.view.state);
+    const { head } = this.view.state.selection.main;
+    if (!bounds || (head >= bounds.from && head <= bounds.to)) return;
+    this.view.dispatch({ selection: { anchor: this.view.state.doc.lineAt(bounds.from).to } });
+  }
+
+  /** A new heading ends the focused section, and undo may change another one. */
+  private showCaret(): void {
+    const bounds = getFocusBounds(this.view.state);
+    const { head } = this.view.state.selection.main;
+    if (bounds && (head < bounds.from || head > bounds.to)) this.view.dispatch({ effects: leaveFocus.of(null) });
+  }
+
+  private afterUpdate(run: () => void): void {
+    queueMicrotask(() => {
+      if (!this.isDestroyed) run();
+    });
+  }
+}
+
+function isByUser(transaction: Transaction): boolean {
+  return ["input", "delete", "move", "undo", "redo"].some((event) => transaction.isUserEvent(event));
+}
+
+/** Shows one heading or list item alone, with the way to it above the text. */
+export const focusMode: Extension = [
+  focusedLineField,
+  focusReturnEvidence,
+  EditorView.decorations.compute([focusedLineField, "doc"], focusHiddenLines),
+  focusKeyHandler,
+  keepSelectionInFocus,
+  ViewPlugin.fromClass(FocusFoldKeeper),
+  ViewPlugin.define((view) => new FocusBreadcrumb(view, getFocusSnapshot, isFocused)),
+  textHiders.of({
+    reason: "focus",
+    hiddenRanges(state) {
+      const bounds = getFocusBounds(state);
+      if (!bounds) return [];
+      return [
+        { from: 0, to: bounds.from },
+        { from: bounds.to, to: state.doc.length },
+      ].filter(({ from, to }) => from < to);
+    },
+    reveal(view, position) {
+      const bounds = getFocusBounds(view.state);
+      if (!bounds || (position >= bounds.from && position <= bounds.to)) return false;
+      view.dispatch({ effects: leaveFocus.of(null) });
+      return true;
+    },
+  }),
+];

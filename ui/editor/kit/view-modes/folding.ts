@@ -1,0 +1,206 @@
+import { foldEffect, unfoldEffect } from "@codemirror/language";
+import type { EditorState, Extension, StateEffect } from "@codemirror/state";
+import { type Command, Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createIcon } from "../../../shell/kit/icons";
+import type { FoldRange } from "../contracts/structure";
+import type { TextRange } from "../contracts/view-modes";
+import { bindEditorKeys } from "../editor-keys";
+import { changesViewMode, createDecorationPlugin, listFoldedRanges } from "../hidden-ranges";
+import { headingAtLine, headingFoldRange } from "../structure/heading-fold-range";
+import { foldedRangeStartsAt, hasDeeperLines, listItemFoldRange, parseListLine } from "../structure/list-lines";
+import { getStructureIndex } from "../structure/structure-index";
+import { hideStructureRange, revealStructureRange } from "../view-effects";
+import { visibleLines } from "../visible-lines";
+import { dispatchKeepingScroll } from "./scroll-host";
+import { getStructureToggleState, isStructureModeOn, structureModeField } from "./structure-mode";
+import type { StructureToggleState } from "./structure-units";
+import { bindToggleActivation } from "./toggle-activation";
+import "./view-modes.css";
+
+type FoldState = StructureToggleState["state"];
+
+/**
+ * Folds the section of the heading that it stands in front of. It knows nothing of positions: those it looks up
+ * when it is pressed, so that typing above or below leaves it as it is.
+ */
+export class HeadingFoldToggle extends WidgetType {
+  constructor(
+    readonly state: FoldState,
+    readonly nativeFolded: boolean,
+    /** Structure mode has a say in what shows below the heading. */
+    readonly structureMode: boolean,
+  ) {
+    super();
+  }
+
+  override eq({ state, nativeFolded, structureMode }: HeadingFoldToggle): boolean {
+    return state === this.state && nativeFolded === this.nativeFolded && structureMode === this.structureMode;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const { state, nativeFolded, structureMode } = this;
+    const sectionTitle = nativeFolded ? "Expand section" : "Collapse section";
+    const title = state === "partial" && !nativeFolded ? "Show hidden content" : sectionTitle;
+    const toggle = buildElement(
+      "span",
+      {
+        class: [
+          "cm-fold-toggle",
+          state === "collapsed" && "cm-fold-toggle-folded",
+          structureMode && "cm-fold-toggle-structure",
+          `cm-fold-toggle-${state}`,
+        ]
+          .filter(Boolean)
+          .join(" "),
+        role: "button",
+        title,
+        "aria-label": title,
+        "aria-expanded": String(state === "expanded"),
+      },
+      [createIcon("chevron-down", 14)],
+    );
+    bindToggleActivation(toggle, () => toggleHeadingSection(view, view.posAtDOM(toggle)));
+    return toggle;
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}
+
+/** Folds the deeper lines below the line that it stands in front of. */
+export class IndentFoldToggle extends WidgetType {
+  constructor(readonly folded: boolean) {
+    super();
+  }
+
+  override eq({ folded }: IndentFoldToggle): boolean {
+    return folded === this.folded;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const title = this.folded ? "Expand section" : "Collapse section";
+    const toggle = buildElement("span", {
+      class: `cm-indent-fold-toggle${this.folded ? " cm-indent-fold-folded" : ""}`,
+      role: "button",
+      title,
+      "aria-label": title,
+      "aria-expanded": String(!this.folded),
+      text: this.folded ? "▶" : "▼",
+      onMousedown: (event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        toggleFold(view, listItemFoldRange(view.state, view.posAtDOM(toggle)));
+      },
+    });
+    return toggle;
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}
+
+export function headingFoldToggles(view: EditorView): DecorationSet {
+  const { state } = view;
+  const { headings } = getStructureIndex(state);
+  const hasStructure = isStructureModeOn(state);
+  return Decoration.set(
+    visibleLines(view).flatMap((line) => {
+      const heading = headingAtLine(headings, line.number - 1);
+      if (!heading || heading.sectionEnd <= heading.lineStart) return [];
+      const isFolded = foldedRangeStartsAt(state, line.to);
+      const structure = hasStructure ? getStructureToggleState(state, line.from) : null;
+      if (hasStructure && !structure && !isFolded) return [];
+      const shown = isFolded ? "collapsed" : (structure?.state ?? "expanded");
+      const widget = new HeadingFoldToggle(shown, isFolded, structure !== null);
+      return [Decoration.widget({ widget, side: -1 }).range(line.from)];
+    }),
+  );
+}
+
+const parentLine = Decoration.line({ class: "cm-list-line-with-children" });
+const foldedParentLine = Decoration.line({ class: "cm-list-line-with-children cm-list-line-folded" });
+
+export function indentFoldToggles(view: EditorView): DecorationSet {
+  const { state } = view;
+  return Decoration.set(
+    visibleLines(view).flatMap((line) => {
+      if (line.text.trim() === "" || /^#{1,6}[ \t]/.test(line.text) || !hasDeeperLines(state, line.number)) return [];
+      const isFolded = foldedRangeStartsAt(state, line.to);
+      const toggle = Decoration.widget({ widget: new IndentFoldToggle(isFolded), side: -1 }).range(line.from);
+      if (!parseListLine(line.text)) return [toggle];
+      return [(isFolded ? foldedParentLine : parentLine).range(line.from), toggle];
+    }),
+    true,
+  );
+}
+
+/** Shows what structure mode hides below a heading, then folds the section, then unfolds it. */
+export function toggleHeadingSection(view: EditorView, position: number): void {
+  const range = headingFoldRange(view.state, position);
+  if (!range) return;
+  const isFolded = foldedRangeStartsAt(view.state, range.from);
+  const structure = isFolded ? null : getStructureToggleState(view.state, position);
+  if (structure && structure.state !== "expanded") {
+    dispatchKeepingScroll(
+      view,
+      structure.ranges.map((hidden) => revealStructureRange.of(hidden)),
+    );
+    return;
+  }
+  toggleFold(
+    view,
+    range,
+    structure?.ranges.map((shown) => hideStructureRange.of(shown)),
+  );
+}
+
+function toggleFold(view: EditorView, range: FoldRange | null, more: readonly StateEffect<unknown>[] = []): void {
+  if (!range) return;
+  const folded = foldedRangeAt(view.state, range.from);
+  dispatchKeepingScroll(view, [...more, folded ? unfoldEffect.of(folded) : foldEffect.of(range)]);
+}
+
+function foldedRangeAt(state: EditorState, from: number): TextRange | null {
+  return listFoldedRanges(state).find((range) => range.from === from) ?? null;
+}
+
+/** Folds what stands below the caret's line, or the section or item around it. */
+export const foldAtCaret: Command = (view) => {
+  const { state } = view;
+  const { head } = state.selection.main;
+  const line = state.doc.lineAt(head);
+  const own = headingFoldRange(state, head) ?? listItemFoldRange(state, head);
+  const isOpen = own && !foldedRangeStartsAt(state, own.from);
+  const above = isOpen
+    ? null
+    : getStructureIndex(state).headings.findLast(({ lineNumber }) => lineNumber < line.number);
+  const range = isOpen ? own : above && headingFoldRange(state, above.from);
+  if (!range || foldedRangeStartsAt(state, range.from)) return true;
+  const selection = head > range.from && head <= range.to ? { selection: { anchor: range.from } } : {};
+  view.dispatch({ effects: foldEffect.of(range), scrollIntoView: true, ...selection });
+  return true;
+};
+
+export const unfoldAtCaret: Command = (view) => {
+  const line = view.state.doc.lineAt(view.state.selection.main.head);
+  const folded = foldedRangeAt(view.state, line.to);
+  if (folded) view.dispatch({ effects: unfoldEffect.of(folded) });
+  return true;
+};
+
+/** Marks in front of headings and of lines with deeper ones below them, which fold what belongs to them. */
+export const foldToggles: Extension = [
+  createDecorationPlugin(
+    headingFoldToggles,
+    (update) =>
+      update.docChanged ||
+      update.viewportChanged ||
+      changesViewMode(update) ||
+      update.startState.field(structureModeField, false) !== update.state.field(structureModeField, false),
+  ),
+  createDecorationPlugin(indentFoldToggles),
+  bindEditorKeys({ fold: foldAtCaret, unfold: unfoldAtCaret }),
+];
