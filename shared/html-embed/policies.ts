@@ -5,7 +5,7 @@ export const MAX_TRUSTED_EMBED_HTML_BYTES = 64 * 1024 * 1024;
 /** What a frame may do on the route without frame pages. Without the page's own origin it can reach nothing of ours. */
 export const EMBED_SANDBOX = "allow-scripts";
 
-/** Only what the file itself holds. Peer connections would be a way out that no other rule covers. */
+/** Only what the file itself holds. */
 const PLAIN_RULES = [
   "default-src 'none'",
   "script-src 'unsafe-inline'",
@@ -15,7 +15,6 @@ const PLAIN_RULES = [
   "font-src data:",
   "base-uri 'none'",
   "form-action 'none'",
-  "webrtc 'block'",
 ].join("; ");
 
 /** Also code made while the page runs, the fonts of one service, and pictures of the web. */
@@ -30,7 +29,6 @@ const TRUSTED_RULES = [
   "connect-src data: blob:",
   "base-uri 'none'",
   "form-action 'none'",
-  "webrtc 'block'",
 ].join("; ");
 
 /** The policy that stands in every embedded document. */
