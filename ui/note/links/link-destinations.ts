@@ -11,7 +11,7 @@ const REGION_INFO = "quimbel-region";
 const MAY_HOLD_LINKS = new RegExp(`\\]\\(|\\]:|<[^\\s<>]+[:@]|${REGION_INFO}`);
 
 /** What hides a wikilink, as code does. Text without any of it can be taken as it stands. */
-const MAY_HIDE_LINKS = /[`<\t]|~~~| {4}/;
+const HIDING_MARKS = ["`", "<", "~~~", "\t", "    "];
 
 /**
  * Reads the inner structure only of paragraphs in which links may stand. Wikilinks need none, and working it out takes
@@ -30,19 +30,24 @@ export function extractLinkDestinations(
   wikilinks: readonly WikilinkOccurrence[] = extractWikilinks(body),
 ): LinkDestinationList {
   if (wikilinks.length === 0 && !MAY_HOLD_LINKS.test(body)) return asList([], false);
-  const needsParser = MAY_HOLD_LINKS.test(body) || MAY_HIDE_LINKS.test(body);
+  const needsParser = MAY_HOLD_LINKS.test(body) || HIDING_MARKS.some((mark) => body.includes(mark));
   const found = needsParser ? scanTree(body, linkParser.parse(withLineFeeds(body)), wikilinks) : NOTHING;
   const destinations: LinkDestination[] = [];
   for (const occurrence of wikilinks) {
     if (touchesSpan(found.hidden, occurrence.start, occurrence.start + 1)) continue;
-    const opening = body.indexOf("[[", occurrence.start) + 2;
-    const from = opening + /^\s*/.exec(occurrence.raw)![0].length;
+    const { raw, target, start, end } = occurrence;
+    const opening = body.indexOf("[[", start) + 2;
+    const from = opening + raw.length - raw.trimStart().length;
+    // Written out, as are most links of a vault: spreading one object into another takes several times as long.
+    const address = destinationAt(body, { from, to: from + target.trim().length });
     destinations.push({
-      ...destinationAt(body, { from, to: from + occurrence.target.trim().length }),
+      destination: address.destination,
+      from: address.from,
+      to: address.to,
       kind: occurrence.isTransclusion ? "wiki-image" : "wikilink",
-      location: occurrence.start,
-      occurrenceRange: { from: occurrence.start, to: occurrence.end },
-      bindingSpec: occurrence.raw,
+      location: start,
+      occurrenceRange: { from: start, to: end },
+      bindingSpec: raw,
     });
   }
   for (const link of found.links) {
