@@ -24,13 +24,16 @@ export async function evaluateTextNode(
 ): Promise<Evaluation> {
   const expression = textOnlyFtsExpression(node);
   if (expression === null) return NOTHING;
-  const { recordsById, noteMetaById } = state.universe;
-  const notes = new Set<string>();
+  const { recordsById, noteIds } = state.universe;
+  // The same set each time lets the index see at once that it is asked about all notes.
+  const isWhole = ids === state.universe.ids;
+  const some = new Set<string>();
   const others: string[] = [];
   for (const id of ids) {
-    if (noteMetaById.has(id)) notes.add(id);
-    else others.push(id);
+    if (!noteIds.has(id)) others.push(id);
+    else if (!isWhole) some.add(id);
   }
+  const notes = isWhole ? noteIds : some;
   const textMatches = (await askIndex(node, expression, notes, state)) ?? (await readNotes(node, notes, state));
   for (const id of others) {
     if (textNodeMatches(node, recordsById.get(id)?.title ?? "", "")) textMatches.set(id, { rank: 0, snippet: "" });

@@ -10,6 +10,7 @@ export interface SearchUniverse {
   readonly recordsById: ReadonlyMap<string, SearchRecord>;
   /** Notes alone. */
   readonly noteMetaById: ReadonlyMap<string, NoteMeta>;
+  readonly noteIds: ReadonlySet<string>;
   /** Notes come first, then bare Markdown files, then other files. */
   readonly orderById: ReadonlyMap<string, number>;
 }
@@ -75,7 +76,7 @@ async function collect(
     if (++count % 512 === 0 && slices.due()) await slices.rest();
     add(toAssetSearchRecord(asset));
   }
-  return { ids, recordsById, noteMetaById, orderById };
+  return { ids, recordsById, noteMetaById, noteIds: new Set(noteMetaById.keys()), orderById };
 }
 
 export function toBareSearchRecord(file: BareFileMeta): SearchRecord {

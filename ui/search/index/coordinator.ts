@@ -15,6 +15,12 @@ import {
 import type { SearchIndexDeps } from "./ports";
 import type { ManifestRecord, PreviewRecord, SearchDocument, SearchIndexStatus, SearchSource } from "./records";
 
+interface Asked {
+  readonly sources: readonly SearchSource[];
+  readonly candidateIds: ReadonlySet<string>;
+  readonly rows: readonly SearchSource[];
+}
+
 /** Keeps the full-text index equal to the vault's notes, and searches in it. */
 export class SearchIndexCoordinator {
   private readonly records = new Map<string, ManifestRecord>();
@@ -24,6 +30,8 @@ export class SearchIndexCoordinator {
   private prepared = false;
   /** The notes that the index is known to be equal to. */
   private reconciled: readonly SearchSource[] | null = null;
+  /** What the last search asked about. The same array of rows tells the store that it has them. */
+  private asked: Asked | null = null;
   private queries = 0;
   private stopped = false;
   private paused = false;
@@ -99,6 +107,7 @@ export class SearchIndexCoordinator {
   invalidate(): void {
     this.epoch += 1;
     this.reconciled = null;
+    this.asked = null;
     this.schedule(REFRESH_DELAY_MS);
   }
 
@@ -227,9 +236,11 @@ export class SearchIndexCoordinator {
   }
 
   private among(sources: readonly SearchSource[], candidateIds: ReadonlySet<string>): readonly SearchSource[] {
+    const { asked } = this;
+    if (asked?.sources === sources && asked.candidateIds === candidateIds) return asked.rows;
     const rows = sources.filter(({ id }) => candidateIds.has(id) && !this.skipped.has(id));
-    // The same array tells the store that it has them all.
-    return rows.length === sources.length ? sources : rows;
+    this.asked = { sources, candidateIds, rows };
+    return rows;
   }
 
   private forgetManifest(): void {

@@ -10,6 +10,8 @@ const DATABASE = "/texts.sqlite";
 /** The files of a worker that has just been ended are free again after a moment. */
 const OPEN_TRIES = 12;
 const OPEN_PAUSE_MS = 100;
+const IDLE_MS = 500;
+const TEXTS_AT_ONCE = 200;
 
 interface Pool {
   readonly OpfsSAHPoolDb: new (name: string) => Database;
@@ -22,8 +24,19 @@ let store: TextStore | null = null;
 // One after the other, in the order in which they come.
 let tail: Promise<void> = Promise.resolve();
 self.onmessage = ({ data }: MessageEvent<SearchWorkerRequest>) => {
-  tail = tail.then(() => answer(data));
+  clearTimeout(idle);
+  tail = tail.then(() => answer(data)).then(() => warmWhenIdle());
 };
+
+let idle: ReturnType<typeof setTimeout> | undefined;
+
+/** Reads texts ahead while nothing else is asked, so that the first search is as fast as the others. */
+function warmWhenIdle(pause = IDLE_MS): void {
+  clearTimeout(idle);
+  idle = setTimeout(() => {
+    if (store?.warm(TEXTS_AT_ONCE)) warmWhenIdle(0);
+  }, pause);
+}
 
 async function answer({ id, method, args }: SearchWorkerRequest): Promise<void> {
   const reply = (message: SearchWorkerReply) => self.postMessage(message);

@@ -83,10 +83,3 @@ export function trigramQuestion(expression: TextExpression): string | null {
   if (known.length === 0 || (expression.type === "or" && known.length < children.length)) return null;
   return known.length === 1 ? known[0]! : `(${known.join(expression.type === "and" ? " AND " : " OR ")})`;
 }
-
-/** The different terms, in the order in which they stand. */
-export function termsOf(expression: TextExpression, found: Set<string> = new Set()): Set<string> {
-  if (expression.type === "term") found.add(expression.value);
-  else for (const child of expression.children) termsOf(child, found);
-  return found;
-}

@@ -6,26 +6,33 @@ import { buildPreviewText } from "../preview-text";
 import type { ManifestRecord, PreviewRecord, SearchDocument, SearchSource } from "../records";
 import { cutSnippet } from "../snippet";
 import { stripIndexMarkers } from "../strip-markers";
-import { parseTextExpression, type TextExpression, termsOf, trigramQuestion } from "./text-expression";
+import { parseTextExpression, type TextExpression, trigramQuestion } from "./text-expression";
 
 /** Raise it when the tables change: a store of another version is emptied. */
 const VERSION = 1;
 
 /**
- * `trigrams` tells which texts hold some three letters in a row, in any script; `texts` then tells where the whole
- * term stands. `folded` is there only for texts whose lower case SQLite can't work out itself.
+ * `trigrams` tells which texts hold some three letters in a row, in any script. Whether these belong together, the
+ * texts tell. They are read in lower case, and kept so in memory as far as there is room.
  */
 const SCHEMA = `
   CREATE TABLE documents (row INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, revision TEXT NOT NULL, tags TEXT NOT NULL);
-  CREATE TABLE texts (row INTEGER PRIMARY KEY, titleLength INTEGER NOT NULL, folded TEXT, text TEXT NOT NULL);
+  CREATE TABLE texts (row INTEGER PRIMARY KEY, titleLength INTEGER NOT NULL, text TEXT NOT NULL);
   CREATE VIRTUAL TABLE trigrams USING fts5(text, content='', detail=none, tokenize='trigram case_sensitive 1');
   INSERT INTO trigrams(trigrams, rank) VALUES('secure-delete', 1);
   PRAGMA user_version = ${VERSION};
 `;
-const LOWER_CASE = "coalesce(folded, lower(text))";
 
-/** Up to so many candidates are looked up one by one where the parts of three letters don't help. */
-const FEW_CANDIDATES = 1_000;
+/** In UTF-16 code units, for all texts together. */
+const MAX_TEXT_IN_MEMORY = 48 * 1024 * 1024;
+/** With more to read than this, all texts are read in their order, which is faster than one by one. */
+const MANY_TEXTS = 1_000;
+
+interface HeldText {
+  readonly lower: string;
+  /** The title stands first, then a line feed and the body. */
+  readonly titleLength: number;
+}
 
 /** The texts of a vault's notes in an SQLite database, and the search in them. */
 export class TextStore {
@@ -33,6 +40,8 @@ export class TextStore {
   private readonly ids = new Map<number, string>();
   private readonly statements = new Map<string, PreparedStatement>();
   private candidateRows = new Set<number>();
+  private readonly texts = new Map<number, HeldText>();
+  private textLength = 0;
 
   constructor(private readonly db: Database) {
     // Deleted and locked notes must not stay readable in the file.
@@ -74,7 +83,10 @@ export class TextStore {
     }
     for (const id of [...removed, ...documents.map((document) => document.id)]) {
       const known = this.rows.get(id);
-      if (known) this.ids.delete(known.row);
+      if (known) {
+        this.ids.delete(known.row);
+        this.forgetText(known.row);
+      }
       this.rows.delete(id);
     }
     for (const { row, document } of added) this.remember(row, document.id, document.revision);
@@ -94,12 +106,11 @@ export class TextStore {
   query(text: string): SearchIndexHit[] {
     const expression = parseTextExpression(text);
     if (!expression) return [];
-    const terms = [...termsOf(expression)];
     const found: { readonly row: number; readonly rank: number }[] = [];
-    for (const [row, titleLength, ...positions] of this.places(expression, terms)) {
-      if (!this.candidateRows.has(Number(row))) continue;
-      const place = placeOf(expression, (term) => Number(positions[terms.indexOf(term)]), Number(titleLength));
-      if (place) found.push({ row: Number(row), rank: rankOf(place, Number(titleLength)) });
+    for (const row of this.possibleRows(expression)) {
+      const text = this.readText(row);
+      const place = placeOf(expression, text);
+      if (place) found.push({ row, rank: rankOf(place, text.titleLength) });
     }
     found.sort((a, b) => a.rank - b.rank || a.row - b.row);
     return found.map(({ row, rank }, index) => ({
@@ -119,12 +130,12 @@ export class TextStore {
   }
 
   previews(sources: readonly SearchSource[]): PreviewRecord[] {
-    const sql = "SELECT substr(text, titleLength + 2, ?) FROM texts WHERE row = ?";
+    const sql = "SELECT titleLength, substr(text, 1, titleLength + ?) FROM texts WHERE row = ?";
     return sources.flatMap(({ id, revision }) => {
       const known = this.rows.get(id);
       if (known?.revision !== revision) return [];
-      const [body] = [...this.select(sql, [PREVIEW_SCAN_CHARS, known.row])][0] ?? [];
-      return [{ id, text: buildPreviewText(String(body ?? "")) }];
+      const [titleLength, start] = this.first(sql, [PREVIEW_SCAN_CHARS, known.row]) ?? [0, ""];
+      return [{ id, text: buildPreviewText(String(start).slice(Number(titleLength) + 1)) }];
     });
   }
 
@@ -133,6 +144,20 @@ export class TextStore {
     this.rows.clear();
     this.ids.clear();
     this.candidateRows.clear();
+    this.texts.clear();
+    this.textLength = 0;
+  }
+
+  /** Takes some more texts into memory, before anybody searches. False when there is nothing to do. */
+  warm(count: number): boolean {
+    if (this.textLength >= MAX_TEXT_IN_MEMORY || this.texts.size >= this.ids.size) return false;
+    let taken = 0;
+    for (const row of this.ids.keys()) {
+      if (this.texts.has(row)) continue;
+      this.readText(row);
+      if (++taken === count || this.textLength >= MAX_TEXT_IN_MEMORY) break;
+    }
+    return taken > 0;
   }
 
   private createTables(): void {
@@ -151,8 +176,7 @@ export class TextStore {
     const row = this.rows.get(id)?.row;
     if (row === undefined) return;
     // The index forgets a text only when it is told the text again.
-    const forget = `INSERT INTO trigrams(trigrams, rowid, text) SELECT 'delete', row, ${LOWER_CASE} FROM texts WHERE row = ?`;
-    this.run(forget, [row]);
+    this.run("INSERT INTO trigrams(trigrams, rowid, text) VALUES('delete', ?, ?)", [row, this.readText(row).lower]);
     this.run("DELETE FROM texts WHERE row = ?", [row]);
     this.run("DELETE FROM documents WHERE row = ?", [row]);
   }
@@ -160,42 +184,61 @@ export class TextStore {
   private insert({ id, revision, title, content, tags }: SearchDocument): number {
     // SQLite takes a zero for the end of a text.
     const text = `${title}\n${stripIndexMarkers(content)}`.replaceAll("\0", " ");
-    const lower = text.toLowerCase();
-    const folded = lower === asciiLowerCase(text) ? null : lower;
     this.run("INSERT INTO documents(id, revision, tags) VALUES(?, ?, ?)", [id, revision, JSON.stringify(tags)]);
     const row = Number(this.db.selectValue("SELECT last_insert_rowid()"));
-    const titleLength = lengthOf(title);
-    this.run("INSERT INTO texts(row, titleLength, folded, text) VALUES(?, ?, ?, ?)", [row, titleLength, folded, text]);
-    this.run("INSERT INTO trigrams(rowid, text) VALUES(?, ?)", [row, lower]);
+    this.run("INSERT INTO texts(row, titleLength, text) VALUES(?, ?, ?)", [row, title.length, text]);
+    this.run("INSERT INTO trigrams(rowid, text) VALUES(?, ?)", [row, text.toLowerCase()]);
     return row;
   }
 
-  /** Row, length of the title, and where each term stands first: counted from 1, or 0. */
-  private *places(expression: TextExpression, terms: readonly string[]): Generator<SqlValue[]> {
-    const positions = terms.map((_, index) => `instr(lowerCase, ?${index + 1})`).join(", ");
-    // Held as one value, so that each row is put into lower case once for all terms.
-    const rowsOf = (where: string) =>
-      `WITH found AS MATERIALIZED (SELECT row, titleLength, ${LOWER_CASE} AS lowerCase FROM texts ${where})
-       SELECT row, titleLength, ${positions} FROM found`;
-    const single = (where: string) =>
-      `SELECT row, titleLength, ${positions.replaceAll("lowerCase", LOWER_CASE)} FROM texts ${where}`;
-    const select = terms.length === 1 ? single : rowsOf;
-    const next = `?${terms.length + 1}`;
+  /** The candidates that may match. */
+  private possibleRows(expression: TextExpression): Iterable<number> {
     const question = trigramQuestion(expression);
+    let rows: Iterable<number> = this.candidateRows;
+    let count = this.candidateRows.size;
     if (question !== null) {
-      const where = `WHERE row IN (SELECT rowid FROM trigrams WHERE trigrams MATCH ${next})`;
-      yield* this.select(select(where), [...terms, question]);
-    } else if (this.candidateRows.size <= FEW_CANDIDATES) {
-      for (const row of this.candidateRows) yield* this.select(select(`WHERE row = ${next}`), [...terms, row]);
-    } else {
-      yield* this.select(select(""), terms);
+      const held: number[] = [];
+      for (const [row] of this.select("SELECT rowid FROM trigrams WHERE trigrams MATCH ?", [question])) {
+        if (this.candidateRows.has(row as number)) held.push(row as number);
+      }
+      rows = held;
+      count = held.length;
+    }
+    if (count - this.texts.size > MANY_TEXTS) this.readAllTexts();
+    return rows;
+  }
+
+  private readAllTexts(): void {
+    for (const [row, titleLength, text] of this.select("SELECT row, titleLength, text FROM texts", [])) {
+      if (!this.texts.has(row as number)) this.hold(row as number, titleLength as number, text as string);
+      if (this.textLength >= MAX_TEXT_IN_MEMORY) return;
     }
   }
 
+  private readText(row: number): HeldText {
+    const held = this.texts.get(row);
+    if (held) return held;
+    const [titleLength, text] = this.first("SELECT titleLength, text FROM texts WHERE row = ?", [row]) ?? [0, ""];
+    return this.hold(row, titleLength as number, text as string);
+  }
+
+  private hold(row: number, titleLength: number, text: string): HeldText {
+    const held: HeldText = { lower: text.toLowerCase(), titleLength };
+    if (this.textLength < MAX_TEXT_IN_MEMORY) {
+      this.texts.set(row, held);
+      this.textLength += held.lower.length;
+    }
+    return held;
+  }
+
+  private forgetText(row: number): void {
+    this.textLength -= this.texts.get(row)?.lower.length ?? 0;
+    this.texts.delete(row);
+  }
+
   private snippet(row: number, expression: TextExpression): string {
-    const [text, titleLength] = [...this.select("SELECT text, titleLength FROM texts WHERE row = ?", [row])][0] ?? [];
-    const whole = String(text ?? "");
-    const body = whole.slice(whole.indexOf("\n", Number(titleLength ?? 0)) + 1);
+    const [text, titleLength] = this.first("SELECT text, titleLength FROM texts WHERE row = ?", [row]) ?? ["", 0];
+    const body = String(text).slice(Number(titleLength) + 1);
     const lower = body.toLowerCase();
     for (const term of shownTerms(expression)) {
       const position = lower.indexOf(term);
@@ -206,6 +249,11 @@ export class TextStore {
 
   private run(sql: string, bind: readonly SqlValue[]): void {
     this.prepared(sql).bind(bind).stepReset();
+  }
+
+  private first(sql: string, bind: readonly SqlValue[]): SqlValue[] | undefined {
+    for (const row of this.select(sql, bind)) return row;
+    return undefined;
   }
 
   private *select(sql: string, bind: readonly SqlValue[]): Generator<SqlValue[]> {
@@ -238,14 +286,17 @@ interface Place {
 }
 
 /** Where the first term that decides stands, or null when the text doesn't match. */
-function placeOf(expression: TextExpression, positionOf: (term: string) => number, titleLength: number): Place | null {
+function placeOf(expression: TextExpression, text: HeldText): Place | null {
   if (expression.type === "term") {
-    const place = { position: positionOf(expression.value), length: lengthOf(expression.value) };
-    return place.position > 0 && (!expression.titleOnly || isInTitle(place, titleLength)) ? place : null;
+    const { length } = expression.value;
+    const position = text.lower.indexOf(expression.value);
+    return position >= 0 && (!expression.titleOnly || position + length <= text.titleLength)
+      ? { position, length }
+      : null;
   }
   let first: Place | null = null;
   for (const child of expression.children) {
-    const place = placeOf(child, positionOf, titleLength);
+    const place = placeOf(child, text);
     if (!place && expression.type === "and") return null;
     first ??= place;
     if (place && expression.type === "or") break;
@@ -253,30 +304,15 @@ function placeOf(expression: TextExpression, positionOf: (term: string) => numbe
   return first;
 }
 
-function isInTitle({ position, length }: Place, titleLength: number): boolean {
-  return position - 1 + length <= titleLength;
-}
-
 /** The smaller, the better: notes named so, then notes that speak of it early. */
-function rankOf(place: Place, titleLength: number): number {
-  if (!isInTitle(place, titleLength)) return place.position - titleLength;
-  if (place.position > 1) return -1;
-  return place.length === titleLength ? -3 : -2;
+function rankOf({ position, length }: Place, titleLength: number): number {
+  if (position + length > titleLength) return position - titleLength;
+  if (position > 0) return -1;
+  return length === titleLength ? -3 : -2;
 }
 
 /** The terms that a snippet may show. */
 function* shownTerms(expression: TextExpression): Generator<string> {
   if (expression.type !== "term") for (const child of expression.children) yield* shownTerms(child);
   else if (!expression.titleOnly) yield expression.value;
-}
-
-function asciiLowerCase(text: string): string {
-  return text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
-}
-
-/** In characters, as SQLite counts. */
-function lengthOf(text: string): number {
-  let length = 0;
-  for (const _ of text) length += 1;
-  return length;
 }
