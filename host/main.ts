@@ -6,6 +6,7 @@ import { registerAppProtocol } from "./application-scheme";
 import { createFileLogger, type FileLogger } from "./file-logger";
 import { configureNavigation, registerYouTubeEmbedReferer } from "./navigation";
 import { APP_URL, isTrustedAppUrl } from "./navigation-rules";
+import { registerOpenLinkIpc } from "./open-link";
 import { startDesktop } from "./platform/desktop";
 import type { AppWindow, ChannelEvent, Desktop, WindowOptions } from "./platform/ports";
 import { prepareToQuit } from "./prepare-to-quit";
@@ -62,6 +63,8 @@ async function startApplication(): Promise<void> {
     isTrustedSender: isTrustedIpcSender,
     getInfo: () => ({ version, platform: process.platform }),
   });
+
+  registerOpenLinkIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, shell: desktop.shell });
 
   quitOnSignals(services);
   await createMainWindow(services);

@@ -3,6 +3,7 @@ import {
   LOCAL_LLM_IPC,
   LOCAL_MODELS_IPC,
   NATIVE_FETCH_IPC,
+  OPEN_LINK_IPC,
   PLUGIN_NETWORK_IPC,
   REMINDERS_SYNC_IPC,
   UPDATE_IPC,
@@ -42,6 +43,7 @@ function nativeBridge(transport: BridgeTransport): QuimbelNative {
     }),
     updates: updatesBridge(transport),
     vault: vaultBridge(transport),
+    openLink: call(OPEN_LINK_IPC, 1),
     openVaultFile: call(VAULT_IPC.openExternal, 2),
     showVaultFileInFolder: call(VAULT_IPC.showInFolder, 2),
   });

@@ -67,6 +67,8 @@ export const REMINDERS_SYNC_IPC = "quimbel:reminders:sync";
 
 export const APP_INFO_IPC = "quimbel:app-info";
 
+export const OPEN_LINK_IPC = "quimbel:open-link";
+
 export const LOCAL_MODELS_IPC = Object.freeze({
   listCatalogue: "quimbel:local-models:list-catalogue",
   listInstalled: "quimbel:local-models:list-installed",

@@ -17,6 +17,8 @@ export interface QuimbelNative {
   readonly pluginNetwork: PluginNetworkBridge;
   readonly updates: UpdatesBridge;
   readonly vault: VaultBridge;
+  /** Hands a link to the program that its scheme belongs to. Fails when there is none, or it may not be opened. */
+  openLink(link: string): Promise<void>;
   /** Opens a vault file with the system's default application. */
   openVaultFile(identity: string, path: string): Promise<OpenReply>;
   showVaultFileInFolder(identity: string, path: string): Promise<OpenReply>;

@@ -18,12 +18,9 @@ export type ExternalLinkResult =
 export type OpenLink = (link: string) => unknown;
 
 const prompts = new Map<string, Promise<ExternalLinkDecision>>();
-let openOutside: OpenLink = (link) => window.open(link, "_blank", "noopener");
-
-/** The host's way of opening links, where the window's own refuses all but web links. */
-export function setExternalLinkOpener(open: OpenLink): void {
-  openOutside = open;
-}
+/** The window itself opens web links only, so the host takes the others. */
+const openOutside: OpenLink = (link) =>
+  globalThis.quimbelNative ? globalThis.quimbelNative.openLink(link) : window.open(link, "_blank", "noopener");
 
 export function getExternalLinkDecision(
   linkOrScheme: string,

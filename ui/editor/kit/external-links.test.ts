@@ -1,0 +1,54 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it, vi } from "vitest";
+import { getSettings, updateSettings } from "../../vault/settings/settings";
+import { getExternalLinkDecision, openExternalLink, setExternalLinkDecision } from "./external-links";
+
+afterEach(() => {
+  updateSettings({ externalLinks: { allowedProtocols: [], blockedProtocols: [] } });
+  document.body.replaceChildren();
+});
+
+async function answer(label: string, choice = "allow"): Promise<void> {
+  const button = await vi.waitFor(() => {
+    const found = [...document.querySelectorAll("button")].find((item) => item.textContent === label);
+    expect(found).toBeDefined();
+    return found!;
+  });
+  document.querySelector<HTMLInputElement>(`input[value="${choice}"]`)!.checked = true;
+  button.click();
+}
+
+it("asks once about links of a kind, and remembers the answer", async () => {
+  const open = vi.fn();
+  const links = ["zotero://a", "Zotero://b"].map((link) => openExternalLink(link, { open }));
+  await answer("Save choice");
+  expect(await Promise.all(links)).toEqual([
+    { status: "opened", scheme: "zotero" },
+    { status: "opened", scheme: "zotero" },
+  ]);
+  expect(getSettings().externalLinks.allowedProtocols).toEqual(["zotero"]);
+  setExternalLinkDecision("zotero", "block");
+  expect(getSettings().externalLinks).toEqual({ allowedProtocols: [], blockedProtocols: ["zotero"] });
+  expect(await openExternalLink("zotero://c", { open })).toEqual({ status: "blocked", scheme: "zotero" });
+  expect(open).toHaveBeenCalledTimes(2);
+});
+
+it("asks again when nobody chose, and says when a link could not be opened", async () => {
+  const open = vi.fn(async () => {
+    throw new Error("No program opens it.");
+  });
+  const first = openExternalLink("codex://a", { open });
+  await answer("Not now");
+  expect(await first).toEqual({ status: "cancelled", scheme: "codex" });
+  expect(getExternalLinkDecision("codex")).toBe("ask");
+  setExternalLinkDecision("codex", "allow");
+  expect(await openExternalLink("codex://a", { open })).toEqual({ status: "failed", scheme: "codex" });
+});
+
+it("never opens what could run code, whatever is stored", async () => {
+  expect(setExternalLinkDecision("javascript", "allow")).toBe(false);
+  updateSettings({ externalLinks: { allowedProtocols: ["javascript"] } });
+  const open = vi.fn();
+  expect(await openExternalLink("javascript:alert(1)", { open })).toMatchObject({ status: "blocked" });
+  expect(open).not.toHaveBeenCalled();
+});
