@@ -123,28 +123,21 @@ export class LinkMaintenance {
     port: LinkRewritePort,
     options: LinkMaintenanceOptions = {},
   ): Promise<LinkRewriteResult> {
-    const moved = new Map<string, { note: LinkedNoteMeta; qualify: LinkRewriteFunction | null }>();
+    const moved = new Map<string, LinkedNoteMeta>();
+    /** By title: thousands of notes may move, and every link is asked for its namesakes. */
+    const qualifiers = new Map<string, LinkRewriteFunction>();
     for (const { targetId, newSubdir } of moves) {
       const title = this.ports.notes.getNoteMeta(targetId)?.title ?? "";
-      const mayQualify = options.detectSideEffects === true && title !== "";
-      const qualify = mayQualify ? this.makeSideEffectQualifier(targetId, title, port, false) : null;
-      moved.set(targetId, { note: { id: targetId, title, subdir: newSubdir }, qualify });
+      moved.set(targetId, { id: targetId, title, subdir: newSubdir });
+      if (options.detectSideEffects !== true || title === "") continue;
+      qualifiers.set(noteTitleKey(title), this.makeSideEffectQualifier(targetId, title, port, false));
     }
     return this.rewrite([...moved.keys()], port, options, (occurrence, sourceId, intent) => {
       const own = moved.get(intent ?? "");
-      if (own) {
-        // A link by title alone doesn't care where its note is.
-        const follows = occurrence.qualified && own.note.title !== "";
-        const decision = follows
-          ? ownRewrite(occurrence, this.pathTo(own.note, depthOf(occurrence), port, options))
-          : null;
-        return decision ?? own.qualify?.(occurrence, sourceId, intent) ?? null;
-      }
-      for (const { qualify } of moved.values()) {
-        const decision = qualify?.(occurrence, sourceId, intent);
-        if (decision) return decision;
-      }
-      return null;
+      // A link by title alone doesn't care where its note is.
+      const follows = own && occurrence.qualified && own.title !== "";
+      const decision = follows ? ownRewrite(occurrence, this.pathTo(own, depthOf(occurrence), port, options)) : null;
+      return decision ?? qualifiers.get(noteTitleKey(occurrence.target))?.(occurrence, sourceId, intent) ?? null;
     });
   }
 
