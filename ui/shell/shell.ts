@@ -1,3 +1,4 @@
+import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { followTheme } from "../vault/settings/settings";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
@@ -9,6 +10,8 @@ import { createButton } from "./kit/controls";
 import { getThemePreset, readStoredTheme, switchTheme } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
+import { FilePanel } from "./navigation-drawer/file-panel";
+import { IconSidebar } from "./navigation-drawer/icon-sidebar";
 import { createNoteFromShell } from "./new-note";
 import { createPageNavigation } from "./page-navigation";
 import { startQuickOpen } from "./quick-open/start-quick-open";
@@ -18,7 +21,6 @@ import { keepShortcuts } from "./shortcuts/follow-vault-shortcuts";
 import { createGlobalKeydown } from "./shortcuts/key-dispatch";
 import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
 import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
-import { mountSidebar } from "./sidebar";
 import { startupProgress } from "./startup/startup-progress";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
 import { requestVaultFolder } from "./vault-folder";
@@ -40,7 +42,8 @@ import "./shell.css";
 const FIRST_PAGE_PATIENCE_MS = 5000;
 
 let workspace: Workspace | null = null;
-let sidebar: ReturnType<typeof mountSidebar> | null = null;
+let sidebar: IconSidebar | null = null;
+let filePanel: FilePanel | null = null;
 const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
 const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
 
@@ -100,12 +103,7 @@ async function openWorkspace(): Promise<void> {
     assetRoute: assetPageRoute,
     recentItems,
   });
-  sidebar = mountSidebar(document.getElementById("icon-sidebar")!, {
-    state: workspaceState,
-    actions: shellActions,
-    quickOpenKeys: () => shownKeys("quick-open"),
-  });
-  shortcutRegistry.subscribe(sidebar.update);
+  openDrawer();
   startupProgress.milestone("workspace-visible");
   void import("../search/index/installed").then(({ searchIndex }) => searchIndex.follow());
   // Nothing adds pages later, so a tab of one that is missing need not wait for it.
@@ -123,6 +121,35 @@ async function openWorkspace(): Promise<void> {
   // A page that fails says so in its pane, where it can be closed. One that never answers must not hold up the rest.
   const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
   await Promise.race([workspace.visiblePagesMounted, patience]);
+}
+
+/** The icons at the window's edge, and the tree of files beside them. */
+function openDrawer(): void {
+  const icons = document.getElementById("icon-sidebar")!;
+  const panel = new FilePanel({
+    shell: shellActions,
+    hasPage: (id) => workspaceState.pages.some((page) => page.id === id),
+    activeParams: () => workspace?.getActiveParams() ?? {},
+    vaults: () => getDesktopPlatform()?.vault ?? null,
+    chooseVaultFolder: requestVaultFolder,
+    onToggled: () => sidebar?.update(),
+  });
+  filePanel = panel;
+  sidebar = new IconSidebar(icons, {
+    state: workspaceState,
+    actions: shellActions,
+    quickOpenKeys: () => shownKeys("quick-open"),
+    filePanel: panel,
+  });
+  panel.mount(icons);
+  shortcutRegistry.subscribe(() => sidebar?.update());
+  Object.assign(shellActions, {
+    closeDrawer: () => panel.closeTemporary(),
+    navigationLayoutApi: sidebar.layoutApi,
+    captureFileBrowserSessionState: () => panel.captureSessionState(),
+    restoreFileBrowserSessionState: (state) => panel.restoreSessionState(state),
+  } satisfies typeof shellActions);
+  whenVaultOpens((data) => panel.open(data, activeVaultKey()));
 }
 
 /** Opens the folder that the user chooses while none is open. The answer tells of the opening that runs. */
@@ -174,7 +201,10 @@ function fillShellActions(): void {
     newNoteFromShell: newNote,
     newTaskFromShell: () => newNote({ defaultType: "task" }),
     getActivePageId: () => workspace?.getActivePageId() ?? null,
-    onPageChanged: () => sidebar?.update(),
+    onPageChanged() {
+      sidebar?.update();
+      filePanel?.update();
+    },
     openInFloatingWindow: (pageId, params, title) => workspace?.openFloat(pageId, params, title),
     openInNewTab: (pageId, params) => workspace?.openInNewTab(pageId, params),
     openItemToRight: (item) => workspace?.openItemToRight(item),

@@ -1,0 +1,349 @@
+import { buildElement } from "../kit/build-element";
+import { FolderSorting } from "./folder-sorting";
+import { createNameField } from "./name-field";
+import { type FileItem, type FolderItem, folderKey, type PanelItem } from "./panel-items";
+import type { PanelVault } from "./panel-vault";
+import { createRowElement, nameSlot, updateRowElement } from "./row-element";
+import type { SearchScope } from "./search-scope";
+import { isFileItem, NEW_FOLDER_KEY, type TreeRow, treeRows } from "./tree-rows";
+import { TreeSource } from "./tree-source";
+import type { VaultTree } from "./vault-tree";
+import { createViewState, expandPath, type FilePanelViewState } from "./view-state";
+import { VirtualRows } from "./virtual-rows";
+import "./file-tree.css";
+
+export interface FileTreeOptions {
+  readonly canOpen: (item: PanelItem) => boolean;
+  /** What the search box narrows the tree to, if it has anything. */
+  readonly search: (root: FolderItem) => SearchScope | null;
+  /** Called when the vault has changed, before the tree shows it. */
+  readonly onVaultRead: () => void;
+  /** Called after each drawing of the tree. */
+  readonly onRendered: () => void;
+}
+
+/**
+ * The vault as a tree: which rows there are, which are open, selected and focused. What the user does with them is
+ * up to those who listen on `element`.
+ */
+export class FileTree {
+  readonly element = buildElement("div", {
+    id: "file-panel-tree",
+    role: "tree",
+    "aria-label": "Files",
+    "aria-multiselectable": "true",
+    tabindex: "0",
+  });
+  readonly rows: VirtualRows<TreeRow>;
+  private vault: PanelVault | null = null;
+  private source: TreeSource | null = null;
+  private sorting: FolderSorting;
+  private state = createViewState();
+  private newFolder: { readonly parent: string; readonly create: (name: string) => void } | null = null;
+  private currentKey: string | null = null;
+  private activeKey: string | null = null;
+  /** Where a selection of several rows begins. */
+  private anchorKey: string | null = null;
+
+  constructor(
+    private readonly options: FileTreeOptions,
+    private readonly store: Storage = localStorage,
+  ) {
+    this.sorting = new FolderSorting(store, "");
+    this.rows = new VirtualRows<TreeRow>({
+      container: this.element,
+      createRow: (row) => {
+        const element = createRowElement(row, options);
+        if (row.item.kind === "new-folder") this.fillNewFolder(element);
+        return element;
+      },
+      updateRow: (element, row, previous) => updateRowElement(element, row, previous, options),
+    });
+    this.element.addEventListener("focusin", ({ target }) => {
+      const row = this.rowAt(target);
+      if (row) this.setActive(row.key);
+      else if (target === this.element) this.focus();
+    });
+  }
+
+  /** Shows another vault, or none. */
+  open(vault: PanelVault | null, vaultKey = ""): void {
+    this.source?.dispose();
+    this.vault = vault;
+    this.sorting = new FolderSorting(this.store, vaultKey);
+    const showsUpdated = () => this.sorting.usesField("updated");
+    const onTree = () => {
+      this.options.onVaultRead();
+      this.render();
+    };
+    this.source = vault && new TreeSource({ vault, onTree, showsUpdated });
+    if (!vault) this.rows.setRows([]);
+  }
+
+  get tree(): VaultTree | null {
+    return this.source?.tree ?? null;
+  }
+
+  get sorts(): FolderSorting {
+    return this.sorting;
+  }
+
+  get view(): FilePanelViewState {
+    return this.state;
+  }
+
+  set view(view: FilePanelViewState) {
+    this.state = view;
+    this.render();
+  }
+
+  /** The folder whose content is shown: the vault's root, or the one that the tree is narrowed to. */
+  get root(): FolderItem | null {
+    const { tree } = this;
+    if (!tree) return null;
+    const { zoomedFolderPath: zoomed } = this.state;
+    const folder = zoomed === null ? null : tree.folder(zoomed);
+    if (!folder) this.state.zoomedFolderPath = null;
+    return folder ?? tree.root;
+  }
+
+  render(): void {
+    const { root, state } = this;
+    if (!root) return;
+    const rows = treeRows({
+      root,
+      view: state,
+      sorting: this.sorting,
+      search: this.options.search(root),
+      newFolderIn: this.newFolder?.parent,
+      currentKey: this.currentKey,
+    });
+    // Whatever is done to the selection is done to what one sees of it.
+    const selected = rows.filter((row) => row.selected).map(({ key }) => key);
+    if (selected.length !== state.selectedFiles.size) state.selectedFiles = new Set(selected);
+    const hadFocus = this.element.contains(document.activeElement);
+    const activeAt = this.activeKey === null ? -1 : this.rows.indexOf(this.activeKey);
+    this.rows.setRows(rows);
+    if (this.activeKey !== null && this.rows.indexOf(this.activeKey) < 0) {
+      const next = this.rows.at(Math.min(activeAt, rows.length - 1));
+      this.activeKey = null;
+      // The row with the focus went away: its neighbour takes over, so that the keyboard goes on from there.
+      if (hadFocus && next && !this.element.contains(document.activeElement)) this.focusRow(next.key);
+    }
+    this.element.tabIndex = this.activeElement() ? -1 : 0;
+    this.options.onRendered();
+  }
+
+  /** Reads the vault again and shows it. */
+  async refresh(): Promise<void> {
+    await this.source?.refresh();
+  }
+
+  /** Shows a change of the tree while it is being made. */
+  async showAhead<T>(change: Parameters<TreeSource["showAhead"]>[0], work: () => Promise<T>): Promise<T> {
+    return this.source ? this.source.showAhead(change, work) : work();
+  }
+
+  // Rows and the focus
+
+  rowAt(target: EventTarget | null): TreeRow | null {
+    const element = target instanceof Element ? target.closest<HTMLElement>(".fp-row") : null;
+    const key =
+      element?.dataset.selectKey ??
+      (element?.dataset.folderPath === undefined ? null : folderKey(element.dataset.folderPath));
+    const index = key === null ? -1 : this.rows.indexOf(key);
+    return this.rows.at(index) ?? null;
+  }
+
+  get activeRow(): TreeRow | null {
+    return this.activeKey === null ? null : (this.rows.at(this.rows.indexOf(this.activeKey)) ?? null);
+  }
+
+  focusRow(key: string): void {
+    this.setActive(key);
+    this.rows.reveal(key)?.focus({ preventScroll: true });
+    this.setActive(key);
+  }
+
+  focus(): void {
+    const key = this.activeRow?.key ?? this.rows.at(0)?.key;
+    if (key !== undefined) this.focusRow(key);
+  }
+
+  private setActive(key: string): void {
+    this.activeElement()?.setAttribute("tabindex", "-1");
+    this.activeKey = key;
+    this.activeElement()?.setAttribute("tabindex", "0");
+    this.element.tabIndex = this.activeElement() ? -1 : 0;
+  }
+
+  private activeElement(): HTMLElement | null {
+    return this.activeKey === null ? null : this.rows.elementOf(this.activeKey);
+  }
+
+  /** Marks the file that the workspace shows. */
+  setCurrent(key: string | null): void {
+    if (key === this.currentKey) return;
+    this.currentKey = key;
+    this.render();
+  }
+
+  // Folders
+
+  toggleFolder(folder: FolderItem, open?: boolean): void {
+    const { expandedFolders, searchToggled } = this.state;
+    const row = this.rows.at(this.rows.indexOf(folder.key));
+    const wanted = open ?? !row?.expanded;
+    if (row && row.expanded === wanted) return;
+    const folders = this.root && this.options.search(this.root) ? searchToggled : expandedFolders;
+    if (!folders.delete(folder.path)) folders.add(folder.path);
+    this.render();
+    // What another program did there shows by itself; this only makes sure of it.
+    if (wanted) this.lookAt(folder.path);
+  }
+
+  private lookAt(folder: string): void {
+    this.vault?.refreshFolderChildren?.(folder).catch((error: unknown) => {
+      console.error("[file-panel] Failed to hydrate folder:", error);
+    });
+  }
+
+  collapseAll(): void {
+    this.state.expandedFolders = new Set([""]);
+    this.render();
+  }
+
+  expandAll(): void {
+    const { root, state } = this;
+    if (!root) return;
+    const rest = [root];
+    for (let folder = rest.pop(); folder; folder = rest.pop()) {
+      state.expandedFolders.add(folder.path);
+      for (const child of folder.folders) rest.push(child);
+    }
+    this.render();
+  }
+
+  zoomTo(folder: string | null): void {
+    this.state.zoomedFolderPath = folder || null;
+    this.element.scrollTop = 0;
+    this.render();
+  }
+
+  /** Opens the way to an item, selects a file, and scrolls to it. False when the tree can't show it. */
+  reveal(key: string): boolean {
+    const folder = this.tree?.folderOf(key);
+    if (!folder) return false;
+    const { state } = this;
+    if (state.zoomedFolderPath !== folder.path) state.zoomedFolderPath = null;
+    expandPath(state, folder.path);
+    state.selectedFiles = new Set([key]);
+    this.anchorKey = key;
+    this.render();
+    this.focusRow(key);
+    return this.rows.indexOf(key) >= 0;
+  }
+
+  // Selection
+
+  /** The selected files in the order in which they stand. */
+  selectedItems(): FileItem[] {
+    const { tree, state } = this;
+    const keys = [...state.selectedFiles].sort((a, b) => this.rows.indexOf(a) - this.rows.indexOf(b));
+    return keys.flatMap((key) => tree?.file(key) ?? []);
+  }
+
+  /** What an act on a row is about: the whole selection when the row belongs to it, else the row alone. */
+  itemsFor(row: TreeRow): PanelItem[] {
+    if (row.selected) return this.selectedItems();
+    return row.item.kind === "new-folder" ? [] : [row.item];
+  }
+
+  select(keys: Iterable<string>): void {
+    const selectable = [...keys].filter((key) => this.tree?.file(key));
+    const { selectedFiles: before } = this.state;
+    if (selectable.length === before.size && selectable.every((key) => before.has(key))) return;
+    this.state.selectedFiles = new Set(selectable);
+    this.render();
+  }
+
+  clearSelection(): void {
+    this.select([]);
+  }
+
+  toggleSelected({ key }: TreeRow): void {
+    const keys = new Set(this.state.selectedFiles);
+    if (!keys.delete(key)) keys.add(key);
+    this.anchorKey = key;
+    this.select(keys);
+  }
+
+  /** Selects the files from where the selection began to a row. */
+  selectTo({ key }: TreeRow): void {
+    const rows = this.rows.between(this.anchorKey ?? this.activeKey ?? key, key);
+    this.select(rows.filter(({ item }) => isFileItem(item)).map((row) => row.key));
+  }
+
+  setAnchor(key: string): void {
+    this.anchorKey = key;
+  }
+
+  // Names
+
+  /** Puts a field in place of an item's name. False when its row isn't there. */
+  editName(key: string, label: string, commit: (name: string) => void): boolean {
+    const row = this.rows.at(this.rows.indexOf(key));
+    const element = this.rows.reveal(key);
+    if (!row || !element || row.item.kind === "new-folder") return false;
+    const slot = nameSlot(element);
+    const { name } = row.item;
+    const end = (shown: string) => {
+      const hadFocus = element.contains(document.activeElement);
+      slot.textContent = shown;
+      element.draggable = true;
+      if (hadFocus) this.focusRow(key);
+    };
+    const input = createNameField({
+      label,
+      value: name,
+      onCommit: (next) => {
+        end(next);
+        commit(next);
+      },
+      onCancel: () => end(this.tree?.file(key)?.name ?? name),
+    });
+    element.draggable = false;
+    slot.replaceChildren(input);
+    input.focus();
+    input.select();
+    return true;
+  }
+
+  /** Shows a row in which a new folder gets its name. */
+  askForNewFolder(parent: string, create: (name: string) => void): void {
+    this.newFolder = { parent, create };
+    expandPath(this.state, parent);
+    this.render();
+    this.rows.reveal(NEW_FOLDER_KEY)?.querySelector("input")?.focus();
+  }
+
+  private fillNewFolder(element: HTMLElement): void {
+    element.classList.add("fp-create-folder-row");
+    const end = () => {
+      this.newFolder = null;
+      this.render();
+    };
+    nameSlot(element).replaceChildren(
+      createNameField({
+        label: "New folder name",
+        placeholder: "folder name",
+        onCommit: (name) => {
+          const create = this.newFolder?.create;
+          end();
+          create?.(name);
+        },
+        onCancel: end,
+      }),
+    );
+  }
+}

@@ -1,0 +1,158 @@
+import { normalizePathSegments } from "../../../shared/fs/paths";
+import { asPlainObject } from "../../../shared/json/values";
+import { canonicalPath, isInFolder } from "../../vault/index/path-rules";
+import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
+import type { FileItem, FolderItem } from "./panel-items";
+
+const FIELDS = ["name", "updated", "created"] as const;
+
+export interface FileSortSpec {
+  readonly field: (typeof FIELDS)[number];
+  readonly direction: "asc" | "desc";
+}
+
+/** How the files of each folder are sorted. The vault's root has no entry of its own: it follows the default. */
+export interface FolderSortConfig {
+  readonly version: 1;
+  readonly default: FileSortSpec;
+  readonly folders: Readonly<Record<string, FileSortSpec>>;
+}
+
+const BY_NAME: FileSortSpec = { field: "name", direction: "asc" };
+const STORE_KEY = "quimbel:file-sort:";
+
+/** The people's "Plan 2" comes before "Plan 10". */
+const collator = new Intl.Collator(undefined, { numeric: true });
+
+export function compareNames(a: { readonly name: string }, b: { readonly name: string }): number {
+  return collator.compare(a.name, b.name);
+}
+
+/** Makes a configuration of whatever was stored. */
+export function normalizeFolderSortConfig(value: unknown): FolderSortConfig {
+  const given = asPlainObject(value);
+  const fallback = normalizeSpec(given["default"], BY_NAME);
+  const folders = Object.entries(asPlainObject(given["folders"])).flatMap(([key, spec]) => {
+    const path = validFolder(key);
+    return path ? [[path, normalizeSpec(spec, fallback)] as const] : [];
+  });
+  return { version: 1, default: fallback, folders: Object.fromEntries(folders) };
+}
+
+function normalizeSpec(value: unknown, fallback: FileSortSpec): FileSortSpec {
+  const { field, direction } = asPlainObject(value);
+  return {
+    field: FIELDS.find((known) => known === field) ?? fallback.field,
+    direction: direction === "asc" || direction === "desc" ? direction : fallback.direction,
+  };
+}
+
+/** The path of a folder below the vault's root, from something stored; null when it is none. */
+export function validFolder(value: unknown): string | null {
+  const path = typeof value === "string" ? canonicalPath(value) : "";
+  return path !== "" && normalizePathSegments(path) === path ? path : null;
+}
+
+/** The sorting of each folder of the open vault, kept on this device. */
+export class FolderSorting {
+  private config: FolderSortConfig;
+  /** What was sorted last, by folder: sorting nearly sorted files again takes a tenth of the time. */
+  private readonly sorted = new Map<
+    string,
+    { readonly from: readonly FileItem[]; spec: FileSortSpec; files: FileItem[] }
+  >();
+
+  constructor(
+    private readonly store: DeviceStore,
+    private readonly vaultKey: string,
+  ) {
+    let stored: unknown = null;
+    try {
+      stored = JSON.parse(readDeviceKey(store, STORE_KEY + vaultKey) ?? "null");
+    } catch {
+      // Whatever isn't JSON counts as nothing.
+    }
+    this.config = normalizeFolderSortConfig(stored);
+  }
+
+  specOf(folder: string): FileSortSpec {
+    return (Object.hasOwn(this.config.folders, folder) && this.config.folders[folder]) || this.config.default;
+  }
+
+  hasOwnSpec(folder: string): boolean {
+    return Object.hasOwn(this.config.folders, folder);
+  }
+
+  usesField(field: FileSortSpec["field"]): boolean {
+    return [this.config.default, ...Object.values(this.config.folders)].some((spec) => spec.field === field);
+  }
+
+  /** Null goes back to the default. For the vault's root it changes the default itself. */
+  setSpec(folder: string, spec: FileSortSpec | null): void {
+    if (folder === "") this.save({ ...this.config, default: spec ?? BY_NAME });
+    else {
+      const { [folder]: _, ...others } = this.config.folders;
+      this.save({ ...this.config, folders: spec ? { ...others, [folder]: spec } : others });
+    }
+  }
+
+  /** A folder has another path now; null when it is gone. What lies below it follows. */
+  folderMoved(from: string, to: string | null): void {
+    const entries = Object.entries(this.config.folders);
+    if (!entries.some(([path]) => isInFolder(path, from))) return;
+    const folders = entries.flatMap(([path, spec]) => {
+      if (!isInFolder(path, from)) return [[path, spec] as const];
+      return to === null ? [] : [[to + path.slice(from.length), spec] as const];
+    });
+    this.save({ ...this.config, folders: Object.fromEntries(folders) });
+  }
+
+  filesOf(folder: FolderItem): readonly FileItem[] {
+    const spec = this.specOf(folder.path);
+    const before = this.sorted.get(folder.path);
+    if (before?.from === folder.files && before.spec === spec) return before.files;
+    const files = nearlySorted(folder.files, before?.files).sort(compareFiles(spec));
+    this.sorted.set(folder.path, { from: folder.files, spec, files });
+    return files;
+  }
+
+  private save(config: FolderSortConfig): void {
+    this.config = config;
+    writeDeviceKey(this.store, STORE_KEY + this.vaultKey, JSON.stringify(config));
+  }
+}
+
+function nearlySorted(files: readonly FileItem[], before: readonly FileItem[] | undefined): FileItem[] {
+  if (!before || before.length < 100) return [...files];
+  const present = new Set(files);
+  const kept = before.filter((file) => present.delete(file));
+  return [...kept, ...present];
+}
+
+/** Files without the date come last either way, and equal ones go by name. */
+export function compareFiles({ field, direction }: FileSortSpec): (a: FileItem, b: FileItem) => number {
+  const sign = direction === "asc" ? 1 : -1;
+  if (field === "name") return (a, b) => sign * compareNames(a, b);
+  const dates = new Map<FileItem, number | null>();
+  const dateOf = (file: FileItem) => {
+    const known = dates.get(file);
+    if (known !== undefined) return known;
+    const date = readDate(file, field);
+    dates.set(file, date);
+    return date;
+  };
+  return (a, b) => {
+    const [first, second] = [dateOf(a), dateOf(b)];
+    if (first === second) return compareNames(a, b);
+    if (first === null) return 1;
+    return second === null ? -1 : sign * (first - second);
+  };
+}
+
+function readDate({ kind, meta }: FileItem, field: "updated" | "created"): number | null {
+  const written = kind === "asset" ? undefined : meta[field];
+  const date = written === undefined ? Number.NaN : Date.parse(written);
+  if (!Number.isNaN(date)) return date;
+  // Every file has a time of change, but only a header knows when it was made.
+  return field === "updated" ? meta.lastModified : null;
+}

@@ -1,0 +1,55 @@
+import type { ShellActions } from "../workspace-renderer/records/shell-actions";
+import type { FileTree } from "./file-tree";
+import type { PanelItem } from "./panel-items";
+
+/** Longer than a pointer takes to cross a row on its way elsewhere. */
+const SHOW_AFTER_MS = 700;
+
+/** Shows what is in a file while the pointer rests on its row. It only reads: a file is as it was afterwards. */
+export function listenForHovers(
+  tree: FileTree,
+  shell: ShellActions,
+  canOpen: (item: PanelItem) => boolean,
+): () => void {
+  const listeners = new AbortController();
+  const options = { signal: listeners.signal };
+  const { element } = tree;
+  let hovered: string | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  element.addEventListener("pointerover", aim, options);
+  element.addEventListener("pointerleave", leave, options);
+  for (const type of ["dragstart", "pointerdown", "keydown", "scroll"]) element.addEventListener(type, cancel, options);
+
+  function aim(event: PointerEvent): void {
+    const row = event.pointerType === "mouse" ? tree.rowAt(event.target) : null;
+    if ((row?.key ?? null) === hovered) return;
+    leave();
+    hovered = row?.key ?? null;
+    if (row) timer = setTimeout(() => show(row.key), SHOW_AFTER_MS);
+  }
+
+  function show(key: string): void {
+    const item = tree.tree?.file(key);
+    const row = tree.rows.elementOf(key);
+    // A Markdown file of another program would have to become a note first.
+    if (!item || !row || item.kind === "bare" || !canOpen(item)) return;
+    const target = item.kind === "note" ? { noteId: item.meta.id } : { filePath: item.path };
+    shell.openHoverFloat?.(item.name, row.getBoundingClientRect(), null, target);
+  }
+
+  function cancel(): void {
+    clearTimeout(timer);
+  }
+
+  function leave(): void {
+    cancel();
+    if (hovered !== null) shell.scheduleTopHoverDismiss?.();
+    hovered = null;
+  }
+
+  return () => {
+    cancel();
+    listeners.abort();
+  };
+}

@@ -1,0 +1,113 @@
+import { isInFolder, joinPath, splitPath } from "../../vault/index/path-rules";
+import { buildElement } from "../kit/build-element";
+import { showConfirmDialog } from "../kit/dialogs";
+import { showToast } from "../kit/toast";
+import type { FileTree } from "./file-tree";
+import { type FolderItem, moveKeyOf, type PanelItem, refOf } from "./panel-items";
+import type { PanelVault } from "./panel-vault";
+import { followFolder } from "./view-state";
+
+/** How many clashes the question names. */
+const NAMED_CLASHES = 5;
+
+/** The items that a move into the folder would really move. */
+export function movableInto(tree: FileTree, items: readonly PanelItem[], folder: string): readonly PanelItem[] {
+  const folders = items.filter((item): item is FolderItem => item.kind === "folder");
+  // Nothing goes into itself, and what lies in a moved folder goes with it.
+  if (folders.some(({ path }) => isInFolder(folder, path))) return [];
+  return items.filter((item) => {
+    if (folders.some((other) => other !== item && isInFolder(item.path, other.path))) return false;
+    const home = item.kind === "folder" ? splitPath(item.path).subdir : tree.tree?.folderOf(item.key)?.path;
+    return home !== folder;
+  });
+}
+
+/** Moves files and folders into a folder. The tree shows them there at once; a failure puts them back and says so. */
+export async function moveInto(
+  tree: FileTree,
+  vault: PanelVault,
+  items: readonly PanelItem[],
+  folder: string,
+): Promise<void> {
+  const moved = movableInto(tree, items, folder);
+  if (moved.length === 0) return;
+  const keys = moved.map((item) => moveKeyOf(refOf(item)));
+  const onConflict = await confirmNameClashes(vault, keys, folder);
+  if (onConflict === null) return;
+
+  const files = new Map(moved.flatMap((item) => (item.kind === "folder" ? [] : [[item.key, folder] as const])));
+  const folders = new Map(
+    moved.flatMap((item) => (item.kind === "folder" ? [[item.path, joinPath(folder, item.name)] as const] : [])),
+  );
+  for (const [from, to] of folders) followFolder(tree.view, from, to);
+  try {
+    const failures = await tree.showAhead({ files, folders }, () =>
+      vault.moveFiles(keys, folder, onConflict && { onConflict }),
+    );
+    const failed = new Set(failures.map(({ item }) => item));
+    for (const [from, to] of folders) {
+      if (failed.has(`folder:${from}`)) followFolder(tree.view, to, from);
+      else tree.sorts.folderMoved(from, to);
+    }
+    tree.render();
+    if (failures.length > 0) showToast({ message: failureMessage(failures) });
+  } catch (error) {
+    for (const [from, to] of folders) followFolder(tree.view, to, from);
+    tree.render();
+    showToast({ message: `Could not complete drop: ${messageOf(error)}` });
+  }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error && error.message ? error.message : String(error);
+}
+
+function failureMessage(failures: readonly { readonly reason: unknown }[]): string {
+  const [first] = failures;
+  const count = `${failures.length} item${failures.length === 1 ? "" : "s"} could not be moved.`;
+  return first && failures.length === 1 && first.reason ? `${count} ${messageOf(first.reason)}` : count;
+}
+
+/** What to do with notes whose names are taken in the folder: undefined when there are none, null to call it off. */
+async function confirmNameClashes(
+  vault: PanelVault,
+  keys: readonly string[],
+  folder: string,
+): Promise<"replace" | "keep-both" | undefined | null> {
+  let names: string[];
+  try {
+    const clashes = (await vault.findMoveConflicts?.(keys, folder)) ?? [];
+    names = clashes.map(({ filename }) => filename.replace(/\.md$/, ""));
+  } catch (error) {
+    // The move itself checks again, and replaces nothing that it wasn't told to.
+    console.error("[file-panel] Failed to check for name clashes:", error);
+    return undefined;
+  }
+  if (names.length === 0) return undefined;
+  const where = splitPath(folder).filename || "the vault root";
+  const answer = await showConfirmDialog<"keep-both">(
+    names.length === 1
+      ? {
+          heading: `“${names[0]}” already exists`,
+          message: `A note with this name is already in ${where}.`,
+          confirmText: "Replace",
+          cancelText: "Cancel",
+          danger: true,
+          extraChoices: [{ text: "Keep both", value: "keep-both" }],
+        }
+      : {
+          heading: `${names.length} names already exist`,
+          message: `${names.length} of the ${new Set(keys).size} files you are moving clash with files in ${where} or with each other. Your choice applies to all of them. Replace moves the existing notes to the trash.`,
+          bodyNode: buildElement("ul", { class: "fp-conflict-list" }, [
+            names.slice(0, NAMED_CLASHES).map((name) => buildElement("li", { text: name })),
+            names.length > NAMED_CLASHES && buildElement("li", { text: `and ${names.length - NAMED_CLASHES} more` }),
+          ]),
+          confirmText: "Replace all",
+          cancelText: "Cancel",
+          danger: true,
+          extraChoices: [{ text: "Keep both for all", value: "keep-both" }],
+        },
+  );
+  if (answer === false) return null;
+  return answer === true ? "replace" : answer;
+}

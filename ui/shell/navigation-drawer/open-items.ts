@@ -1,0 +1,27 @@
+import { assetPageRoute } from "../asset-page-route";
+import { resolveOpenTarget } from "../workspace-renderer/open-targets";
+import type { PageParams, PageRequest } from "../workspace-renderer/records/layout";
+import type { OpenTarget } from "../workspace-renderer/records/page-context";
+import { workspaceVault } from "../workspace-vault";
+import type { PanelItem } from "./panel-items";
+
+/** A Markdown file that is no note yet can't be opened as it is. */
+export function openTargetOf(item: PanelItem): OpenTarget | null {
+  if (item.kind === "note") return { kind: "meta", id: item.meta.id };
+  return item.kind === "asset" ? { kind: "asset", path: item.path } : null;
+}
+
+/** The page that shows a file; null when this build has none. Every note can at least be read as text. */
+export function pageOf(item: PanelItem, hasPage: (id: string) => boolean): PageRequest | null {
+  const route = resolveOpenTarget({ vault: workspaceVault, assetRoute: assetPageRoute }, openTargetOf(item));
+  if (route && hasPage(route.pageId)) return route;
+  return item.kind === "note" && hasPage("notes") ? { pageId: "notes", params: { noteId: item.meta.id } } : null;
+}
+
+/** The key of the file that a pane shows. */
+export function shownKeyOf({ noteId, canvasId, drawingId, inkId, taskId, pdfPath, path }: PageParams): string | null {
+  const id = noteId ?? canvasId ?? drawingId ?? inkId ?? taskId;
+  if (typeof id === "string") return `meta:${id}`;
+  const file = pdfPath ?? path;
+  return typeof file === "string" ? `raw:${file}` : null;
+}

@@ -1,0 +1,281 @@
+import { joinPath, splitPath } from "../../vault/index/path-rules";
+import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
+import { openMenu } from "../kit/menu";
+import type { PopoverAnchor } from "../kit/popover";
+import { showToast } from "../kit/toast";
+import type { ShellActions } from "../workspace-renderer/records/shell-actions";
+import type { FileTree } from "./file-tree";
+import type { FileSortSpec } from "./folder-sorting";
+import { messageOf, moveInto } from "./moves";
+import { openTargetOf, pageOf } from "./open-items";
+import type { FileItem, FolderItem, NoteItem, PanelItem } from "./panel-items";
+import type { PanelVault } from "./panel-vault";
+import { followFolder } from "./view-state";
+
+export interface PanelActionPorts {
+  readonly tree: FileTree;
+  vault(): PanelVault | null;
+  readonly shell: ShellActions;
+  hasPage(pageId: string): boolean;
+  /** Closes the panel if it only slid over the workspace. */
+  closeTemporary(): void;
+  pickFolder(options: { heading: string; message: string }): Promise<string | null>;
+}
+
+const SORTS: readonly (readonly [label: string, spec: FileSortSpec])[] = [
+  ["Name, A to Z", { field: "name", direction: "asc" }],
+  ["Name, Z to A", { field: "name", direction: "desc" }],
+  ["Last updated first", { field: "updated", direction: "desc" }],
+  ["Last updated last", { field: "updated", direction: "asc" }],
+  ["Newest first", { field: "created", direction: "desc" }],
+  ["Oldest first", { field: "created", direction: "asc" }],
+];
+
+/** Deletions of more than this many files at a time would only wait for each other. */
+const DELETED_AT_ONCE = 8;
+/** Work that takes longer says what it is doing. */
+const PATIENCE_MS = 400;
+
+/** What the menus, the keys and the clicks of the panel do. Each answers for itself: a failure is told, never thrown. */
+export class PanelActions {
+  /** Files that are being made notes: a second click must not open them twice. */
+  private readonly adopting = new Set<string>();
+
+  constructor(private readonly ports: PanelActionPorts) {}
+
+  canOpen(item: PanelItem): boolean {
+    return item.kind === "bare" || pageOf(item, this.ports.hasPage) !== null;
+  }
+
+  async open(item: FileItem, how: "here" | "new-tab" | "right" | "floating" = "here"): Promise<void> {
+    const { shell, tree } = this.ports;
+    const shown = item.kind === "bare" ? await this.adopt(item) : item;
+    const page = shown && pageOf(shown, this.ports.hasPage);
+    if (!page) return;
+    tree.clearSelection();
+    this.ports.closeTemporary();
+    const target = openTargetOf(shown);
+    if (how === "new-tab") shell.openInNewTab?.(page.pageId, page.params);
+    else if (how === "right" && target) shell.openItemToRight?.(target);
+    else if (how === "floating") shell.openFloat?.(page.pageId, page.params, item.name);
+    else shell.shellNavigate?.(page.pageId, page.params);
+  }
+
+  /** Gives a Markdown file of another program an id. Nothing else in it changes. */
+  private async adopt(item: Extract<FileItem, { kind: "bare" }>): Promise<NoteItem | null> {
+    const { tree, vault } = this.ports;
+    if (this.adopting.has(item.key)) return null;
+    this.adopting.add(item.key);
+    try {
+      const id = await vault()?.adoptAndOpen(item.meta);
+      await tree.refresh();
+      const note = tree.tree?.file(`meta:${id}`);
+      return note?.kind === "note" ? note : null;
+    } catch (error) {
+      console.error("[file-panel] Failed to open bare file:", item.meta.filename, error);
+      showToast({ message: `Could not open file: ${messageOf(error)}` });
+      return null;
+    } finally {
+      this.adopting.delete(item.key);
+    }
+  }
+
+  async openAll(items: readonly FileItem[]): Promise<void> {
+    for (const [index, item] of items.entries()) await this.open(item, index === 0 ? "here" : "new-tab");
+  }
+
+  newNote(folder: string): void {
+    this.ports.shell.newNoteFromShell?.({ subdir: folder });
+  }
+
+  newFolder(parent: string): void {
+    const { tree } = this.ports;
+    tree.askForNewFolder(parent, async (name) => {
+      const path = joinPath(parent, name);
+      try {
+        await this.ports.vault()?.createFolder(path);
+        tree.view.expandedFolders.add(path);
+        await tree.refresh();
+        tree.focusRow(`folder:${path}`);
+      } catch (error) {
+        console.error("[file-panel] Failed to create folder:", error);
+        showToast({ message: `Could not create folder: ${messageOf(error)}` });
+      }
+    });
+  }
+
+  rename(item: PanelItem): void {
+    if (item.kind === "folder") this.renameFolder(item);
+    else if (item.kind === "note") this.renameNote(item);
+    else void this.renameFile(item);
+  }
+
+  canRename(item: PanelItem): boolean {
+    return item.kind === "folder" || item.kind === "note" || this.ports.vault()?.renameVaultFile !== undefined;
+  }
+
+  private renameFolder(folder: FolderItem): void {
+    const { tree } = this.ports;
+    tree.editName(folder.key, "Folder name", async (name) => {
+      const to = joinPath(splitPath(folder.path).subdir, name);
+      followFolder(tree.view, folder.path, to);
+      try {
+        const vault = this.ports.vault();
+        await tree.showAhead({ folders: new Map([[folder.path, to]]) }, async () => {
+          await vault?.renameFolder(folder.path, name);
+          tree.sorts.folderMoved(folder.path, to);
+        });
+      } catch (error) {
+        followFolder(tree.view, to, folder.path);
+        tree.render();
+        console.error("[file-panel] Failed to rename folder:", error);
+        showToast({ message: `Could not rename folder: ${messageOf(error)}` });
+      }
+    });
+  }
+
+  private async renameNote(note: NoteItem): Promise<void> {
+    const { tree, vault } = this.ports;
+    const rename = async (title: string) => {
+      try {
+        const names = new Map([[note.key, title]]);
+        await tree.showAhead({ names }, async () => vault()?.rename(note.meta.id, title));
+      } catch (error) {
+        console.error("[file-panel] Failed to rename file:", error);
+        showToast({ message: `Could not rename file: ${messageOf(error)}` });
+      }
+    };
+    if (tree.editName(note.key, "File name", rename)) return;
+    const title = await showPromptDialog({
+      heading: "Rename note",
+      defaultValue: note.name,
+      confirmText: "Rename",
+      placeholder: "Note title",
+    });
+    if (title?.trim() && title.trim() !== note.name) await rename(title.trim());
+  }
+
+  private async renameFile(file: Exclude<FileItem, NoteItem>): Promise<void> {
+    const { filename } = splitPath(file.path);
+    const given = await showPromptDialog({
+      heading: "Rename file",
+      defaultValue: filename,
+      placeholder: "File name",
+      confirmText: "Rename",
+    });
+    const name = given?.trim();
+    if (!name || name === filename) return;
+    const { tree, vault } = this.ports;
+    try {
+      await tree.showAhead({ names: new Map([[file.key, name]]) }, async () => {
+        await vault()?.renameVaultFile?.(file.path, name);
+      });
+    } catch (error) {
+      console.error("failed to rename raw file", error);
+      showToast({ message: `Could not rename file: ${messageOf(error)}` });
+    }
+  }
+
+  async moveTo(items: readonly PanelItem[]): Promise<void> {
+    const [first] = items;
+    if (!first) return;
+    const one = items.length === 1;
+    const folder = await this.ports.pickFolder({
+      heading: one ? `Move ${first.kind === "folder" ? "folder" : "file"}` : `Move ${items.length} files`,
+      message: one ? `Choose a folder for “${first.name}”` : "Choose a destination folder",
+    });
+    if (folder !== null) await this.move(items, folder);
+  }
+
+  async move(items: readonly PanelItem[], folder: string): Promise<void> {
+    const vault = this.ports.vault();
+    if (vault) await moveInto(this.ports.tree, vault, items, folder);
+  }
+
+  async delete(items: readonly FileItem[]): Promise<void> {
+    const [first] = items;
+    if (!first) return;
+    const count = items.length === 1 ? `“${first.name}”` : `${items.length} files`;
+    const sure = await showConfirmDialog({
+      heading: `Delete ${count}?`,
+      message: items.every(({ kind }) => kind === "note")
+        ? "You find deleted notes in the trash."
+        : "A copy is kept for a while, so that it can be brought back.",
+      confirmText: "Delete",
+      cancelText: "Cancel",
+      danger: true,
+    });
+    const vault = this.ports.vault();
+    if (!sure || !vault) return;
+    let endProgress = () => {};
+    const progress = items.length === 1 ? "Deleting…" : `Deleting ${items.length} files…`;
+    const patience = setTimeout(() => (endProgress = showToast({ message: progress, duration: 0 })), PATIENCE_MS);
+    const failures: unknown[] = [];
+    await this.ports.tree.showAhead({ gone: new Set(items.map(({ key }) => key)) }, async () => {
+      const rest = [...items];
+      const work = async () => {
+        for (let item = rest.shift(); item; item = rest.shift()) {
+          try {
+            await (item.kind === "note" ? vault.delete_(item.meta.id) : vault.deleteVaultFile(item.path));
+          } catch (error) {
+            console.error("[file-panel] Failed to delete file:", item.path, error);
+            failures.push(error);
+          }
+        }
+      };
+      await Promise.all(Array.from({ length: DELETED_AT_ONCE }, work));
+    });
+    clearTimeout(patience);
+    endProgress();
+    if (failures.length === 0) return;
+    const [failure] = failures;
+    showToast({
+      message:
+        items.length === 1
+          ? `Could not delete file: ${messageOf(failure)}`
+          : `Deleted ${items.length - failures.length}/${items.length} files (${failures.length} failed)`,
+      ...(items.length > 1 && { detail: { label: "Show details", text: failures.map(messageOf).join("\n") } }),
+    });
+  }
+
+  /** Only an empty folder can be deleted, so there is nothing to ask. */
+  async deleteFolder(folder: FolderItem): Promise<void> {
+    const { tree, vault } = this.ports;
+    try {
+      await vault()?.deleteFolder(folder.path);
+      tree.sorts.folderMoved(folder.path, null);
+      followFolder(tree.view, folder.path, null);
+      await tree.refresh();
+    } catch (error) {
+      console.error("[file-panel] Failed to delete folder:", error);
+      showToast({ message: `Could not delete folder: ${messageOf(error)}` });
+    }
+  }
+
+  sort(folder: string, anchor: PopoverAnchor): void {
+    const { tree } = this.ports;
+    const present = tree.sorts.specOf(folder);
+    const own = folder === "" || tree.sorts.hasOwnSpec(folder);
+    const choose = (spec: FileSortSpec | null) => () => {
+      tree.sorts.setSpec(folder, spec);
+      tree.render();
+    };
+    openMenu({
+      anchor,
+      label: `Sort files in ${folder || "Vault root"}`,
+      entries: [
+        { heading: folder || "Vault root" },
+        ...(folder === "" ? [] : [{ label: "As in the vault root", checked: !own, onSelect: choose(null) }]),
+        ...SORTS.map(([label, spec]) => ({
+          label,
+          checked: own && spec.field === present.field && spec.direction === present.direction,
+          onSelect: choose(spec),
+        })),
+      ],
+    });
+  }
+
+  askAi({ meta }: NoteItem): void {
+    this.ports.shell.openAiForScope?.({ type: "file", fileId: meta.id });
+  }
+}

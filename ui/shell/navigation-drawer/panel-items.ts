@@ -1,0 +1,67 @@
+import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
+
+/** A thing of the vault as drags, menus and moves name it. */
+export type PanelItemRef =
+  | { readonly kind: "note"; readonly id: string }
+  | { readonly kind: "file"; readonly path: string }
+  | { readonly kind: "folder"; readonly path: string };
+
+interface FileFields {
+  /** "meta:" and a note's id, "bare:" or "raw:" and a path. It names the file in the selection. */
+  readonly key: string;
+  /** What the row shows. */
+  readonly name: string;
+  /** The file's vault path. */
+  readonly path: string;
+}
+
+export interface NoteItem extends FileFields {
+  readonly kind: "note";
+  readonly meta: NoteMeta;
+}
+
+/** A Markdown file that becomes a note when it is first opened. */
+export interface BareItem extends FileFields {
+  readonly kind: "bare";
+  readonly meta: BareFileMeta;
+}
+
+export interface AssetItem extends FileFields {
+  readonly kind: "asset";
+  readonly meta: AssetMeta;
+}
+
+export type FileItem = NoteItem | BareItem | AssetItem;
+
+export interface FolderItem {
+  readonly kind: "folder";
+  /** "folder:" and the path. */
+  readonly key: string;
+  readonly name: string;
+  /** Empty for the vault's root. */
+  readonly path: string;
+  readonly folders: readonly FolderItem[];
+  readonly files: readonly FileItem[];
+}
+
+export type PanelItem = FolderItem | FileItem;
+
+export const folderKey = (path: string) => `folder:${path}`;
+
+export function refOf(item: PanelItem): PanelItemRef {
+  if (item.kind === "note") return { kind: "note", id: item.meta.id };
+  return { kind: item.kind === "folder" ? "folder" : "file", path: item.path };
+}
+
+/** The item that a key of the selection names. */
+export function itemRefFromSelectKey(key: string): PanelItemRef | null {
+  const [, kind, name] = /^(meta|bare|raw):(.+)$/s.exec(key) ?? [];
+  if (!kind || !name) return null;
+  return kind === "meta" ? { kind: "note", id: name } : { kind: "file", path: name };
+}
+
+/** How the data layer's moves of several things name one of them. */
+export function moveKeyOf(ref: PanelItemRef): string {
+  if (ref.kind === "note") return ref.id;
+  return ref.kind === "folder" ? folderKey(ref.path) : `raw:${ref.path}`;
+}

@@ -1,0 +1,123 @@
+import type { MenuEntry } from "../kit/menu";
+import { openMenu } from "../kit/menu";
+import type { PopoverAnchor } from "../kit/popover";
+import type { FileTree } from "./file-tree";
+import type { PanelActions } from "./panel-actions";
+import type { FileItem, FolderItem, PanelItem } from "./panel-items";
+
+export interface PanelMenuPorts {
+  readonly tree: FileTree;
+  readonly actions: PanelActions;
+  hasPage(pageId: string): boolean;
+}
+
+type Group = readonly (MenuEntry | false)[];
+
+/** The menus of the panel. They offer only what can be done to the item at hand in this build. */
+export class PanelMenus {
+  constructor(private readonly ports: PanelMenuPorts) {}
+
+  /** The menu of a row, or of the selection that it belongs to. */
+  openFor(item: PanelItem, anchor: PopoverAnchor): void {
+    const selected = this.ports.tree.selectedItems();
+    if (item.kind === "folder") this.openFolder(item, anchor);
+    else if (selected.length > 1 && selected.includes(item)) this.openSelection(selected, anchor);
+    else this.openFile(item, anchor);
+  }
+
+  openFolder(folder: FolderItem, anchor: PopoverAnchor): void {
+    const { tree, actions } = this.ports;
+    const { path } = folder;
+    const isRoot = path === "";
+    const zoomedHere = tree.view.zoomedFolderPath === path;
+    this.open(anchor, folder.name || "Vault root", [
+      [
+        !isRoot && !zoomedHere && { label: "Zoom in", onSelect: () => tree.zoomTo(path) },
+        zoomedHere && { label: "Zoom out", onSelect: () => tree.zoomTo(null) },
+      ],
+      [
+        { label: "New note", icon: "new-file", onSelect: () => actions.newNote(path) },
+        { label: "New folder", icon: "new-folder", onSelect: () => actions.newFolder(path) },
+      ],
+      [
+        { label: "Sort files…", icon: "sort", onSelect: () => actions.sort(path, anchor) },
+        { label: "Collapse all", onSelect: () => tree.collapseAll() },
+        { label: "Expand all", onSelect: () => tree.expandAll() },
+      ],
+      isRoot || zoomedHere
+        ? []
+        : [
+            { label: "Rename folder", icon: "edit", onSelect: () => actions.rename(folder) },
+            { label: "Move to…", onSelect: () => void actions.moveTo([folder]) },
+            isEmpty(folder) && {
+              label: "Delete folder",
+              icon: "delete",
+              danger: true,
+              onSelect: () => void actions.deleteFolder(folder),
+            },
+          ],
+    ]);
+  }
+
+  private openFile(file: FileItem, anchor: PopoverAnchor): void {
+    const { actions, hasPage } = this.ports;
+    const shown = actions.canOpen(file);
+    const isNote = file.kind === "note";
+    this.open(anchor, file.name, [
+      [
+        shown && !isNote && { label: "Open", onSelect: () => void actions.open(file) },
+        shown && { label: "Open in floating window", onSelect: () => void actions.open(file, "floating") },
+        shown && { label: "Open in new tab", onSelect: () => void actions.open(file, "new-tab") },
+        shown && isNote && { label: "Open again to the right", onSelect: () => void actions.open(file, "right") },
+        isNote && hasPage("ai") && { label: "Ask AI about this file", icon: "ai", onSelect: () => actions.askAi(file) },
+      ],
+      [
+        actions.canRename(file) && { label: "Rename", icon: "edit", onSelect: () => actions.rename(file) },
+        { label: "Move to…", icon: "folder", onSelect: () => void actions.moveTo([file]) },
+        { label: "Delete", icon: "delete", danger: true, onSelect: () => void actions.delete([file]) },
+      ],
+    ]);
+  }
+
+  private openSelection(files: readonly FileItem[], anchor: PopoverAnchor): void {
+    const { actions } = this.ports;
+    const count = files.length;
+    const bare = files.filter(({ kind }) => kind === "bare");
+    this.open(anchor, `${count} files`, [
+      [
+        bare.length > 0 && {
+          label: bare.length === 1 ? "Open" : `Open ${bare.length} files`,
+          onSelect: () => void actions.openAll(bare),
+        },
+        { label: `Move ${count} files to…`, icon: "folder", onSelect: () => void actions.moveTo(files) },
+        { label: `Delete ${count} files`, icon: "delete", danger: true, onSelect: () => void actions.delete(files) },
+      ],
+    ]);
+  }
+
+  /** What can be made in a folder, from one of the panel's New buttons. */
+  openNew(folder: string, anchor: PopoverAnchor): void {
+    const { actions } = this.ports;
+    this.open(anchor, "New", [
+      [
+        { label: "New note", icon: "new-file", onSelect: () => actions.newNote(folder) },
+        { label: "New folder", icon: "new-folder", onSelect: () => actions.newFolder(folder) },
+      ],
+    ]);
+  }
+
+  private open(anchor: PopoverAnchor, label: string, groups: readonly Group[]): void {
+    const entries: MenuEntry[] = [];
+    for (const group of groups) {
+      const shown = group.filter((entry) => entry !== false);
+      if (shown.length > 0 && entries.length > 0) entries.push("separator");
+      entries.push(...shown);
+    }
+    openMenu({ anchor, label, entries });
+  }
+}
+
+/** Whether nothing that the tree shows lies in the folder. */
+export function isEmpty(folder: FolderItem): boolean {
+  return folder.files.length === 0 && folder.folders.every(isEmpty);
+}

@@ -1,0 +1,159 @@
+import type { FolderTreeNode } from "../../vault/index/listings";
+import { buildElement, uniqueElementId } from "../kit/build-element";
+import { createButton } from "../kit/controls";
+import { createFolderPickerDialog } from "../kit/folder-picker";
+import { createIcon } from "../kit/icons";
+import { openModalFrame } from "../kit/modal-shell";
+import {
+  allDestinations,
+  type Destination,
+  type FileCollection,
+  filterDestinations,
+  type PlacementParent,
+} from "./destinations";
+import { RecentFolders } from "./recent-folders";
+import "./placement-picker.css";
+
+export interface PlacementPickerOptions {
+  readonly heading: string;
+  readonly message?: string;
+  readonly confirmText?: string;
+  readonly placeholder?: string;
+  readonly ariaLabel?: string;
+  /** Tells folders and Collections apart. */
+  readonly showKindLabels?: boolean;
+  getFolderTree(): FolderTreeNode | Promise<FolderTreeNode>;
+  getPlacements?(): MaybePromise<{ readonly collections: readonly FileCollection[] }>;
+  getRecentDestinationKeys?(): readonly string[];
+  rememberSelectedDestination?(destination: PlacementParent): void;
+}
+
+type MaybePromise<T> = T | Promise<T>;
+
+/** Asks for a folder or a Collection. Arrows move through the list while one types; null when cancelled. */
+export function showFilePlacementPickerDialog(options: PlacementPickerOptions): Promise<PlacementParent | null> {
+  const { placeholder = "Search folders and Collections…", ariaLabel = "Destination", showKindLabels = true } = options;
+  return new Promise((resolve) => {
+    const shell = openModalFrame({ testIdPrefix: "placement-picker", onCancel: () => resolve(null), onKey });
+    const listId = uniqueElementId("placements");
+    let all: readonly Destination[] = [];
+    let shown: readonly Destination[] = [];
+    let active = 0;
+    const input = buildElement("input", {
+      type: "text",
+      class: "kit-input",
+      role: "combobox",
+      placeholder,
+      "aria-label": ariaLabel,
+      "aria-expanded": "true",
+      "aria-autocomplete": "list",
+      "aria-controls": listId,
+      autocomplete: "off",
+      spellcheck: "false",
+      onInput: show,
+    });
+    const list = buildElement("div", {
+      id: listId,
+      class: "kit-list placement-picker-list",
+      role: "listbox",
+      "aria-label": ariaLabel,
+    });
+    const status = buildElement("p", { class: "placement-picker-status", role: "status", text: "Loading folders…" });
+    const confirm = createButton({
+      label: options.confirmText ?? "Move",
+      kind: "primary",
+      disabled: true,
+      onClick: () => choose(shown[active]),
+      attributes: { "data-testid": "placement-picker-confirm" },
+    });
+    shell.titleEl.textContent = options.heading;
+    shell.body.append(
+      ...(options.message ? [buildElement("p", { class: "quimbel-dialog-message", text: options.message })] : []),
+      input,
+      list,
+      status,
+    );
+    shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), confirm);
+    input.focus();
+    void load();
+
+    async function load(): Promise<void> {
+      try {
+        const [tree, placements] = await Promise.all([options.getFolderTree(), options.getPlacements?.()]);
+        all = allDestinations(tree, placements?.collections);
+        show();
+      } catch (error) {
+        console.error("[file-panel] Failed to load folders:", error);
+        status.textContent = "Could not load folders";
+      }
+    }
+
+    function show(): void {
+      shown = filterDestinations(all, input.value, options.getRecentDestinationKeys?.() ?? []);
+      list.replaceChildren(...shown.map(rowOf));
+      status.textContent = shown.length === 0 ? "No matching folders" : "";
+      // Before anything was typed, a hasty Enter shouldn't choose the root.
+      activate(input.value.trim() ? 0 : -1);
+    }
+
+    function rowOf(destination: Destination, index: number): HTMLElement {
+      return buildElement(
+        "div",
+        {
+          id: `${listId}-${index}`,
+          class: "kit-row",
+          role: "option",
+          onPointermove: () => index !== active && activate(index),
+          // The focus stays in the field.
+          onMousedown: (event) => event.preventDefault(),
+          onClick: () => choose(destination),
+        },
+        createIcon(destination.kind === "folder" ? "folder" : "board"),
+        buildElement("span", { class: "kit-row-label", text: destination.label }),
+        showKindLabels &&
+          buildElement("span", {
+            class: "kit-row-note",
+            text: destination.kind === "folder" ? "Folder" : "Collection",
+          }),
+      );
+    }
+
+    function activate(index: number): void {
+      active = index;
+      for (const [at, row] of [...list.children].entries()) row.setAttribute("aria-selected", String(at === index));
+      const row = list.children[index];
+      row?.scrollIntoView({ block: "nearest" });
+      if (row) input.setAttribute("aria-activedescendant", row.id);
+      else input.removeAttribute("aria-activedescendant");
+      confirm.disabled = !row;
+    }
+
+    function onKey(event: KeyboardEvent): boolean {
+      if (event.target !== input) return false;
+      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+      if (step && shown.length > 0)
+        activate((Math.max(active, step > 0 ? -1 : 0) + step + shown.length) % shown.length);
+      else if (event.key === "Enter") choose(shown[active]);
+      else return false;
+      event.preventDefault();
+      event.stopPropagation();
+      return true;
+    }
+
+    function choose(destination: Destination | undefined): void {
+      if (!destination) return;
+      options.rememberSelectedDestination?.(destination.parent);
+      shell.close();
+      resolve(destination.parent);
+    }
+  });
+}
+
+const recentFolders = new RecentFolders();
+
+/** Asks for a folder: "" is the vault's root, null a cancel. */
+export const showFolderPickerDialog = createFolderPickerDialog<FolderTreeNode | Promise<FolderTreeNode>>({
+  showFilePlacementPickerDialog,
+  recentFolders: () => recentFolders.list(),
+  rememberFolder: (path) => recentFolders.remember(path),
+});

@@ -1,0 +1,41 @@
+import type { DesktopVaultPlatform } from "../../platform/desktop/desktop-vault-platform";
+import { quiesceForVaultSwitch } from "../../sync/vault-switch-quiesce";
+import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../vault/startup/device-keys";
+import { openSwitchVaultModal } from "../../vault/startup/switch-vault-modal";
+
+/** Read by the window that opens the other vault. */
+const SWITCHED_KEY = "quimbel-switched-vault";
+
+/** Lists the vaults of this device. Choosing one brings everything typed to disk and starts the window anew with it. */
+export async function switchVault(vaults: DesktopVaultPlatform, onRenamed: () => void): Promise<void> {
+  const active = await vaults.status();
+  openSwitchVaultModal({
+    activeKey: active?.identity ?? null,
+    listEntries: async () => (await vaults.listRecent()).map((vault) => ({ ...vault, key: vault.identity })),
+    onActivate: (key) => leaveFor(() => vaults.activateRecent(key)),
+    onPickNew: () => leaveFor(() => vaults.select()),
+    onForget: (key) => vaults.forgetRecent(key),
+    onReveal: (key) => vaults.revealRecent(key),
+    onRename: async (key, name) => {
+      await vaults.renameRecent(key, name);
+      onRenamed();
+    },
+  });
+}
+
+/** A dialog that was dismissed leaves everything as it was. */
+async function leaveFor(activate: () => Promise<unknown>): Promise<void> {
+  const pause = await quiesceForVaultSwitch();
+  try {
+    if (!(await activate())) {
+      await pause.resume();
+      return;
+    }
+  } catch (error) {
+    await pause.resume();
+    throw error;
+  }
+  writeDeviceKey(localStorage, ONBOARDING_CHOICE_KEY, null);
+  writeDeviceKey(sessionStorage, SWITCHED_KEY, "1");
+  location.reload();
+}

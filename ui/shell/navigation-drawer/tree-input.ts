@@ -1,0 +1,200 @@
+import { splitPath } from "../../vault/index/path-rules";
+import type { FileTree } from "./file-tree";
+import type { PanelActions } from "./panel-actions";
+import { folderKey } from "./panel-items";
+import type { PanelMenus } from "./panel-menus";
+import { isFileItem, type TreeRow } from "./tree-rows";
+
+export interface TreeInputPorts {
+  readonly tree: FileTree;
+  readonly actions: PanelActions;
+  readonly menus: PanelMenus;
+}
+
+/** Letters typed within this time search for one name. */
+const TYPE_AHEAD_MS = 700;
+
+/** Lets the pointer and the keyboard work on the tree. The answer ends that. */
+export function listenToTree({ tree, actions, menus }: TreeInputPorts): () => void {
+  const listeners = new AbortController();
+  const options = { signal: listeners.signal };
+  const { element, rows } = tree;
+  let typed = "";
+  let typedAt = Number.NEGATIVE_INFINITY;
+
+  element.addEventListener("click", clicked, options);
+  element.addEventListener("auxclick", auxClicked, options);
+  element.addEventListener("contextmenu", contextMenu, options);
+  element.addEventListener("keydown", keyPressed, options);
+
+  function clicked(event: MouseEvent): void {
+    const row = tree.rowAt(event.target);
+    if (!row) {
+      if (!isInField(event)) tree.clearSelection();
+      return;
+    }
+    if (isInField(event)) return;
+    const button = (event.target as Element).closest(".fp-folder-actions");
+    if (button && row.item.kind === "folder") {
+      menus.openNew(row.item.path, button);
+      return;
+    }
+    if (isFileItem(row.item) && (event.ctrlKey || event.metaKey)) tree.toggleSelected(row);
+    else if (event.shiftKey) tree.selectTo(row);
+    else act(row, event.detail === 2);
+  }
+
+  function act(row: TreeRow, again = false): void {
+    const { item } = row;
+    tree.setAnchor(row.key);
+    if (item.kind === "folder") {
+      tree.clearSelection();
+      if (again) tree.zoomTo(item.path);
+      else tree.toggleFolder(item);
+    } else if (isFileItem(item)) {
+      // The second click of a pair has nothing left to open.
+      if (again) return;
+      if (actions.canOpen(item)) void actions.open(item);
+      else tree.select([row.key]);
+    }
+  }
+
+  function auxClicked(event: MouseEvent): void {
+    const row = tree.rowAt(event.target);
+    if (event.button === 1 && row && isFileItem(row.item)) void actions.open(row.item, "new-tab");
+  }
+
+  function contextMenu(event: MouseEvent): void {
+    if (isInField(event)) return;
+    event.preventDefault();
+    const at = { x: event.clientX, y: event.clientY };
+    const row = tree.rowAt(event.target);
+    if (!row || row.item.kind === "new-folder") {
+      if (tree.root) menus.openFolder(tree.root, at);
+      return;
+    }
+    tree.focusRow(row.key);
+    // A menu on a row beside the selection is about that row alone.
+    if (!row.selected) tree.select([row.key]);
+    menus.openFor(row.item, at);
+  }
+
+  function keyPressed(event: KeyboardEvent): void {
+    const row = tree.activeRow;
+    if (event.defaultPrevented || isInField(event) || !row) return;
+    if (!handleKey(event, row)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  function handleKey(event: KeyboardEvent, row: TreeRow): boolean {
+    const { key, altKey, shiftKey } = event;
+    const mod = event.ctrlKey || event.metaKey;
+    const index = rows.indexOf(row.key);
+    if (altKey) {
+      if (mod || (key !== "ArrowDown" && key !== "ArrowUp")) return false;
+      return goTo(sibling(row, key === "ArrowDown" ? 1 : -1), row);
+    }
+    if (mod) {
+      if (key === " " && isFileItem(row.item)) tree.toggleSelected(row);
+      else if (key === "a") tree.select(rows.between(rows.at(0)!.key, rows.at(rows.length - 1)!.key).map((r) => r.key));
+      else return false;
+      return true;
+    }
+    if (shiftKey && (key === "ArrowDown" || key === "ArrowUp")) {
+      const next = rows.at(index + (key === "ArrowDown" ? 1 : -1));
+      if (!next || (index === 0 && key === "ArrowUp")) return true;
+      tree.focusRow(next.key);
+      tree.selectTo(next);
+      return true;
+    }
+    switch (key) {
+      case "ArrowDown":
+        return goTo(rows.at(index + 1), row);
+      case "ArrowUp":
+        return goTo(index > 0 ? rows.at(index - 1) : undefined, row);
+      case "Home":
+        return goTo(rows.at(0), row);
+      case "End":
+        return goTo(rows.at(rows.length - 1), row);
+      case "PageDown":
+        return goTo(rows.at(Math.min(rows.length - 1, index + 15)), row);
+      case "PageUp":
+        return goTo(rows.at(Math.max(0, index - 15)), row);
+      case "ArrowLeft":
+        return closeOrLeave(row);
+      case "ArrowRight":
+        return openOrEnter(row, rows.at(index + 1));
+      case "Enter":
+      case " ":
+        act(row);
+        return true;
+      case "Escape":
+        if (tree.view.selectedFiles.size === 0) return false;
+        tree.clearSelection();
+        return true;
+      case "F2":
+        if (row.item.kind !== "new-folder" && actions.canRename(row.item)) actions.rename(row.item);
+        return true;
+      case "Delete":
+        void actions.delete(tree.itemsFor(row).filter(isFileItem));
+        return true;
+    }
+    return searchTyped(event, index);
+  }
+
+  function goTo(row: TreeRow | undefined, from: TreeRow): boolean {
+    if (row && row !== from) {
+      tree.setAnchor(row.key);
+      tree.focusRow(row.key);
+    }
+    return true;
+  }
+
+  function closeOrLeave(row: TreeRow): boolean {
+    if (row.item.kind === "folder" && row.expanded) tree.toggleFolder(row.item, false);
+    else {
+      const parent = row.item.kind === "folder" ? splitPath(row.item.path).subdir : tree.tree?.folderOf(row.key)?.path;
+      goTo(rows.at(rows.indexOf(folderKey(parent ?? ""))), row);
+    }
+    return true;
+  }
+
+  function openOrEnter(row: TreeRow, next: TreeRow | undefined): boolean {
+    if (row.item.kind !== "folder") return true;
+    if (!row.expanded) tree.toggleFolder(row.item, true);
+    else if (next && next.level > row.level) goTo(next, row);
+    return true;
+  }
+
+  /** The next row at the same level; from a folder the next folder. */
+  function sibling(row: TreeRow, step: 1 | -1): TreeRow | undefined {
+    for (let index = rows.indexOf(row.key) + step; index >= 0; index += step) {
+      const next = rows.at(index);
+      if (!next || next.level < row.level) return undefined;
+      if (next.level === row.level && (row.item.kind !== "folder" || next.item.kind === "folder")) return next;
+    }
+    return undefined;
+  }
+
+  function searchTyped(event: KeyboardEvent, index: number): boolean {
+    if (event.key.length !== 1) return false;
+    const fresh = event.timeStamp - typedAt > TYPE_AHEAD_MS;
+    typed = (fresh ? "" : typed) + event.key.toLocaleLowerCase();
+    typedAt = event.timeStamp;
+    for (let step = fresh ? 1 : 0; step < rows.length; step++) {
+      const row = rows.at((index + step) % rows.length)!;
+      if (row.item.kind !== "new-folder" && row.item.name.toLocaleLowerCase().startsWith(typed)) {
+        goTo(row, rows.at(index)!);
+        break;
+      }
+    }
+    return true;
+  }
+
+  return () => listeners.abort();
+}
+
+function isInField(event: Event): boolean {
+  return event.target instanceof HTMLInputElement;
+}

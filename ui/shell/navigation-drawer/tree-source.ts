@@ -1,0 +1,153 @@
+import type { VaultIndexChangeEvent } from "../../vault/index/changes";
+import type { FolderTreeNode } from "../../vault/index/listings";
+import type { AssetMeta } from "../../vault/index/records";
+import type { PanelVault } from "./panel-vault";
+import { type AheadOfDisk, VaultTree } from "./vault-tree";
+
+const CHANGE_DELAY_MS = 150;
+
+/** What a row of the tree shows of a note, or where. */
+const ROW_KEYS: ReadonlySet<string> = new Set(["title", "type", "icon", "created", "subdir", "filename"]);
+
+/** Whether a change of the vault may be seen in the tree. Each saved text has another "updated". */
+export function needsTreeRefresh(event: VaultIndexChangeEvent, showsUpdated = false): boolean {
+  if (event.fullReset || event.folderStructureChanged || event.assetIndexChanged) return true;
+  if (event.changes.length === 0) return event.indexChanged;
+  const isShown = (key: string) => ROW_KEYS.has(key) || (showsUpdated && key === "updated");
+  return event.changes.some(({ kind, changedKeys }) => kind !== "updated" || !changedKeys || changedKeys.some(isShown));
+}
+
+/** Which lists have to be read again. Notes are at hand at any time. */
+interface Parts {
+  readonly folders: boolean;
+  readonly assets: boolean;
+}
+
+const NOTHING: Parts = { folders: false, assets: false };
+const EVERYTHING: Parts = { folders: true, assets: true };
+const both = (a: Parts, b: Parts): Parts => ({ folders: a.folders || b.folders, assets: a.assets || b.assets });
+
+export interface TreeSourceOptions {
+  readonly vault: PanelVault;
+  readonly onTree: (tree: VaultTree) => void;
+  /** Whether some folder is sorted by when its notes were updated. */
+  readonly showsUpdated?: () => boolean;
+}
+
+/** Keeps the tree of one vault up to date, and tells when there is another one. */
+export class TreeSource {
+  private current: VaultTree | null = null;
+  private folders: readonly string[] = [];
+  private assets: readonly AssetMeta[] = [];
+  private ahead: readonly AheadOfDisk[] = [];
+  /** Of `ahead`, what has been written or has failed: the next reading knows better. */
+  private settled: readonly AheadOfDisk[] = [];
+  private generation = 0;
+  /** What the running reading reads, or what one that failed to finish has left. */
+  private stale = EVERYTHING;
+  /** What changed since that reading began. */
+  private pending = NOTHING;
+  private timer: ReturnType<typeof setTimeout> | null = null;
+  private readonly vault: PanelVault;
+  private readonly stopListening: () => void;
+
+  constructor(private readonly options: TreeSourceOptions) {
+    this.vault = options.vault;
+    this.stopListening = this.vault.onVaultChange((event) => this.vaultChanged(event));
+    void this.refresh();
+  }
+
+  /** Null until the vault has been read. */
+  get tree(): VaultTree | null {
+    return this.current;
+  }
+
+  /** Reads the vault again, all of it unless told otherwise. Settles when the tree shows it. */
+  async refresh(parts = EVERYTHING): Promise<void> {
+    this.cancelTimer();
+    // It stays stale until it has been read: a later refresh, which overtakes this one, then reads it too.
+    const reading = both(both(this.stale, this.pending), parts);
+    this.stale = reading;
+    this.pending = NOTHING;
+    const { settled } = this;
+    const generation = ++this.generation;
+    const [folders, assets] = await Promise.all([
+      reading.folders ? this.readFolders() : null,
+      reading.assets ? this.readAssets() : null,
+    ]);
+    if (generation !== this.generation) return;
+    this.stale = NOTHING;
+    if (folders) this.folders = folders;
+    if (assets) this.assets = assets;
+    this.ahead = this.ahead.filter((change) => !settled.includes(change));
+    this.settled = this.settled.filter((change) => !settled.includes(change));
+    this.build();
+  }
+
+  /** Shows a change at once and makes it then. It settles when the tree shows what the vault has become. */
+  async showAhead<T>(change: AheadOfDisk, work: () => Promise<T>): Promise<T> {
+    this.ahead = [...this.ahead, change];
+    if (this.current) this.build();
+    try {
+      return await work();
+    } finally {
+      this.settled = [...this.settled, change];
+      await this.refresh();
+    }
+  }
+
+  dispose(): void {
+    this.generation++;
+    this.cancelTimer();
+    this.stopListening();
+  }
+
+  private vaultChanged(event: VaultIndexChangeEvent): void {
+    if (!needsTreeRefresh(event, this.options.showsUpdated?.())) return;
+    const all = event.fullReset;
+    const parts = { folders: all || event.folderStructureChanged, assets: all || event.assetIndexChanged };
+    this.pending = both(this.pending, parts);
+    // A burst is read once, and a change that comes later never puts that off.
+    this.timer ??= setTimeout(() => void this.refresh(NOTHING), CHANGE_DELAY_MS);
+  }
+
+  private cancelTimer(): void {
+    if (this.timer !== null) clearTimeout(this.timer);
+    this.timer = null;
+  }
+
+  private build(): void {
+    const { folders, assets } = this;
+    const sources = { folders, assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
+    this.current = new VaultTree(sources, this.ahead);
+    this.options.onTree(this.current);
+  }
+
+  private async readFolders(): Promise<readonly string[] | null> {
+    try {
+      return foldersOf(await this.vault.listFolderTree());
+    } catch (error) {
+      console.error("[file-panel] Failed to load folder tree:", error);
+      return null;
+    }
+  }
+
+  private async readAssets(): Promise<readonly AssetMeta[] | null> {
+    try {
+      return await this.vault.listAssets();
+    } catch (error) {
+      console.error("[file-panel] Failed to load the vault's files:", error);
+      return null;
+    }
+  }
+}
+
+function foldersOf(root: FolderTreeNode): string[] {
+  const folders: string[] = [];
+  const rest = [...root.children];
+  for (let node = rest.pop(); node; node = rest.pop()) {
+    folders.push(node.path);
+    for (const child of node.children) rest.push(child);
+  }
+  return folders;
+}

@@ -1,0 +1,90 @@
+import type { DesktopVaultPlatform } from "../../platform/desktop/desktop-vault-platform";
+import { buildElement } from "../kit/build-element";
+import { createIconButton } from "../kit/controls";
+import { openMenu } from "../kit/menu";
+import { showToast } from "../kit/toast";
+import { messageOf } from "./moves";
+import { switchVault } from "./switch-vault";
+
+export interface VaultHeaderPorts {
+  /** Null where the window has no host. */
+  vaults(): DesktopVaultPlatform | null;
+  /** Shows the vault's root in the tree. */
+  showRoot(): void;
+}
+
+/** The name of the open vault over its tree, and the way to the other vaults. `update` reads the name again. */
+export function createVaultHeader(ports: VaultHeaderPorts) {
+  const name = buildElement("button", {
+    type: "button",
+    class: "fp-vault-header-name",
+    text: "Files",
+    onClick: () => ports.showRoot(),
+  });
+  const switcher = createIconButton({
+    label: "Switch vault",
+    icon: "sort",
+    onClick: () => void choose(),
+    attributes: {
+      class: "kit-icon-button fp-vault-switch-btn",
+      "data-tooltip": "Switch to another vault folder",
+      hidden: true,
+    },
+  });
+  const element = buildElement(
+    "div",
+    { id: "file-panel-vault-slot", class: "fp-vault-header", onContextmenu: showMenu },
+    name,
+    switcher,
+  );
+
+  async function update(): Promise<void> {
+    const vaults = ports.vaults();
+    switcher.hidden = !vaults;
+    try {
+      const shown = (await vaults?.status())?.displayName;
+      if (!shown) return;
+      name.textContent = shown;
+      name.title = `${shown} — show notes at the vault root`;
+    } catch (error) {
+      console.warn("primeVaultHeaderName failed", error);
+    }
+  }
+
+  async function choose(): Promise<void> {
+    const vaults = ports.vaults();
+    if (!vaults) return;
+    try {
+      await switchVault(vaults, () => void update());
+    } catch (error) {
+      console.error("switch vault failed", error);
+      showToast({ message: `The vaults could not be listed: ${messageOf(error)}` });
+    }
+  }
+
+  function showMenu(event: MouseEvent): void {
+    const vaults = ports.vaults();
+    if (!vaults) return;
+    event.preventDefault();
+    event.stopPropagation();
+    openMenu({
+      anchor: { x: event.clientX, y: event.clientY },
+      label: "Vault",
+      entries: [
+        { label: "Open vault in file explorer", icon: "open-outside", onSelect: () => void reveal(vaults) },
+        { label: "Switch vault", icon: "sort", onSelect: () => void choose() },
+      ],
+    });
+  }
+
+  async function reveal(vaults: DesktopVaultPlatform): Promise<void> {
+    try {
+      const open = await vaults.status();
+      if (open) await vaults.revealRecent(open.identity);
+    } catch (error) {
+      showToast({ message: `Could not open the vault folder: ${messageOf(error)}` });
+    }
+  }
+
+  return { element, update };
+}

@@ -1,0 +1,135 @@
+import { baseNameOf, isInFolder, joinPath, notePath, splitPath } from "../../vault/index/path-rules";
+import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
+import { type FileItem, type FolderItem, folderKey } from "./panel-items";
+
+/** Everything the tree shows, as the vault tells it. */
+export interface VaultTreeSources {
+  /** Paths of folders, also of empty ones. Folders of files need not be among them. */
+  readonly folders: Iterable<string>;
+  readonly notes: readonly NoteMeta[];
+  readonly bare: readonly BareFileMeta[];
+  readonly assets: readonly AssetMeta[];
+}
+
+/** Where things are shown whose move or new name is still being written. */
+export interface AheadOfDisk {
+  /** New folders of files, by the files' keys. */
+  readonly files?: ReadonlyMap<string, string>;
+  /** New names of files, by the files' keys. */
+  readonly names?: ReadonlyMap<string, string>;
+  /** New paths of folders, by their old ones. */
+  readonly folders?: ReadonlyMap<string, string>;
+  /** Keys of files that are being deleted. */
+  readonly gone?: ReadonlySet<string>;
+}
+
+interface FolderBuilder extends FolderItem {
+  readonly folders: FolderBuilder[];
+  readonly files: FileItem[];
+}
+
+/** The vault's folders with their files, found by path and key. It never changes; another state is another tree. */
+export class VaultTree {
+  readonly root: FolderItem;
+  private readonly folders = new Map<string, FolderBuilder>();
+  private readonly homes = new Map<string, { readonly file: FileItem; readonly folder: FolderItem }>();
+
+  constructor(sources: VaultTreeSources, ahead: readonly AheadOfDisk[] = []) {
+    this.root = this.makeFolder("");
+    const shownFolder = (path: string) => ahead.reduce(moveFolderPath, path);
+    for (const folder of sources.folders) this.folderAt(shownFolder(folder));
+    const add = (file: FileItem, subdir: string) => {
+      let folder = subdir;
+      let shown = file;
+      for (const change of ahead) {
+        if (change.gone?.has(file.key)) return;
+        folder = change.files?.get(file.key) ?? moveFolderPath(folder, change);
+        const name = change.names?.get(file.key);
+        if (name !== undefined) shown = { ...shown, name };
+      }
+      const home = this.folderAt(folder);
+      home.files.push(shown);
+      this.homes.set(file.key, { file: shown, folder: home });
+    };
+    for (const meta of sources.notes) add(noteItem(meta), meta.subdir);
+    for (const meta of sources.bare) add(bareItem(meta), meta.subdir);
+    for (const meta of sources.assets) add(assetItem(meta), meta.subdir);
+  }
+
+  folder(path: string): FolderItem | null {
+    return this.folders.get(path) ?? null;
+  }
+
+  file(key: string): FileItem | null {
+    return this.homes.get(key)?.file ?? null;
+  }
+
+  /** The folder that shows a file. */
+  folderOf(key: string): FolderItem | null {
+    return this.homes.get(key)?.folder ?? null;
+  }
+
+  folderPaths(): string[] {
+    return [...this.folders.keys()];
+  }
+
+  private folderAt(path: string): FolderBuilder {
+    return this.folders.get(path) ?? this.makeFolder(path);
+  }
+
+  private makeFolder(path: string): FolderBuilder {
+    const { subdir, filename } = splitPath(path);
+    const folder: FolderBuilder = {
+      kind: "folder",
+      key: folderKey(path),
+      name: filename,
+      path,
+      folders: [],
+      files: [],
+    };
+    this.folders.set(path, folder);
+    if (path !== "") this.folderAt(subdir).folders.push(folder);
+    return folder;
+  }
+}
+
+function moveFolderPath(path: string, { folders }: AheadOfDisk): string {
+  for (const [from, to] of folders ?? []) if (isInFolder(path, from)) return to + path.slice(from.length);
+  return path;
+}
+
+// A changed file has another record, so an item serves for as long as its record does. Rows rely on it: they are
+// built anew only for an item they haven't shown.
+const items = new WeakMap<object, FileItem>();
+
+function itemOf<T extends FileItem>(meta: T["meta"], make: () => T): T {
+  const known = items.get(meta) as T | undefined;
+  if (known) return known;
+  const item = make();
+  items.set(meta, item);
+  return item;
+}
+
+function noteItem(meta: NoteMeta): FileItem {
+  return itemOf(meta, () => ({
+    kind: "note",
+    key: `meta:${meta.id}`,
+    name: meta.title || baseNameOf(meta.filename),
+    path: notePath(meta),
+    meta,
+  }));
+}
+
+function bareItem(meta: BareFileMeta): FileItem {
+  return itemOf(meta, () => {
+    const path = notePath(meta);
+    return { kind: "bare", key: `bare:${path}`, name: meta.title || baseNameOf(meta.filename), path, meta };
+  });
+}
+
+function assetItem(meta: AssetMeta): FileItem {
+  return itemOf(meta, () => {
+    const path = joinPath(meta.subdir, meta.filename);
+    return { kind: "asset", key: `raw:${path}`, name: meta.filename, path, meta };
+  });
+}

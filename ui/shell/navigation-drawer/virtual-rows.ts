@@ -1,0 +1,178 @@
+import { buildElement } from "../kit/build-element";
+
+export interface VirtualRow {
+  /** Stays the same for as long as the row means the same thing. */
+  readonly key: string;
+}
+
+export interface VirtualRowsOptions<Row extends VirtualRow> {
+  /** Scrolls, and holds the rows. */
+  readonly container: HTMLElement;
+  createRow(row: Row): HTMLElement;
+  /** Brings an element up to date. It may hold the focus, and what somebody types. */
+  updateRow(element: HTMLElement, row: Row, previous: Row): void;
+}
+
+interface Drawn<Row> {
+  readonly element: HTMLElement;
+  row: Row;
+}
+
+/** Rows drawn beyond both edges, so that scrolling never shows a gap. */
+const MARGIN = 12;
+/** Where nothing is laid out, as in tests. */
+const FALLBACK = { rowHeight: 26, height: 800 };
+
+/**
+ * A list of rows of one height, of which only those in view are in the document. The row with the focus stays there
+ * wherever one scrolls, and is never moved: what somebody types in it is safe.
+ */
+export class VirtualRows<Row extends VirtualRow> {
+  private rows: readonly Row[] = [];
+  private indexes = new Map<string, number>();
+  private readonly drawn = new Map<string, Drawn<Row>>();
+  private readonly canvas = buildElement("div", { class: "virtual-rows", role: "presentation" });
+  /** As high as a row is by the style sheet, which the user's font size changes. */
+  private readonly ruler = buildElement("div", { class: "virtual-rows-ruler", "aria-hidden": "true" });
+  private readonly resized: ResizeObserver | null;
+  private rowHeight = FALLBACK.rowHeight;
+
+  constructor(private readonly options: VirtualRowsOptions<Row>) {
+    const { container } = options;
+    container.append(this.ruler, this.canvas);
+    container.addEventListener("scroll", this.draw, { passive: true });
+    this.resized = typeof ResizeObserver === "undefined" ? null : new ResizeObserver(() => this.measure());
+    this.resized?.observe(container);
+    this.resized?.observe(this.ruler);
+    this.measure();
+  }
+
+  get length(): number {
+    return this.rows.length;
+  }
+
+  setRows(rows: readonly Row[]): void {
+    this.rows = rows;
+    this.indexes = new Map(rows.map(({ key }, index) => [key, index]));
+    this.layOut();
+  }
+
+  at(index: number): Row | undefined {
+    return this.rows[index];
+  }
+
+  /** -1 when no row has the key. */
+  indexOf(key: string): number {
+    return this.indexes.get(key) ?? -1;
+  }
+
+  /** The rows between two of the keys, both included, in their order. */
+  between(from: string, to: string): readonly Row[] {
+    const [a, b] = [this.indexOf(from), this.indexOf(to)];
+    return a < 0 || b < 0 ? [] : this.rows.slice(Math.min(a, b), Math.max(a, b) + 1);
+  }
+
+  /** The rows that a stretch of the canvas touches, in pixels from its top. */
+  within(top: number, bottom: number): readonly Row[] {
+    const first = Math.max(0, Math.floor(Math.min(top, bottom) / this.rowHeight));
+    return this.rows.slice(first, Math.floor(Math.max(top, bottom) / this.rowHeight) + 1);
+  }
+
+  /** The element of a row in view. */
+  elementOf(key: string): HTMLElement | null {
+    return this.drawn.get(key)?.element ?? null;
+  }
+
+  /** Scrolls no further than it takes to see the row, and gives its element. */
+  reveal(key: string): HTMLElement | null {
+    const index = this.indexOf(key);
+    if (index < 0) return null;
+    const { container } = this.options;
+    const top = index * this.rowHeight + this.canvas.offsetTop;
+    const height = container.clientHeight || FALLBACK.height;
+    if (top < container.scrollTop) container.scrollTop = top;
+    else if (top + this.rowHeight > container.scrollTop + height) container.scrollTop = top + this.rowHeight - height;
+    this.draw();
+    return this.elementOf(key);
+  }
+
+  dispose(): void {
+    this.resized?.disconnect();
+    this.options.container.removeEventListener("scroll", this.draw);
+    this.ruler.remove();
+    this.canvas.remove();
+  }
+
+  private measure(): void {
+    this.rowHeight = this.ruler.getBoundingClientRect().height || FALLBACK.rowHeight;
+    this.layOut();
+  }
+
+  private layOut(): void {
+    this.canvas.style.height = `${this.rows.length * this.rowHeight}px`;
+    this.draw();
+  }
+
+  private readonly draw = (): void => {
+    const { container } = this.options;
+    const top = container.scrollTop - this.canvas.offsetTop;
+    const first = Math.max(0, Math.floor(top / this.rowHeight) - MARGIN);
+    const last = Math.ceil((top + (container.clientHeight || FALLBACK.height)) / this.rowHeight) + MARGIN;
+    const shown = this.rows.slice(first, last).map((row, at) => [first + at, row] as const);
+    const held = this.heldKey();
+    const heldAt = held === null ? -1 : this.indexOf(held);
+    if (heldAt >= 0 && (heldAt < first || heldAt >= last)) {
+      shown.splice(heldAt < first ? 0 : shown.length, 0, [heldAt, this.rows[heldAt]!]);
+    }
+
+    const wanted = new Set(shown.map(([, { key }]) => key));
+    for (const [key, { element }] of this.drawn) {
+      if (wanted.has(key)) continue;
+      this.drawn.delete(key);
+      // An input that loses the focus by this hasn't been left by the user.
+      element.dataset.gone = "true";
+      element.remove();
+    }
+    const elements = shown.map(([index, row]) => {
+      const element = this.elementFor(row);
+      element.style.top = `${index * this.rowHeight}px`;
+      return element;
+    });
+    putInOrder(this.canvas, elements, held === null ? null : this.elementOf(held));
+  };
+
+  private heldKey(): string | null {
+    const { activeElement } = document;
+    if (!activeElement || !this.canvas.contains(activeElement)) return null;
+    for (const [key, { element }] of this.drawn) if (element.contains(activeElement)) return key;
+    return null;
+  }
+
+  private elementFor(row: Row): HTMLElement {
+    const drawn = this.drawn.get(row.key);
+    if (drawn) {
+      if (drawn.row !== row) this.options.updateRow(drawn.element, row, drawn.row);
+      drawn.row = row;
+      return drawn.element;
+    }
+    const element = this.options.createRow(row);
+    this.drawn.set(row.key, { element, row });
+    return element;
+  }
+}
+
+/** Puts children in order around one that stays where it is: an element that is moved loses the focus. */
+function putInOrder(parent: HTMLElement, elements: readonly HTMLElement[], still: HTMLElement | null): void {
+  let next = parent.firstElementChild;
+  for (const element of elements) {
+    if (element === still) {
+      while (next && next !== still) {
+        const passed: Element = next;
+        next = next.nextElementSibling;
+        parent.append(passed);
+      }
+    }
+    if (element === next) next = next.nextElementSibling;
+    else parent.insertBefore(element, next);
+  }
+}
