@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
+// @vitest-environment-options { "settings": { "handleDisabledFileLoadingAsSuccess": true } }
 import { afterEach, expect, it, vi } from "vitest";
 import type { FolderAccess } from "../../../shared/html-embed/folder-snapshot";
 import { forgetFolderTrust, listTrustedFolders } from "./folder-trust";
 import { renderHtmlView } from "./html-view";
 import { inlineFolderAssets, resolveFolderRelativePath } from "./inline-folder-assets";
 
-// There is no host here that serves the frames' own pages, and the document tells about it.
-vi.spyOn(console, "error").mockImplementation(() => {});
+// The frames' own pages come from the host, and there is none here.
+Object.defineProperty(HTMLIFrameElement.prototype, "src", { set() {} });
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const text = (data: string) => new TextDecoder().decode(Uint8Array.from(atob(data), (char) => char.charCodeAt(0)));
