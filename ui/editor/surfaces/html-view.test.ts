@@ -6,8 +6,11 @@ import { forgetFolderTrust, listTrustedFolders } from "./folder-trust";
 import { renderHtmlView } from "./html-view";
 import { inlineFolderAssets, resolveFolderRelativePath } from "./inline-folder-assets";
 
-// The frames' own pages come from the host, and there is none here.
-Object.defineProperty(HTMLIFrameElement.prototype, "src", { set() {} });
+// Frames run in the window's own tests: this document can't load any.
+vi.mock("../../../shared/html-embed/embed-document", async (original) => ({
+  ...(await original<object>()),
+  createEmbedFrame: () => document.createElement("div"),
+}));
 
 const bytes = (text: string) => new TextEncoder().encode(text);
 const text = (data: string) => new TextDecoder().decode(Uint8Array.from(atob(data), (char) => char.charCodeAt(0)));
@@ -84,11 +87,12 @@ it("runs a page with its folder's files only as long as none of them changes", a
   expect(trusted.readBytes).not.toHaveBeenCalled();
 
   files["site/b.js"] = "new()";
+  expect(trusted.container.querySelector(".file-preview-html-frame")).not.toBeNull();
   const changed = await show();
   expect(changed.container.textContent).toContain("This folder changed since you trusted it");
   expect(changed.container.textContent).toContain("Review and trust…");
 
   const shared = await show("shared-workspace");
-  expect(shared.container.querySelector("iframe")).toBeNull();
+  expect(shared.container.querySelector(".file-preview-html-frame")).toBeNull();
   expect(shared.readBytes).not.toHaveBeenCalled();
 });
