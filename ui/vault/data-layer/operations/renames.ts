@@ -31,7 +31,8 @@ export interface RenameOperations {
    * `_afterLockedWrite`.
    */
   _renameCore(noteId: string, newTitle: string, options?: RenameOptions, context?: RenameContext): Promise<void>;
-  _refactorDeps(changeOrigin?: string): LinkRewritePort;
+  /** How link maintenance reads and writes notes. With a batch, the caller commits it. */
+  _refactorDeps(changeOrigin?: string, changeSet?: IndexChangeBatch): LinkRewritePort;
   _resolveWikilinkNoteId(
     target: WikilinkTarget,
     options?: { readonly targetNoteId?: string; readonly sourceNoteId?: string; readonly targetSpec?: LinkTargetSpec },

@@ -1,0 +1,141 @@
+import { LinkMaintenance } from "../../note/links/link-maintenance";
+import { linkIntentKey } from "../../note/links/link-text";
+import type { LinkRewritePort } from "../../note/links/ports";
+import { captureLinkIntents, type LinkIntentMap, resolveLinkNow } from "../../note/links/source-rewrites";
+import { parseWikilinkTarget } from "../../note/links/wikilinks";
+import { noteTitleKey } from "../../note/title-key";
+import { createIndexChangeBatch } from "../index/change-batch";
+import type { IndexChangeBatch } from "../index/changes";
+import type { NoteMeta } from "../index/records";
+import { Slices } from "../index/slices";
+import type { DataLayerInternals } from "./internals";
+
+/** What the links of other notes meant before some notes got another title or folder. */
+export interface RememberedLinks {
+  readonly sessionId: string;
+  readonly intentMap: LinkIntentMap;
+  readonly sourceIds: readonly string[];
+  /** Whether links that would come to lead to another note are given a folder. */
+  readonly keepsOthers: boolean;
+}
+
+/**
+ * Remembers where links lead that a change of these notes could touch, and links that name one of `titles`. To be
+ * called before the change; null when the person doesn't want links to be rewritten.
+ */
+export async function rememberLinks(
+  data: DataLayerInternals,
+  notes: readonly NoteMeta[],
+  titles: Iterable<string>,
+): Promise<RememberedLinks | null> {
+  const { deps, index } = data;
+  if (deps.settings?.get("wikilinks.autoUpdate") === false) return null;
+  const keepsOthers = deps.settings?.get("wikilinks.preserveLinkIntent") !== false;
+  const sources = new Set<string>();
+  for (const { id } of notes) {
+    for (const source of index.links.getBacklinkSources(id)) sources.add(source);
+    // A note's links to itself are no backlinks.
+    if (index.links.hasNoteLinks(id)) sources.add(id);
+  }
+  if (keepsOthers) {
+    for (const title of new Set(titles)) {
+      for (const source of index.links.linkSourcesForTitle(title)) sources.add(source);
+    }
+  }
+  const port = data._refactorDeps();
+  const intentMap = new Map<string, string | null>();
+  const slices = new Slices();
+  for (const source of sources) {
+    for (const [key, target] of captureLinkIntents(index.links, [source], port)) intentMap.set(key, target);
+    if (slices.due()) await slices.rest();
+  }
+  return { sessionId: crypto.randomUUID().slice(0, 8), intentMap, sourceIds: [...sources], keepsOthers };
+}
+
+/**
+ * Rewrites links after the change, in one pass over the notes that have such links. Not to be called in a turn of any
+ * note. `isTouched` tells whether a link that still leads to its note is out of date all the same.
+ */
+export async function rewriteRemembered(
+  data: DataLayerInternals,
+  remembered: RememberedLinks,
+  isTouched: (targetId: string, isQualified: boolean) => boolean,
+  rewrite: (maintenance: LinkMaintenance, port: LinkRewritePort, options: RewriteOptions) => Promise<unknown>,
+  changeSet?: IndexChangeBatch,
+): Promise<void> {
+  const { sessionId, intentMap, keepsOthers } = remembered;
+  const batch = changeSet ?? createIndexChangeBatch();
+  const port = data._refactorDeps(undefined, batch);
+  const sources = await sourcesToRewrite(data, remembered, port, isTouched);
+  if (sources.length === 0) return;
+  const options = {
+    sessionId,
+    intentMap,
+    extraSources: sources,
+    sourceAllowlist: sources,
+    detectSideEffects: keepsOthers,
+  };
+  try {
+    await rewrite(linkMaintenance(data), port, options);
+  } finally {
+    data.history.endHistorySession(sessionId);
+    if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  }
+}
+
+interface RewriteOptions {
+  readonly sessionId: string;
+  readonly intentMap: LinkIntentMap;
+  readonly extraSources: readonly string[];
+  readonly sourceAllowlist: readonly string[];
+  readonly detectSideEffects: boolean;
+}
+
+/** Most notes that link to a moved one name it by its title alone, and need not even be read. */
+async function sourcesToRewrite(
+  { index }: DataLayerInternals,
+  { intentMap, sourceIds }: RememberedLinks,
+  port: LinkRewritePort,
+  isTouched: (targetId: string, isQualified: boolean) => boolean,
+): Promise<string[]> {
+  const found: string[] = [];
+  const slices = new Slices();
+  for (const sourceId of sourceIds) {
+    if (slices.due()) await slices.rest();
+    for (const [raw, { qualified }] of index.links.getOutgoingLinkMap(sourceId)) {
+      const intent = intentMap.get(linkIntentKey(sourceId, raw)) ?? null;
+      if (intent === null) continue;
+      const isCurrent = () => resolveLinkNow(port, sourceId, parseWikilinkTarget(raw)) === intent;
+      if (!isTouched(intent, qualified) && isCurrent()) continue;
+      found.push(sourceId);
+      break;
+    }
+  }
+  return found;
+}
+
+const maintenances = new WeakMap<DataLayerInternals, LinkMaintenance>();
+
+export function linkMaintenance(data: DataLayerInternals): LinkMaintenance {
+  let maintenance = maintenances.get(data);
+  if (!maintenance) {
+    const { index } = data;
+    maintenance = new LinkMaintenance({
+      index: index.links,
+      notes: {
+        getNoteMeta: (noteId) => index.getNoteMeta(noteId),
+        listNotesByTitle: (title) => {
+          const key = noteTitleKey(title);
+          return index.listNoteMeta().filter((meta) => noteTitleKey(meta.title) === key);
+        },
+        listIndexedNotes: () => index.listNoteMeta(),
+        lookupNoteIdByTitle: (target) => index.lookupNoteIdByTitle(target),
+        findBareFileForTarget: () => null,
+      },
+      warn: (message, details) => console.warn(message, details),
+      createSessionId: () => crypto.randomUUID().slice(0, 8),
+    });
+    maintenances.set(data, maintenance);
+  }
+  return maintenance;
+}

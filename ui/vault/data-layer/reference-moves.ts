@@ -1,0 +1,113 @@
+import { notePath } from "../index/path-rules";
+import type { NoteMeta } from "../index/records";
+import type { ReferenceSourceRecord } from "../references/records";
+import type { ReferenceRecoveryRecord } from "../references/recovery-record";
+import { orderMoves, planReferenceRepair } from "../references/repair-plan";
+import type { DataLayerInternals } from "./internals";
+import type { FileMove, MoveOperations } from "./operations/moves";
+import { ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
+
+type ReferenceMoveOperations = Pick<MoveOperations, "_runReferenceMove" | "_recordFileMove">;
+
+/**
+ * Lets what names moved files by their paths follow them. One operation that moves files runs at a time, so that the
+ * record of its repair is its own.
+ */
+export function referenceMoves(data: DataLayerInternals): ReferenceMoveOperations {
+  let running: FileMove[] | null = null;
+  return {
+    _recordFileMove: (from, to) => void running?.push({ from, to }),
+    _runReferenceMove: (planned, run, operationId = crypto.randomUUID()) =>
+      data._lockedVaultConfigWrite(data._referenceOperationPath, async () => {
+        const record = await prepareRepair(data, planned, operationId);
+        const moves: FileMove[] = [];
+        running = moves;
+        try {
+          return await run();
+        } finally {
+          // Also after a failure: what has moved until then has moved.
+          running = null;
+          await finishMove(data, record, moves);
+        }
+      }),
+  };
+}
+
+/** Notes what refers to the files before the first of them moves. Null when nothing does. */
+async function prepareRepair(
+  data: DataLayerInternals,
+  planned: readonly FileMove[],
+  id: string,
+): Promise<ReferenceRecoveryRecord | null> {
+  const moves = orderMoves(planned.filter(({ from, to }) => from !== to));
+  if (moves.length === 0) return null;
+  const plans = planRepair(await affectedSources(data, moves), moves);
+  if (plans.length === 0) return null;
+  const record: ReferenceRecoveryRecord = {
+    version: 1,
+    id,
+    stage: "prepared",
+    moves,
+    plans,
+    completed: [],
+    failures: [],
+  };
+  await data._saveReferenceOperation(record);
+  return record;
+}
+
+async function affectedSources(
+  data: DataLayerInternals,
+  moves: readonly FileMove[],
+): Promise<readonly ReferenceSourceRecord[]> {
+  const references = data._referenceSources();
+  await references.ensurePrepared().catch((error) => {
+    // One file that can't be read must not keep others from being moved.
+    console.warn("Not all references to moved files are known", error);
+  });
+  return references.index.affectedByMoves(moves);
+}
+
+function planRepair(sources: readonly ReferenceSourceRecord[], moves: readonly FileMove[]) {
+  return sources.map((source) => planReferenceRepair(source, moves)).filter(({ edits }) => edits.length > 0);
+}
+
+async function finishMove(
+  data: DataLayerInternals,
+  record: ReferenceRecoveryRecord | null,
+  made: readonly FileMove[],
+): Promise<void> {
+  const moves = orderMoves(made);
+  try {
+    if (record) {
+      // A taken name, or a failure, makes them others than were planned.
+      const plans = planRepair(
+        record.plans.map((plan) => plan.record),
+        moves,
+      );
+      const moved: ReferenceRecoveryRecord = {
+        ...record,
+        moves,
+        plans,
+        stage: moves.length > 0 ? "moved" : "complete",
+      };
+      await data._saveReferenceOperation(moved);
+      if (moves.length > 0) await data._repairReferences(moved);
+    } else if (moves.length > 0) {
+      await data._rewriteReferenceNavigation(moves);
+    }
+  } catch (error) {
+    // The files have moved, and the record of what is still to do stays for another try.
+    console.warn("Some references could not follow moved files", error);
+  }
+}
+
+/** Where a note and the files that belong to it go. */
+export function plannedNoteMoves(data: DataLayerInternals, meta: NoteMeta, to: string): FileMove[] {
+  const from = notePath(meta);
+  const beside = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX].map((suffix) => ({
+    from: suffix === DRAWING_SUFFIX ? data._drawingPathOf(meta) : pathBesideNote(from, suffix),
+    to: pathBesideNote(to, suffix),
+  }));
+  return [{ from, to }, ...beside];
+}
