@@ -1,6 +1,7 @@
 /** An open note whose editor saves to the file by itself. */
 export interface FileBackedBodySession {
   getBody(): string;
+  /** Takes over what the file holds now. What was typed since the last `getBody` stays. */
   applyBody(text: string): void;
   /** The session saves nothing while `work` runs. */
   withPersistencePaused<T>(work: () => Promise<T>): Promise<T>;

@@ -26,13 +26,15 @@ it("finds what other programs did, reads only that, and tells of it in a few eve
   const files = Object.fromEntries(["a", "b", "c"].map((id) => [`${id}.md`, noteText(id, `Note ${id}`)]));
   const vault = await open(files, { onMaintenanceStatus: (status) => statuses.push(status) });
   const { data, fs } = vault;
+  await data._referenceSources().ensurePrepared();
   await fs.write("a.md", bytes(noteText("a", "Changed")));
   await fs.write("new/d.md", bytes(noteText("d", "New")));
   await fs.delete("b.md");
   const events: VaultIndexChangeEvent[] = [];
   data.onVaultChange((event) => events.push(event));
   const reads: string[] = [];
-  fs.beforeStep = ({ operation, path }) => void (operation === "read" && reads.push(path));
+  fs.beforeStep = ({ operation, path }) =>
+    void (operation === "read" && !path.startsWith(".quimbel/state") && reads.push(path));
   statuses.length = 0;
   await Promise.all([data.discoverExternalChanges(), data.requestRepair()]);
   expect(titles(vault)).toEqual(["Changed", "New", "Note c"]);

@@ -3,6 +3,7 @@ import { feedOperations } from "./feed";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { lifecycleOperations } from "./lifecycle";
 import { noteOperations } from "./notes";
+import { referenceOperations } from "./references";
 import { searchSourceOperations } from "./search-sources";
 import { standInOperations } from "./stand-ins";
 import { workspaceOperations } from "./workspace";
@@ -20,4 +21,5 @@ export const FAMILIES: readonly OperationFamily[] = [
   discoveryOperations,
   feedOperations,
   searchSourceOperations,
+  referenceOperations,
 ];

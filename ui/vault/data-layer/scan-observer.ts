@@ -124,7 +124,9 @@ class ObservedScan {
         assertWorkspace();
       }
     } finally {
-      readings.withoutOwn(() => data.index.commitIndexChanges(batch));
+      const observed = files.filter(isCurrent).map(({ path }) => path);
+      const publish = () => data.index.commitIndexChanges(batch);
+      readings.withoutOwn(() => data._publishObserved(observed, publish));
     }
     for (const file of files) {
       if (isCurrent(file)) await references.observe(file);

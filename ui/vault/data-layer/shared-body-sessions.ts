@@ -6,7 +6,10 @@ import type { DataLayerInternals } from "./internals";
 import { parseNoteFile } from "./note-files";
 import type { FeedOperations } from "./operations/lifecycle";
 
-type SharedBodyOperations = Pick<FeedOperations, "registerSharedBodySession" | "withSharedBodySession">;
+type SharedBodyOperations = Pick<
+  FeedOperations,
+  "registerSharedBodySession" | "withSharedBodySession" | "_sharedBodySessions"
+>;
 
 /** Lets sync work on the files of shared notes that are open, without the editor and the file growing apart. */
 export function sharedBodySessions(data: DataLayerInternals): SharedBodyOperations {
@@ -15,6 +18,7 @@ export function sharedBodySessions(data: DataLayerInternals): SharedBodyOperatio
     if (reset === "context") sessions.clear();
   });
   return {
+    _sharedBodySessions: sessions,
     registerSharedBodySession(noteId, session) {
       if (data.workspace.context.kind !== "shared-workspace") throw new Error("Shared workspace required");
       if (sessions.has(noteId)) throw new Error("Shared note already has a session");

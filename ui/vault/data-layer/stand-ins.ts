@@ -3,7 +3,6 @@ import { SYNC_TRASH_FOLDER } from "../history/records/constants";
 import { formatSafetyTrashEntryName } from "../history/records/trash-name";
 import { createIndexChangeBatch, recordNoteUpdate } from "../index/change-batch";
 import { joinPath, notePath } from "../index/path-rules";
-import type { ReferenceIndex } from "../references/reference-index";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { requireNote } from "./note-store";
 import type { RenameContext } from "./operations/renames";
@@ -19,6 +18,7 @@ export function standInOperations(data: DataLayerInternals): Partial<DataLayerOp
     async _followHeadingRenames() {},
     async _reconcileLinkBindingsForBodyChange() {},
     _prepareCreateDisambiguation: () => null,
+    _resolveWikilinkNoteId: ({ target }) => ({ noteId: data.index.lookupNoteIdByTitle(target), stable: false }),
     _renameCore: (noteId, newTitle, _options, context) => renameWithoutLinks(data, noteId, newTitle, context),
     _recordFileMove() {},
     _withInkReferenceChange: (_meta, _title, _folder, run) => run(),
@@ -37,7 +37,6 @@ export function standInOperations(data: DataLayerInternals): Partial<DataLayerOp
     async recoverPropertyAuditMutations() {
       return [];
     },
-    _referenceSources: () => NO_REFERENCES,
   };
 }
 
@@ -45,25 +44,6 @@ async function keepInSafetyTrash(data: DataLayerInternals, path: string, bytes: 
   const name = formatSafetyTrashEntryName({ version: "legacy", timestamp: data.now(), originalPath: path });
   await data.fs.write(`${SYNC_TRASH_FOLDER}/${name}`, bytes);
 }
-
-const nothing = async () => {};
-
-const NO_REFERENCES = {
-  load: nothing,
-  beginDiscovery() {},
-  invalidate() {},
-  observe: nothing,
-  persist: nothing,
-  completeObservedScope: nothing,
-  ensurePrepared: nothing,
-  flush: nothing,
-  flushPersistedProgress: nothing,
-  markDiscoveryCovered() {},
-  markDiscoveryIncomplete() {},
-  startBackground() {},
-  stopBackground() {},
-  reset() {},
-} as unknown as ReferenceIndex;
 
 async function renameWithoutLinks(
   data: DataLayerInternals,

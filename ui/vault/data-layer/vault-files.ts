@@ -6,6 +6,8 @@ export const FAVOURITES_PATH = `${VAULT_CONFIG_FOLDER}/favourites.json`;
 export const SHORTCUTS_PATH = `${VAULT_CONFIG_FOLDER}/shortcuts.json`;
 export const TASKS_VIEW_PATH = `${VAULT_CONFIG_FOLDER}/tasks-view.json`;
 export const TRASH_FOLDER = `${VAULT_CONFIG_FOLDER}/trash`;
+/** The import routines, each with the file it reads. */
+export const IMPORT_ROUTINES_PATH = `${VAULT_CONFIG_FOLDER}/import-routines-v1.json`;
 /** Of this device and this moment. Sync leaves it out. */
 export const STATE_FOLDER = `${VAULT_CONFIG_FOLDER}/state`;
 

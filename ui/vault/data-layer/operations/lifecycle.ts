@@ -93,5 +93,7 @@ export interface FeedOperations {
   adoptAndOpen(bare: BareFileRef): Promise<string>;
   listNotesByDeclaredType(type: string): NoteMeta[];
   registerSharedBodySession(noteId: string, session: FileBackedBodySession): () => void;
+  /** The open shared notes. */
+  readonly _sharedBodySessions: ReadonlyMap<string, FileBackedBodySession>;
   withSharedBodySession<T>(path: string, work: (access: SharedBodyAccess | null) => Promise<T>): Promise<T>;
 }

@@ -47,6 +47,11 @@ export interface FileDeletionPreview extends ReferenceQueryResult {
 export interface ReferenceOperations {
   /** Made at the first call, and the same from then on. */
   _referenceSources(): ReferenceIndex;
+  /**
+   * For changes of the index that come from a scan: these files are handed to `observe` next, so none is read again
+   * because of them.
+   */
+  _publishObserved(paths: Iterable<string>, publish: () => void): void;
   _referenceResolution(): Promise<ReferenceResolutionContext>;
   getFileReferences(targets: readonly ReferenceTarget[], query?: FileReferenceQuery): Promise<ReferenceQueryResult>;
 
@@ -62,6 +67,8 @@ export interface ReferenceOperations {
   registerFileBackedReferenceSession(noteId: string, session: FileBackedBodySession): () => void;
   /** The session of an open note that works on its file, in the person's own vault or a shared one. */
   _openBodySession(noteId: string): FileBackedBodySession | null;
+  /** The open canvas or drawing of a note. Fails when there are several, as only one of them can be the newest. */
+  _openReferenceOwner(noteId: string, format: "canvas" | "drawing"): FileReferenceSourceOwner | null;
   /** What an open view holds has changed. Many calls in a row tell the listeners once. */
   notifyFileReferenceDetails(): void;
   onFileReferenceDetails(listener: () => void): () => void;

@@ -1,0 +1,126 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
+import { patchNoteFile } from "../../note/text/note-file";
+import { BUILTIN_META_KEYS } from "../../note/types/builtins";
+import { hashOf } from "../index/note-source";
+import type { NoteMeta } from "../index/records";
+import { ReferenceCacheFiles } from "../references/cache-files";
+import { buildReferenceRecord, noteReferences } from "../references/extract";
+import { MAX_SOURCE_BYTES, SOURCE_TOO_LARGE_MESSAGE } from "../references/limits";
+import type { FileReferenceSourcePort } from "../references/ports";
+import type { ReferenceSource } from "../references/records";
+import type { DataLayerInternals } from "./internals";
+import { parseNoteFile } from "./note-files";
+import type { ReferenceTargets } from "./reference-resolution";
+import type { ReferenceSourceFiles } from "./reference-sources";
+import type { OpenReferenceViews } from "./reference-views";
+
+/** The vault as the index of references reads it: open views stand before their files. */
+export function createReferencePort(
+  data: DataLayerInternals,
+  sources: ReferenceSourceFiles,
+  targets: ReferenceTargets,
+  views: OpenReferenceViews,
+): FileReferenceSourcePort {
+  const { index, backgroundFs: fs, workspace } = data;
+  const epoch = () => workspace.generation;
+  const cache = new ReferenceCacheFiles({
+    fs,
+    epoch,
+    // Of this device only, so sync need not hear of it. Nobody reads it but the cache.
+    writeJson: (path, value) => fs.write(path, new TextEncoder().encode(JSON.stringify(value))),
+  });
+
+  const isOpenNote = ({ noteId, format }: ReferenceSource) =>
+    noteId !== undefined &&
+    format === "markdown" &&
+    (data.live.isNoteOpenLive(noteId) || data._openBodySession(noteId) !== null);
+  const assertReadable = (source: ReferenceSource) => {
+    if (!sources.isReadable(source)) throw new Error("Reference source unavailable");
+  };
+  const readFile = async (path: string): Promise<Uint8Array | null> => {
+    const stat = await fs.stat(path);
+    if (!stat) return null;
+    if (stat.kind !== "file" || stat.size > MAX_SOURCE_BYTES) throw new Error(SOURCE_TOO_LARGE_MESSAGE);
+    return fs.readBounded(path, MAX_SOURCE_BYTES).catch((error) => {
+      throw isErrorNamed(error, "RangeError") ? new Error(SOURCE_TOO_LARGE_MESSAGE, { cause: error }) : error;
+    });
+  };
+
+  return {
+    sources: () => sources.list(),
+    source: (path) => sources.source(path),
+    readable: (source) => sources.isReadable(source),
+    trustPersistedFreshness: data.deps.trustPersistedReferenceFreshness ?? false,
+    deferPreparation: () => false,
+    cachedSourceCurrent: () => data.deps.trustPersistedReferenceFreshness ?? false,
+    hasLiveSource: (source) =>
+      isOpenNote(source) || (source.noteId !== undefined && views.hasOwner(source.noteId, source.format)),
+    async sourceMetadata({ path }) {
+      const stat = await fs.stat(path);
+      return stat?.kind === "file" ? { size: stat.size, modifiedAt: stat.modifiedAt } : null;
+    },
+    targetIdentity(target) {
+      if (target.kind === "note") return `note:${target.id}`;
+      const note = index.getNoteMetaByPath(target.path);
+      return note ? `note:${note.id}` : `path:${target.path}`;
+    },
+    targetSource(target) {
+      const note = target.kind === "note" ? data.getDerivedReadableMetaById(target.id) : null;
+      return note && sources.source(sources.pathOf(note, "markdown")!);
+    },
+    epoch,
+    resolution: () => targets.context(),
+    revision: (text) => hashOf(new TextEncoder().encode(text)),
+    indexed(source, context, revision) {
+      const { noteId, path, format } = source;
+      if (noteId === undefined || format !== "markdown" || isOpenNote(source)) return null;
+      const note = index.getNoteMeta(noteId);
+      const found = index.links.getFileReferenceSpecs(noteId);
+      if (!note || note.locked || !found || index.getSourceFingerprint(path)?.hash !== revision) return null;
+      const extract = noteReferences(found.links, propertiesOf(note), found.unsupported);
+      return buildReferenceRecord(source, extract, revision, context);
+    },
+
+    async read(source) {
+      assertReadable(source);
+      const { noteId, path, format } = source;
+      if (noteId !== undefined && (format === "canvas" || format === "drawing")) {
+        const owner = views.owner(noteId, format);
+        if (owner) return owner.read();
+      }
+      const isNote = noteId !== undefined && format === "markdown";
+      const bytes = (isNote && data.live.getLiveBytes(noteId)) || (await readFile(path));
+      if (!bytes) return null;
+      // Asked after the wait: what was typed meanwhile counts.
+      const session = isNote && !data.live.isNoteOpenLive(noteId) ? data._openBodySession(noteId) : null;
+      if (!session) return new TextDecoder().decode(bytes);
+      const { rawText, frontmatter } = parseNoteFile(bytes);
+      return patchNoteFile(rawText, frontmatter, session.getBody());
+    },
+    async readBody(source) {
+      if (source.format !== "markdown") return null;
+      assertReadable(source);
+      const open = source.noteId === undefined ? null : views.body(source.noteId);
+      if (open !== null) return open;
+      const bytes = await readFile(source.path);
+      return bytes && parseNoteFile(bytes).content;
+    },
+
+    async *loadRecords() {
+      if (workspace.isPersonal) yield* cache.loadRecords();
+    },
+    loadProgress: async () => (workspace.isPersonal ? cache.loadProgress() : null),
+    save: async (records, deletedPaths) => {
+      if (workspace.isPersonal) await cache.save(records, deletedPaths);
+    },
+    saveProgress: async (pending) => {
+      if (workspace.isPersonal) await cache.saveProgress(pending);
+    },
+  };
+}
+
+/** The header of a note, as far as its record holds it. */
+function propertiesOf(note: NoteMeta): Record<string, unknown> {
+  const builtIn = [...BUILTIN_META_KEYS].map((key) => [key, note[key as keyof NoteMeta]] as const);
+  return { ...Object.fromEntries(builtIn), ...note.custom };
+}

@@ -1,0 +1,182 @@
+import { LINK_BINDINGS_PATH, PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
+import { hashOf } from "../index/note-source";
+import { isNotePath, notePath } from "../index/path-rules";
+import type { ReferenceQueryResult, ReferenceTarget } from "../references/records";
+import { ReferenceIndex } from "../references/reference-index";
+import type { DataLayerInternals } from "./internals";
+import type { FileReferenceQuery, ReferenceOperations } from "./operations/references";
+import { createReferencePort } from "./reference-port";
+import { ReferenceTargets } from "./reference-resolution";
+import { ReferenceSourceFiles } from "./reference-sources";
+import { OpenReferenceViews } from "./reference-views";
+
+type ReferenceFamily = Pick<
+  ReferenceOperations,
+  | "_referenceSources"
+  | "_publishObserved"
+  | "_referenceResolution"
+  | "getFileReferences"
+  | "registerFileReferenceSourceOwner"
+  | "registerFileReferenceBodySource"
+  | "registerFileBackedReferenceSession"
+  | "_openBodySession"
+  | "_openReferenceOwner"
+  | "notifyFileReferenceDetails"
+  | "onFileReferenceDetails"
+>;
+
+/** Which files refer to which, with what open views hold. */
+export function referenceOperations(data: DataLayerInternals): ReferenceFamily {
+  const references = new VaultReferences(data);
+  const { views } = references;
+  return {
+    _referenceSources: () => references.service(),
+    _publishObserved: (paths, publish) => references.publishObserved(paths, publish),
+    _referenceResolution: () => references.targets.context(),
+    getFileReferences: (targets, query) => references.query(targets, query),
+    registerFileReferenceSourceOwner: (...args) => views.addOwner(...args),
+    registerFileReferenceBodySource: (...args) => views.addBodySource(...args),
+    registerFileBackedReferenceSession: (...args) => views.addSession(...args),
+    _openBodySession: (noteId) => views.session(noteId) ?? data._sharedBodySessions.get(noteId) ?? null,
+    _openReferenceOwner: (...args) => views.owner(...args),
+    notifyFileReferenceDetails: () => views.notify(),
+    onFileReferenceDetails: (listener) => views.onNotify(listener),
+  };
+}
+
+class VaultReferences {
+  readonly views: OpenReferenceViews;
+  readonly targets: ReferenceTargets;
+  private readonly sources: ReferenceSourceFiles;
+  private index: ReferenceIndex | null = null;
+  /** What each open view held when it was last asked, by the path of its file. */
+  private readonly seen = new Map<string, string>();
+
+  private observed: ReadonlySet<string> = new Set();
+
+  constructor(private readonly data: DataLayerInternals) {
+    this.views = new OpenReferenceViews(data);
+    this.targets = new ReferenceTargets(data);
+    this.sources = new ReferenceSourceFiles(data);
+    data.workspace.onReset((reset) => {
+      this.index?.reset();
+      this.targets.forget();
+      this.sources.forget();
+      this.seen.clear();
+      if (reset === "context") this.views.clear();
+      else this.views.notify();
+    });
+  }
+
+  service(): ReferenceIndex {
+    if (!this.index) {
+      const { data } = this;
+      this.index = new ReferenceIndex(createReferencePort(data, this.sources, this.targets, this.views));
+      data.index.onIndexedPaths((paths, fullReset) => this.followIndex(paths, fullReset));
+      for (const path of [PROPERTY_DEFINITIONS_PATH, LINK_BINDINGS_PATH]) {
+        data.index.subscribeVaultFile(path, () => this.meaningsChanged());
+      }
+    }
+    return this.index;
+  }
+
+  publishObserved(paths: Iterable<string>, publish: () => void): void {
+    this.observed = new Set(paths);
+    try {
+      publish();
+    } finally {
+      this.observed = new Set();
+    }
+  }
+
+  async query(targets: readonly ReferenceTarget[], query: FileReferenceQuery = {}): Promise<ReferenceQueryResult> {
+    const service = this.service();
+    const assertWorkspace = this.data.workspace.guard();
+    if (query.cached) {
+      await service.load();
+      service.startBackground();
+    } else await service.ensurePrepared();
+    assertWorkspace();
+    await this.lookAtOpenViews(service);
+    assertWorkspace();
+    await service.flush();
+    assertWorkspace();
+    return service.query(targets, query.deletedOwnerPaths, query.offset, query.limit);
+  }
+
+  /** Has everything analysed anew that was typed or drawn since the last time. */
+  private async lookAtOpenViews(service: ReferenceIndex): Promise<void> {
+    const { data, views, seen } = this;
+    const open = new Map<string, string>();
+    for (const { noteId, format, revision } of views.activeOwners()) {
+      const note = data.getDerivedReadableMetaById(noteId);
+      const path = note && this.sources.pathOf(note, format);
+      if (path) open.set(path, revision);
+    }
+    for (const noteId of new Set([...data._sharedBodySessions.keys(), ...views.sessionNotes()])) {
+      const note = data.getDerivedReadableMetaById(noteId);
+      const session = data._openBodySession(noteId);
+      if (note && session) open.set(notePath(note), session.getBody());
+    }
+    for (const [path, text] of open) if (seen.get(path) !== text) service.invalidate(path);
+    seen.clear();
+    for (const [path, text] of open) seen.set(path, text);
+
+    for (const noteId of data.live.listOpenNoteIds()) {
+      const note = data.getDerivedReadableMetaById(noteId);
+      const bytes = note && data.live.getLiveBytes(noteId);
+      if (!bytes) continue;
+      const path = notePath(note);
+      if (service.index.get(path)?.revision !== (await hashOf(bytes))) service.invalidate(path);
+    }
+  }
+
+  private followIndex(paths: readonly string[], fullReset: boolean): void {
+    const { index: service, data, targets } = this;
+    if (!service) return;
+    if (fullReset) {
+      targets.forget();
+      service.reset();
+      return;
+    }
+    for (const path of paths) {
+      const known = service.index.get(path)?.source;
+      const note = data.index.getNoteMetaByPath(path);
+      // Most changes are to a text. Where references lead is the same then.
+      const isSame = isNotePath(path)
+        ? known !== undefined && known.noteId === note?.id && known.title === note?.title
+        : !targets.update(path);
+      if (!isSame) {
+        for (const source of service.index.dependingOnPath(path)) service.invalidateResolution(source);
+        const ids = new Set([known?.noteId, note?.id]);
+        for (const id of ids) {
+          if (id === undefined) continue;
+          for (const source of service.index.dependingOnNote(id)) service.invalidateResolution(source);
+        }
+        for (const title of new Set([known?.title, note?.title])) {
+          if (title !== undefined) this.titleChanged(service, title);
+        }
+      }
+      if (!this.observed.has(path)) service.invalidate(path);
+      // A new note may have brought its other files along. They are found by way of the note.
+      if (note && !isSame) for (const source of this.sources.besides(note)) service.invalidate(source.path);
+    }
+  }
+
+  private titleChanged(service: ReferenceIndex, title: string): void {
+    const { index } = this.data;
+    for (const noteId of index.links.linkSourcesForTitle(title)) {
+      const note = index.getNoteMeta(noteId);
+      if (note) service.invalidateResolution(notePath(note));
+    }
+  }
+
+  /** Properties or links were defined anew: no text has to be read again, but all are looked up. */
+  private meaningsChanged(): void {
+    const { index: service } = this;
+    if (!service) return;
+    service.invalidatePreparation();
+    const notes = [...service.index.records()].filter(({ source }) => source.format === "markdown");
+    for (const { source } of notes) service.invalidateResolution(source.path);
+  }
+}
