@@ -4,7 +4,10 @@ import { foldEffect, foldedRanges } from "@codemirror/language";
 import { runScopeHandlers } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import { Doc } from "yjs";
+import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";
+import { structureLevelReader } from "../kit/state-values";
 import { headingFoldRange } from "../kit/structure/heading-fold-range";
+import { setStructureLevel } from "../kit/view-effects";
 import type { CreateEditorOptions, NoteEditorView } from "./contracts";
 import { createEditor } from "./create-editor";
 
@@ -125,6 +128,20 @@ it("refuses positions that are none", () => {
   expect(editor.scrollToLine(Number.POSITIVE_INFINITY)).toBe(false);
   expect(editor.insertAtCursor("")).toBe(false);
   expect(undo(editor.getView())).toBe(false);
+});
+
+it("gives back folds and the structure level when the last filter is gone", () => {
+  open({ content: "# A\none #x\n## B\ntwo\n# C\nthree #y" });
+  const view = editor.getView();
+  view.dispatch({
+    effects: [setStructureLevel.of(1), foldEffect.of(headingFoldRange(view.state, view.state.doc.line(5).from)!)],
+  });
+  expect(editor.setContentFilter({ kind: "tag", tag: "x" })).toMatchObject({ active: true, matchCount: 1 });
+  expect(view.state.facet(structureLevelReader)(view.state)).toBe(STRUCTURE_LEVEL_OFF);
+  editor.setContentFilter({ kind: "tag", tag: "y" });
+  expect(editor.clearContentFilter().active).toBe(false);
+  expect(view.state.facet(structureLevelReader)(view.state)).toBe(1);
+  expect(foldedLines()).toEqual([5]);
 });
 
 it("reveals what was found inside a fold", () => {

@@ -111,6 +111,7 @@ const NO_LINES: ReadonlySet<number> = new Set();
 class StructureIndex implements DocumentStructureIndex {
   readonly lineCount: number;
   readonly fenced: Uint8Array;
+  private mayHaveColumns: boolean | null = null;
   private spans: DocumentStructureIndex["fences"] | null = null;
   private columns: { readonly document: ColumnsDocument; readonly markerLines: ReadonlySet<number> } | null = null;
 
@@ -138,7 +139,8 @@ class StructureIndex implements DocumentStructureIndex {
   }
 
   get columnsMarkerLineNumbers() {
-    if (!this.classes.columnMarkers.includes(1)) return NO_LINES;
+    this.mayHaveColumns ??= this.classes.columnMarkers.includes(1);
+    if (!this.mayHaveColumns) return NO_LINES;
     return this.readColumns().markerLines;
   }
 
