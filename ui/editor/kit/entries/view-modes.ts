@@ -1,4 +1,5 @@
 import type { NoteEditorEntries } from "../../note-editor/contracts";
+import { blockCommands, lineCommandKeys } from "../commands/command-keys";
 import type { KitEntries } from "../positions";
 import { createContentFilterExtension } from "../view-modes/content-filter";
 import { focusMode } from "../view-modes/focus-mode";
@@ -7,7 +8,10 @@ import { structureMode } from "../view-modes/structure-mode";
 
 // Folding, focus, filter, structure mode and the text commands.
 
-export const kitEntries: KitEntries = {};
+export const kitEntries: KitEntries = {
+  commandKeys: lineCommandKeys,
+  blockCommandKeys: blockCommands,
+};
 
 export const noteEntries: NoteEditorEntries = {
   contentFilter: ({ options }) =>

@@ -1,0 +1,112 @@
+// @vitest-environment happy-dom
+import { foldEffect } from "@codemirror/language";
+import type { EditorView } from "@codemirror/view";
+import { afterEach, expect, it } from "vitest";
+import { foldedText, listFoldedRanges } from "../hidden-ranges";
+import { headingFoldRange } from "../structure/heading-fold-range";
+import { openMarkedEditor, readMarked } from "../test-editor";
+import {
+  applySameDocumentMove,
+  type BlockMoveIntent,
+  insertMovedBlock,
+  planBlockMove,
+  removeMovedBlock,
+} from "./block-move";
+import { blockRangeAtLine } from "./block-ranges";
+import { moveBlockDown, moveBlockUp } from "./move-at-caret";
+
+const views: EditorView[] = [];
+
+function open(marked: string): EditorView {
+  const view = openMarkedEditor(marked, foldedText);
+  views.push(view);
+  return view;
+}
+
+afterEach(() => {
+  for (const view of views.splice(0)) view.destroy();
+});
+
+it.each([
+  ["# A\ntext\n\n## B\n\n# C", "# A", "# A\ntext\n\n## B\n"],
+  ["- a\n    - b\n- c", "- a", "- a\n    - b"],
+  ["- a\n    - b\n        - c", "    - b", "    - b\n        - c"],
+  ["a\nb\nc", "b", "b"],
+  ["x\n```\n# a\n\n- b", "# a", "```\n# a\n\n- b"],
+  ["> a\n> b\n\nc", "> b", "> a\n> b"],
+])("finds the block of a line in %j at %j", (text, line, block) => {
+  const { state } = open(`${text}|`);
+  const { from, to } = blockRangeAtLine(state, text.indexOf(line));
+  expect(state.sliceDoc(from, to)).toBe(block);
+});
+
+it.each<[string, string, BlockMoveIntent, string, string]>([
+  ["1. a\n2. b\n3. c", "3. c", "before", "1. a", "1. c\n2. a\n3. b"],
+  ["1) a\n2) b\n\nend", "1) a", "after", "end", "1) b\n\nend\n1) a"],
+  ["- a\n    - b\n- c\n- d", "- a", "child", "- c", "- c\n    - a\n        - b\n- d"],
+  ["- a\n    - b\n- c", "    - b", "after", "- c", "- a\n- c\n- b"],
+  ["# A\nx\n\n# B\ny", "# B", "before", "# A", "# B\ny\n# A\nx\n"],
+  ["a\n\nb", "b", "before", "a", "b\na\n"],
+  ["a\nb", "b", "after", "a", "a\nb"],
+])("moves in %j the block %j %s %j", (text, source, intent, target, after) => {
+  const { state } = open(`${text}|`);
+  const plan = planBlockMove({
+    sourceState: state,
+    sourceRange: blockRangeAtLine(state, text.indexOf(source)),
+    targetLineFrom: text.indexOf(target),
+    intent,
+  });
+  const { changes, changed, movedTextStart } = applySameDocumentMove(state, plan);
+  expect(changes?.apply(state.doc).toString()).toBe(after);
+  expect(plan.changed).toBe(after !== text);
+  expect(changed).toBe(plan.changed);
+  const moved = after.slice(movedTextStart ?? -1).trimStart();
+  expect(moved.replace(/^\d+/, "")).toMatch(
+    new RegExp(`^${source.trim().replace(/^\d+/, "").replace(/[)*.]/g, "\\$&")}`),
+  );
+});
+
+it.each([
+  ["above", "- c", "unknown-intent"],
+  ["after", "    - b", "target-inside-source"],
+  ["child", "text", "target-cannot-have-child"],
+])("refuses to move a block %s %j", (intent, target, reason) => {
+  const text = "- a\n    - b\n- c\n\ntext";
+  const { state } = open(`${text}|`);
+  const sourceRange = blockRangeAtLine(state, 0);
+  const targetLineFrom = text.indexOf(target);
+  const plan = planBlockMove({ sourceState: state, sourceRange, targetLineFrom, intent: intent as BlockMoveIntent });
+  expect(plan).toMatchObject({ changed: false, invalidReason: reason });
+  expect(applySameDocumentMove(state, plan).changes).toBeNull();
+});
+
+it("moves a block from one note into another", () => {
+  const source = open("5. a\n6. b\n7. c|").state;
+  const target = open("1. x\n2. y|").state;
+  const sourceRange = blockRangeAtLine(source, 0);
+  const plan = planBlockMove({
+    sourceState: source,
+    targetState: target,
+    sourceRange,
+    targetLineFrom: 0,
+    intent: "after",
+  });
+  expect(insertMovedBlock(target, plan).changes?.apply(target.doc).toString()).toBe("1. x\n2. a\n3. y");
+  expect(removeMovedBlock(source, sourceRange).changes?.apply(source.doc).toString()).toBe("1. b\n2. c");
+});
+
+it("moves the section or item at the caret, with its folds and the caret", () => {
+  const view = open("# A\n\n## One\nx\n\n## Tw|o\ny\n\n# B");
+  const fold = headingFoldRange(view.state, view.state.doc.toString().indexOf("## One"))!;
+  view.dispatch({ effects: foldEffect.of(fold) });
+  moveBlockUp(view);
+  expect(readMarked(view)).toBe("# A\n\n## Tw|o\ny\n\n## One\nx\n\n# B");
+  const [folded] = listFoldedRanges(view.state);
+  expect(view.state.sliceDoc(folded?.from, folded?.to).trim()).toBe("x");
+  moveBlockUp(view);
+  expect(readMarked(view)).toBe("# A\n\n## Tw|o\ny\n\n## One\nx\n\n# B");
+
+  const list = open("1. a|\n    - b\n2. c\n\nend");
+  moveBlockDown(list);
+  expect(readMarked(list)).toBe("1. c\n2. a|\n    - b\n\nend");
+});

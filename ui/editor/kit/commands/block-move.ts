@@ -1,0 +1,171 @@
+import type { ChangeSet, EditorState } from "@codemirror/state";
+import type { TextRange } from "../contracts/view-modes";
+import { indentWidth, LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
+import { blockRangeAtLine, firstTextOffset } from "./block-ranges";
+import { orderedListSiblingMarks, renumberOrderedLists } from "./ordered-lists";
+
+export type BlockMoveIntent = "before" | "after" | "child";
+
+export type BlockMoveRefusal = "unknown-intent" | "target-inside-source" | "target-cannot-have-child";
+
+export interface BlockMoveRequest {
+  readonly sourceState: EditorState;
+  /** The source's when left out. */
+  readonly targetState?: EditorState;
+  readonly sourceRange: TextRange & { readonly kind?: string };
+  readonly targetLineFrom: number;
+  readonly intent: BlockMoveIntent;
+  readonly sameDocument?: boolean;
+}
+
+/** Where a block would go, and as what. A plan that was refused or changes nothing isn't carried out. */
+export interface BlockMovePlan {
+  readonly intent: BlockMoveIntent;
+  readonly sourceRange: TextRange;
+  readonly targetRange: TextRange;
+  readonly insertPos: number;
+  readonly transformedText: string;
+  readonly changed: boolean;
+  readonly invalidReason: BlockMoveRefusal | null;
+  /** The start of the line that shows where the block would go. */
+  readonly indicatorLineFrom: number;
+  readonly targetLineFrom: number;
+  readonly targetLineText: string;
+  readonly sourceKind: string | null;
+}
+
+export interface BlockMoveResult {
+  readonly changed: boolean;
+  readonly changes: ChangeSet | null;
+  /** Where the moved text begins after the changes. */
+  readonly movedTextStart: number | null;
+}
+
+const NOTHING: BlockMoveResult = Object.freeze({ changed: false, changes: null, movedTextStart: null });
+
+export function planBlockMove(request: BlockMoveRequest): BlockMovePlan {
+  const { sourceState, targetState = sourceState, sourceRange, intent } = request;
+  const { sameDocument = sourceState === targetState } = request;
+  const { doc } = targetState;
+  const line = doc.lineAt(request.targetLineFrom);
+  const target = blockRangeAtLine(targetState, line.from);
+  const text = sourceState.sliceDoc(sourceRange.from, sourceRange.to);
+  const unchanged: BlockMovePlan = {
+    intent,
+    sourceRange: { from: sourceRange.from, to: sourceRange.to },
+    targetRange: { from: target.from, to: target.to },
+    insertPos: target.from,
+    transformedText: text,
+    changed: false,
+    invalidReason: null,
+    indicatorLineFrom: target.firstLineFrom,
+    targetLineFrom: line.from,
+    targetLineText: line.text,
+    sourceKind: sourceRange.kind ?? null,
+  };
+  const refuse = (invalidReason: BlockMoveRefusal) => ({ ...unchanged, invalidReason });
+  if (!["before", "after", "child"].includes(intent)) return refuse("unknown-intent");
+  if (sameDocument && line.from >= sourceRange.from && line.from <= sourceRange.to) {
+    return refuse("target-inside-source");
+  }
+  if (intent === "child" && !canTakeChildBlock(text, line.text)) return refuse("target-cannot-have-child");
+
+  const places = {
+    before: { insertPos: target.from, indicatorLineFrom: target.firstLineFrom },
+    child: { insertPos: Math.min(line.to + 1, doc.length), indicatorLineFrom: line.from },
+    after: { insertPos: Math.min(target.to + 1, doc.length), indicatorLineFrom: target.lastLineFrom },
+  };
+  const plan = { ...unchanged, ...places[intent], transformedText: transformMovedText(text, intent, line.text) };
+  return { ...plan, changed: !sameDocument || applySameDocumentMove(sourceState, plan).changed };
+}
+
+/** Moves a block within its note. */
+export function applySameDocumentMove(state: EditorState, plan: BlockMovePlan): BlockMoveResult {
+  if (plan.invalidReason) return NOTHING;
+  const { sourceRange, insertPos, transformedText } = plan;
+  const siblings = orderedListSiblingMarks(state, sourceRange);
+  const staysInPlace = insertPos >= sourceRange.from && insertPos <= Math.min(sourceRange.to + 1, state.doc.length);
+  let changes: ChangeSet;
+  let start: number;
+  if (staysInPlace) {
+    changes = state.changes({ from: sourceRange.from, to: sourceRange.to, insert: transformedText });
+    start = sourceRange.from;
+  } else {
+    const inserted = insertedText(state, insertPos, transformedText);
+    changes = state.changes([removalRange(state, sourceRange), { from: insertPos, insert: inserted.text }]);
+    start = changes.mapPos(insertPos, -1) + inserted.start;
+  }
+  const marks = siblings.map((mark) => changes.mapPos(mark, -1));
+  const result = withNumbers(state, changes, start, [start, ...marks]);
+  return { ...result, changed: result.changes !== null && !result.changes.apply(state.doc).eq(state.doc) };
+}
+
+/** Puts a block of another note where the plan says. */
+export function insertMovedBlock(state: EditorState, plan: BlockMovePlan): BlockMoveResult {
+  if (plan.invalidReason) return NOTHING;
+  const { text, start } = insertedText(state, plan.insertPos, plan.transformedText);
+  const changes = state.changes({ from: plan.insertPos, insert: text });
+  return withNumbers(state, changes, plan.insertPos + start, [plan.insertPos + start]);
+}
+
+/** Takes a block out of the note that it left. */
+export function removeMovedBlock(state: EditorState, sourceRange: TextRange): BlockMoveResult {
+  const changes = state.changes(removalRange(state, sourceRange));
+  const marks = orderedListSiblingMarks(state, sourceRange).map((mark) => changes.mapPos(mark, -1));
+  return { ...withNumbers(state, changes, 0, marks), movedTextStart: null };
+}
+
+function withNumbers(
+  state: EditorState,
+  changes: ChangeSet,
+  start: number,
+  positions: readonly number[],
+): BlockMoveResult {
+  const after = state.update({ changes, filter: false }).state;
+  const numbers = renumberOrderedLists(
+    after,
+    positions.map((position) => firstTextOffset(after.doc.lineAt(position))),
+  );
+  const all = changes.compose(numbers);
+  return { changed: !all.empty, changes: all, movedTextStart: numbers.mapPos(start, -1) };
+}
+
+/** Only items stand below items. */
+export function canTakeChildBlock(movedText: string, targetLineText: string): boolean {
+  const first = movedText.split("\n").find((line) => line.trim() !== "") ?? "";
+  return parseListLine(targetLineText) !== null && parseListLine(first) !== null;
+}
+
+/** The moved text as it reads in its new place: items take the indentation of those that they join. */
+export function transformMovedText(movedText: string, intent: BlockMoveIntent, targetLineText: string): string {
+  const lines = movedText.split("\n");
+  const first = lines[0] ?? "";
+  if (!parseListLine(first)) return movedText;
+  const target = parseListLine(targetLineText);
+  const wanted = (target?.indentLen ?? 0) + (intent === "child" ? LIST_LEVEL_WIDTH : 0);
+  const delta = wanted - indentWidth(first);
+  return delta === 0 ? movedText : lines.map((line) => shiftIndentation(line, delta)).join("\n");
+}
+
+function shiftIndentation(line: string, delta: number): string {
+  if (line.trim() === "") return line;
+  const leading = /^[ \t]*/.exec(line)![0];
+  const width = Math.max(0, indentWidth(line) + delta);
+  const usesTabs = leading.startsWith("\t") && width % LIST_LEVEL_WIDTH === 0;
+  return (usesTabs ? "\t".repeat(width / LIST_LEVEL_WIDTH) : " ".repeat(width)) + line.slice(leading.length);
+}
+
+/** A block goes with the line break behind it, and the last one with that before it. */
+function removalRange({ doc }: EditorState, { from, to }: TextRange): TextRange {
+  return to < doc.length ? { from, to: to + 1 } : { from: Math.max(from - 1, 0), to };
+}
+
+function insertedText(
+  { doc }: EditorState,
+  position: number,
+  text: string,
+): { readonly text: string; readonly start: number } {
+  // Behind a last line that doesn't end in a line break.
+  if (doc.lineAt(position).from < position) return { text: `\n${text}`, start: 1 };
+  return { text: `${text}\n`, start: 0 };
+}

@@ -1,0 +1,41 @@
+import type { Extension } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import type { EditorKitOptions } from "../contracts/kit-options";
+import { bindEditorKeys } from "../editor-keys";
+import { toggleHeadingLevel } from "./heading-levels";
+import { indentSelection, listAwareIndentation, outdentSelection } from "./indentation";
+import { deleteSelectedLines, toggleSelectedTasks } from "./lines";
+import { moveBlockDown, moveBlockUp } from "./move-at-caret";
+import { pasteTable } from "./table-paste";
+
+const makeHeading = (level: number) => (view: EditorView) => toggleHeadingLevel(view, level);
+
+/** The keys of the commands that change lines. */
+export const lineCommandKeys: Extension = bindEditorKeys({
+  indent: indentSelection,
+  outdent: outdentSelection,
+  toggleTask: toggleSelectedTasks,
+  deleteLine: (view) => {
+    deleteSelectedLines(view);
+    return true;
+  },
+});
+
+/** What only a document of blocks needs: headings, moving blocks, lists that grow by Tab, and tables. */
+export function blockCommands({ blockMarkdown }: EditorKitOptions): Extension {
+  if (!blockMarkdown) return [];
+  return [
+    bindEditorKeys({
+      heading1: makeHeading(1),
+      heading2: makeHeading(2),
+      heading3: makeHeading(3),
+      heading4: makeHeading(4),
+      heading5: makeHeading(5),
+      heading6: makeHeading(6),
+      moveUp: moveBlockUp,
+      moveDown: moveBlockDown,
+    }),
+    listAwareIndentation.of(true),
+    EditorView.domEventHandlers({ paste: pasteTable }),
+  ];
+}

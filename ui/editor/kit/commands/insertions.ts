@@ -1,0 +1,67 @@
+import type { Command, EditorView } from "@codemirror/view";
+
+/** Replaces the selection with a text. The caret goes where it is told, or stays behind the text. */
+export function insertAtSelection(
+  view: EditorView,
+  text: string,
+  anchor?: number,
+  head = anchor,
+  userEvent = "input",
+): void {
+  const { from, to } = view.state.selection.main;
+  replaceText(view, from, to, text, anchor === undefined ? undefined : { anchor, head: head ?? anchor }, userEvent);
+}
+
+function replaceText(
+  view: EditorView,
+  from: number,
+  to: number,
+  text: string,
+  selection: { readonly anchor: number; readonly head?: number } | undefined,
+  userEvent: string,
+): void {
+  if (!view.state.readOnly) {
+    view.dispatch({
+      changes: { from, to, insert: text },
+      selection: selection ?? { anchor: from + text.length },
+      scrollIntoView: true,
+      userEvent,
+    });
+  }
+  view.focus();
+}
+
+/** Begins a tag at the caret, or makes one of the selected words. */
+export const insertTagCommand: Command = (view) => {
+  const { doc, selection } = view.state;
+  const { from, to, head, empty } = selection.main;
+  const selected = view.state.sliceDoc(from, to);
+  if (!empty && !selected.includes("\n")) {
+    const [, leading = "", word = "", trailing = ""] = /^(\s*)(.*?)(\s*)$/.exec(selected) ?? [];
+    const name = word.replace(/^#/, "");
+    if (name !== "") {
+      insertAtSelection(view, `${leading}#${name}${trailing || " "}`, undefined, undefined, "input.tag");
+      return true;
+    }
+  }
+  const before = doc.lineAt(head).text.slice(0, head - doc.lineAt(head).from);
+  replaceText(view, head, head, /(?:^|\s)$/.test(before) ? "#" : " #", undefined, "input.tag");
+  return true;
+};
+
+/** Begins a link at the caret, or puts the selected words into one and out of it again. */
+export const insertWikilinkCommand: Command = (view) => {
+  const { state } = view;
+  const { from, to, head, empty } = state.selection.main;
+  const selected = state.sliceDoc(from, to);
+  if (empty || selected.includes("\n")) {
+    replaceText(view, head, head, "[[", undefined, "input.wikilink");
+    return true;
+  }
+  const isLinked = from >= 2 && state.sliceDoc(from - 2, from) === "[[" && state.sliceDoc(to, to + 2) === "]]";
+  const start = isLinked ? from - 2 : from + 2;
+  const kept = { anchor: start, head: start + selected.length };
+  if (isLinked) replaceText(view, from - 2, to + 2, selected, kept, "input.wikilink");
+  else replaceText(view, from, to, `[[${selected}]]`, kept, "input.wikilink");
+  return true;
+};

@@ -1,0 +1,60 @@
+import type { EditorState } from "@codemirror/state";
+import type { Command, EditorView } from "@codemirror/view";
+
+/** Deletes the caret's line with one line break. */
+export const deleteCurrentLine: Command = (view) => {
+  const { from, to } = view.state.doc.lineAt(view.state.selection.main.head);
+  deleteLines(view, from, to);
+  return true;
+};
+
+/** Deletes every line that the selection touches. */
+export function deleteSelectedLines(view: EditorView): void {
+  const { doc, selection } = view.state;
+  deleteLines(view, doc.lineAt(selection.main.from).from, doc.lineAt(selection.main.to).to);
+}
+
+function deleteLines(view: EditorView, lineStart: number, lineEnd: number): void {
+  const { doc, readOnly } = view.state;
+  if (readOnly) return;
+  const hasNext = lineEnd < doc.length;
+  const from = hasNext ? lineStart : Math.max(lineStart - 1, 0);
+  const to = hasNext ? lineEnd + 1 : lineEnd;
+  const anchor = Math.min(from, doc.length - (to - from));
+  view.dispatch({ changes: { from, to }, selection: { anchor }, scrollIntoView: true, userEvent: "delete.line" });
+}
+
+/** The box of a task: where its opening bracket stands. */
+export interface TaskBox {
+  readonly bracketStart: number;
+  readonly checked: boolean;
+}
+
+export function taskBoxesInSelection({ doc, selection }: EditorState): TaskBox[] {
+  const boxes: TaskBox[] = [];
+  const seen = new Set<number>();
+  for (const { from, to } of selection.ranges) {
+    const last = doc.lineAt(to).number;
+    for (let number = doc.lineAt(from).number; number <= last; number += 1) {
+      if (seen.has(number)) continue;
+      seen.add(number);
+      const line = doc.line(number);
+      const match = /^(\s*(?:[-*+]|\d{1,9}[.)])\s+)\[(.)\](?=\s|$)/.exec(line.text);
+      if (match) boxes.push({ bracketStart: line.from + match[1]!.length, checked: match[2]!.trim() !== "" });
+    }
+  }
+  return boxes;
+}
+
+/** Ticks the selected tasks, or unticks them when all are done. */
+export const toggleSelectedTasks: Command = (view) => {
+  const boxes = taskBoxesInSelection(view.state);
+  if (boxes.length === 0) return false;
+  if (view.state.readOnly) return true;
+  const ticks = boxes.some(({ checked }) => !checked);
+  const changes = boxes
+    .filter(({ checked }) => checked !== ticks)
+    .map(({ bracketStart }) => ({ from: bracketStart + 1, to: bracketStart + 2, insert: ticks ? "x" : " " }));
+  view.dispatch({ changes, userEvent: "input.task.toggle" });
+  return true;
+};

@@ -1,0 +1,67 @@
+import type { EditorView } from "@codemirror/view";
+import { closesFence, type Fence, openFence } from "../../../note/text/fences";
+
+/** Turns rows of a spreadsheet into a Markdown table. Everything else stays as it is, line ends included. */
+export function tableFromTabSeparatedText(text: string): string {
+  if (!text.includes("\t")) return text;
+  const lines = text.split(/\r?\n/);
+  const result: string[] = [];
+  let fence: Fence | null = null;
+  let hasTable = false;
+  for (let at = 0; at < lines.length; ) {
+    const line = lines[at]!;
+    if (fence) {
+      if (closesFence(line, fence)) fence = null;
+    } else {
+      fence = openFence(line);
+      const rows = fence ? [] : readRows(lines, at);
+      if (rows.length > 1) {
+        result.push(...writeTable(rows));
+        at += rows.length;
+        hasTable = true;
+        continue;
+      }
+    }
+    result.push(line);
+    at += 1;
+  }
+  return hasTable ? result.join("\n") : text;
+}
+
+/** The rows from a line on that have as many cells as it. A line without a tab is no row. */
+function readRows(lines: readonly string[], start: number): string[][] {
+  const rows: string[][] = [];
+  for (const line of lines.slice(start)) {
+    const cells = line.split("\t");
+    if (cells.length < 2 || (rows[0] && cells.length !== rows[0].length)) break;
+    rows.push(cells);
+  }
+  return rows;
+}
+
+function writeTable([header = [], ...rows]: readonly string[][]): string[] {
+  const writeRow = (cells: readonly string[]) => `| ${cells.map(escapeTableCell).join(" | ")} |`;
+  return [writeRow(header), `| ${header.map(() => "---").join(" | ")} |`, ...rows.map(writeRow)];
+}
+
+/** Keeps a "|" from ending the cell, but for the one that gives a wikilink its alias. */
+export function escapeTableCell(text: string): string {
+  return text.trim().replace(/\[\[.*?\]\]|(?<!\\)\|/gs, (match) => (match === "|" ? "\\|" : match));
+}
+
+/** Pastes rows of a spreadsheet as a table. False leaves the paste to the next handler. */
+export function pasteTable(event: ClipboardEvent, view: EditorView): boolean {
+  const text = event.clipboardData?.getData("text/plain") ?? "";
+  const table = tableFromTabSeparatedText(text);
+  if (table === text || view.state.readOnly) return false;
+  event.preventDefault();
+  const { from, to } = view.state.selection.main;
+  const insert = view.state.toText(table);
+  view.dispatch({
+    changes: { from, to, insert },
+    selection: { anchor: from + insert.length },
+    scrollIntoView: true,
+    userEvent: "input.paste",
+  });
+  return true;
+}

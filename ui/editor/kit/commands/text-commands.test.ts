@@ -1,0 +1,125 @@
+// @vitest-environment happy-dom
+import { EditorState } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
+import { afterEach, expect, it } from "vitest";
+import { openMarkedEditor, readMarked } from "../test-editor";
+import {
+  decreaseHeadingLevels,
+  increaseHeadingLevels,
+  removeHeading,
+  shiftHeadingLevels,
+  toggleHeadingLevel,
+} from "./heading-levels";
+import { headingPathMap } from "./heading-queries";
+import { indentSelection, listAwareIndentation, outdentSelection } from "./indentation";
+import { selectedMarkdownWithLinks, toggleInlineMarkup } from "./inline-text";
+import { insertTagCommand, insertWikilinkCommand } from "./insertions";
+import { deleteCurrentLine, deleteSelectedLines, toggleSelectedTasks } from "./lines";
+import { tableFromTabSeparatedText } from "./table-paste";
+
+let view: EditorView;
+
+afterEach(() => {
+  view?.destroy();
+  document.body.replaceChildren();
+});
+
+const COMMANDS = {
+  indent: indentSelection,
+  outdent: outdentSelection,
+  "level 2": (editor: EditorView) => toggleHeadingLevel(editor, 2),
+  "no heading": removeHeading,
+  deeper: increaseHeadingLevels,
+  higher: decreaseHeadingLevels,
+  "delete line": deleteCurrentLine,
+  "delete lines": deleteSelectedLines,
+  tasks: toggleSelectedTasks,
+  tag: insertTagCommand,
+  wikilink: insertWikilinkCommand,
+};
+
+const CASES: [keyof typeof COMMANDS, string, string][] = [
+  ["indent", "- a|\n\n    - b\n- c", "    - a|\n\n        - b\n- c"],
+  ["indent", "- a\n|", "- a\n    - |"],
+  ["indent", "Plain\n- a\n|", "Plain\n- a\n- |"],
+  ["indent", "Plain\n1. a\nb|", "Plain\n1. a\n2. b|"],
+  ["indent", "|", "    |"],
+  ["indent", "```\nco|de\n```", "```\n    co|de\n```"],
+  ["outdent", "a|\n    b", "a|\n    b"],
+  ["outdent", "      a|\n\tb", "  a|\n\tb"],
+  ["outdent", "    - a|\n\n        - b", "- a|\n\n    - b"],
+  ["indent", "# A\n# B|\n## C\ntext\n# D", "# A\n## B|\n### C\ntext\n# D"],
+  ["indent", "# A\n## B|", "# A\n## B|"],
+  ["outdent", "# A|", "# A|"],
+  ["level 2", "## Ti|tle", "Title|"],
+  ["level 2", "Ti|tle", "## Title|"],
+  ["level 2", "# Ti|tle", "## Title|"],
+  ["level 2", "- # Ti|tle", "- ## Title|"],
+  ["level 2", "```sh\n# comm|ent\n```", "```sh\n# comm|ent\n```"],
+  ["no heading", "### Ti|tle", "Ti|tle"],
+  ["deeper", "|###### Six\n- # Item\n```\n# code\n```|", "|###### Six\n- ## Item\n```\n# code\n```|"],
+  ["higher", "|# One\n### Three|", "|# One\n## Three|"],
+  ["delete line", "a\nb|", "a|"],
+  ["delete line", "a|", "|"],
+  ["delete lines", "a\n|b\nc|\nd", "a\n|d"],
+  ["tasks", "|- [ ] a\n- [x] b|\n", "|- [x] a\n- [x] b|\n"],
+  ["tag", "|  project |", "  #project |"],
+  ["tag", "|#project|", "#project |"],
+  ["tag", "word|", "word #|"],
+  ["tag", "|", "#|"],
+  ["wikilink", "a |word| b", "a [[|word|]] b"],
+  ["wikilink", "a [[|word|]] b", "a |word| b"],
+  ["wikilink", "a |", "a [[|"],
+];
+
+it.each(CASES)("%s: %j", (command, before, after) => {
+  view = openMarkedEditor(before, listAwareIndentation.of(true));
+  COMMANDS[command](view);
+  expect(readMarked(view)).toBe(after);
+});
+
+it.each(CASES)("changes nothing in a read-only editor by %s: %j", (command, before) => {
+  view = openMarkedEditor(before, listAwareIndentation.of(true), EditorState.readOnly.of(true));
+  COMMANDS[command](view);
+  expect(readMarked(view)).toBe(before);
+});
+
+it("leaves lines without a heading to the next command of the key", () => {
+  view = openMarkedEditor("text|");
+  expect(shiftHeadingLevels(view, 1)).toBe(false);
+});
+
+it("names the way to each heading", () => {
+  view = openMarkedEditor("# A\n```\n# comment\n```\n## B\n### C\n# D|");
+  expect([...headingPathMap(view.state).values()]).toEqual(["# A", "# A > ## B", "# A > ## B > ### C", "# D"]);
+});
+
+it("copies a link whole when its label is selected", () => {
+  const link = "[site](https://example.org)";
+  view = openMarkedEditor(`a ${link} ![x](https://example.org/x.png)|`);
+  const { state } = view;
+  expect(selectedMarkdownWithLinks(state, 3, 7)).toBe(link);
+  expect(selectedMarkdownWithLinks(state, 3, 6)).toBe("sit");
+  const image = state.doc.toString().indexOf("x]");
+  expect(selectedMarkdownWithLinks(state, image, image + 1)).toBe("x");
+});
+
+it.each([
+  ["italic", " **bold** ", " ***bold*** "],
+  ["italic", "*a*", "a"],
+  ["italic", "***a***", "**a**"],
+  ["bold", "**", "******"],
+  ["highlight", "a", "==a=="],
+  ["unknown", "a", "a"],
+])("toggles %s around %j", (kind, before, after) => {
+  expect(toggleInlineMarkup(before, kind)).toBe(after);
+});
+
+it.each([
+  ["a\tb\nc\td", "| a | b |\n| --- | --- |\n| c | d |"],
+  ["x|y\t[[Note|alias]]\r\na\\|b\td", "| x\\|y | [[Note|alias]] |\n| --- | --- |\n| a\\|b | d |"],
+  ["a\tb\r\nc", "a\tb\r\nc"],
+  ["```\na\tb\nc\td\n```", "```\na\tb\nc\td\n```"],
+])("makes a table of rows from a spreadsheet: %j", (before, after) => {
+  expect(tableFromTabSeparatedText(before)).toBe(after);
+});

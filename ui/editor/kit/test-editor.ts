@@ -1,0 +1,27 @@
+import { ensureSyntaxTree } from "@codemirror/language";
+import { EditorSelection, EditorState, type Extension } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { noteMarkdown } from "./markdown/language";
+import { keepReadOnlyText } from "./read-only";
+import { structureIndexField } from "./structure/structure-index";
+
+/** An editor for tests. "|" in the text marks the caret, two of them the selection. */
+export function openMarkedEditor(marked: string, ...extensions: Extension[]): EditorView {
+  const [before = "", selected = "", after] = marked.split("|");
+  const anchor = before.length;
+  const state = EditorState.create({
+    doc: marked.replaceAll("|", ""),
+    selection: EditorSelection.single(anchor, after === undefined ? anchor : anchor + selected.length),
+    extensions: [noteMarkdown, structureIndexField, keepReadOnlyText, extensions],
+  });
+  ensureSyntaxTree(state, state.doc.length, 1000);
+  return new EditorView({ state, parent: document.body });
+}
+
+/** The text of an editor with its selection marked in the same way. */
+export function readMarked({ state }: EditorView): string {
+  const { from, to, empty } = state.selection.main;
+  const { doc } = state;
+  const rest = doc.sliceString(to);
+  return doc.sliceString(0, from) + (empty ? "|" : `|${doc.sliceString(from, to)}|`) + rest;
+}
