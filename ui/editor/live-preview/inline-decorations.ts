@@ -165,13 +165,18 @@ class InlineDrawing {
 
   private drawWikilinks(): void {
     if (!this.text.includes("[[")) return;
-    for (const link of extractWikilinks(this.text)) {
-      const from = this.from + link.start;
-      const to = this.from + link.end;
-      if (this.isVerbatim(from, to)) continue;
-      this.taken.push({ from, to });
-      // Embeds are drawn by those who know what they show.
-      if (!link.isTransclusion) this.drawWikilink(link.raw, from, to);
+    let at = this.from;
+    // Line by line: what is in view may begin within fenced code, whose end would look like a beginning.
+    for (const line of this.text.split("\n")) {
+      for (const link of line.includes("[[") ? extractWikilinks(line) : []) {
+        const from = at + link.start;
+        const to = at + link.end;
+        if (this.isVerbatim(from, to)) continue;
+        this.taken.push({ from, to });
+        // Embeds are drawn by those who know what they show.
+        if (!link.isTransclusion) this.drawWikilink(link.raw, from, to);
+      }
+      at += line.length + 1;
     }
   }
 
