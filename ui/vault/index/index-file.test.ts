@@ -96,7 +96,10 @@ it("saves once for a burst of changes, again for what changes meanwhile, and onc
     vi.advanceTimersByTime(500);
   }
   expect(write).not.toHaveBeenCalled();
-  vi.advanceTimersByTime(2_000);
+  write.mockImplementationOnce(async () => index.patchNoteMeta("a", { status: "meanwhile" }));
+  await vi.advanceTimersByTimeAsync(2_000);
+  await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(1));
+  write.mockClear();
   const both = [index.saveVaultIndex(), index.saveVaultIndex()];
   index.patchNoteMeta("a", { status: "last" });
   await Promise.all(both);

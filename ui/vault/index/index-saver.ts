@@ -25,7 +25,21 @@ export class IndexSaver {
   schedule(): void {
     if (this.disposed) return;
     if (this.timer !== null) clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.save(), Math.max(QUIET_MS, this.lastDuration * REST_FACTOR));
+    this.timer = setTimeout(() => void this.saveOnce(), Math.max(QUIET_MS, this.lastDuration * REST_FACTOR));
+  }
+
+  /** What changes during a write waits for the next one: nobody needs it on the disk at once. */
+  private async saveOnce(): Promise<void> {
+    this.timer = null;
+    const fs = this.ports.currentFs();
+    if (!fs || !this.ports.isDirty()) return;
+    try {
+      if (!this.writing) await this.startWrite(fs);
+      if (this.ports.isDirty() && this.timer === null) this.schedule();
+    } catch (error) {
+      // The next change tries again.
+      console.warn("Failed to save index", error);
+    }
   }
 
   /** Resolves once the file holds all that the index knows. */
@@ -35,10 +49,7 @@ export class IndexSaver {
     this.timer = null;
     try {
       while (this.writing || this.ports.isDirty()) {
-        this.writing ??= this.write(fs).finally(() => {
-          this.writing = null;
-        });
-        await this.writing;
+        await (this.writing ?? this.startWrite(fs));
       }
     } catch (error) {
       console.warn("Failed to save index", error);
@@ -49,6 +60,13 @@ export class IndexSaver {
   dispose(): void {
     this.disposed = true;
     if (this.timer !== null) clearTimeout(this.timer);
+  }
+
+  private startWrite(fs: IVaultFs): Promise<void> {
+    this.writing = this.write(fs).finally(() => {
+      this.writing = null;
+    });
+    return this.writing;
   }
 
   private async write(fs: IVaultFs): Promise<void> {
