@@ -11,12 +11,14 @@ export type FoldedHeadings = ReadonlySet<string>;
 
 export function takeFoldedHeadings(state: EditorState): FoldedHeadings {
   const folded = new Set(listFoldedRanges(state).map(({ from }) => from));
+  if (folded.size === 0) return new Set();
   return new Set(headingFolds(state).flatMap(({ identity, range }) => (folded.has(range.from) ? [identity] : [])));
 }
 
 /** Folds exactly the headings that were folded before. */
 export function restoreFoldedHeadings(view: EditorView, headings: FoldedHeadings): void {
   const folded = new Map(listFoldedRanges(view.state).map((range) => [range.from, range]));
+  if (headings.size === 0 && folded.size === 0) return;
   const effects = headingFolds(view.state).flatMap(({ identity, range }) => {
     const current = folded.get(range.from);
     if (headings.has(identity)) return current ? [] : [foldEffect.of(range)];

@@ -7,6 +7,7 @@ it.each<[string, string, string, TextChange[] | null]>([
   ["a text into nothing", "", "abc", [{ from: 0, to: 0, insert: "abc" }]],
   ["the last line goes with the break before it", "a\nb", "a", [{ from: 1, to: 3, insert: "" }]],
   ["a line after the last", "a", "a\nb", [{ from: 1, to: 1, insert: "\nb" }]],
+  ["only one of two alike", "a\na\nb", "a\nb", [{ from: 2, to: 4, insert: "" }]],
   ["one of three lines", "x\ny\nz", "x\nY\nz", [{ from: 2, to: 4, insert: "Y\n" }]],
 ])("replaces only what differs: %s", (_, before, after, changes) => {
   expect(minimalContentChange(before, after)).toEqual(changes);
