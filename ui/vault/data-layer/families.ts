@@ -1,9 +1,12 @@
 import { discoveryOperations } from "./discovery";
 import { feedOperations } from "./feed";
+import { folderOperations } from "./folders";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { lifecycleOperations } from "./lifecycle";
+import { moveOperations } from "./moves";
 import { noteOperations } from "./notes";
 import { referenceOperations } from "./references";
+import { renameOperations } from "./renames";
 import { searchSourceOperations } from "./search-sources";
 import { standInOperations } from "./stand-ins";
 import { workspaceOperations } from "./workspace";
@@ -22,4 +25,7 @@ export const FAMILIES: readonly OperationFamily[] = [
   feedOperations,
   searchSourceOperations,
   referenceOperations,
+  renameOperations,
+  moveOperations,
+  folderOperations,
 ];

@@ -49,7 +49,7 @@ export interface MoveOperations {
   /** Tells the reference move that runs, if there is one, of a file that really moved. */
   _recordFileMove(from: string, to: string): void;
   _moveFileCore(noteId: string, folder: string, options?: MoveOptions, context?: RenameContext): Promise<void>;
-  /** Wraps a change that may move an ink note's files. Runs at once for any other note. */
+  /** Wraps a change of a note's title or folder, so that what names its file follows. */
   _withInkReferenceChange<T>(
     meta: NoteMeta,
     title: string | undefined,

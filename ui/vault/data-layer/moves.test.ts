@@ -1,0 +1,171 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { noteText, openTestVault, type TestVault } from "./test-vault";
+
+const opened: TestVault[] = [];
+const open = async (...args: Parameters<typeof openTestVault>) => {
+  const vault = await openTestVault(...args);
+  opened.push(vault);
+  return vault;
+};
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const { data } of opened.splice(0)) await data.shutdown();
+});
+const files = async ({ paths }: TestVault) => (await paths()).filter((path) => !path.startsWith(".quimbel"));
+
+it("lets every link follow a renamed note, also its own", async () => {
+  const vault = await open({
+    "Plan.md": noteText("a", "Plan", "[[Plan#Goals]] and [[A]]"),
+    "Plan.blocks.json": "{}",
+    "A.md": noteText("b", "A", "[[Plan#Goals|x]] ![[Plan]] [p](Plan.md) [[Plans]]"),
+  });
+  await vault.data.rename("a", "Road");
+  expect(await files(vault)).toEqual(["A.md", "Road.blocks.json", "Road.md"]);
+  expect(await vault.text("A.md")).toContain("[[Road#Goals|x]] ![[Road]] [p](Road.md) [[Plans]]");
+  expect(await vault.text("Road.md")).toContain("[[Road#Goals]] and [[A]]");
+});
+
+it("renames two notes that link to each other at the same time", async () => {
+  const vault = await open({
+    "One.md": noteText("a", "One", "[[Two]]"),
+    "Two.md": noteText("b", "Two", "[[One]]"),
+  });
+  await Promise.all([vault.data.rename("a", "Uno"), vault.data.update("b", { title: "Due" })]);
+  expect(await vault.text("Uno.md")).toContain("[[Due]]");
+  expect(await vault.text("Due.md")).toContain("[[Uno]]");
+});
+
+it.each([
+  ["keeps links on the note they mean", undefined, "[[Deep/New]]"],
+  ["leaves links alone where the person wants that", false, "[[New]]"],
+])("%s when another note takes its title", async (_, preserveLinkIntent, expected) => {
+  const settings = { get: (key: string) => (key === "wikilinks.preserveLinkIntent" ? preserveLinkIntent : undefined) };
+  const vault = await open(
+    {
+      "A.md": noteText("a", "A", "[[New]]"),
+      "Very/Deep/New.md": noteText("b", "New", ""),
+      "Old.md": noteText("c", "Old", ""),
+    },
+    { settings },
+  );
+  await vault.data.rename("c", "New");
+  expect(await vault.text("A.md")).toContain(expected);
+});
+
+it("moves a note with its files and its links", async () => {
+  const vault = await open({
+    "Plan.md": noteText("a", "Plan", "![](img/photo.png)"),
+    "Plan.canvas.json": "{}",
+    "img/photo.png": "png",
+    "A.md": noteText("b", "A", "[p](Plan.md) [[Plan]]"),
+    "Work/Plan.md": "another program's file",
+  });
+  await vault.data.moveFile("a", "Work");
+  expect(await files(vault)).toEqual([
+    "A.md",
+    "Work/Plan-2.canvas.json",
+    "Work/Plan-2.md",
+    "Work/Plan.md",
+    "img/photo.png",
+  ]);
+  expect(await vault.text("A.md")).toContain("[p](Work/Plan-2.md) [[Plan]]");
+  expect(await vault.text("Work/Plan-2.md")).toContain("![](../img/photo.png)");
+  expect(await vault.text("Work/Plan.md")).toBe("another program's file");
+});
+
+it("gives a note another title and folder at once", async () => {
+  const vault = await open({
+    "In/Plan.md": noteText("a", "Plan", ""),
+    "A.md": noteText("b", "A", "[[Plan]] [[In/Plan]]"),
+  });
+  await vault.data.renameAndMove("a", "Road", "Out");
+  expect(await files(vault)).toEqual(["A.md", "Out/Road.md"]);
+  expect(await vault.text("A.md")).toContain("[[Road]] [[Out/Road]]");
+});
+
+it("moves what is selected and tells what stays", async () => {
+  const vault = await open({
+    "Plan.md": noteText("a", "Plan", ""),
+    "In/Plan.md": noteText("b", "Plan", ""),
+    "photo.png": "mine",
+    "Folder/Deep/Note.md": noteText("c", "Note", ""),
+    "Target/photo.png": "theirs",
+  });
+  const items = ["a", "b", "raw:photo.png", "folder:Folder", "c", "gone", "folder:Target"];
+  const failures = await vault.data.moveFiles(items, "Target");
+  expect(failures.map(({ item, reason }) => [item, (reason as Error).message])).toEqual([
+    ["folder:Target", "Cannot move a folder into itself"],
+    ["gone", "Note not found: gone"],
+  ]);
+  expect(await files(vault)).toEqual([
+    "Target/Folder/Deep/Note.md",
+    "Target/Plan-2.md",
+    "Target/Plan.md",
+    "Target/photo-2.png",
+    "Target/photo.png",
+  ]);
+  expect(await vault.text("Target/photo.png")).toBe("theirs");
+});
+
+it.each([
+  ["replace" as const, ["Target/Plan.md"]],
+  ["keep-both" as const, ["Target/Plan-3.md", "Target/Plan.md"]],
+])("settles a clash of names: %s", async (onConflict, expected) => {
+  const vault = await open({
+    "Plan.md": noteText("a", "Plan", "moved"),
+    "Plan-2.md": noteText("c", "Plan-2", ""),
+    "Target/Plan.md": noteText("b", "Plan", "was there"),
+  });
+  const clash = { item: "a", filename: "Plan.md", occupantId: "b", withinSelection: false };
+  expect(await vault.data.findMoveConflicts(["a", "raw:x", "a"], "Target")).toEqual([clash]);
+  expect(await vault.data.moveFiles(["a"], "Target", { onConflict })).toEqual([]);
+  expect(await files(vault)).toEqual(["Plan-2.md", ...expected]);
+  const moved = onConflict === "replace" ? "Target/Plan.md" : "Target/Plan-3.md";
+  expect(await vault.text(moved)).toContain("moved");
+});
+
+it("moves 500 notes with one event, one save of the index and one pass over the links", async () => {
+  const notes = Array.from({ length: 500 }, (_, number) => `N${number}`);
+  const vault = await open({
+    ...Object.fromEntries(notes.map((name) => [`In/${name}.md`, noteText(name, name, "[[Index]]")])),
+    "Index.md": noteText("index", "Index", notes.map((name) => `[[In/${name}]]`).join("\n")),
+  });
+  const { data, fs } = vault;
+  const events = vi.fn();
+  data.onVaultChange(events);
+  const saves = vi.spyOn(data.index, "commitAndSaveIndexChanges");
+  await data._referenceSources().ensurePrepared();
+  const read = new Set<string>();
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation === "read" && path.endsWith(".md")) read.add(path);
+  };
+  expect(await data.moveFiles(notes, "Out")).toEqual([]);
+  fs.beforeStep = null;
+  expect(events).toHaveBeenCalledTimes(1);
+  expect(saves).toHaveBeenCalledTimes(1);
+  expect([...read]).toEqual(["Index.md"]);
+  expect(await vault.text("Index.md")).toContain("[[Out/N499]]");
+});
+
+it("renames and moves files that are no notes", async () => {
+  const vault = await open({ "photo.png": "png", "A.md": noteText("a", "A", "![](photo.png)"), "b.png": "" });
+  const { data } = vault;
+  expect(await data.renameVaultFile("photo.png", "b.png")).toBe("b-2.png");
+  expect(await data.moveVaultFile("b-2.png", "img")).toBe("img/b-2.png");
+  expect(await vault.text("A.md")).toContain("![](img/b-2.png)");
+  await expect(data.renameVaultFile("img/b-2.png", "x/y.png")).rejects.toThrow("Invalid file name");
+  await expect(data.moveVaultFile(".quimbel/index.json", "")).rejects.toThrow("Cannot move internal vault files");
+});
+
+it("leaves everything where it is when a note can't be moved", async () => {
+  const vault = await open({ "Plan.md": noteText("a", "Plan", "text"), "A.md": noteText("b", "A", "[[Plan]]") });
+  const { data, fs } = vault;
+  fs.beforeStep = ({ operation, path }) => {
+    if (path === "Road.md" && operation !== "stat") throw new Error("The disk is full.");
+  };
+  await expect(data.rename("a", "Road")).rejects.toThrow("The disk is full.");
+  fs.beforeStep = null;
+  expect(await files(vault)).toEqual(["A.md", "Plan.md"]);
+  expect(await vault.text("A.md")).toContain("[[Plan]]");
+  await expect(data.rename("a", "Plan: two")).rejects.toThrow("Titles can't contain");
+});

@@ -1,0 +1,201 @@
+import { noteTitleProblem } from "../../../shared/fs/note-title";
+import { noteFilenameForTitle } from "../../note/text/note-filename";
+import { createIndexChangeBatch } from "../index/change-batch";
+import type { IndexChangeBatch } from "../index/changes";
+import { joinPath, notePath } from "../index/path-rules";
+import type { NoteMeta } from "../index/records";
+import { folderPathOf } from "./folder-listings";
+import type { DataLayerInternals } from "./internals";
+import { prepareLinkMove } from "./moved-links";
+import { moveCompanions, readCompanions } from "./note-companions";
+import { addFolders } from "./note-creation";
+import { knownFolder } from "./note-names";
+import { moveFileByRenameOrCopy } from "./note-renames";
+import { requireNote } from "./note-store";
+import type { MoveOptions } from "./operations/moves";
+import type { RenameContext, RenameOptions } from "./operations/renames";
+import { plannedNoteMoves } from "./reference-moves";
+import { finishNoteMove } from "./rename-core";
+
+export async function renameNote(
+  data: DataLayerInternals,
+  noteId: string,
+  newTitle: string,
+  options?: RenameOptions,
+): Promise<void> {
+  await renameAndMoveNote(data, noteId, newTitle, requireNote(data, noteId).subdir, options);
+}
+
+export async function moveNote(
+  data: DataLayerInternals,
+  noteId: string,
+  folder: string,
+  options?: MoveOptions,
+): Promise<void> {
+  const target = knownFolder(data, folderPathOf(folder));
+  const meta = requireNote(data, noteId);
+  const to = joinPath(target, meta.filename);
+  assertMovable(data, meta, to);
+  await data._runReferenceMove(plannedNoteMoves(data, meta, to), async () => {
+    data.triggerDeferredScan();
+    await data._lockedWrite(noteId, () => data._moveFileCore(noteId, target, options));
+  });
+}
+
+export async function renameAndMoveNote(
+  data: DataLayerInternals,
+  noteId: string,
+  newTitle: string,
+  folder: string,
+  options?: RenameOptions,
+): Promise<void> {
+  const target = knownFolder(data, folderPathOf(folder));
+  const meta = requireNote(data, noteId);
+  const problem = newTitle === meta.title ? null : noteTitleProblem(newTitle);
+  if (problem) throw new Error(problem);
+  const to = joinPath(target, newTitle === meta.title ? meta.filename : noteFilenameForTitle(newTitle));
+  assertMovable(data, meta, to);
+  await data._runReferenceMove(plannedNoteMoves(data, meta, to), async () => {
+    data.triggerDeferredScan();
+    await data._lockedWrite(noteId, async () => {
+      await data._renameCore(noteId, newTitle, options);
+      // What follows the new title follows the new folder too.
+      const skipRefactor = newTitle !== meta.title;
+      if (target !== meta.subdir) await data._moveFileCore(noteId, target, { skipRefactor });
+    });
+  });
+}
+
+export function assertMovable(data: DataLayerInternals, meta: NoteMeta, to: string): void {
+  data.workspace.policy.assertCanMove(notePath(meta), to, "move");
+  data._assertNoDuplicateNoteId(meta.id, "move");
+}
+
+/** Moves a note with all its files, in its turn. Links of other notes follow once that is over. */
+export async function moveFileCore(
+  data: DataLayerInternals,
+  noteId: string,
+  folder: string,
+  options: MoveOptions = {},
+  context: RenameContext = {},
+): Promise<void> {
+  data._assertLockedForNote(noteId);
+  const before = requireNote(data, noteId);
+  assertMovable(data, before, joinPath(folder, before.filename));
+  const ink = before.type === "ink" ? data.ink : undefined;
+  if (before.subdir === folder && !ink) return;
+  const batch = context.changeSet ?? createIndexChangeBatch(context.origin);
+  if (ink) await ink.movePair(noteId, before.title, folder);
+  else {
+    const links = options.skipRefactor ? null : await prepareLinkMove(data, [before]);
+    const companions = await readCompanions(data, before);
+    await moveNoteFile(data, before, folder, batch);
+    if (links) data._afterLockedWrite(noteId, () => links.rewrite());
+    try {
+      await moveCompanions(data, before, companions, batch);
+    } catch (error) {
+      await finishNoteMove(data, before, batch, context);
+      throw error;
+    }
+  }
+  await finishNoteMove(data, before, batch, context);
+}
+
+async function moveNoteFile(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  folder: string,
+  batch: IndexChangeBatch,
+): Promise<void> {
+  const { index } = data;
+  const { id: noteId, lastModified } = meta;
+  await data._withFreeFilename(folder, meta.filename, { noteId }, async ({ path, filename, isOwnFile }) => {
+    if (isOwnFile) await data._reconcileSameIdCollider(noteId, path, meta.updated ?? "");
+    index.markNoteWriteStarted(noteId);
+    try {
+      await moveEntry(data, noteId, notePath(meta), path, () => {
+        index.patchNoteMeta(noteId, { subdir: folder, filename });
+        index.links.refreshLinksForTitle(noteId, meta.title, meta.title);
+      });
+    } catch (error) {
+      index.markNoteWriteFailed(noteId);
+      throw error;
+    }
+    index.recordNoteWriteTime(noteId, (await data.fs.stat(path).catch(() => null))?.modifiedAt ?? lastModified);
+    addFolders(data, batch, folder);
+  });
+}
+
+/** Moves a note's file, and its open document with it. */
+async function moveEntry(
+  data: DataLayerInternals,
+  noteId: string,
+  from: string,
+  to: string,
+  onIndexed: () => void,
+): Promise<void> {
+  const { fs } = data;
+  const live = await data.live.beginLiveDocPathChange(noteId, from, to);
+  try {
+    if (live) await replaceByCopy(data, from, to, live.bytes);
+    else await moveSynced(data, from, to);
+  } catch (error) {
+    live?.abort();
+    throw error;
+  }
+  data._recordFileMove(from, to);
+  if (live) {
+    await live.commit(live.bytes, undefined, onIndexed);
+    const stat = await fs.stat(to).catch(() => null);
+    if (stat) data.ownWrites.set(noteId, { lastModified: stat.modifiedAt, size: stat.size });
+  } else onIndexed();
+}
+
+/** Moves a file. Sync needs its bytes; without sync nobody reads them. */
+export async function moveSynced(data: DataLayerInternals, from: string, to: string): Promise<void> {
+  const { fs, syncHook } = data;
+  if (syncHook) {
+    const bytes = await fs.read(from);
+    const entries = [
+      { path: from, bytes: null },
+      { path: to, bytes },
+    ];
+    await data._mutateSynced(entries, () => moveFileByRenameOrCopy(fs, from, to, bytes));
+    return;
+  }
+  try {
+    await fs.rename(from, to);
+  } catch {
+    await moveFileByRenameOrCopy(fs, from, to, await fs.read(from));
+  }
+}
+
+async function replaceByCopy(data: DataLayerInternals, from: string, to: string, bytes: Uint8Array): Promise<void> {
+  const { fs } = data;
+  const entries = [
+    { path: from, bytes: null },
+    { path: to, bytes },
+  ];
+  await data._mutateSynced(entries, async () => {
+    await fs.write(to, bytes);
+    try {
+      await fs.delete(from);
+    } catch (error) {
+      await fs.delete(to).catch(() => {});
+      throw error;
+    }
+  });
+}
+
+/** Wraps a change of a note's title or folder, so that what names its file by path follows. */
+export function withReferenceChange<T>(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  title: string | undefined,
+  folder: string | undefined,
+  run: () => Promise<T>,
+): Promise<T> {
+  const filename = title === undefined || title === meta.title ? meta.filename : noteFilenameForTitle(title);
+  const to = joinPath(folder ?? meta.subdir, filename);
+  return to === notePath(meta) ? run() : data._runReferenceMove(plannedNoteMoves(data, meta, to), run);
+}
