@@ -16,6 +16,7 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
       const { hash, size, modifiedAt } = index.getSourceFingerprint(notePath(meta)) ?? {};
       return hash ?? `${modifiedAt ?? meta.lastModified}-${size ?? ""}`;
     },
+    getFirstBodyImage: (noteId) => index.getFirstBodyImage(noteId),
     getSourceGeneration: () => index.getIndexRevision(),
     getOutgoingLinkTargets: (noteId) => outgoingLinkTargets(data, noteId),
     onIndexedDocuments: (hook) => index.addIndexedDocumentHook(hook),

@@ -58,6 +58,8 @@ export interface IndexLookups {
   indexedModifiedAt(path: string): number | null;
   getSourceFingerprint(path: string): SourceFingerprintRecord | null;
   getSearchRevision(noteId: string): string | null;
+  /** The path or address of the picture that stands for the note in cards. */
+  getFirstBodyImage(noteId: string): string | null;
 
   isDuplicateNoteId(noteId: string): boolean;
   listDuplicateNoteIds(): DuplicateNoteIdEntry[];

@@ -7,7 +7,7 @@ beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
 afterEach(() => vi.restoreAllMocks());
 
 const FILES = {
-  "Inbox/Road.md": noteText("road", "Road", "To the [[Sea]]."),
+  "Inbox/Road.md": noteText("road", "Road", "To the [[Sea]]. ![](./way.png)"),
   "Sea.md": noteText("sea", "Sea"),
   "Plain.MARKDOWN": "Just text.",
   "Headed.md": "---\ntitle: '  '\nstatus: open\n---\n",
@@ -48,6 +48,7 @@ it("reads no note when nothing changed since the index was saved", async () => {
   expect(index.listBareFiles()).toEqual(before.index.listBareFiles());
   expect(index.listAssetMeta()).toEqual(before.index.listAssetMeta());
   expect([...index.links.getBacklinkSources("sea")]).toEqual(["road"]);
+  expect(index.getFirstBodyImage("road")).toBe("Inbox/way.png");
   const { steps } = fs;
   await index.saveVaultIndex();
   expect(fs.steps).toBe(steps);

@@ -16,7 +16,7 @@ import type {
   SourceFingerprintRecord,
 } from "./records";
 
-type StoreOperations = IndexLookups &
+type StoreOperations = Omit<IndexLookups, "getFirstBodyImage"> &
   Omit<IndexEdits, "pruneVaultIndex" | "markNoteWriteStarted" | "markNoteWriteFailed" | "recordNoteWriteTime">;
 
 /**

@@ -17,7 +17,9 @@ import { refreshHabitIndexEntry } from "./habit-refresh";
 import { loadVaultIndex, serializeVaultIndex } from "./index-file";
 import { IndexSaver } from "./index-saver";
 import type { IndexInternals } from "./internals";
+import { pickNoteCover } from "./note-cover";
 import { OwnWrites } from "./own-writes";
+import { notePath } from "./path-rules";
 import type {
   ActiveCheck,
   IndexedDocumentHook,
@@ -81,6 +83,12 @@ class VaultIndexService extends IndexStore implements VaultIndex {
 
   pruneVaultIndex(keeps: (path: string) => boolean): number {
     return pruneVaultIndex(this.internals, keeps);
+  }
+
+  getFirstBodyImage(noteId: string): string | null {
+    const meta = this.getNoteMeta(noteId);
+    const references = meta && this.links.getFileReferenceSpecs(noteId);
+    return references ? pickNoteCover(references.links, notePath(meta)) : null;
   }
 
   markNoteWriteStarted(noteId: string): void {

@@ -7,6 +7,8 @@ export interface SearchSourceOperations {
   listAssets(): Promise<readonly AssetMeta[]>;
   /** Another one whenever the note's text may be another; at most 128 characters. Null for an unknown note. */
   getSearchRevision(noteId: string): string | null;
+  /** The path or address of the picture that stands for the note in cards. */
+  getFirstBodyImage(noteId: string): string | null;
   /** Rises with every change of the vault that a search could see. */
   getSourceGeneration(): number;
   /** Where the links of a note lead: to notes, without itself, and to other files by their paths. */
