@@ -197,9 +197,12 @@ export class TextStore {
     let rows: Iterable<number> = this.candidateRows;
     let count = this.candidateRows.size;
     if (question !== null) {
+      const isAllInMemory = this.texts.size >= this.ids.size;
       const held: number[] = [];
       for (const [row] of this.select("SELECT rowid FROM trigrams WHERE trigrams MATCH ?", [question])) {
         if (this.candidateRows.has(row as number)) held.push(row as number);
+        // Looking through the texts in memory takes less time than a long answer of the database.
+        if (isAllInMemory && held.length > MANY_TEXTS) return this.candidateRows;
       }
       rows = held;
       count = held.length;
