@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 import { scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import { structureIndexField } from "../../kit/structure/structure-index";
 import { findAnchorRange, listBlockAnchors } from "./anchor-entries";
+import { anchorFollowsBlock } from "./anchor-follows-block";
 import { protectBlockAnchors } from "./anchor-protection";
 
 const anchor = "<!--^=abcdefgh-->";
@@ -14,7 +15,7 @@ function edit(text: string, change: (caret: number) => TransactionSpec): string 
   const state = EditorState.create({
     doc: text.replace("|", ""),
     selection: { anchor: Math.max(caret, 0) },
-    extensions: [structureIndexField, protectBlockAnchors],
+    extensions: [structureIndexField, anchorFollowsBlock, protectBlockAnchors],
   });
   const next = state.update(change(caret)).state;
   const { head } = next.selection.main;
@@ -42,6 +43,12 @@ it.each([
   ["its blank can't be deleted", "one |^id", erase(1), "one |^id"],
   ["a word and the blank after it can", "one two |^id", erase(4), "one |^id"],
   ["a cut into an anchor is refused", `one ${anchor}|`, erase(4), `one ${anchor}|`],
+  ["it goes along when its paragraph goes on", `one ${anchor}\n|\n\nnext`, type("x"), `one\nx| ${anchor}\n\nnext`],
+  ["to the end of what was joined", `one ^id\n|\ntwo`, type("x"), "one\nx|\ntwo ^id"],
+  ["not before it is known what the line will be", `one ${anchor}\n|`, type("`"), `one ${anchor}\n\`|`],
+  ["a list below is another block", `one ${anchor}\n|`, type("- x"), `one ${anchor}\n- x|`],
+  ["a list item's anchor stays with it", `- one ${anchor}\n|`, type("x"), `- one ${anchor}\nx|`],
+  ["in code nothing moves", `\`\`\`\none ${anchor}\n|`, type("x"), `\`\`\`\none ${anchor}\nx|`],
   ["a whole block goes with its anchor", `one ${anchor}|`, erase(anchor.length + 4), "|"],
 ])("guards anchors while typing: %s", (_, before, change, after) => {
   expect(edit(before, change)).toBe(after);

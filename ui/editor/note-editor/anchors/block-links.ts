@@ -7,6 +7,7 @@ import { changesViewMode } from "../../kit/hidden-ranges";
 import { editorBlockBacklinks, editorSourceNoteId } from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
 import { listBlockAnchors } from "./anchor-entries";
+import { anchorFollowsBlock } from "./anchor-follows-block";
 import { keepCaretBeforeAnchors, protectBlockAnchors } from "./anchor-protection";
 import { openBlockBacklinksPopover } from "./backlinks-popover";
 import "./block-links.css";
@@ -16,6 +17,8 @@ type OpenBacklink = (target: BacklinkTarget) => void;
 /** Hides the anchors of blocks, protects them, and shows how many links lead to each. */
 export function blockLinks(openBacklink: OpenBacklink | undefined): Extension {
   return [
+    // Filters run from the last to the first: this one moves what the next would protect.
+    anchorFollowsBlock,
     protectBlockAnchors,
     keepCaretBeforeAnchors,
     anchorDecorations(openBacklink),
