@@ -5,6 +5,7 @@ import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { lifecycleOperations } from "./lifecycle";
 import { moveOperations } from "./moves";
 import { noteOperations } from "./notes";
+import { referenceRepairOperations } from "./reference-repair";
 import { referenceOperations } from "./references";
 import { renameOperations } from "./renames";
 import { searchSourceOperations } from "./search-sources";
@@ -25,6 +26,7 @@ export const FAMILIES: readonly OperationFamily[] = [
   feedOperations,
   searchSourceOperations,
   referenceOperations,
+  referenceRepairOperations,
   renameOperations,
   moveOperations,
   folderOperations,

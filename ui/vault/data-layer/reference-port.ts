@@ -2,6 +2,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { patchNoteFile } from "../../note/text/note-file";
 import { BUILTIN_META_KEYS } from "../../note/types/builtins";
 import { hashOf } from "../index/note-source";
+import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import { ReferenceCacheFiles } from "../references/cache-files";
 import { buildReferenceRecord, noteReferences } from "../references/extract";
@@ -66,7 +67,7 @@ export function createReferencePort(
     },
     targetSource(target) {
       const note = target.kind === "note" ? data.getDerivedReadableMetaById(target.id) : null;
-      return note && sources.source(sources.pathOf(note, "markdown")!);
+      return note && sources.source(notePath(note));
     },
     epoch,
     resolution: () => targets.context(),

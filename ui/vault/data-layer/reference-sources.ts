@@ -29,11 +29,13 @@ export class ReferenceSourceFiles {
     if (path === IMPORT_ROUTINES_PATH) return workspace.isPersonal ? ROUTINES : null;
     for (const [suffix, format] of BESIDE) {
       const owner = path.endsWith(suffix) ? this.noteBeside(path.slice(0, -suffix.length)) : null;
-      if (owner && this.pathOf(owner, format) === path) return sourceOfNote(owner, format, path);
+      if (owner && referencePathOf(this.data, owner, format) === path) return sourceOfNote(owner, format, path);
     }
     const known = this.elsewhere.get(path);
     const owner = known ? index.getNoteMeta(known.noteId) : null;
-    return known && owner && this.pathOf(owner, known.format) === path ? sourceOfNote(owner, known.format, path) : null;
+    return known && owner && referencePathOf(this.data, owner, known.format) === path
+      ? sourceOfNote(owner, known.format, path)
+      : null;
   }
 
   /** Every source once, whether or not its file exists. */
@@ -50,7 +52,7 @@ export class ReferenceSourceFiles {
   /** The other files of a note that can hold references. */
   *besides(note: NoteMeta): Iterable<ReferenceSource> {
     for (const [, format] of BESIDE) {
-      const path = this.pathOf(note, format);
+      const path = referencePathOf(this.data, note, format);
       if (path === null) continue;
       if (format === "drawing" || format === "ink") this.elsewhere.set(path, { noteId: note.id, format });
       yield sourceOfNote(note, format, path);
@@ -68,7 +70,7 @@ export class ReferenceSourceFiles {
       if (format !== "markdown" || path !== ownerPath || !index.getBareFile(path)) return false;
     } else {
       const note = this.data.getDerivedReadableMetaById(noteId);
-      if (!note || ownerPath !== notePath(note) || path !== this.pathOf(note, format)) return false;
+      if (!note || ownerPath !== notePath(note) || path !== referencePathOf(this.data, note, format)) return false;
     }
     if (workspace.isPersonal) return true;
     try {
@@ -84,27 +86,31 @@ export class ReferenceSourceFiles {
     this.elsewhere.clear();
   }
 
-  /** Where a note has its file of this format; null when notes of its kind have none. */
-  pathOf(note: NoteMeta, format: ReferenceSourceFormat): string | null {
-    switch (format) {
-      case "markdown":
-        return notePath(note);
-      case "blocks":
-        return pathBesideNote(notePath(note), ".blocks.json");
-      case "canvas":
-        return pathBesideNote(notePath(note), ".canvas.json");
-      case "ink":
-        return inkSidecarPaths(note)?.sidecarPath ?? null;
-      case "drawing":
-        return note.type === "drawing" ? this.data._drawingPathOf(note) : null;
-      case "routines":
-        return null;
-    }
-  }
-
   private noteBeside(stem: string): NoteMeta | null {
     const { index } = this.data;
     return index.getNoteMetaByPath(`${stem}.md`) ?? index.getNoteMetaByPath(`${stem}.markdown`);
+  }
+}
+
+/** Where a note has its file of this format; null when notes of its kind have none. */
+export function referencePathOf(
+  data: DataLayerInternals,
+  note: NoteMeta,
+  format: ReferenceSourceFormat,
+): string | null {
+  switch (format) {
+    case "markdown":
+      return notePath(note);
+    case "blocks":
+      return pathBesideNote(notePath(note), ".blocks.json");
+    case "canvas":
+      return pathBesideNote(notePath(note), ".canvas.json");
+    case "ink":
+      return inkSidecarPaths(note)?.sidecarPath ?? null;
+    case "drawing":
+      return note.type === "drawing" ? data._drawingPathOf(note) : null;
+    case "routines":
+      return null;
   }
 }
 

@@ -7,7 +7,7 @@ import type { DataLayerInternals } from "./internals";
 import type { FileReferenceQuery, ReferenceOperations } from "./operations/references";
 import { createReferencePort } from "./reference-port";
 import { ReferenceTargets } from "./reference-resolution";
-import { ReferenceSourceFiles } from "./reference-sources";
+import { ReferenceSourceFiles, referencePathOf } from "./reference-sources";
 import { OpenReferenceViews } from "./reference-views";
 
 type ReferenceFamily = Pick<
@@ -110,7 +110,7 @@ class VaultReferences {
     const open = new Map<string, string>();
     for (const { noteId, format, revision } of views.activeOwners()) {
       const note = data.getDerivedReadableMetaById(noteId);
-      const path = note && this.sources.pathOf(note, format);
+      const path = note && referencePathOf(data, note, format);
       if (path) open.set(path, revision);
     }
     for (const noteId of new Set([...data._sharedBodySessions.keys(), ...views.sessionNotes()])) {

@@ -2,7 +2,7 @@ import { SYNC_TRASH_FOLDER } from "../history/records/constants";
 import { formatSafetyTrashEntryName } from "../history/records/trash-name";
 import { notePath } from "../index/path-rules";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
-import { DRAWING_SUFFIX, pathBesideNote, STATE_FOLDER } from "./vault-files";
+import { DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
 
 /**
  * What the notes need of families that are not part of this build: enough to keep notes, without anything that
@@ -30,10 +30,6 @@ export function standInOperations(data: DataLayerInternals): Partial<DataLayerOp
     async recoverPropertyAuditMutations() {
       return [];
     },
-    _referenceOperationPath: `${STATE_FOLDER}/file-reference-operation-v1.json`,
-    async _saveReferenceOperation() {},
-    async _repairReferences() {},
-    async _rewriteReferenceNavigation() {},
   };
 }
 

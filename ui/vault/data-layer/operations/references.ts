@@ -1,12 +1,10 @@
-import type { LinkBindingRewrite } from "../../../note/links/ports";
-import type { NoteFrontmatter } from "../../../note/text/records";
+import type { IndexChangeBatch } from "../../index/changes";
 import type { ReferenceRepairEdit, ReferenceResolutionContext } from "../../references/ports";
 import type { ReferenceQueryResult, ReferenceTarget } from "../../references/records";
 import type { ReferenceRecoveryRecord } from "../../references/recovery-record";
 import type { ReferenceIndex } from "../../references/reference-index";
 import type { ReferenceRepairPlan } from "../../references/repair-plan";
 import type { FileBackedBodySession } from "../body-sessions";
-import type { AuditedBodyChange } from "./audit";
 import type { FileMove } from "./moves";
 
 /** An open canvas or drawing, which may hold what its file doesn't. */
@@ -44,7 +42,7 @@ export interface FileDeletionPreview extends ReferenceQueryResult {
 }
 
 /** References between files, and their repair after moves. */
-export interface ReferenceOperations {
+export interface ReferenceOperations extends ReferenceRepairOperations {
   /** Made at the first call, and the same from then on. */
   _referenceSources(): ReferenceIndex;
   /**
@@ -72,9 +70,9 @@ export interface ReferenceOperations {
   /** What an open view holds has changed. Many calls in a row tell the listeners once. */
   notifyFileReferenceDetails(): void;
   onFileReferenceDetails(listener: () => void): () => void;
+}
 
-  // Repair after moves
-
+export interface ReferenceRepairOperations {
   /** The repair that still has something to do, or did last. */
   getFileReferenceRepair(): Promise<ReferenceRecoveryRecord | null>;
   retryFileReferenceRepair(): Promise<void>;
@@ -90,26 +88,18 @@ export interface ReferenceOperations {
   /**
    * Lets all references follow the moves of a record in stage "moved", source by source. The caller has the turn of
    * `_referenceOperationPath`, and of no note. Rejects with a `ReferenceRepairError` when some couldn't follow.
+   * With a batch, the caller commits it.
    */
-  _repairReferences(record: ReferenceRecoveryRecord): Promise<void>;
+  _repairReferences(record: ReferenceRecoveryRecord, changeSet?: IndexChangeBatch): Promise<void>;
   /**
    * Makes the edits of one plan in its source, which lies where the moves have put it. Rejects when the source no
    * longer says what the plan expects. Takes the turn of the source's note.
    */
-  _applyReferenceRewrite(plan: ReferenceRepairPlan, moves: readonly FileMove[]): Promise<void>;
-  /**
-   * Writes body and properties of a shared note together, if they still are what the caller has read. Whoever calls
-   * it has paused the note's open session. A property of undefined goes.
-   */
-  _mutateSharedFileReferences(
-    noteId: string,
-    properties: NoteFrontmatter,
-    expectedProperties: NoteFrontmatter,
-    body: Pick<AuditedBodyChange, "expected" | "next">,
-    origin: string,
-    sessionId?: string,
-    bindingRewrites?: readonly LinkBindingRewrite[],
-  ): Promise<{ readonly status: "updated" }>;
+  _applyReferenceRewrite(
+    plan: ReferenceRepairPlan,
+    moves: readonly FileMove[],
+    changeSet?: IndexChangeBatch,
+  ): Promise<void>;
   /** Lets favourites, saved sessions and open pages follow moved files. */
   _rewriteReferenceNavigation(moves: readonly FileMove[]): Promise<void>;
   /** Hears which files have moved, once the references have followed. */

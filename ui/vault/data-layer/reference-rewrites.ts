@@ -1,0 +1,196 @@
+import { type PlainObject, readNumber } from "../../../shared/json/values";
+import { ownValue } from "../../note/properties/plain-data";
+import { patchNoteFile } from "../../note/text/note-file";
+import type { NoteFrontmatter } from "../../note/text/records";
+import { createIndexChangeBatch, recordPathChange } from "../index/change-batch";
+import type { IndexChangeBatch } from "../index/changes";
+import { notePath } from "../index/path-rules";
+import type { NoteMeta } from "../index/records";
+import type { ReferenceRepairEdit } from "../references/ports";
+import { applyStructuredReferenceEdits, referenceRepairTextEdits } from "../references/repair-edits";
+import { pathAfterMoves, type ReferenceRepairPlan } from "../references/repair-plan";
+import type { DataLayerInternals } from "./internals";
+import { parseNoteFile, readNoteFile } from "./note-files";
+import { requireNote } from "./note-store";
+import type { FileMove } from "./operations/moves";
+import { referencePathOf } from "./reference-sources";
+
+/** Names these changes in History and in the feed. */
+export const REFERENCE_REPAIR_ORIGIN = "reference-repair";
+
+/** A source that another program writes at the same time is tried so often. */
+const MAX_TRIES = 3;
+
+/** Somebody wrote the source after it was read. */
+class SourceChangedError extends Error {
+  override readonly name = "SourceChangedError";
+
+  constructor() {
+    super("Reference source changed during repair");
+  }
+}
+
+/**
+ * Lets the references of one source follow moved files. It changes only what still says what the plan expects, so a
+ * second run does no harm.
+ */
+export async function applyReferenceRewrite(
+  data: DataLayerInternals,
+  { record, edits }: ReferenceRepairPlan,
+  moves: readonly FileMove[],
+  changeSet?: IndexChangeBatch,
+): Promise<void> {
+  if (edits.length === 0) return;
+  const batch = changeSet ?? createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
+  const { noteId, format, path: oldPath } = record.source;
+  const path = pathAfterMoves(oldPath, moves);
+  const rewrite = () => {
+    // The note may have got another name than was planned, and a file without a note may be one by now.
+    const note = (noteId === undefined ? null : data.index.getNoteMeta(noteId)) ?? data.index.getNoteMetaByPath(path);
+    if (format !== "markdown") return rewriteDocument(data, note, record.source, path, edits, batch);
+    return note ? rewriteNote(data, note.id, edits, batch) : rewriteBareFile(data, path, edits, batch);
+  };
+  try {
+    for (let tries = 1; ; tries += 1) {
+      try {
+        return await rewrite();
+      } catch (error) {
+        if (!(error instanceof SourceChangedError) || tries === MAX_TRIES) throw error;
+      }
+    }
+  } finally {
+    if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  }
+}
+
+async function rewriteNote(
+  data: DataLayerInternals,
+  noteId: string,
+  edits: readonly ReferenceRepairEdit[],
+  batch: IndexChangeBatch,
+): Promise<void> {
+  const session = data._openBodySession(noteId);
+  const rewrite = () =>
+    data._lockedWrite(noteId, async () => {
+      const file = await readNoteFile(data.fs, notePath(requireNote(data, noteId)));
+      // What is typed in an open note may not be in its file yet.
+      const body = session?.getBody() ?? file.content;
+      const next = withBodyEdits(body, edits);
+      const fields = propertyEdits(file.frontmatter, edits);
+      if (next === body && Object.keys(fields).length === 0) return;
+      const newBody = next === body ? undefined : next;
+      await data._doUpdate(
+        noteId,
+        fields,
+        newBody,
+        REFERENCE_REPAIR_ORIGIN,
+        REFERENCE_REPAIR_ORIGIN,
+        undefined,
+        batch,
+        {
+          precondition(_meta, frontmatter, content) {
+            const isSame = Object.keys(fields).every((key) => frontmatter[key] === file.frontmatter[key]);
+            if (content !== file.content || !isSame) throw new SourceChangedError();
+          },
+        },
+      );
+      if (newBody === undefined) return;
+      session?.applyBody(newBody);
+      session?.markPersisted?.(newBody);
+    });
+  await (session ? session.withPersistencePaused(rewrite) : rewrite());
+}
+
+/** Rewrites a Markdown file that is no note, and has no History. */
+function rewriteBareFile(
+  data: DataLayerInternals,
+  path: string,
+  edits: readonly ReferenceRepairEdit[],
+  batch: IndexChangeBatch,
+): Promise<void> {
+  return data._lockedVaultConfigWrite(path, async () => {
+    await replaceText(data, path, (text) => {
+      const { frontmatter, content, rawText } = parseNoteFile(new TextEncoder().encode(text));
+      const next = withBodyEdits(content, edits);
+      const fields = propertyEdits(frontmatter, edits);
+      if (next === content && Object.keys(fields).length === 0) return text;
+      return patchNoteFile(rawText, { ...frontmatter, ...fields }, next);
+    });
+    await data.index.reindexVaultPath(data.fs, path, "modified", batch, { authoritative: true });
+  });
+}
+
+/** Rewrites a canvas, a drawing, the blocks of a note or the import routines. */
+async function rewriteDocument(
+  data: DataLayerInternals,
+  note: NoteMeta | null,
+  source: ReferenceRepairPlan["record"]["source"],
+  movedPath: string,
+  edits: readonly ReferenceRepairEdit[],
+  batch: IndexChangeBatch,
+): Promise<void> {
+  const { format } = source;
+  const path = (note && referencePathOf(data, note, format)) ?? movedPath;
+  if (note && (format === "canvas" || format === "drawing")) {
+    const owner = data._openReferenceOwner(note.id, format);
+    if (owner) return owner.rewrite(edits);
+  }
+  const renew = (element: PlainObject, customData: PlainObject) => ({
+    ...element,
+    customData,
+    // Of two versions of an element, views and merges take the higher one.
+    version: readNumber(element["version"]) + 1,
+    versionNonce: crypto.getRandomValues(new Uint32Array(1))[0]! >>> 1,
+    updated: data.now(),
+  });
+  const rewrite = async () => {
+    const isChanged = await replaceText(data, path, (text) => {
+      if (text.trim() === "") return text;
+      const document: unknown = JSON.parse(text);
+      const next = laidOutLike(text, applyStructuredReferenceEdits(document, edits, renew));
+      return next === laidOutLike(text, document) ? text : next;
+    });
+    if (isChanged) recordPathChange(batch, path, "modified");
+  };
+  await (note ? data._lockedWrite(note.id, rewrite) : data._lockedVaultConfigWrite(path, rewrite));
+}
+
+/** Replaces a file's text if nobody else did meanwhile. The old one stays in the trash. True when it is another one. */
+async function replaceText(data: DataLayerInternals, path: string, change: (text: string) => string): Promise<boolean> {
+  const { fs, workspace } = data;
+  // Without the file there is nothing left to follow.
+  if (!(await fs.stat(path))) return false;
+  workspace.policy.assertCanMutate(path, "update");
+  const old = await fs.read(path);
+  const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(old);
+  const next = change(text);
+  if (next === text) return false;
+  const source = REFERENCE_REPAIR_ORIGIN;
+  await data.preserveSyncPreimage({ path, bytes: old, source, reason: source, retention: "safety-trash" });
+  const now = await fs.read(path);
+  if (now.length !== old.length || now.some((byte, index) => byte !== old[index])) throw new SourceChangedError();
+  const bytes = new TextEncoder().encode(next);
+  await data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes));
+  return true;
+}
+
+function withBodyEdits(body: string, edits: readonly ReferenceRepairEdit[]): string {
+  return referenceRepairTextEdits(body, edits).reduceRight(
+    (text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to),
+    body,
+  );
+}
+
+/** The image properties that still name the old path, with the new one. */
+function propertyEdits(frontmatter: NoteFrontmatter, edits: readonly ReferenceRepairEdit[]): NoteFrontmatter {
+  const outdated = edits.filter(
+    ({ kind, locator, before }) => kind === "image-property" && ownValue(frontmatter, locator) === before,
+  );
+  return Object.fromEntries(outdated.map(({ locator, after }) => [locator, after]));
+}
+
+/** The text of a document in lines and spaces like those of another text of it. */
+function laidOutLike(text: string, document: unknown): string {
+  const indent = /^\s*\{\r?\n([ \t]+)/.exec(text)?.[1];
+  return JSON.stringify(document, null, indent) + (text.endsWith("\n") ? "\n" : "");
+}
