@@ -6,7 +6,8 @@ import type { IndexInternals } from "./internals";
 import { canonicalPath, INDEX_FILE, isAssetPath, notePath } from "./path-rules";
 import type { SourceFingerprintRecord } from "./records";
 import { readSliced, writeSliced } from "./sliced-json";
-import { inSlices, Slices } from "./slices";
+import { inSlices } from "./slices";
+import type { IndexStore } from "./store";
 import { readStoredBareFile, readStoredNote } from "./stored-records";
 
 /** Raised whenever records from before would be wrong now; the vault is then read anew. */
@@ -45,45 +46,59 @@ export async function loadVaultIndex(
     console.warn("Index version mismatch, will reindex");
     return null;
   }
-  const slices = new Slices();
-  let repaired = false;
+  let isRepaired = false;
+  await inSlices(
+    enterRecords(store, stored, () => {
+      isRepaired = true;
+    }),
+  );
+  await inSlices(links.loadInSteps(stored["links"], stored["fileReferenceSpecifications"]));
+  store.dirty = isRepaired;
+  store.revision += 1;
+  const { lastCleanShutdown } = stored;
+  return { ok: true, lastCleanShutdown: typeof lastCleanShutdown === "number" ? lastCleanShutdown : 0 };
+}
+
+/** Fills the tables, one record at each step, and tells of each that the file should hold in another form. */
+function* enterRecords(
+  store: IndexStore,
+  stored: Readonly<Record<string, unknown>>,
+  repaired: () => void,
+): Generator<void, void, void> {
   for (const [id, value] of entriesOf(stored["notes"])) {
     const read = readStoredNote(id, value);
-    repaired ||= !read || read.repaired;
     if (read) store.upsertNoteMeta(read.meta);
-    if (slices.due()) await slices.rest();
+    if (!read || read.repaired) repaired();
+    yield;
   }
   for (const [path, value] of entriesOf(stored["bare"])) {
     const read = readStoredBareFile(path, value);
-    repaired ||= !read || read.repaired;
     if (read) store.putBareFile(read.meta);
+    if (!read || read.repaired) repaired();
+    yield;
   }
   for (const [path, value] of entriesOf(stored["assets"])) {
     const lastModified = isPlainObject(value) ? readNumber(value["lastModified"]) : Number.NaN;
     const asset = buildAssetMeta(canonicalPath(path), lastModified);
     const isValid = isAssetPath(asset.path) && Number.isFinite(lastModified);
     if (isValid) store.putAsset(asset);
-    repaired ||= !isValid || asset.path !== path || JSON.stringify(asset) !== JSON.stringify(value);
+    if (!isValid || asset.path !== path || JSON.stringify(asset) !== JSON.stringify(value)) repaired();
+    yield;
   }
   store.assets.complete = stored["assetIndexVersion"] === 1;
-  if (slices.due()) await slices.rest();
   for (const [path, value] of entriesOf(stored["sourceFingerprints"])) {
     if (isFingerprint(value)) store.fingerprints.set(path, value);
+    yield;
   }
   for (const [id, revision] of entriesOf(stored["searchRevisions"])) {
     if (store.getNoteMeta(id) && typeof revision === "string" && revision.length <= MAX_REVISION_LENGTH) {
       store.searchRevisions.set(id, revision);
     }
+    yield;
   }
   const folders = Array.isArray(stored["folders"]) ? stored["folders"] : [];
   for (const folder of folders) if (typeof folder === "string") store.addFolder(folder);
   store.duplicates.load(stored["duplicateNoteIds"]);
-  if (slices.due()) await slices.rest();
-  await inSlices(links.loadInSteps(stored["links"], stored["fileReferenceSpecifications"]));
-  store.dirty = repaired;
-  store.revision += 1;
-  const { lastCleanShutdown } = stored;
-  return { ok: true, lastCleanShutdown: typeof lastCleanShutdown === "number" ? lastCleanShutdown : 0 };
 }
 
 /** Null for a file that isn't there or isn't whole. One that can't be read is a failure, not an absence. */
