@@ -1,6 +1,7 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
+import type { LiveDocHandle } from "../live/ports";
 import type { VaultMaintenancePolicy } from "../startup/storage-config";
 
 /** What a data layer is built from. Only what has no "?" is needed to keep a person's notes. */
@@ -90,6 +91,7 @@ export interface LiveNotes {
   /** What the file of an open note would hold now. */
   getLiveBytes(noteId: string): Uint8Array | null;
   listOpenNoteIds(): readonly string[];
+  openLiveDoc?(noteId: string): Promise<LiveDocHandle>;
   /** Null when the note has no live document. Ends with exactly one of `commit` and `abort`. */
   beginLiveDocPathChange(noteId: string, from: string, to: string): Promise<LiveDocPathChange | null>;
 }

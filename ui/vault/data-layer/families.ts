@@ -3,6 +3,7 @@ import { feedOperations } from "./feed";
 import { folderOperations } from "./folders";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { lifecycleOperations } from "./lifecycle";
+import { linkOperations } from "./links";
 import { moveOperations } from "./moves";
 import { noteOperations } from "./notes";
 import { referenceRepairOperations } from "./reference-repair";
@@ -28,6 +29,7 @@ export const FAMILIES: readonly OperationFamily[] = [
   referenceOperations,
   referenceRepairOperations,
   renameOperations,
+  linkOperations,
   moveOperations,
   folderOperations,
 ];

@@ -14,6 +14,7 @@ import type {
 } from "./operations/documents";
 import type { HistoryOperations } from "./operations/history";
 import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
+import type { LinkOperations } from "./operations/links";
 import type { FolderOperations, MoveOperations } from "./operations/moves";
 import type { NoteOperations } from "./operations/notes";
 import type { ReferenceOperations } from "./operations/references";
@@ -46,6 +47,7 @@ export interface DataLayerOperations
     LifecycleOperations,
     FeedOperations,
     RenameOperations,
+    LinkOperations,
     MoveOperations,
     FolderOperations,
     ReferenceOperations,

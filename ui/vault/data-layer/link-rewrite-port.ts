@@ -5,6 +5,7 @@ import { notePath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import { readNoteFile } from "./note-files";
 import { requireNote } from "./note-store";
+import { writeWithOpenEditor } from "./open-bodies";
 
 /** Reads and writes the notes whose links are kept right. Every note is written in a turn of its own. */
 export function linkRewritePort(
@@ -24,23 +25,18 @@ export function linkRewritePort(
     async writeBody(sourceId, body, { sessionId, bindingRewrites = [] }) {
       const meta = requireNote(data, sourceId);
       data._assertNoteMutation(meta, "update");
-      const session = data._openBodySession(sourceId);
-      const write = () =>
+      const isOpen = data._openBodySession(sourceId) !== null;
+      const precondition = (_meta: unknown, _frontmatter: unknown, current: string) => {
+        if (!isOpen && current !== read.get(sourceId)) throw new Error("Reference source changed during refactor");
+      };
+      await writeWithOpenEditor(data, sourceId, body, () =>
         data._lockedWrite(sourceId, () =>
           data._doUpdate(sourceId, {}, body, changeOrigin, changeOrigin, sessionId, changeSet, {
             linkBindingRewrites: bindingRewrites,
-            precondition(_meta, _frontmatter, current) {
-              if (!session && current !== read.get(sourceId))
-                throw new Error("Reference source changed during refactor");
-            },
+            precondition,
           }),
-        );
-      if (!session) return write();
-      await session.withPersistencePaused(async () => {
-        await write();
-        session.applyBody(body);
-        session.markPersisted?.(body);
-      });
+        ),
+      );
     },
     resolveTitleNow: (target) => data.index.lookupNoteIdByTitle(target),
     resolveWikilinkNow: (sourceId, target) =>

@@ -130,7 +130,10 @@ export function linkMaintenance(data: DataLayerInternals): LinkMaintenance {
         },
         listIndexedNotes: () => index.listNoteMeta(),
         lookupNoteIdByTitle: (target) => index.lookupNoteIdByTitle(target),
-        findBareFileForTarget: () => null,
+        findBareFileForTarget(target) {
+          const file = data.resolveBare(target);
+          return file && { title: file.title ?? file.filename, subdir: file.subdir, filename: file.filename };
+        },
       },
       warn: (message, details) => console.warn(message, details),
       createSessionId: () => crypto.randomUUID().slice(0, 8),

@@ -49,6 +49,10 @@ export class OpenReferenceViews {
     return [...this.sessions.keys()];
   }
 
+  bodySource(noteId: string): FileReferenceBodySource | null {
+    return this.bodySources.get(noteId) ?? null;
+  }
+
   /** The body of an open note as it is on the screen; null when the note isn't open. */
   body(noteId: string): string | null {
     const source = this.bodySources.get(noteId);

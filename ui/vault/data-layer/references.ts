@@ -20,6 +20,8 @@ type ReferenceFamily = Pick<
   | "registerFileReferenceBodySource"
   | "registerFileBackedReferenceSession"
   | "_openBodySession"
+  | "_openBodySource"
+  | "_openBody"
   | "_openReferenceOwner"
   | "notifyFileReferenceDetails"
   | "onFileReferenceDetails"
@@ -38,6 +40,8 @@ export function referenceOperations(data: DataLayerInternals): ReferenceFamily {
     registerFileReferenceBodySource: (...args) => views.addBodySource(...args),
     registerFileBackedReferenceSession: (...args) => views.addSession(...args),
     _openBodySession: (noteId) => views.session(noteId) ?? data._sharedBodySessions.get(noteId) ?? null,
+    _openBodySource: (noteId) => views.bodySource(noteId),
+    _openBody: (noteId) => views.body(noteId),
     _openReferenceOwner: (...args) => views.owner(...args),
     notifyFileReferenceDetails: () => views.notify(),
     onFileReferenceDetails: (listener) => views.onNotify(listener),

@@ -10,11 +10,8 @@ import { DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
  */
 export function standInOperations(data: DataLayerInternals): Partial<DataLayerOperations> {
   return {
-    _normalizeBlockIdsForWrite: (body) => body,
-    async _followHeadingRenames() {},
     async _reconcileLinkBindingsForBodyChange() {},
-    _prepareCreateDisambiguation: () => null,
-    _resolveWikilinkNoteId: ({ target }) => ({ noteId: data.index.lookupNoteIdByTitle(target), stable: false }),
+    _resolveBoundWikilinkNoteId: () => null,
     _drawingPathOf: (meta) => meta.drawingFile ?? pathBesideNote(notePath(meta), DRAWING_SUFFIX),
     _noteTrashFilename: (meta, path) => `${encodeURIComponent(meta.id)}__${encodeURIComponent(path)}`,
     getPropertyDefs: async () => ({}),

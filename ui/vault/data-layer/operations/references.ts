@@ -1,3 +1,4 @@
+import type { BodyMutation } from "../../../note/structure/block-anchor-port";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { ReferenceRepairEdit, ReferenceResolutionContext } from "../../references/ports";
 import type { ReferenceQueryResult, ReferenceTarget } from "../../references/records";
@@ -22,6 +23,11 @@ export interface FileReferenceSourceOwner {
 export interface FileReferenceBodySource {
   getSnapshot(): { readonly body: string; readonly revision: string; readonly revisionGuard: object };
   subscribeRevision(listener: () => void): () => void;
+  /** Inserts what `planner` makes of the current body, and gives its value. A guard of another revision refuses it. */
+  applyEdit?<T>(
+    options: { readonly origin?: unknown; readonly revisionGuard?: object },
+    planner: (body: string) => BodyMutation<T>,
+  ): T;
 }
 
 export interface FileReferenceQuery {
@@ -65,6 +71,10 @@ export interface ReferenceOperations extends ReferenceRepairOperations {
   registerFileBackedReferenceSession(noteId: string, session: FileBackedBodySession): () => void;
   /** The session of an open note that works on its file, in the person's own vault or a shared one. */
   _openBodySession(noteId: string): FileBackedBodySession | null;
+  /** What edits the text of an open note, if there is one. */
+  _openBodySource(noteId: string): FileReferenceBodySource | null;
+  /** The body of an open note as it is on the screen; null when the note isn't open. */
+  _openBody(noteId: string): string | null;
   /** The open canvas or drawing of a note. Fails when there are several, as only one of them can be the newest. */
   _openReferenceOwner(noteId: string, format: "canvas" | "drawing"): FileReferenceSourceOwner | null;
   /** What an open view holds has changed. Many calls in a row tell the listeners once. */

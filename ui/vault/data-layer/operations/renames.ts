@@ -37,6 +37,8 @@ export interface RenameOperations {
     target: WikilinkTarget,
     options?: { readonly targetNoteId?: string; readonly sourceNoteId?: string; readonly targetSpec?: LinkTargetSpec },
   ): WikilinkResolution;
+  /** Where the bindings of a personal vault lead the link; null where they have no say. */
+  _resolveBoundWikilinkNoteId(sourceNoteId: string, target: LinkTargetSpec): WikilinkResolution | null;
   /** Every body that the data layer writes passes through here. */
   _normalizeBlockIdsForWrite(body: string): string;
   /**
@@ -44,6 +46,7 @@ export interface RenameOperations {
    * the change came from such a run itself. Not to be called in a turn of any note's queue.
    */
   _followHeadingRenames(noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void>;
+  /** What the links of the note are bound to follows its new text. */
   _reconcileLinkBindingsForBodyChange(
     noteId: string,
     oldBody: string,

@@ -1,3 +1,4 @@
+import type { LinkTargetSpec } from "../../../note/links/records";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { NoteMeta } from "../../index/records";
 import type { WorkspaceContext, WorkspaceOperation, WorkspacePolicy } from "../workspace-context";
@@ -48,5 +49,7 @@ export interface SharedScope {
   isVisibleChange(change: IndexChangeBatch["changes"][number]): boolean;
   /** What was known of a note that has just gone. */
   rememberedNote(noteId: string): { readonly path: string; readonly type: string } | null;
+  /** The note that a link of a shared note leads to, by the rules its owner shares. */
+  resolveSharedLink?(sourceNoteId: string, target: LinkTargetSpec): string | null;
   loadCollaborativeNoteLinks(meta: NoteMeta, force?: boolean): Promise<void>;
 }

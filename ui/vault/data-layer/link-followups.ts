@@ -1,0 +1,65 @@
+import type { LinkRewriteProgress } from "../../note/links/ports";
+import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../note/links/source-rewrites";
+import { createIndexChangeBatch } from "../index/change-batch";
+import type { DataLayerInternals } from "./internals";
+import { linkMaintenance } from "./link-upkeep";
+
+/** Changes that write links themselves. What they do to headings was already meant so. */
+const OWN_ORIGINS: readonly (string | undefined)[] = [LINK_MAINTENANCE_ORIGIN, HEADING_RENAME_ORIGIN, "sync"];
+
+/** A heading is typed letter by letter: so long, the notes that link to it keep one version of their old text. */
+const VERSION_EVERY_MS = 10 * 60_000;
+
+/** Renames headings in the links of other notes, as they were renamed in the note. */
+export function headingRenames(data: DataLayerInternals) {
+  let lastSession: string | null = null;
+  const sessionOf = (noteId: string) => {
+    const session = `heading-${noteId}-${Math.floor(data.now() / VERSION_EVERY_MS).toString(36)}`;
+    if (lastSession !== null && lastSession !== session) data.history.endHistorySession(lastSession);
+    lastSession = session;
+    return session;
+  };
+  return async (noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void> => {
+    const { index, deps } = data;
+    if (OWN_ORIGINS.includes(origin) || deps.settings?.get("wikilinks.autoUpdate") === false) return;
+    if (index.links.getBacklinkSources(noteId).size === 0) return;
+    const batch = createIndexChangeBatch();
+    try {
+      const port = data._refactorDeps(HEADING_RENAME_ORIGIN, batch);
+      const options = { sessionId: sessionOf(noteId) };
+      await linkMaintenance(data).rewriteLinksForHeadingRenames(noteId, oldBody, newBody, port, options);
+    } catch (error) {
+      console.warn("heading rename refactor failed; note update itself succeeded", error);
+    } finally {
+      await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    }
+  };
+}
+
+/** Links that name the title of a note to come keep leading to the notes they mean now. */
+export function prepareCreateDisambiguation(
+  data: DataLayerInternals,
+  title: string,
+  subdir: string,
+  noteId: string,
+): ((progress?: LinkRewriteProgress) => Promise<void>) | null {
+  const { settings } = data.deps;
+  if (settings?.get("wikilinks.autoUpdate") === false || settings?.get("wikilinks.preserveLinkIntent") === false) {
+    return null;
+  }
+  const maintenance = linkMaintenance(data);
+  const before = maintenance.captureTitleLinkIntents(noteId, title, subdir, data._refactorDeps());
+  // A link that led nowhere has waited for this note.
+  if (![...before.intentMap.values()].some((intent) => intent !== null)) return null;
+  return async (progress) => {
+    const batch = createIndexChangeBatch();
+    const sessionId = `create-${noteId}`;
+    try {
+      const port = data._refactorDeps(undefined, batch);
+      await maintenance.preserveLinksForNewTitle(before, port, { sessionId, ...(progress && { progress }) });
+    } finally {
+      data.history.endHistorySession(sessionId);
+      await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    }
+  };
+}

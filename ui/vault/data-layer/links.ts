@@ -1,0 +1,51 @@
+import { resolveWikilinkTarget } from "../../note/links/resolve-link-target";
+import { parseWikilinkTarget } from "../../note/links/wikilinks";
+import { ensureBlockAnchor } from "../../note/structure/ensure-block-anchor";
+import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
+import { noteTitleKey } from "../../note/title-key";
+import { baseNameOf, notePath, splitPath } from "../index/path-rules";
+import type { BareFileMeta } from "../index/records";
+import { blockReferencePort } from "./block-references";
+import type { DataLayerInternals } from "./internals";
+import { getLinkNeighborhood } from "./link-neighborhood";
+import type { LinkOperations } from "./operations/links";
+import { applyStructuralBody, convertBlockIdsInVault, currentBody } from "./structural-bodies";
+
+/** Where links lead, and the parts of notes that they can name. */
+export function linkOperations(data: DataLayerInternals): LinkOperations {
+  const port = blockReferencePort(data);
+  return {
+    resolveTitle: (target, options) => data._resolveWikilinkNoteId(parseWikilinkTarget(target), options).noteId,
+    resolveNoteIdForWikilink: (...args) => data._resolveWikilinkNoteId(...args),
+    resolveAllForTitle(title) {
+      const key = noteTitleKey(title);
+      const notes = data.listAllMeta().filter((meta) => noteTitleKey(meta.title) === key);
+      return notes.map(({ id, subdir }) => ({ id, subdir }));
+    },
+    resolveBare: (target) => findBareFile(data, target),
+    resolveWikilinkTarget: (target, options) => resolveWikilinkTarget(port, target, options),
+    async resolveBlock(noteId, blockId) {
+      const body = await currentBody(data, noteId);
+      return body === null ? null : findBlockByAnchor(body, blockId);
+    },
+    ensureBlockAnchor: (...args) => ensureBlockAnchor(port, ...args),
+    getLinkNeighborhood: (...args) => getLinkNeighborhood(data, ...args),
+    applyStructuralBody: (...args) => applyStructuralBody(data, ...args),
+    normalizeObsidianBlockIdsInVault: () => convertBlockIdsInVault(data),
+    _blockRefDeps: () => port,
+  };
+}
+
+/** By its name, and by the end of its folder where the target has one. The one nearest to the vault's root counts. */
+export function findBareFile(data: DataLayerInternals, target: string): BareFileMeta | null {
+  const { subdir, filename } = splitPath(noteTitleKey(target));
+  const name = baseNameOf(filename);
+  if (name === "") return null;
+  const found = data.listBare().filter((file) => {
+    if (noteTitleKey(baseNameOf(file.filename)) !== name && noteTitleKey(file.title ?? "") !== name) return false;
+    const folder = noteTitleKey(file.subdir);
+    return subdir === "" || folder === subdir || folder.endsWith(`/${subdir}`);
+  });
+  const depth = (file: BareFileMeta) => notePath(file).split("/").length;
+  return found.sort((a, b) => depth(a) - depth(b))[0] ?? null;
+}

@@ -1,0 +1,75 @@
+import type { LinkFragment, WikilinkTarget } from "../../../note/links/records";
+import type {
+  LinkTargetPort,
+  LinkTargetResolution,
+  WikilinkResolutionOptions,
+} from "../../../note/links/resolve-link-target";
+import type { BlockAnchorPort } from "../../../note/structure/block-anchor-port";
+import type { BlockLocation, EnsureAnchorOptions } from "../../../note/structure/ensure-block-anchor";
+import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
+import type { BareFileMeta, NoteMeta } from "../../index/records";
+import type { WikilinkResolution } from "./renames";
+
+export type LinkNeighborhoodSubject =
+  | { readonly kind: "note"; readonly noteId: string }
+  | {
+      readonly kind: "block";
+      readonly noteId: string;
+      readonly blockId: string;
+      /** "section": the block and, where it is a heading, all that stands below it. */
+      readonly mode?: "block" | "section";
+    };
+
+export interface LinkNeighborhoodItem {
+  readonly note: NoteMeta;
+  readonly fragment: { readonly kind: "note" } | LinkFragment;
+  readonly count: number;
+  readonly types: readonly ("wikilink" | "transclusion")[];
+  /** Counted from 0, in the body of the linking note. */
+  readonly sourceLines: readonly number[];
+}
+
+export interface LinkNeighborhoodSide {
+  readonly items: readonly LinkNeighborhoodItem[];
+  readonly total: number;
+  readonly truncated: boolean;
+}
+
+/** What links to a note or a block, and where its own links lead. */
+export interface LinkNeighborhood {
+  readonly subject: LinkNeighborhoodSubject;
+  /** The note of a block. */
+  readonly parent: NoteMeta | null;
+  readonly incoming: LinkNeighborhoodSide;
+  readonly outgoing: LinkNeighborhoodSide;
+}
+
+export interface LinkNeighborhoodOptions {
+  readonly limit?: number;
+  /** Only these notes may be in the answer. */
+  readonly candidateNoteIds?: readonly string[];
+  readonly signal?: AbortSignal;
+}
+
+/** Where links lead, and the parts of notes that they can name. */
+export interface LinkOperations {
+  /** The note that a target names, for a link of `sourceNoteId` by its binding. */
+  resolveTitle(target: string, options?: WikilinkResolutionOptions): string | null;
+  resolveNoteIdForWikilink(target: WikilinkTarget, options?: WikilinkResolutionOptions): WikilinkResolution;
+  /** All notes that a link of this title could mean. */
+  resolveAllForTitle(title: string): readonly Pick<NoteMeta, "id" | "subdir">[];
+  /** The Markdown file without an id that a target names. */
+  resolveBare(target: string): BareFileMeta | null;
+  resolveWikilinkTarget(target: WikilinkTarget, options?: WikilinkResolutionOptions): Promise<LinkTargetResolution>;
+  resolveBlock(noteId: string, blockId: string): Promise<MarkdownBlock | null>;
+  /** The id by which links can name the block. It is written into the note when the block has none. */
+  ensureBlockAnchor(noteId: string, block: BlockLocation, options?: EnsureAnchorOptions): Promise<string>;
+  getLinkNeighborhood(subject: LinkNeighborhoodSubject, options?: LinkNeighborhoodOptions): Promise<LinkNeighborhood>;
+
+  /** Replaces a note's whole body, in the open editor if there is one. `source` names the change in History. */
+  applyStructuralBody(noteId: string, body: string, options: { readonly source: string }): Promise<void>;
+  /** Turns block ids that are written as "^id" into hidden ones, in all notes. */
+  normalizeObsidianBlockIdsInVault(): Promise<{ readonly scanned: number; readonly converted: number }>;
+
+  _blockRefDeps(): BlockAnchorPort & LinkTargetPort;
+}

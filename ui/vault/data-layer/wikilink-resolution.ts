@@ -1,0 +1,30 @@
+import type { WikilinkTarget } from "../../note/links/records";
+import type { WikilinkResolutionOptions } from "../../note/links/resolve-link-target";
+import type { DataLayerInternals } from "./internals";
+import type { WikilinkResolution } from "./operations/renames";
+
+/** The note that a link means. Bindings and the rules of shared folders stand before titles. */
+export function resolveWikilink(
+  data: DataLayerInternals,
+  target: WikilinkTarget,
+  options: WikilinkResolutionOptions = {},
+): WikilinkResolution {
+  const { index, workspace } = data;
+  const readable = (noteId: string | null) =>
+    noteId !== null && data.getDerivedReadableMetaById(noteId) ? noteId : null;
+  const given = options.targetNoteId?.trim();
+  if (given) return { noteId: readable(given), stable: true };
+  const sourceNoteId = options.sourceNoteId?.trim() || null;
+  const spec = options.targetSpec ?? target;
+  if (workspace.isPersonal) {
+    const bound = sourceNoteId === null ? null : data._resolveBoundWikilinkNoteId(sourceNoteId, spec);
+    return bound ?? { noteId: index.lookupNoteIdByTitle(target.target), stable: false };
+  }
+  if (sourceNoteId !== null && data.sharedScope?.resolveSharedLink) {
+    return { noteId: readable(data.sharedScope.resolveSharedLink(sourceNoteId, spec)), stable: true };
+  }
+  // Without a rule, a title that two notes share says nothing.
+  const noteId = readable(index.lookupNoteIdByTitle(target.target));
+  const isOnlyOne = target.target.includes("/") || data.resolveAllForTitle(target.target).length === 1;
+  return { noteId: isOnlyOne ? noteId : null, stable: false };
+}
