@@ -17,7 +17,8 @@ export function subscribeNoteList(
   const matches = matcherOf(filter);
   const tell = () => {
     const notes = types ? index.listNotesOfTypes(types) : index.listNoteMeta();
-    const rows = notes.filter((meta) => matches(meta) && admitNote(meta)).map(toNoteListRow);
+    const rows: NoteListRow[] = [];
+    for (const meta of notes) if (matches(meta) && admitNote(meta)) rows.push(toNoteListRow(meta));
     for (const file of index.listBareFiles()) {
       if (file.private || (types && !types.includes(file.type ?? "note"))) continue;
       if (matches(file) && admitBare(file)) rows.push(toBareListRow(file));
@@ -34,6 +35,7 @@ export function subscribeNoteList(
 function matcherOf({ tags = [], paths = [] }: NoteListFilter): (meta: NoteMeta | BareFileMeta) => boolean {
   const wanted = new Set(tags.map((tag) => String(tag).toLowerCase()));
   const folders = [...paths];
+  if (wanted.size === 0 && folders.length === 0) return () => true;
   return (meta) =>
     (wanted.size === 0 || (meta.tags ?? []).some((tag) => wanted.has(String(tag).toLowerCase()))) &&
     (folders.length === 0 || folders.some((folder) => isInFolder(meta.subdir, folder)));
