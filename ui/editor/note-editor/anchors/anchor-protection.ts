@@ -1,25 +1,58 @@
-import { EditorSelection, EditorState, findClusterBreak, Transaction, type TransactionSpec } from "@codemirror/state";
+import {
+  EditorSelection,
+  EditorState,
+  type Extension,
+  findClusterBreak,
+  Prec,
+  Transaction,
+  type TransactionSpec,
+} from "@codemirror/state";
+import { Direction, type EditorView, keymap } from "@codemirror/view";
 import { type BlockAnchorEntry, listBlockAnchors } from "./anchor-entries";
 
 /**
  * Keeps the caret before a hidden anchor, where it is seen, so that text is typed there at once. An input method
- * would lose its place if its text were moved. On from there, the caret goes to the next line.
+ * would lose its place if its text were moved.
  */
-export const keepCaretBeforeAnchors = EditorState.transactionFilter.of((transaction) => {
+const caretBeforeAnchors = EditorState.transactionFilter.of((transaction) => {
   const { selection, startState } = transaction;
   if (!selection || transaction.docChanged || selection.ranges.length > 1 || !selection.main.empty) return transaction;
-  const { head } = selection.main;
-  const entry = listBlockAnchors(startState, head, head).find(
-    (one) => head > gapStart(startState, one) && head <= one.to,
-  );
-  if (!entry) return transaction;
-  const gap = gapStart(startState, entry);
-  const old = startState.selection.main;
-  const goesOn =
-    old.empty && old.head === gap && transaction.isUserEvent("select") && !transaction.isUserEvent("select.pointer");
-  const target = goesOn ? Math.min(entry.to + 1, startState.doc.length) : gap;
-  return [transaction, { selection: EditorSelection.cursor(target === entry.to ? gap : target) }];
+  const gap = gapAround(startState, selection.main.head);
+  return gap === null ? transaction : [transaction, { selection: EditorSelection.cursor(gap) }];
 });
+
+/** From the last letter seen, the next step to the right is the next line, not the hidden text. */
+const stepOverAnchors = Prec.high(
+  keymap.of([
+    { key: "ArrowRight", run: (view) => stepOver(view, Direction.LTR) },
+    { key: "ArrowLeft", run: (view) => stepOver(view, Direction.RTL) },
+    { key: "Ctrl-ArrowRight", mac: "Alt-ArrowRight", run: (view) => stepOver(view, Direction.LTR) },
+    { key: "Ctrl-ArrowLeft", mac: "Alt-ArrowLeft", run: (view) => stepOver(view, Direction.RTL) },
+  ]),
+);
+
+export const keepCaretBeforeAnchors: Extension = [caretBeforeAnchors, stepOverAnchors];
+
+function stepOver(view: EditorView, direction: Direction): boolean {
+  const { main } = view.state.selection;
+  const line = view.state.doc.lineAt(main.head);
+  if (!main.empty || view.textDirectionAt(main.head) !== direction) return false;
+  if (main.head === line.to || gapAround(view.state, line.to) !== main.head) return false;
+  const next = Math.min(line.to + 1, view.state.doc.length);
+  if (next > line.to)
+    view.dispatch({ selection: EditorSelection.cursor(next), scrollIntoView: true, userEvent: "select" });
+  return true;
+}
+
+/** Where the caret belongs instead of a position behind an anchor's first blank; null for all others. */
+function gapAround(state: EditorState, position: number): number | null {
+  for (const entry of listBlockAnchors(state, position, position)) {
+    const gap = gapStart(state, entry);
+    // A heading may have two of them, one after the other.
+    if (position > gap && position <= entry.to) return gapAround(state, gap) ?? gap;
+  }
+  return null;
+}
 
 /**
  * Keeps hidden anchors whole. What is typed behind one goes before it, a backspace there deletes the last
