@@ -1,5 +1,5 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { prepareAhead } from "../../vault/index/slices";
+import { prepareAhead, Slices } from "../../vault/index/slices";
 import type { SearchIndexHit } from "../index-port";
 import { type SearchErrorCode, searchError, searchErrorCode, withSearchTimeout } from "./errors";
 import {
@@ -269,10 +269,13 @@ export class SearchIndexCoordinator {
     if (removed || stale.length > 0) this.publish("reconciling", stale.length);
     await this.indexAll(stale, interactive, signal);
     const current = this.deps.sources();
+    const slices = new Slices();
     for (const { id, revision } of current) {
       const record = this.records.get(id);
       if (record?.revision === revision) this.deps.restore(record);
+      if (slices.due()) await slices.rest();
     }
+    this.assertActive();
     if (current === sources) this.reconciled = sources;
     return current;
   }

@@ -1,0 +1,186 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { openTestVault } from "../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import type { VaultChange } from "../../vault/index/changes";
+import type { NoteMeta } from "../../vault/index/records";
+import type { SearchResult } from "../result";
+import { LIVE_DEBOUNCE_MS, RELATIVE_DATE_INTERVAL_MS } from "./limits";
+import { createLiveQuery, type LiveQueryOptions } from "./live-query";
+import { runPagedSearch, searchPage } from "./paged-search";
+import { createQueryResultStore } from "./result-store";
+import { patchRowFromMeta } from "./row-changes";
+import { normalizeSearchResult, resultDiagnostic } from "./search-result";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  installActiveDataLayer(null);
+});
+
+interface Row {
+  readonly id: string;
+  title: string;
+}
+
+function openLive(options: Partial<LiveQueryOptions<Row>> = {}) {
+  const shown: string[][] = [];
+  let hear: (changes: VaultChange[]) => void = () => {};
+  const execute = vi.fn(
+    async (): Promise<Partial<SearchResult<Row>>> => ({
+      rows: [
+        { id: "a", title: "A" },
+        { id: "b", title: "B" },
+      ],
+    }),
+  );
+  const live = createLiveQuery<Row>({
+    query: "type:task status:todo",
+    execute,
+    subscribe: (handler) => {
+      hear = handler;
+      return () => {
+        hear = () => {};
+      };
+    },
+    subscribeWeekStart: () => null,
+    onRows: (rows) => shown.push(rows.map(({ title }) => title)),
+    ...options,
+  });
+  const change = (kind: VaultChange["kind"], id: string, rest: Partial<VaultChange> = {}) =>
+    hear([{ kind, id, meta: null, ...rest }]);
+  return { live, execute, shown, change };
+}
+
+const meta = (fields: Partial<NoteMeta>) =>
+  ({ id: "a", type: "task", title: "New", subdir: "", ...fields }) as NoteMeta;
+
+it.each<[string, VaultChange["kind"], string, Partial<VaultChange>, runs: number]>([
+  ["a field that the query asks for", "updated", "x", { changedKeys: ["Status"] }, 1],
+  ["another field", "updated", "a", { changedKeys: ["due"] }, 0],
+  ["its own writer", "updated", "a", { changedKeys: ["status"], origin: "me" }, 0],
+  ["a new note that fits", "created", "n", { meta: meta({ type: "task" }) }, 1],
+  ["a new note of another type", "created", "n", { meta: meta({ type: "note" }) }, 0],
+  ["a note that isn't shown goes", "deleted", "x", {}, 0],
+])("runs again only for what can change the result: %s", async (_, kind, id, rest, runs) => {
+  const { execute, change } = openLive({ originToken: "me" });
+  await vi.advanceTimersByTimeAsync(0);
+  change(kind, id, rest);
+  change(kind, id, rest);
+  await vi.advanceTimersByTimeAsync(LIVE_DEBOUNCE_MS);
+  expect(execute).toHaveBeenCalledTimes(1 + runs);
+});
+
+it("changes a shown row where it stands", async () => {
+  const { execute, shown, change } = openLive({
+    watchedProps: ["title"],
+    patchRow: (row, note) => ({ ...row, title: note?.title ?? "" }),
+  });
+  await vi.advanceTimersByTimeAsync(0);
+  change("updated", "a", { changedKeys: ["title"], meta: meta({}) });
+  expect(shown).toEqual([
+    ["A", "B"],
+    ["New", "B"],
+  ]);
+  expect(execute).toHaveBeenCalledOnce();
+});
+
+it("rests while it is hidden, and catches up once", async () => {
+  const { live, execute, change } = openLive({ query: "due:today" });
+  await vi.advanceTimersByTimeAsync(RELATIVE_DATE_INTERVAL_MS + 1);
+  expect(execute).toHaveBeenCalledTimes(2);
+  live.setVisible(false);
+  change("updated", "a", { changedKeys: ["due"] });
+  await vi.advanceTimersByTimeAsync(5 * RELATIVE_DATE_INTERVAL_MS);
+  expect(execute).toHaveBeenCalledTimes(2);
+  live.setVisible(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(execute).toHaveBeenCalledTimes(3);
+  live.destroy();
+  await vi.advanceTimersByTimeAsync(5 * RELATIVE_DATE_INTERVAL_MS);
+  expect(execute).toHaveBeenCalledTimes(3);
+});
+
+it("runs at ever longer distances while the vault never rests, and still shows something", async () => {
+  const vault = await openTestVault();
+  installActiveDataLayer(vault.data);
+  let generation = 0;
+  vi.spyOn(vault.data, "getSourceGeneration").mockImplementation(() => generation++);
+  const { execute, shown } = openLive();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(execute.mock.calls.length).toBeLessThan(12);
+  expect(shown.length).toBeGreaterThan(0);
+});
+
+it("says why a query can't run, without running it", async () => {
+  const results: SearchResult<Row>[] = [];
+  const { execute } = openLive({ query: "(type:task", onResult: (result) => results.push(result) });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(execute).not.toHaveBeenCalled();
+  expect(resultDiagnostic(results[0])).toMatchObject({ severity: "error", start: expect.any(Number) });
+});
+
+it("keeps the index's own records as they are when it patches a row", () => {
+  const custom = { Size: 1 };
+  const row = { id: "a", title: "A", custom } as never;
+  patchRowFromMeta(row, meta({ custom: { Size: 2 } }), ["title", "Size"]);
+  expect([row, custom]).toEqual([{ id: "a", title: "New", custom: { Size: 2 } }, { Size: 1 }]);
+});
+
+it("joins all pages of a search, each row once", async () => {
+  const all = ["a", "b", "c", "d", "e"];
+  const searchFn = vi.fn(async (_: string, { offset = 0, limit = 0 }) => ({
+    results: all.slice(offset, offset + limit).map((id) => ({ id })) as never[],
+    total: 5,
+    parsed: null,
+    generation: 3,
+  }));
+  const { rows, total, generation } = await runPagedSearch(" x ", { pageSize: 2, searchFn });
+  expect([rows.map(({ id }) => id), total, generation]).toEqual([all, 5, 3]);
+  expect(searchFn.mock.calls.map(([query, { offset }]) => [query, offset])).toEqual([
+    ["x", 0],
+    ["x", 2],
+    ["x", 4],
+  ]);
+  expect(await searchPage("x", { pageSize: 2, offset: 3, searchFn })).toMatchObject({
+    total: 5,
+    pagination: { pageIndex: 1, pageSize: 2, pageCount: 3 },
+  });
+});
+
+it.each([
+  [null, { rows: [], total: 0, generation: undefined }],
+  [
+    { rows: [1], total: "7" as never, generation: 3.5 },
+    { rows: [1], total: 1, generation: undefined },
+  ],
+])("brings any result into shape", (record, expected) => {
+  const { rows, total, generation } = normalizeSearchResult<number>(record);
+  expect({ rows, total, generation }).toEqual(expected);
+});
+
+it("hands out pages by cursors, and gives each cursor back", async () => {
+  const released: string[] = [];
+  const pages: Record<string, Partial<SearchResult<Row>>> = {
+    first: { rows: [{ id: "a", title: "A" }], cursor: "2" },
+    2: { rows: [{ id: "b", title: "B" }], cursor: null },
+  };
+  const store = createQueryResultStore<Row>({
+    queryPage: async (_, { cursor }) => pages[cursor ?? "first"],
+    subscribe: () => null,
+    getDateContext: () => ({ now: new Date(0), weekStart: "monday", timeZone: "UTC" }),
+    subscribeWeekStart: () => null,
+    normalizeResult: (raw) => (raw ?? {}) as Partial<SearchResult<Row>>,
+    patchRow: () => undefined,
+    isSelfOrigin: () => false,
+    releaseCursor: (cursor) => released.push(cursor),
+  });
+  const seen: string[][] = [];
+  store.subscribe(({ rows }) => seen.push(rows.map(({ id }) => id)));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(store.hasNextPage).toBe(true);
+  await store.nextPage();
+  expect([seen, released, store.hasNextPage]).toEqual([[[], ["a"], ["b"]], ["2"], false]);
+  const late = store.nextPage();
+  store.destroy();
+  expect((await late).rows).toHaveLength(1);
+});

@@ -1,0 +1,148 @@
+import type { VaultChange } from "../../vault/index/changes";
+import type { NoteMeta } from "../../vault/index/records";
+import type { QueryRerunAnalysis, SubscriptionHints } from "../language/analyze";
+import type { SearchResultRow } from "../result";
+
+/** What a change of a note means for rows that are shown. */
+export interface RowChangeDecision {
+  /** Run the query again, drop the row, bring the row up to date where it stands, or nothing. */
+  readonly type: "run" | "delete" | "patch" | "ignore";
+}
+
+/** What the lookups and rollups among the shown columns hang on. */
+export interface DerivedDependencies {
+  /** Notes whose values are shown in others' rows. */
+  readonly dependencyIds: ReadonlySet<string>;
+  /** The first reference of each lookup. */
+  readonly hopKeys: ReadonlySet<string>;
+  /** All properties along the way, and those that rollups gather. */
+  readonly pathKeys: ReadonlySet<string>;
+  /** The references that rollups follow backwards. */
+  readonly rollupProperties: ReadonlySet<string>;
+  /** Rows are sorted or filtered by such a column. */
+  readonly orderSensitive: boolean;
+}
+
+type RowIndex = ReadonlyMap<string, unknown>;
+
+export interface RowChangeInputs {
+  readonly originToken?: string | undefined;
+  readonly isSelfOrigin?: ((change: VaultChange) => boolean) | undefined;
+  readonly hints?: SubscriptionHints | null;
+  readonly rerunAnalysis?: QueryRerunAnalysis | null;
+  readonly rowIndex: RowIndex;
+  readonly watchedProps?: ReadonlySet<string> | null;
+  readonly patchAllDisplayed?: boolean;
+  readonly derived?: DerivedDependencies | null;
+  readonly contextNoteId?: string | null;
+}
+
+const RUN: RowChangeDecision = Object.freeze({ type: "run" });
+const DELETE: RowChangeDecision = Object.freeze({ type: "delete" });
+const PATCH: RowChangeDecision = Object.freeze({ type: "patch" });
+const IGNORE: RowChangeDecision = Object.freeze({ type: "ignore" });
+
+export function classifyRowChange(
+  change: Partial<VaultChange> | null | undefined,
+  inputs: RowChangeInputs,
+): RowChangeDecision {
+  const { originToken, rowIndex, derived, rerunAnalysis: analysis, watchedProps } = inputs;
+  if (!change?.kind || isOwn(change, inputs)) return IGNORE;
+  if (change.origin !== undefined && change.origin === originToken) return IGNORE;
+  const derivedDecision = derived ? classifyDerivedChange(change, derived, rowIndex) : null;
+  if (derivedDecision) return derivedDecision;
+
+  const { changedKeys = [], bodyChangedKeys, bodyChanged = false } = change;
+  const isDependency = (key: string) => dependencyNames(analysis).has(key.toLowerCase());
+  const touchesBodyKey = bodyChangedKeys?.some(isDependency) ?? false;
+  const isDisplayed = change.id !== undefined && rowIndex.has(change.id);
+  if (change.kind === "created") {
+    return touchesBodyKey || matchesSubscriptionHints(change.meta, inputs.hints) ? RUN : IGNORE;
+  }
+  if (change.kind === "deleted") return isDisplayed ? DELETE : IGNORE;
+  if (change.kind !== "updated") return IGNORE;
+  if (changedKeys.some(isDependency) || touchesBodyKey) return RUN;
+  if (bodyChanged && analysis) {
+    if (analysis.bodyTextSensitive || (analysis.bodySensitive && !bodyChangedKeys)) return RUN;
+    if (analysis.contextLinkSensitive && inputs.contextNoteId && inputs.contextNoteId === change.id) return RUN;
+  }
+  if (!isDisplayed) return IGNORE;
+  if (inputs.patchAllDisplayed && changedKeys.length > 0) return PATCH;
+  if (!watchedProps) return IGNORE;
+  if (bodyChanged && (watchedProps.has("firstBodyImage") || watchedProps.has("previewText"))) return PATCH;
+  return changedKeys.some((key) => watchedProps.has(key) || watchedProps.has(key.toLowerCase())) ? PATCH : IGNORE;
+}
+
+function isOwn(change: Partial<VaultChange>, { isSelfOrigin }: RowChangeInputs): boolean {
+  try {
+    return isSelfOrigin?.(change as VaultChange) === true;
+  } catch {
+    return false;
+  }
+}
+
+const lowerCaseNames = new WeakMap<ReadonlySet<string>, ReadonlySet<string>>();
+const NO_NAMES: ReadonlySet<string> = new Set();
+
+function dependencyNames(analysis: QueryRerunAnalysis | null | undefined): ReadonlySet<string> {
+  const keys = analysis?.dependencyKeys;
+  if (!keys) return NO_NAMES;
+  const known = lowerCaseNames.get(keys) ?? new Set([...keys].map((key) => key.toLowerCase()));
+  lowerCaseNames.set(keys, known);
+  return known;
+}
+
+/** Whether a change reaches the rows through their lookups and rollups. Null leaves the answer to the query. */
+export function classifyDerivedChange(
+  change: Partial<VaultChange>,
+  { dependencyIds, hopKeys, pathKeys, rollupProperties, orderSensitive }: DerivedDependencies,
+  rowIndex: RowIndex,
+): RowChangeDecision | null {
+  const { id, changedKeys = [], relationChanges = [] } = change;
+  if (id !== undefined && dependencyIds.has(id)) return RUN;
+  if (id !== undefined && rowIndex.has(id) && changedKeys.some((key) => hopKeys.has(key))) return RUN;
+  if (orderSensitive && changedKeys.some((key) => pathKeys.has(key))) return RUN;
+  const isShown = (target: string | null) => target !== null && rowIndex.has(target);
+  const reachesRow = relationChanges.some(
+    ({ property, oldTarget, newTarget }) =>
+      rollupProperties.has(property) && (isShown(oldTarget) || isShown(newTarget)),
+  );
+  return reachesRow ? RUN : null;
+}
+
+/** Whether a new note could be among the results. */
+export function matchesSubscriptionHints(
+  meta: Pick<NoteMeta, "type" | "tags" | "subdir"> | null | undefined,
+  hints: SubscriptionHints | null | undefined,
+): boolean {
+  if (!meta || !hints) return true;
+  const { types, tags, paths } = hints;
+  if (types && !types.includes(meta.type)) return false;
+  if (tags) {
+    const own = new Set((meta.tags ?? []).map((tag) => String(tag).toLowerCase()));
+    if (!tags.some((tag) => own.has(tag.toLowerCase()))) return false;
+  }
+  const subdir = meta.subdir ?? "";
+  return !paths || paths.some((path) => subdir === path || subdir.startsWith(`${path}/`));
+}
+
+type Mutable<T> = { -readonly [Key in keyof T]: T[Key] };
+
+/** Takes the changed values of a note over into its row. */
+export function patchRowFromMeta(
+  row: SearchResultRow | null | undefined,
+  meta: NoteMeta | null | undefined,
+  changedKeys: readonly string[],
+): void {
+  if (!row || !meta) return;
+  const target = row as Mutable<SearchResultRow> & Record<string, unknown>;
+  for (const key of changedKeys) {
+    if (key === "tags") target.tags = meta.tags ?? [];
+    else if (key === "title" || key === "type") target[key] = meta[key] ?? row[key];
+    else if (key === "subdir" || key === "created" || key === "updated") target[key] = meta[key] ?? "";
+    else if (Object.hasOwn(meta, key) && key !== "custom") target[key] = meta[key as keyof NoteMeta];
+    // A map of its own: the one it came with belongs to the index.
+    else
+      target.custom = { ...row.custom, [key]: Object.hasOwn(meta.custom ?? {}, key) ? meta.custom?.[key] : undefined };
+  }
+}

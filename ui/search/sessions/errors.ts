@@ -1,0 +1,12 @@
+export type SearchSessionErrorCode =
+  "session-destroyed" | "result-limit-exceeded" | "cursor-invalid" | "group-limit-exceeded" | "unsupported-grouping";
+
+export class SearchSessionError extends Error {
+  override readonly name = "SearchSessionError";
+  constructor(
+    readonly code: SearchSessionErrorCode,
+    message: string,
+  ) {
+    super(message);
+  }
+}

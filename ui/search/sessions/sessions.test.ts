@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { createGroupedSearchSession } from "./grouped-session";
+import { SESSION_MAX_COUNT } from "./limits";
+import { createSearchSession, type SearchSession } from "./search-session";
+import { getSearchSessionStats } from "./session-core";
+
+let vault: TestVault;
+beforeEach(async () => {
+  const task = (id: string, header: string) => noteText(id, id.toUpperCase(), "", `type: task\n${header}\n`);
+  vault = await openTestVault({
+    "A.md": task("a", "status: todo\ntags: [home, work]"),
+    "B.md": task("b", "status: done\ntags: [work]"),
+    "C.md": task("c", "status: todo"),
+  });
+  installActiveDataLayer(vault.data);
+});
+afterEach(() => installActiveDataLayer(null));
+
+const ids = ({ results }: SearchSession["firstPage"]) => results.map(({ id }) => id);
+
+it("reads a result in pages, each cursor once, until it changes", async () => {
+  const session = await createSearchSession("type:task", { pageSize: 2, reactive: false });
+  const { firstPage } = session;
+  expect([ids(firstPage), firstPage.total]).toEqual([["a", "b"], 3]);
+  const last = await session.loadAfter(firstPage.cursor!);
+  expect([ids(last), last.cursor]).toEqual([["c"], null]);
+  await expect(session.loadAfter(firstPage.cursor!)).rejects.toMatchObject({ code: "cursor-invalid" });
+  const refreshed = await session.refresh();
+  expect([refreshed.generation, session.firstPage]).toEqual([2, refreshed]);
+  expect(ids(await session.loadAfter(refreshed.cursor!))).toEqual(["c"]);
+  installActiveDataLayer(null);
+  await expect(session.refresh()).rejects.toMatchObject({ code: "session-destroyed" });
+});
+
+it("searches again when the vault changes", async () => {
+  const session = await createSearchSession("status:todo");
+  const seen: string[][] = [];
+  session.onChange((page) => seen.push(ids(page)));
+  await vault.data.update("b", { status: "todo" });
+  await vi.waitFor(() => expect(seen).toEqual([["a", "b", "c"]]));
+});
+
+it("splits a result into groups, a note with two tags into both", async () => {
+  const board = await createGroupedSearchSession("type:task", { groupBy: "tags", pageSize: 1 });
+  const work = board.groups.find(({ key }) => key === "work");
+  expect(work).toMatchObject({ total: 2 });
+  const first = await board.loadGroup("work");
+  const second = await board.loadGroup("work", first.cursor);
+  expect([first, second].map(({ results }) => results[0]?.id)).toEqual(["a", "b"]);
+  expect(second.cursor).toBeNull();
+  await expect(board.loadGroup("nowhere")).rejects.toMatchObject({ code: "cursor-invalid" });
+  await expect(createGroupedSearchSession("", { groupBy: "title" })).rejects.toMatchObject({
+    code: "unsupported-grouping",
+  });
+});
+
+it("lets the oldest go when there are too many", async () => {
+  const first = await createSearchSession("type:task", { reactive: false });
+  for (let opened = 0; opened < SESSION_MAX_COUNT; opened++) await createSearchSession("", { reactive: false });
+  expect(getSearchSessionStats().sessions).toBe(SESSION_MAX_COUNT);
+  await expect(first.refresh()).rejects.toMatchObject({ code: "session-destroyed" });
+});
