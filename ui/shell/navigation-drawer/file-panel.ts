@@ -8,6 +8,7 @@ import type { PageParams } from "../workspace-renderer/records/layout";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import { FileTree } from "./file-tree";
 import { listenForHovers } from "./hover-previews";
+import { listenForMenuRequests } from "./menu-requests";
 import { shownKeyOf } from "./open-items";
 import { PanelActions } from "./panel-actions";
 import type { FolderItem } from "./panel-items";
@@ -16,6 +17,7 @@ import { PanelSearch } from "./panel-search";
 import type { PanelVault } from "./panel-vault";
 import { addResizeHandle } from "./panel-width";
 import { showFolderPickerDialog } from "./placement-picker";
+import { listenForBands } from "./rubber-band";
 import { listenToDrags } from "./tree-drag";
 import { listenToTree } from "./tree-input";
 import { createVaultHeader } from "./vault-header";
@@ -171,6 +173,8 @@ export class FilePanel {
     addResizeHandle(this.element, this.store);
     listenToTree({ tree: this.tree, actions: this.actions, menus });
     listenToDrags(this.tree, this.actions);
+    listenForBands(this.tree);
+    listenForMenuRequests({ tree: this.tree, menus });
     listenForHovers(this.tree, shell, (item) => this.actions.canOpen(item));
     document.addEventListener("pointerdown", ({ target }) => {
       if (this.temporary && !(target instanceof Element && target.closest(KEEPS_OPEN))) this.closeTemporary();

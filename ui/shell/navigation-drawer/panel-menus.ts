@@ -59,11 +59,13 @@ export class PanelMenus {
     ]);
   }
 
-  private openFile(file: FileItem, anchor: PopoverAnchor): void {
+  /** The menu of one file. Entries of another list's own come first. */
+  openFile(file: FileItem, anchor: PopoverAnchor, before: readonly MenuEntry[] = []): void {
     const { actions, hasPage } = this.ports;
     const shown = actions.canOpen(file);
     const isNote = file.kind === "note";
     this.open(anchor, file.name, [
+      before,
       [
         shown && !isNote && { label: "Open", onSelect: () => void actions.open(file) },
         shown && { label: "Open in floating window", onSelect: () => void actions.open(file, "floating") },

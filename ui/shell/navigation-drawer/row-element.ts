@@ -44,10 +44,12 @@ export function updateRowElement(
   ports: RowElementPorts,
 ): void {
   const { item, level, position, siblings, expanded, selected, current } = row;
-  element.style.setProperty("--level", String(level - 1));
-  element.setAttribute("aria-level", String(level));
-  element.setAttribute("aria-posinset", String(position));
-  element.setAttribute("aria-setsize", String(siblings));
+  if (previous?.level !== level) {
+    element.style.setProperty("--level", String(level - 1));
+    element.setAttribute("aria-level", String(level));
+  }
+  if (previous?.position !== position) element.setAttribute("aria-posinset", String(position));
+  if (previous?.siblings !== siblings) element.setAttribute("aria-setsize", String(siblings));
   element.classList.toggle("fp-selected", selected);
   if (current) element.setAttribute("aria-current", "page");
   else element.removeAttribute("aria-current");
@@ -82,12 +84,19 @@ export function updateRowElement(
   element.dataset.sourcePath = item.path;
   element.dataset.selectKey = item.key;
   if (item.kind === "note") element.dataset.noteId = item.meta.id;
+  else delete element.dataset.noteId;
   element.setAttribute(
     "aria-label",
     openable ? `Open ${look.label}: ${item.name}` : `${look.label} asset: ${item.name}. Preview unavailable.`,
   );
-  iconSlot(element).replaceChildren(iconFromMarkup(look.icon));
+  const slot = iconSlot(element);
+  if (shownIcons.get(slot) === look.icon) return;
+  shownIcons.set(slot, look.icon);
+  slot.replaceChildren(iconFromMarkup(look.icon));
 }
+
+/** Most rows that take over an element have the same icon. */
+const shownIcons = new WeakMap<Element, string>();
 
 export function nameSlot(element: HTMLElement): HTMLElement {
   return element.querySelector<HTMLElement>(".fp-folder-name, .fp-file-name")!;

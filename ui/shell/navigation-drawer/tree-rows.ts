@@ -52,7 +52,10 @@ export function treeRows(options: TreeRowsOptions): TreeRow[] {
     let position = 0;
     const push = (key: string, item: TreeRow["item"], expanded: boolean) => {
       const selected = view.selectedFiles.has(key);
-      rows.push({ key, item, level, position: ++position, siblings, expanded, selected, current: key === currentKey });
+      const current = key === currentKey;
+      // The field of a new folder is never used for anything else.
+      const shape = item.kind === "folder" || item.kind === "new-folder" ? item.kind : "file";
+      rows.push({ key, shape, item, level, position: ++position, siblings, expanded, selected, current });
     };
     if (drafted) push(NEW_FOLDER_KEY, { kind: "new-folder", path: folder.path }, false);
     for (const child of folders) {

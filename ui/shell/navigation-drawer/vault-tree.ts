@@ -32,7 +32,8 @@ interface FolderBuilder extends FolderItem {
 export class VaultTree {
   readonly root: FolderItem;
   private readonly folders = new Map<string, FolderBuilder>();
-  private readonly homes = new Map<string, { readonly file: FileItem; readonly folder: FolderItem }>();
+  /** Built when somebody first asks: most trees are only drawn. */
+  private homes: Map<string, { readonly file: FileItem; readonly folder: FolderItem }> | null = null;
 
   constructor(sources: VaultTreeSources, ahead: readonly AheadOfDisk[] = []) {
     this.root = this.makeFolder("");
@@ -47,9 +48,7 @@ export class VaultTree {
         const name = change.names?.get(file.key);
         if (name !== undefined) shown = { ...shown, name };
       }
-      const home = this.folderAt(folder);
-      home.files.push(shown);
-      this.homes.set(file.key, { file: shown, folder: home });
+      this.folderAt(folder).files.push(shown);
     };
     for (const meta of sources.notes) add(noteItem(meta), meta.subdir);
     for (const meta of sources.bare) add(bareItem(meta), meta.subdir);
@@ -61,16 +60,22 @@ export class VaultTree {
   }
 
   file(key: string): FileItem | null {
-    return this.homes.get(key)?.file ?? null;
+    return this.homeOf(key)?.file ?? null;
   }
 
   /** The folder that shows a file. */
   folderOf(key: string): FolderItem | null {
-    return this.homes.get(key)?.folder ?? null;
+    return this.homeOf(key)?.folder ?? null;
   }
 
-  folderPaths(): string[] {
-    return [...this.folders.keys()];
+  private homeOf(key: string) {
+    if (!this.homes) {
+      this.homes = new Map();
+      for (const folder of this.folders.values()) {
+        for (const file of folder.files) this.homes.set(file.key, { file, folder });
+      }
+    }
+    return this.homes.get(key);
   }
 
   private folderAt(path: string): FolderBuilder {

@@ -3,6 +3,8 @@ import { buildElement } from "../kit/build-element";
 export interface VirtualRow {
   /** Stays the same for as long as the row means the same thing. */
   readonly key: string;
+  /** Rows of one shape can take over each other's elements. */
+  readonly shape: string;
 }
 
 export interface VirtualRowsOptions<Row extends VirtualRow> {
@@ -126,18 +128,23 @@ export class VirtualRows<Row extends VirtualRow> {
     }
 
     const wanted = new Set(shown.map(([, { key }]) => key));
-    for (const [key, { element }] of this.drawn) {
+    const spare: Drawn<Row>[] = [];
+    for (const [key, drawn] of this.drawn) {
       if (wanted.has(key)) continue;
       this.drawn.delete(key);
-      // An input that loses the focus by this hasn't been left by the user.
-      element.dataset.gone = "true";
-      element.remove();
+      if (key !== held) spare.push(drawn);
+      else {
+        // An input that loses the focus by this hasn't been left by the user.
+        drawn.element.dataset.gone = "true";
+        drawn.element.remove();
+      }
     }
     const elements = shown.map(([index, row]) => {
-      const element = this.elementFor(row);
+      const element = this.elementFor(row, spare);
       element.style.top = `${index * this.rowHeight}px`;
       return element;
     });
+    for (const { element } of spare) element.remove();
     putInOrder(this.canvas, elements, held === null ? null : this.elementOf(held));
   };
 
@@ -148,11 +155,17 @@ export class VirtualRows<Row extends VirtualRow> {
     return null;
   }
 
-  private elementFor(row: Row): HTMLElement {
-    const drawn = this.drawn.get(row.key);
+  private elementFor(row: Row, spare: Drawn<Row>[]): HTMLElement {
+    let drawn = this.drawn.get(row.key);
+    if (!drawn) {
+      // Filling an element again takes a fraction of the time that building one does.
+      const at = spare.findIndex((other) => other.row.shape === row.shape);
+      if (at >= 0) [drawn] = spare.splice(at, 1);
+    }
     if (drawn) {
       if (drawn.row !== row) this.options.updateRow(drawn.element, row, drawn.row);
       drawn.row = row;
+      this.drawn.set(row.key, drawn);
       return drawn.element;
     }
     const element = this.options.createRow(row);

@@ -1,0 +1,131 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { FileTree } from "./file-tree";
+import { movableInto, moveInto } from "./moves";
+import type { PanelItem } from "./panel-items";
+import { TestPanelVault } from "./test-panel-vault";
+
+let vault: TestPanelVault;
+let tree: FileTree;
+
+const shown = () => [...tree.element.querySelectorAll(".fp-row")].map((row) => row.textContent);
+const rowOf = (name: string) => [...tree.element.querySelectorAll(".fp-row")].find((row) => row.textContent === name)!;
+const item = (key: string): PanelItem => tree.tree!.file(key) ?? tree.tree!.folder(key)!;
+const settle = () => vi.advanceTimersByTimeAsync(200);
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  localStorage.clear();
+  vault = new TestPanelVault(["Plan.md", "a/Plan.md", "a/b/Deep.md", "b/Plan.md"]);
+  tree = new FileTree({ canOpen: () => true, search: () => null, onVaultRead() {}, onRendered() {} });
+  document.body.replaceChildren(tree.element);
+  tree.open(vault.port, "vault");
+  await settle();
+});
+
+afterEach(() => {
+  tree.open(null);
+  vi.useRealTimers();
+});
+
+it("follows the vault with one reading for a burst of changes, and keeps open what is open", async () => {
+  tree.toggleFolder(tree.tree!.folder("a")!);
+  expect(shown()).toEqual(["a", "b", "Plan", "b", "Plan"]);
+  const { listings } = vault;
+  for (let i = 0; i < 10; i++) vault.add(`a/Note ${i}.md`);
+  await settle();
+  expect(shown().slice(0, 5)).toEqual(["a", "b", "Note 0", "Note 1", "Note 2"]);
+  expect(vault.listings, "Notes alone need no look at the folders").toBe(listings);
+
+  vault.folders = ["c"];
+  vault.tell({ folderStructureChanged: true });
+  await settle();
+  expect(shown()).toContain("c");
+});
+
+it("keeps a name that is being typed while the vault changes around it", async () => {
+  const commit = vi.fn();
+  expect(tree.editName("meta:Plan", "File name", commit)).toBe(true);
+  const input = document.activeElement as HTMLInputElement;
+  input.value = "Half a na";
+  vault.add("Another.md");
+  await settle();
+  expect(shown()).toContain("Another");
+  expect(document.activeElement).toBe(input);
+  expect(commit).not.toHaveBeenCalled();
+
+  input.value = "Half a name";
+  input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  input.dispatchEvent(new FocusEvent("blur"));
+  expect(commit.mock.calls).toEqual([["Half a name"]]);
+});
+
+it("drops a half-typed name with the file it was for", async () => {
+  const commit = vi.fn();
+  tree.editName("meta:Plan", "File name", commit);
+  (document.activeElement as HTMLInputElement).value = "Half a na";
+  vault.notes = vault.notes.slice(1);
+  vault.tell();
+  await settle();
+  expect(shown()).toEqual(["a", "b"]);
+  expect(commit).not.toHaveBeenCalled();
+});
+
+it("selects only what can be seen", () => {
+  tree.toggleFolder(tree.tree!.folder("a")!);
+  tree.select(["meta:Plan", "meta:a/Plan", "meta:a/b/Deep", "folder:a"]);
+  expect(tree.selectedItems().map(({ path }) => path)).toEqual(["a/Plan.md", "Plan.md"]);
+  tree.toggleFolder(tree.tree!.folder("a")!);
+  expect(tree.selectedItems().map(({ path }) => path)).toEqual(["Plan.md"]);
+});
+
+it.each([
+  ["a note", ["meta:Plan"], "a", ["Plan.md"]],
+  ["a note that is there already", ["meta:a/Plan"], "a", []],
+  ["a folder into itself", ["a"], "a/b", []],
+  ["a folder with a note in it", ["a", "meta:a/b/Deep"], "b", ["a"]],
+])("moves %s", (_, keys, folder, expected) => {
+  expect(movableInto(tree, keys.map(item), folder).map(({ path }) => path)).toEqual(expected);
+});
+
+it("shows a moved note in its new folder at once, and puts it back when the move fails", async () => {
+  tree.toggleFolder(tree.tree!.folder("b")!);
+  let fail = (_: Error) => {};
+  vault.port.moveFiles = () => new Promise((_, reject) => (fail = reject));
+  const done = moveInto(tree, vault.port, [item("meta:a/Plan")], "b");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown()).toEqual(["a", "b", "Plan", "Plan", "Plan"]);
+  // Another reading in the meantime doesn't know better yet.
+  vault.add("Later.md");
+  await settle();
+  expect(shown()).toEqual(["a", "b", "Plan", "Plan", "Later", "Plan"]);
+  fail(new Error("The disk is full"));
+  await done;
+  expect(shown()).toEqual(["a", "b", "Plan", "Later", "Plan"]);
+  expect(document.body.textContent).toContain("Could not complete drop: The disk is full");
+});
+
+it("moves nothing when a taken name calls the move off", async () => {
+  const clash = { item: "a/Plan", filename: "Plan.md", occupantId: "b/Plan", withinSelection: false };
+  vault.port.findMoveConflicts = async () => [clash];
+  const moved = vi.spyOn(vault.port, "moveFiles");
+  const answer = async (button: string) => {
+    const done = moveInto(tree, vault.port, [item("meta:a/Plan")], "b");
+    await vi.advanceTimersByTimeAsync(0);
+    expect(document.querySelector("h2")?.textContent).toBe("“Plan” already exists");
+    [...document.querySelectorAll("button")].find(({ textContent }) => textContent === button)!.click();
+    await done;
+  };
+  await answer("Cancel");
+  expect(moved).not.toHaveBeenCalled();
+  await answer("Keep both");
+  expect(moved.mock.calls).toEqual([[["a/Plan"], "b", { onConflict: "keep-both" }]]);
+});
+
+it("gives the focus of a row that went away to its neighbour", async () => {
+  tree.focusRow("meta:Plan");
+  vault.notes = vault.notes.slice(1);
+  vault.tell();
+  await settle();
+  expect(document.activeElement).toBe(rowOf("b"));
+});

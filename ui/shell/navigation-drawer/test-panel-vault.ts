@@ -1,0 +1,54 @@
+import type { VaultIndexChangeEvent } from "../../vault/index/changes";
+import type { FolderTreeNode } from "../../vault/index/listings";
+import { joinPath, splitPath } from "../../vault/index/path-rules";
+import type { NoteMeta } from "../../vault/index/records";
+import type { PanelVault } from "./panel-vault";
+
+/** A vault of notes in memory, for tests of the panel. A note's id is its path without the ending. */
+export class TestPanelVault {
+  notes: NoteMeta[];
+  folders: string[] = [];
+  listings = 0;
+  private readonly listeners = new Set<(event: VaultIndexChangeEvent) => void>();
+
+  constructor(paths: readonly string[]) {
+    this.notes = paths.map(noteAt);
+  }
+
+  /** Another program adds a note. */
+  add(path: string): void {
+    this.notes = [...this.notes, noteAt(path)];
+    this.tell();
+  }
+
+  tell(event: Partial<VaultIndexChangeEvent> = {}): void {
+    const full = { paths: [], affectedTypes: [], changes: [], fullReset: false } as const;
+    const flags = { assetIndexChanged: false, indexChanged: true, folderStructureChanged: false };
+    for (const listener of this.listeners) listener({ ...full, ...flags, ...event });
+  }
+
+  readonly port = {
+    listAllMeta: () => this.notes,
+    listBare: () => [],
+    listAssets: async () => [],
+    listFolderTree: async (): Promise<FolderTreeNode> => {
+      this.listings++;
+      const children = this.folders.map((path) => ({ name: path, path, children: [], files: [] }));
+      return { name: "", path: "", children, files: [] };
+    },
+    onVaultChange: (listener: (event: VaultIndexChangeEvent) => void) => {
+      this.listeners.add(listener);
+      return () => this.listeners.delete(listener);
+    },
+    moveFiles: async (ids: readonly string[], folder: string) => {
+      this.notes = this.notes.map((note) => (ids.includes(note.id) ? { ...note, subdir: folder } : note));
+      return [];
+    },
+  } as unknown as PanelVault;
+}
+
+function noteAt(path: string): NoteMeta {
+  const { subdir, filename } = splitPath(path);
+  const title = filename.replace(/\.md$/, "");
+  return { id: joinPath(subdir, title), type: "note", title, subdir, filename, lastModified: 1 };
+}
