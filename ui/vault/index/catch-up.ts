@@ -8,7 +8,7 @@ import type { IndexChangeBatch } from "./changes";
 import type { IndexInternals } from "./internals";
 import { canonicalPath, isAssetPath, isInFolder, isNotePath, splitPath } from "./path-rules";
 import type { ActiveCheck, ObservedChange, ReindexOptions, ScanObservation } from "./ports";
-import { type PathToReindex, reindexPaths } from "./reindex";
+import { type PathToReindex, reindexPaths, warnUnreadable } from "./reindex";
 import { Slices } from "./slices";
 import { walkVaultTree } from "./walk";
 
@@ -274,10 +274,6 @@ function isBelowOneOf(folders: readonly string[]): (path: string) => boolean {
     }
     return false;
   };
-}
-
-export function warnUnreadable(path: string, error: unknown): void {
-  console.warn("A file can't be read. The index keeps what it knows of it and tries again:", path, error);
 }
 
 export async function fileStillPresent(fs: IVaultFs, path: string): Promise<boolean> {

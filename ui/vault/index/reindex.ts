@@ -2,7 +2,7 @@ import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import { addFoldersOf, applyAsset, applyBareFile, applyNote, dropFolders, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
-import { recordPathChange } from "./change-batch";
+import { createIndexChangeBatch, recordPathChange } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
 import type { IndexInternals } from "./internals";
 import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
@@ -120,7 +120,10 @@ async function findOut(
   if (confirmedMissing) return { kind: "missing", replaces: entryAt(index, path) };
   const isAuthoritative = run.authoritative || mustRead;
   const note = store.getNoteMetaByPath(path);
-  if (note && !isAuthoritative) await index.ownWrites.settled(note.id);
+  if (note && !isAuthoritative && index.ownWrites.has(note.id)) {
+    lookAfterWrite(index, fs, path, note.id);
+    return { kind: "unchanged" };
+  }
   const replaces = entryAt(index, path);
   const stat = snapshot ? { kind: "file" as const, ...snapshot } : await fs.stat(path);
   if (!stat) return { kind: "missing", replaces };
@@ -136,6 +139,20 @@ async function findOut(
     if (isMissingEntryError(error)) return { kind: "missing", replaces };
     throw error;
   }
+}
+
+/**
+ * The application is writing the note. What the file is can only be told after that, and nobody waits for it: a write
+ * may take as long as the network does.
+ */
+function lookAfterWrite(index: IndexInternals, fs: IVaultFs, path: string, noteId: string): void {
+  const look = async () => {
+    await index.ownWrites.settled(noteId);
+    const batch = createIndexChangeBatch();
+    await reindexPaths(index, fs, [{ path }], batch);
+    index.commit(batch);
+  };
+  look().catch((error) => warnUnreadable(path, error));
 }
 
 function entryAt({ store }: IndexInternals, path: string): Entry {
@@ -184,8 +201,8 @@ async function settle(
   }
   const { note } = record;
   if (!run.authoritative && index.ownWrites.has(note.id)) {
-    await index.ownWrites.settled(note.id);
-    return [{ path }];
+    lookAfterWrite(index, fs, path, note.id);
+    return [];
   }
   store.duplicates.forget((candidate, id) => candidate === path && id !== note.id);
   const holder = store.getNoteMeta(note.id);
@@ -234,6 +251,10 @@ function enterDuplicate(
   recordPathChange(batch, path, isNew ? "created" : "modified");
   batch.indexChanged = true;
   if (isNew) warnOfDuplicate(note.id, shownPath, path);
+}
+
+export function warnUnreadable(path: string, error: unknown): void {
+  console.warn("A file can't be read. The index keeps what it knows of it and tries again:", path, error);
 }
 
 export function warnOfDuplicate(id: string, indexed: string, alsoOnDisk: string): void {

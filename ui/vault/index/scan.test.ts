@@ -208,13 +208,8 @@ it("stops as soon as the work is of no use any more", async () => {
   expect(index.getNoteMeta("sea")?.title).toBe("Sea");
 });
 
-it("doesn't take the application's own writes for somebody else's", async () => {
-  const { index, fs, write, reads } = await openTestIndex(FILES);
-  const observe = async (path: string) => {
-    const batch = createIndexChangeBatch();
-    await index.reindexVaultPath(fs, path, "modified", batch);
-    return [...batch.paths.keys()];
-  };
+it("doesn't take the application's own writes for somebody else's, nor wait for them", async () => {
+  const { index, fs, write, reads, events } = await openTestIndex(FILES);
   const finish = async (id: string, path: string, title: string) => {
     const { size, modifiedAt } = (await fs.stat(path))!;
     index.upsertNoteMeta({ id, type: "note", title, subdir: "", filename: path, lastModified: modifiedAt });
@@ -222,16 +217,21 @@ it("doesn't take the application's own writes for somebody else's", async () => 
     index.recordNoteWriteTime(id, modifiedAt);
   };
   index.markNoteWriteStarted("sea");
-  const during = observe("Sea.md");
-  await write("Sea.md", noteText("sea", "Ocean"));
-  await finish("sea", "Sea.md", "Ocean");
-  expect(await during).toEqual([]);
-  expect(reads()).toEqual([]);
-
   index.markNoteWriteStarted("new");
+  await write("Sea.md", noteText("sea", "Ocean"));
   await write("New.md", noteText("new", "New"));
-  const created = observe("New.md");
+  await index.catchUpVault(fs);
+  expect(index.getNoteMeta("new")).toBeNull();
+  await finish("sea", "Sea.md", "Ocean");
   await finish("new", "New.md", "New");
-  expect(await created).toEqual([]);
-  expect(index.getNoteMeta("sea")?.lastModified).toBe((await fs.stat("Sea.md"))?.modifiedAt);
+  await index.catchUpVault(fs);
+  expect(events()).toEqual([]);
+  expect(reads()).toEqual(["New.md"]);
+
+  // Another program was faster than the end of the write.
+  index.markNoteWriteStarted("sea");
+  await write("Sea.md", noteText("sea", "Lake"));
+  await index.catchUpVault(fs);
+  index.markNoteWriteFailed("sea");
+  await vi.waitFor(() => expect(index.getNoteMeta("sea")?.title).toBe("Lake"));
 });

@@ -2,12 +2,11 @@ import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
 import { buildAssetMeta } from "./build-records";
-import { warnUnreadable } from "./catch-up";
 import type { IndexInternals } from "./internals";
 import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
 import { canonicalPath, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ScanVaultOptions } from "./ports";
-import { READS_AT_ONCE, warnOfDuplicate } from "./reindex";
+import { READS_AT_ONCE, warnOfDuplicate, warnUnreadable } from "./reindex";
 import { inSlices, prepareAhead, Slices } from "./slices";
 import { walkVaultTree } from "./walk";
 
