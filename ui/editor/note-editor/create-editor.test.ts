@@ -4,8 +4,9 @@ import { foldEffect, foldedRanges } from "@codemirror/language";
 import { runScopeHandlers } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import { Doc } from "yjs";
+import type { PropertyPort } from "../kit/contracts/property-port";
 import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";
-import { structureLevelReader } from "../kit/state-values";
+import { propertySchemaRevision, structureLevelReader } from "../kit/state-values";
 import { headingFoldRange } from "../kit/structure/heading-fold-range";
 import { setStructureLevel } from "../kit/view-effects";
 import type { CreateEditorOptions, NoteEditorView } from "./contracts";
@@ -118,6 +119,23 @@ it("keeps carriage returns of a shared text where they are", () => {
   expect(editor.getContent()).toBe("a\r\nb\r\nc");
   type("x", 6);
   expect(text.toString()).toBe("a\r\nb\r\nxc");
+});
+
+it("tells fields in the text when a property's definition changes, until it is closed", async () => {
+  const listeners = new Set<() => void>();
+  const propertyPort = {
+    schemaRevision: () => 4,
+    subscribeSchema: (listener: () => void) => {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  } as unknown as PropertyPort;
+  open({ content: "a", propertyPort });
+  for (const listener of listeners) listener();
+  await Promise.resolve();
+  expect(editor.getView().state.facet(propertySchemaRevision)).toBe(5);
+  editor.destroy();
+  expect(listeners.size).toBe(0);
 });
 
 it("refuses positions that are none", () => {

@@ -15,12 +15,10 @@ import {
   editorNestingDepth,
   editorNoteContext,
   editorPropertyControls,
-  editorPropertyPort,
   editorSourceNoteId,
   editorSurfaceKind,
   isPresentationEditor,
   propertyFieldsReadOnly,
-  propertySchemaRevision,
 } from "../kit/state-values";
 import { noteEntries as previewEntries } from "../live-preview/entries";
 import { noteEntries as surfaceEntries } from "../surfaces/entries";
@@ -34,6 +32,7 @@ import { noteEntries as coreEntries } from "./core-entries";
 import { edgeBlock } from "./edge-blocks";
 import { findInEditor } from "./find";
 import { lineFlash } from "./line-flash";
+import { propertiesOf } from "./property-schema";
 import { editSharedText } from "./shared-text";
 import "../kit/text.css";
 
@@ -64,10 +63,9 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
     editorSourceNoteId.of(options.noteId ?? null),
     editorNoteContext.of(options.frontmatter ?? {}),
     editorLinkPolicy.of(options.linkPolicy ?? null),
-    editorPropertyPort.of(options.propertyPort ?? null),
+    propertiesOf(options.propertyPort ?? null),
     editorPropertyControls.of(options.propertyControlContext ?? {}),
     propertyFieldsReadOnly.of(options.propertyFieldsReadOnly ?? false),
-    propertySchemaRevision.of(options.propertyPort?.schemaRevision() ?? 0),
     isPresentationEditor.of(options.presentationMode ?? false),
     editorAskAi.of(options.onAskAi ?? null),
     editorBlockBacklinks.of(options.blockBacklinks ?? null),
@@ -85,10 +83,9 @@ function nestedExtensions(options: NestedEditorOptions): Extension {
   return [
     buildEditorKitExtensions({ highlight: markdownHighlight, blockMarkdown: true, linkPolicy }),
     noteText,
-    editorPropertyPort.of(propertyPort),
+    propertiesOf(propertyPort),
     editorPropertyControls.of(propertyControlContext),
     propertyFieldsReadOnly.of(false),
-    propertySchemaRevision.of(propertyPort?.schemaRevision() ?? 0),
     editorLinkPolicy.of(linkPolicy),
     editorSurfaceKind.of("local-editor"),
     ownExtensions({ surface: "local-editor", options: { noteId: sourceId, linkPolicy, propertyPort } }),
