@@ -133,8 +133,14 @@ class InlineDrawing {
     return this.caret >= from && this.caret <= to;
   }
 
+  /** Line breaks stay: a link's address may stand on a line of its own. */
   private hide(from: number, to: number): void {
-    if (from < to) this.ranges.push(hidden.range(from, to));
+    let at = from;
+    while (at < to) {
+      const end = Math.min(to, this.state.doc.lineAt(at).to);
+      if (at < end) this.ranges.push(hidden.range(at, end));
+      at = end + 1;
+    }
   }
 
   private concealMarks(node: SyntaxNodeRef): void {

@@ -63,6 +63,10 @@ it.each([
   expect(shown(open(text))).toEqual([drawn]);
 });
 
+it("draws a link whose address stands on the next line", () => {
+  expect(shown(open("go [there](\nhttps://x.org) now"))).toEqual(["go there", " now"]);
+});
+
 it("leaves fenced code as it is", () => {
   const view = open("```\n- [ ] a\n> [!tip] b\n## c\n**d**\n```");
   expect(shown(view).slice(0, 5).join()).toContain("- [ ] a,> [!tip] b,## c,**d**");

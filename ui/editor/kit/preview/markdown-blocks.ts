@@ -92,6 +92,15 @@ export function readMarkdownBlocks(text: string, baseLine = 0): Iterable<Markdow
   return new BlockParser(text, baseLine).read();
 }
 
+/** The blocks of a text with their source, one after the other. */
+export function splitMarkdownBlocks(text: string): { readonly type: MarkdownBlock["type"]; readonly source: string }[] {
+  const lines = text.split("\n");
+  return parseMarkdownBlocks(text).map(({ type, lineStart, lineEnd }) => ({
+    type,
+    source: lines.slice(lineStart, lineEnd).join("\n"),
+  }));
+}
+
 /** The cells of a table's line. A bar behind a backslash belongs to its cell. */
 export function splitTableRow(line: string): string[] {
   const trimmed = line.trim();

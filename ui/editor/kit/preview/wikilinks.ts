@@ -257,6 +257,11 @@ export function readWikilinkParts(link: HTMLElement): WikilinkTarget {
   };
 }
 
+/** What a rendered link, of a preview or of an editor, leads to as written; null for an element that is no link. */
+export function readWikilinkTarget(link: HTMLElement): string | null {
+  return link.dataset.wikilinkTarget || null;
+}
+
 export interface WikilinkClickDetail {
   readonly target: string;
   readonly raw: string;
