@@ -69,21 +69,21 @@ export function buildCodeBlockDecorations(view: EditorView): DecorationSet {
   const { state } = view;
   const { doc } = state;
   const lines = visibleLines(view);
-  const first = lines[0];
-  const last = lines.at(-1);
   const list = new DecorationList();
-  if (!first || !last) return list.finish();
   const caret = caretPosition(state);
   const blocks: LineSpan[] = [];
-  syntaxTree(state).iterate({
-    from: first.from,
-    to: last.to,
-    enter(node) {
-      if (node.name !== "FencedCode") return;
-      blocks.push({ startLine: doc.lineAt(node.from).number, endLine: doc.lineAt(node.to).number });
-      return false;
-    },
-  });
+  // Between them there may be thousands of lines that a fold or a filter hides.
+  for (const { from, to } of view.visibleRanges) {
+    syntaxTree(state).iterate({
+      from,
+      to,
+      enter(node) {
+        if (node.name !== "FencedCode") return;
+        blocks.push({ startLine: doc.lineAt(node.from).number, endLine: doc.lineAt(node.to).number });
+        return false;
+      },
+    });
+  }
   const blockOf = (number: number) => blocks.find(({ startLine, endLine }) => startLine <= number && number <= endLine);
   // What the parser hasn't reached yet.
   const parsedTo = syntaxTree(state).length;

@@ -11,7 +11,7 @@ import type {
 } from "../contracts/view-modes";
 import { CALLOUT_TYPES } from "../markdown/callouts";
 import { getStructureIndex } from "../structure/structure-index";
-import { type ContentUnit, type SegmentedContent, segmentContentUnits, unitMatchesCriterion } from "./filter-units";
+import { type ContentBlock, segmentContentUnits, unitMatchesCriterion } from "./filter-units";
 import { getFocusBounds } from "./focus-mode";
 
 export interface ContentFilterState {
@@ -99,9 +99,9 @@ export function overlaps(a: TextRange, b: TextRange): boolean {
   return a.from <= b.to && a.to >= b.from;
 }
 
-const contents = new WeakMap<Tree, SegmentedContent>();
+const contents = new WeakMap<Tree, readonly ContentBlock[]>();
 
-function contentOf(state: EditorState): SegmentedContent {
+function contentOf(state: EditorState): readonly ContentBlock[] {
   const tree = syntaxTree(state);
   let content = contents.get(tree);
   if (!content) {
@@ -113,35 +113,44 @@ function contentOf(state: EditorState): SegmentedContent {
 
 type ContentCounts = Pick<ContentFilterSnapshot, "tags" | "callouts">;
 
-const counts = new WeakMap<SegmentedContent, ContentCounts>();
+const counts = new WeakMap<readonly ContentBlock[], ContentCounts>();
 
 function countContents(state: EditorState): ContentCounts {
   const content = contentOf(state);
   let counted = counts.get(content);
   if (!counted) {
-    counted = countUnits(content.units);
+    counted = countUnits(content);
     counts.set(content, counted);
   }
   return counted;
 }
 
-function countUnits(units: readonly ContentUnit[]): ContentCounts {
-  const tags = new Map<string, { tag: string; count: number; kind?: "mention" }>();
+interface TagCount {
+  readonly tag: string;
+  readonly kind?: "mention";
+  count: number;
+}
+
+function countUnits(blocks: readonly ContentBlock[]): ContentCounts {
+  const tags: TagCount[] = [];
+  const byName = { tag: new Map<string, TagCount>(), mention: new Map<string, TagCount>() };
   const callouts = new Map<string, number>();
-  for (const unit of units) {
-    if (unit.calloutType) callouts.set(unit.calloutType, (callouts.get(unit.calloutType) ?? 0) + 1);
-    const seen = new Set<string>();
-    for (const { tag, kind } of unit.tags) {
-      const key = `${kind}:${tag}`;
-      if (seen.has(key)) continue;
-      seen.add(key);
-      const entry = tags.get(key);
-      if (entry) entry.count += 1;
-      else tags.set(key, kind === "mention" ? { tag, kind, count: 1 } : { tag, count: 1 });
+  for (const { reading } of blocks) {
+    for (const unit of reading.units) {
+      if (unit.calloutType) callouts.set(unit.calloutType, (callouts.get(unit.calloutType) ?? 0) + 1);
+      for (const { tag, kind } of unit.tags) {
+        let entry = byName[kind].get(tag);
+        if (!entry) {
+          entry = kind === "mention" ? { tag, kind, count: 0 } : { tag, count: 0 };
+          byName[kind].set(tag, entry);
+          tags.push(entry);
+        }
+        entry.count += 1;
+      }
     }
   }
   return {
-    tags: [...tags.values()],
+    tags,
     callouts: CALLOUT_TYPES.flatMap(({ type, label }) => {
       const count = callouts.get(type);
       return count ? [{ type, label, count }] : [];
@@ -158,15 +167,27 @@ function findGaps(
   showAncestorHeadings: boolean,
   scope: TextRange,
 ): { matchCount: number; gaps: ContentFilterGap[] } {
-  const { units, blockStarts } = contentOf(state);
-  const matches = units.filter((unit) => overlaps(unit, scope) && unitMatchesCriterion(unit, criterion));
-  const visible: TextRange[] = [...matches, ...visibleColumns(state)];
-  if (showAncestorHeadings) visible.push(...new Set(matches.flatMap(({ ancestors }) => ancestors)));
+  const blockStarts: number[] = [];
+  const visible: TextRange[] = visibleColumns(state);
+  const headings = new Set<TextRange>();
+  let matchCount = 0;
+  for (const { from, reading, ancestors } of contentOf(state)) {
+    for (const start of reading.starts) blockStarts.push(from + start);
+    for (const unit of reading.units) {
+      if (!unitMatchesCriterion(unit, criterion)) continue;
+      const range = { from: from + unit.from, to: from + unit.to };
+      if (!overlaps(range, scope)) continue;
+      matchCount += 1;
+      visible.push(range);
+      if (showAncestorHeadings) for (const heading of ancestors) headings.add(heading);
+    }
+  }
+  visible.push(...headings);
   // What the parser hasn't reached yet may match.
   const { length } = state.doc;
   if (!syntaxTreeAvailable(state, length)) visible.push({ from: syntaxTree(state).length, to: length });
   const runs = visible.map(({ from, to }): LineRun => [state.doc.lineAt(from).number, state.doc.lineAt(to).number]);
-  return { matchCount: matches.length, gaps: collectFilterGaps(state, runs, scope, blockStarts) };
+  return { matchCount, gaps: collectFilterGaps(state, runs, scope, blockStarts) };
 }
 
 /** Column regions stay whole. With a node focused, only those that belong to it. */

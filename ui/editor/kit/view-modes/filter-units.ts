@@ -1,5 +1,5 @@
 import type { EditorState } from "@codemirror/state";
-import type { SyntaxNode, Tree } from "@lezer/common";
+import { type SyntaxNode, Tree } from "@lezer/common";
 import { inlineMentionPattern, inlineTagPattern } from "../../../note/text/inline-tags";
 import type { ContentFilterCriterion, TextRange } from "../contracts/view-modes";
 import { parseCalloutLine } from "../markdown/callouts";
@@ -11,31 +11,33 @@ export interface UnitTag {
   readonly kind: "tag" | "mention";
 }
 
-/** A piece of a note that a filter shows or hides as a whole. */
+/** A paragraph, list item or quote, which a filter shows or hides as a whole. Offsets count from its block. */
 export interface ContentUnit extends TextRange {
   readonly calloutType: string | null;
+  /** Each once. */
   readonly tags: readonly UnitTag[];
   readonly hasHighlight: boolean;
+}
+
+/** A block as it reads wherever it stands. */
+export interface BlockReading {
+  readonly units: readonly ContentUnit[];
+  /** Where its parts begin, counted from its own start. */
+  readonly starts: readonly number[];
+}
+
+export interface ContentBlock {
+  readonly from: number;
+  readonly reading: BlockReading;
   /** The headings that it stands below. */
   readonly ancestors: readonly TextRange[];
-}
-
-export interface SegmentedContent {
-  readonly units: readonly ContentUnit[];
-  /** Where blocks begin, in order. */
-  readonly blockStarts: readonly number[];
-}
-
-/** A block as it reads wherever it stands: its offsets count from its own start. */
-interface BlockReading {
-  readonly units: readonly Omit<ContentUnit, "ancestors">[];
-  readonly starts: readonly number[];
 }
 
 /** The parser keeps the blocks that an edit doesn't touch, so each is read once. */
 const readings = new WeakMap<Tree, BlockReading>();
 
 const HEADING = /^(?:ATX|Setext)Heading(\d)$/;
+const HEADING_READING: BlockReading = { units: [], starts: [0] };
 /** What looks like a tag in there is none. */
 const EXCLUDED = new Set([
   "InlineCode",
@@ -49,28 +51,33 @@ const EXCLUDED = new Set([
 const highlightPattern = new RegExp(HIGHLIGHT_PATTERN, "g");
 
 /** Cuts a note into paragraphs, list items and quotes, and reads what filters ask for. */
-export function segmentContentUnits(state: EditorState, tree: Tree): SegmentedContent {
-  const units: ContentUnit[] = [];
-  const blockStarts: number[] = [];
+export function segmentContentUnits(state: EditorState, tree: Tree): ContentBlock[] {
+  const blocks: ContentBlock[] = [];
   let headings: { readonly level: number; readonly range: TextRange }[] = [];
   let ancestors: readonly TextRange[] = [];
-  for (let node = tree.topNode.firstChild; node; node = node.nextSibling) {
-    const { from, to } = node;
-    const heading = HEADING.exec(node.name);
+  forEachBlock(tree, 0, (block, from) => {
+    const heading = HEADING.exec(block.type.name);
     if (heading) {
       const level = Number(heading[1]);
-      headings = [...headings.filter((above) => above.level < level), { level, range: { from, to } }];
+      headings = [
+        ...headings.filter((above) => above.level < level),
+        { level, range: { from, to: from + block.length } },
+      ];
       ancestors = headings.map(({ range }) => range);
-      blockStarts.push(from);
-      continue;
     }
-    const reading = readBlock(state, node);
-    for (const start of reading.starts) blockStarts.push(from + start);
-    for (const unit of reading.units) {
-      units.push({ ...unit, from: from + unit.from, to: from + unit.to, ancestors });
-    }
-  }
-  return { units, blockStarts };
+    blocks.push({ from, reading: heading ? HEADING_READING : readBlock(state, block, from), ancestors });
+  });
+  return blocks;
+}
+
+/** Walks the parser's own lists: a long note has thousands of blocks, and this happens on every key. */
+function forEachBlock({ children, positions }: Tree, offset: number, visit: (block: Tree, from: number) => void): void {
+  children.forEach((child, index) => {
+    if (!(child instanceof Tree)) return;
+    const from = offset + positions[index]!;
+    if (child.type.isAnonymous) forEachBlock(child, from, visit);
+    else visit(child, from);
+  });
 }
 
 export function unitMatchesCriterion(unit: ContentUnit, criterion: ContentFilterCriterion): boolean {
@@ -86,25 +93,19 @@ export function unitMatchesCriterion(unit: ContentUnit, criterion: ContentFilter
   }
 }
 
-function readBlock(state: EditorState, block: SyntaxNode): BlockReading {
-  const { tree } = block;
-  const known = tree && readings.get(tree);
+function readBlock(state: EditorState, block: Tree, blockFrom: number): BlockReading {
+  const known = readings.get(block);
   if (known) return known;
-  const units: Omit<ContentUnit, "ancestors">[] = [];
+  const units: ContentUnit[] = [];
   const starts: number[] = [];
   const addUnit = (from: number, searched: SyntaxNode, calloutType: string | null = null) => {
     if (from === searched.to) return;
-    units.push({
-      from: from - block.from,
-      to: searched.to - block.from,
-      calloutType,
-      ...readText(state, searched),
-    });
+    units.push({ from, to: searched.to, calloutType, ...readText(state, searched, blockFrom) });
   };
   const read = (node: SyntaxNode) => {
     if (node.name === "BulletList" || node.name === "OrderedList") {
       for (const item of node.getChildren("ListItem")) {
-        starts.push(item.from - block.from);
+        starts.push(item.from);
         const content = item.getChild("Task") ?? item.getChild("Paragraph");
         if (content) addUnit(item.from, content);
         for (let child = item.firstChild; child; child = child.nextSibling) {
@@ -113,20 +114,20 @@ function readBlock(state: EditorState, block: SyntaxNode): BlockReading {
       }
       return;
     }
-    starts.push(node.from - block.from);
+    starts.push(node.from);
     if (node.name === "Paragraph") addUnit(node.from, node);
     if (node.name === "Blockquote") {
-      addUnit(node.from, node, parseCalloutLine(state.doc.lineAt(node.from).text)?.type ?? null);
+      addUnit(node.from, node, parseCalloutLine(state.doc.lineAt(blockFrom).text)?.type ?? null);
     }
   };
-  read(block);
+  read(block.topNode);
   const reading = { units, starts };
-  if (tree) readings.set(tree, reading);
+  readings.set(block, reading);
   return reading;
 }
 
-function readText(state: EditorState, node: SyntaxNode): Pick<ContentUnit, "tags" | "hasHighlight"> {
-  const text = state.sliceDoc(node.from, node.to);
+function readText(state: EditorState, node: SyntaxNode, blockFrom: number): Pick<ContentUnit, "tags" | "hasHighlight"> {
+  const text = state.sliceDoc(blockFrom + node.from, blockFrom + node.to);
   const mayHaveHighlight = text.includes("==");
   if (!mayHaveHighlight && !text.includes("#") && !text.includes("@")) return { tags: [], hasHighlight: false };
   const excluded: TextRange[] = [];
@@ -136,7 +137,9 @@ function readText(state: EditorState, node: SyntaxNode): Pick<ContentUnit, "tags
     return false;
   });
   const collect = (pattern: RegExp, kind: UnitTag["kind"]) =>
-    Array.from(matchesOutsideRanges(pattern, text, node.from, excluded), (match) => ({ tag: match[1]!, kind }));
+    [...new Set(Array.from(matchesOutsideRanges(pattern, text, node.from, excluded), (match) => match[1]!))].map(
+      (tag): UnitTag => ({ tag, kind }),
+    );
   return {
     tags: [...collect(inlineTagPattern, "tag"), ...collect(inlineMentionPattern, "mention")],
     hasHighlight: mayHaveHighlight && !matchesOutsideRanges(highlightPattern, text, node.from, excluded).next().done,

@@ -187,13 +187,25 @@ const hiddenBlock = Decoration.replace({ block: true });
 
 function drawHiddenLines(state: EditorState): DecorationSet {
   const { doc } = state;
-  const ranges: Range<Decoration>[] = hiddenLines(state).map(({ range, kind, firstLine, lastLine }) => {
+  const ranges: Range<Decoration>[] = [];
+  const hide = (firstLine: number, lastLine: number, widget?: WidgetType) => {
     const { from } = doc.line(firstLine);
     const { to } = doc.line(lastLine);
+    if (from === to) ranges.push(hiddenLine.range(from));
+    else ranges.push((widget ? Decoration.replace({ block: true, widget }) : hiddenBlock).range(from, to));
+  };
+  // Headings and texts that are hidden one after the other are one piece to the page.
+  let first = 0;
+  let last = 0;
+  for (const { range, kind, firstLine, lastLine } of hiddenLines(state)) {
     if (kind === "leading-preamble") {
-      return Decoration.replace({ block: true, widget: new PreamblePlaceholder(range) }).range(from, to);
+      hide(firstLine, lastLine, new PreamblePlaceholder(range));
+      continue;
     }
-    return from < to ? hiddenBlock.range(from, to) : hiddenLine.range(from);
-  });
+    if (first > 0 && firstLine !== last + 1) hide(first, last);
+    if (first === 0 || firstLine !== last + 1) first = firstLine;
+    last = lastLine;
+  }
+  if (first > 0) hide(first, last);
   return Decoration.set(ranges);
 }
