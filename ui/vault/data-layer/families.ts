@@ -6,6 +6,7 @@ import { lifecycleOperations } from "./lifecycle";
 import { linkOperations } from "./links";
 import { moveOperations } from "./moves";
 import { noteOperations } from "./notes";
+import { auditOperations } from "./property-audit";
 import { referenceRepairOperations } from "./reference-repair";
 import { referenceOperations } from "./references";
 import { renameOperations } from "./renames";
@@ -28,6 +29,7 @@ export const FAMILIES: readonly OperationFamily[] = [
   searchSourceOperations,
   referenceOperations,
   referenceRepairOperations,
+  auditOperations,
   renameOperations,
   linkOperations,
   moveOperations,

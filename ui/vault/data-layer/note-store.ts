@@ -94,7 +94,12 @@ export async function doUpdate(
   const changedKeys = Object.keys(givenFields);
   const finish = async (bodyChanged: boolean) => {
     const after = data.index.getNoteMeta(noteId) ?? before;
-    recordNoteUpdate(batch, before, after, { changedKeys, bodyChanged, ...(origin !== undefined && { origin }) });
+    recordNoteUpdate(batch, before, after, {
+      changedKeys,
+      bodyChanged,
+      ...(origin !== undefined && { origin }),
+      ...(options.changeRunId !== undefined && { runId: options.changeRunId }),
+    });
     // The index file can wait: what it misses after a crash, the next start finds by the files' times.
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   };

@@ -24,9 +24,6 @@ export function standInOperations(data: DataLayerInternals): Partial<DataLayerOp
     preserveSyncPreimage: ({ path, bytes }) => keepInSafetyTrash(data, path, bytes),
     _clearAssetCaches() {},
     _assertRawInkFileMutation() {},
-    async recoverPropertyAuditMutations() {
-      return [];
-    },
   };
 }
 

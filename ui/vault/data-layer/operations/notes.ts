@@ -65,6 +65,8 @@ export interface UpdateOptions {
   readonly syncCommitOptions?: SyncCommitOptions;
   /** Links of the note that were rewritten, so that their bindings follow. */
   readonly linkBindingRewrites?: readonly LinkBindingRewrite[];
+  /** The import run or audited edit that the change belongs to. */
+  readonly changeRunId?: string;
   /** Filled with what the update cost. */
   readonly diagnostics?: UpdateDiagnostics;
 }
