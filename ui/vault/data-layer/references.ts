@@ -16,6 +16,7 @@ type ReferenceFamily = Pick<
   | "_publishObserved"
   | "_referenceResolution"
   | "getFileReferences"
+  | "fileReferenceDetails"
   | "registerFileReferenceSourceOwner"
   | "registerFileReferenceBodySource"
   | "registerFileBackedReferenceSession"
@@ -36,6 +37,9 @@ export function referenceOperations(data: DataLayerInternals): ReferenceFamily {
     _publishObserved: (paths, publish) => references.publishObserved(paths, publish),
     _referenceResolution: () => references.targets.context(),
     getFileReferences: (targets, query) => references.query(targets, query),
+    get fileReferenceDetails() {
+      return references.service();
+    },
     registerFileReferenceSourceOwner: (...args) => views.addOwner(...args),
     registerFileReferenceBodySource: (...args) => views.addBodySource(...args),
     registerFileBackedReferenceSession: (...args) => views.addSession(...args),

@@ -47,6 +47,9 @@ export interface FileDeletionPreview extends ReferenceQueryResult {
   readonly selectionKey: string;
 }
 
+/** The lines in which references stand, what can't be read, and word of every change. */
+export type FileReferenceDetails = Pick<ReferenceIndex, "occurrences" | "canvasDetail" | "diagnostics" | "subscribe">;
+
 /** References between files, and their repair after moves. */
 export interface ReferenceOperations extends ReferenceRepairOperations {
   /** Made at the first call, and the same from then on. */
@@ -58,6 +61,7 @@ export interface ReferenceOperations extends ReferenceRepairOperations {
   _publishObserved(paths: Iterable<string>, publish: () => void): void;
   _referenceResolution(): Promise<ReferenceResolutionContext>;
   getFileReferences(targets: readonly ReferenceTarget[], query?: FileReferenceQuery): Promise<ReferenceQueryResult>;
+  readonly fileReferenceDetails: FileReferenceDetails;
 
   // Open views, each until the answer is called.
 

@@ -1,0 +1,19 @@
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { ReferencesPanelPorts } from "./ports";
+
+/** References as the open vault knows them. */
+export function createVaultReferencePorts(data: VaultDataLayer): ReferencesPanelPorts {
+  const details = data.fileReferenceDetails;
+  return {
+    getFileReferences: (targets, options) => data.getFileReferences(targets, options),
+    occurrences: (path, target, options) => details.occurrences(path, target, options),
+    diagnostics: () => details.diagnostics(),
+    canvasDetail: (row, options) => details.canvasDetail(row, options),
+    checkAgain: () => data.requestRepair(),
+    onReferencesChanged: (listener) => details.subscribe(listener),
+    onDetailsChanged: (listener) => data.onFileReferenceDetails(listener),
+    getFileReferenceRepair: () => data.getFileReferenceRepair(),
+    retryFileReferenceRepair: () => data.retryFileReferenceRepair(),
+    dismissFileReferenceRepair: (id) => data.dismissFileReferenceRepair(id),
+  };
+}
