@@ -203,7 +203,7 @@ export class FileTree {
   }
 
   private lookAt(folder: string): void {
-    this.vault?.refreshFolderChildren?.(folder).catch((error: unknown) => {
+    this.vault?.refreshFolderChildren(folder).catch((error: unknown) => {
       console.error("[file-panel] Failed to hydrate folder:", error);
     });
   }

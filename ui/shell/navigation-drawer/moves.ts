@@ -76,7 +76,7 @@ async function confirmNameClashes(
 ): Promise<"replace" | "keep-both" | undefined | null> {
   let names: string[];
   try {
-    const clashes = (await vault.findMoveConflicts?.(keys, folder)) ?? [];
+    const clashes = await vault.findMoveConflicts(keys, folder);
     names = clashes.map(({ filename }) => filename.replace(/\.md$/, ""));
   } catch (error) {
     // The move itself checks again, and replaces nothing that it wasn't told to.

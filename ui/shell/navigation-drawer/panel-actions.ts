@@ -110,10 +110,6 @@ export class PanelActions {
     else void this.renameFile(item);
   }
 
-  canRename(item: PanelItem): boolean {
-    return item.kind === "folder" || item.kind === "note" || this.ports.vault()?.renameVaultFile !== undefined;
-  }
-
   private renameFolder(folder: FolderItem): void {
     const { tree } = this.ports;
     tree.editName(folder.key, "Folder name", async (name) => {
@@ -168,7 +164,7 @@ export class PanelActions {
     const { tree, vault } = this.ports;
     try {
       await tree.showAhead({ names: new Map([[file.key, name]]) }, async () => {
-        await vault()?.renameVaultFile?.(file.path, name);
+        await vault()?.renameVaultFile(file.path, name);
       });
     } catch (error) {
       console.error("failed to rename raw file", error);

@@ -74,7 +74,7 @@ export class PanelMenus {
         isNote && hasPage("ai") && { label: "Ask AI about this file", icon: "ai", onSelect: () => actions.askAi(file) },
       ],
       [
-        actions.canRename(file) && { label: "Rename", icon: "edit", onSelect: () => actions.rename(file) },
+        { label: "Rename", icon: "edit", onSelect: () => actions.rename(file) },
         { label: "Move to…", icon: "folder", onSelect: () => void actions.moveTo([file]) },
         { label: "Delete", icon: "delete", danger: true, onSelect: () => void actions.delete([file]) },
       ],

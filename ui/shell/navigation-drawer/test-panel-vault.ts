@@ -36,6 +36,8 @@ export class TestPanelVault {
       const children = this.folders.map((path) => ({ name: path, path, children: [], files: [] }));
       return { name: "", path: "", children, files: [] };
     },
+    refreshFolderChildren: async () => ({ exists: true, changedPaths: [] }),
+    findMoveConflicts: async () => [],
     onVaultChange: (listener: (event: VaultIndexChangeEvent) => void) => {
       this.listeners.add(listener);
       return () => this.listeners.delete(listener);

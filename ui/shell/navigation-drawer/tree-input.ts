@@ -134,7 +134,7 @@ export function listenToTree({ tree, actions, menus }: TreeInputPorts): () => vo
         tree.clearSelection();
         return true;
       case "F2":
-        if (row.item.kind !== "new-folder" && actions.canRename(row.item)) actions.rename(row.item);
+        if (row.item.kind !== "new-folder") actions.rename(row.item);
         return true;
       case "Delete":
         void actions.delete(tree.itemsFor(row).filter(isFileItem));
