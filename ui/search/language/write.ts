@@ -67,6 +67,11 @@ function comparison({ op, value, value2 = "", quoted = false, dateOperand, dateO
   return `${first}..${dateOperand2 ? dateText(dateOperand2, value2) : valueText(value2, quoted)}`;
 }
 
+/** A value as it stands behind a key, in quotes when it would end too early without. */
+export function quoteQueryValue(value: string): string {
+  return valueText(value);
+}
+
 function valueText(value: string, quoted = false): string {
   return quoted || value === "" || WORD_END.test(value) ? phrase(value) : value;
 }

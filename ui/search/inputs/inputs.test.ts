@@ -1,0 +1,137 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import { installPropertyServices } from "../../note/properties/services";
+import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { createSearchQueryAutocomplete } from "./search-query-autocomplete";
+import { createSearchQueryControl } from "./search-query-control";
+import { toggleSearchSyntaxHelp } from "./syntax-help";
+
+let uninstall = () => {};
+beforeEach(async () => {
+  const definitions = {
+    Client: { type: "reference", label: "Customer" },
+    Stage: { type: "list", options: ["in review", "done"] },
+    "Two words": { type: "checkbox" },
+  };
+  const never = async () => {
+    throw new Error("read only");
+  };
+  const store = new PropertyDefinitionStore({
+    getPropertyDefs: async () => definitions,
+    writePropertyDefinitions: never,
+    registerPropertyDefs: never,
+    lockPropertyDefs: never,
+  });
+  await store.loadDefs();
+  uninstall = installPropertyServices({ store, currentTheme: () => "light" });
+  const { data } = await openTestVault({
+    "Work/Acme.md": noteText("acme-1", "Acme", "", "tags: [home, work]\n"),
+    "My Folder/Beta.md": noteText("beta-1", "Beta", "", "tags: [work, '@ann']\n"),
+  });
+  installActiveDataLayer(data);
+});
+afterEach(() => {
+  uninstall();
+  installActiveDataLayer(null);
+  document.body.replaceChildren();
+});
+
+function openInput() {
+  const input = document.createElement("input");
+  document.body.append(input);
+  const autocomplete = createSearchQueryAutocomplete({ input });
+  const rows = () =>
+    [...autocomplete.menu.querySelectorAll(".search-query-autocomplete__label")].map((row) => row.textContent);
+  return {
+    input,
+    autocomplete,
+    rows,
+    type(text: string) {
+      input.value = text;
+      input.setSelectionRange(text.length, text.length);
+      input.dispatchEvent(new Event("input"));
+    },
+    press: (key: string, init = {}) => autocomplete.handleKeyDown(new KeyboardEvent("keydown", { key, ...init })),
+  };
+}
+
+it.each([
+  ["t", ["type:", "tag:", "title:"]],
+  ["-st", ["-status:", "-start:", "-Stage:"]],
+  [
+    "due:t",
+    [
+      "due:today",
+      "due:tomorrow",
+      "due:thisweek",
+      "due:thismonth",
+      "due:today+7d",
+      "due:today-1w",
+      "due:thismonth+1m",
+      "due:today+1y",
+    ],
+  ],
+  ["stage:", ['Stage:"in review"', "Stage:done"]],
+  ["status:done", []],
+  ["and", []],
+  ["two", []],
+  ['"quoted st', []],
+  ["", []],
+])("offers what can follow: %s", (text, expected) => {
+  const { type, rows } = openInput();
+  type(text);
+  expect(rows()).toEqual(expected);
+});
+
+it.each([
+  ["tag:", ["work", "home"], "tag:work "],
+  ["-mention:a", ["ann"], "-mention:ann "],
+  ["path:my f", ["My Folder"], 'path:"My Folder" '],
+  ["customer:ac", ["Acme"], "Client:acme-1 "],
+])("looks in the vault for values: %s", async (text, expected, accepted) => {
+  const { input, type, rows, press } = openInput();
+  type(text);
+  await vi.waitFor(() => expect(rows()).toEqual(expected));
+  expect(press("Enter")).toBe(true);
+  expect(input.value).toBe(accepted);
+});
+
+it("leaves Enter to the search until a row is chosen, and Shift+Tab to the focus", () => {
+  const { input, autocomplete, type, press } = openInput();
+  type("garden st");
+  expect([press("Enter"), press("Tab", { shiftKey: true })]).toEqual([false, false]);
+  expect(press("Tab")).toBe(true);
+  expect(input.value).toBe("garden status:");
+  expect(autocomplete.menu.hidden).toBe(false);
+  expect([press("Escape"), autocomplete.menu.hidden, press("Escape")]).toEqual([true, true, false]);
+});
+
+it("shows referenced notes by their titles and keeps their ids in the query", () => {
+  const input = document.createElement("input");
+  const missing = "00000000-0000-4000-8000-000000000000";
+  input.value = `client:acme-1 Customer:${missing} client:nobody`;
+  document.body.append(input);
+  const query = createSearchQueryControl(input);
+  const tokens = [...query.el.querySelectorAll(".search-query-reference-token")].map((token) => token.textContent);
+  expect(tokens).toEqual(["Acme", "Missing file"]);
+  const changed = vi.fn();
+  query.onValueChange(changed);
+  query.control.value = "a\nb";
+  expect([query.getValue(), query.control.selectionStart, changed.mock.calls.length]).toEqual(["a b", 3, 1]);
+  query.destroy();
+});
+
+it("has one help at a time, which Escape closes without closing more", () => {
+  const triggers = [1, 2].map(() => document.body.appendChild(document.createElement("button")));
+  const opened = () => document.querySelectorAll(".quimbel-search-help-popover").length;
+  toggleSearchSyntaxHelp(triggers[0]!);
+  toggleSearchSyntaxHelp(triggers[1]!);
+  expect(opened()).toBe(1);
+  const dialog = vi.fn();
+  document.addEventListener("keydown", dialog, true);
+  triggers[1]!.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+  document.removeEventListener("keydown", dialog, true);
+  expect([opened(), dialog.mock.calls.length]).toEqual([0, 0]);
+});

@@ -1,0 +1,241 @@
+import { currentPropertyDefinitions } from "../../note/properties/services";
+import type { TagCount } from "../../note/tags/records";
+import { buildElement } from "../../shell/kit/build-element";
+import type { FolderTreeNode } from "../../vault/index/listings";
+import { listFolders, listReferenceCandidates, listTagCandidates } from "./candidates";
+import { getSearchOperatorHints } from "./operator-hints";
+import {
+  folderWordAt,
+  type QuerySuggestion,
+  queryWordAt,
+  referenceOf,
+  suggestFolders,
+  suggestKeysAndValues,
+  suggestReferences,
+  suggestTags,
+} from "./query-suggestions";
+import "./search-query-autocomplete.css";
+
+export { BASE_SEARCH_OPERATOR_HINTS, getSearchOperatorHints, SEARCH_DATE_COMPLETIONS } from "./operator-hints";
+
+/** A text input, or anything that behaves like one. */
+export interface QueryInput {
+  value: string;
+  readonly selectionStart: number | null;
+  readonly parentElement: HTMLElement | null;
+  setSelectionRange(start: number, end: number): void;
+  focus(): void;
+  setAttribute(name: string, value: string): void;
+  removeAttribute(name: string): void;
+  dispatchEvent(event: Event): boolean;
+  addEventListener(type: string, listener: (event: Event) => void): void;
+  removeEventListener(type: string, listener: (event: Event) => void): void;
+}
+
+export interface SearchQueryAutocompleteOptions {
+  readonly input: QueryInput;
+  /** Where the list is placed; the input's parent unless given. */
+  readonly anchor?: HTMLElement | null;
+  readonly menu?: HTMLElement;
+  onApplied?(value: string): void;
+  getFolderTree?(): Promise<FolderTreeNode> | FolderTreeNode;
+  getTagCandidates?(): Promise<readonly TagCount[]>;
+}
+
+export interface SearchQueryAutocomplete {
+  readonly menu: HTMLElement;
+  refresh(): void;
+  hide(): void;
+  /** Offer it every key of the input first. True when the key is dealt with. */
+  handleKeyDown(event: KeyboardEvent): boolean;
+  destroy(): void;
+}
+
+const BLUR_DELAY_MS = 150;
+let lastMenu = 0;
+
+/** Offers what can follow in a query: keys, their values, tags, folders and files. */
+export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOptions): SearchQueryAutocomplete {
+  const { input, onApplied, getFolderTree, getTagCandidates = listTagCandidates } = options ?? {};
+  if (!input) throw new TypeError("Search query autocomplete needs an input");
+  const anchor = options.anchor ?? input.parentElement;
+  const menuId = `search-query-option-${++lastMenu}`;
+  const menu = options.menu ?? buildElement("div");
+  menu.classList.add("search-query-autocomplete");
+  menu.id ||= `${menuId}-list`;
+  menu.setAttribute("role", "listbox");
+  menu.setAttribute("aria-label", "Suggestions");
+  menu.hidden = true;
+  anchor?.classList.add("search-query-autocomplete-anchor");
+  if (!options.menu) anchor?.append(menu);
+  input.setAttribute("aria-autocomplete", "list");
+  input.setAttribute("aria-controls", menu.id);
+
+  let suggestions: readonly QuerySuggestion[] = [];
+  let active = -1;
+  /** Only the answer to the latest question is shown. */
+  let request = 0;
+  let skipsNextRefresh = false;
+  let blurTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const refresh = () => {
+    const own = ++request;
+    if (skipsNextRefresh) {
+      skipsNextRefresh = false;
+      return;
+    }
+    const showLater = (found: Promise<readonly QuerySuggestion[]>) => {
+      found.then(
+        (list) => own === request && show(list),
+        () => own === request && hide(),
+      );
+    };
+    const { value } = input;
+    const caret = input.selectionStart ?? value.length;
+    const folder = folderWordAt(value, caret);
+    if (folder) return showLater(listFolders(getFolderTree).then((folders) => suggestFolders(folder, folders)));
+    const word = queryWordAt(value, caret);
+    if (!word) return hide();
+    const tags = suggestTags(word, getTagCandidates);
+    if (tags) return showLater(tags);
+    const reference = referenceOf(word, currentPropertyDefinitions());
+    if (reference) {
+      const { key, definition, partial } = reference;
+      const loading = { label: "Loading files…", description: "", insert: "", kind: "value", disabled: true } as const;
+      show([{ ...loading, from: word.from, to: word.to, addTrailingSpace: false }]);
+      return showLater(
+        listReferenceCandidates(definition).then((notes) => suggestReferences(word, key, partial, notes)),
+      );
+    }
+    show(suggestKeysAndValues(word, getSearchOperatorHints()));
+  };
+
+  const show = (list: readonly QuerySuggestion[]) => {
+    const [first] = list;
+    if (!first) return hide();
+    suggestions = list;
+    const isTyped =
+      list.length === 1 && input.value.slice(first.from, first.to).toLowerCase() === first.insert.toLowerCase();
+    active = first.kind === "value" && !first.disabled && !isTyped ? 0 : -1;
+    menu.hidden = false;
+    input.setAttribute("aria-expanded", "true");
+    draw();
+  };
+
+  const draw = () => {
+    const rows = suggestions.map((suggestion, index) =>
+      buildElement(
+        "div",
+        {
+          id: `${menuId}-${index}`,
+          class: `search-query-autocomplete__item search-autocomplete-item${index === active ? " active" : ""}`,
+          role: "option",
+          "aria-selected": String(index === active),
+          "aria-disabled": suggestion.disabled ? "true" : undefined,
+          onMousedown: (event) => {
+            // The focus stays in the input.
+            event.preventDefault();
+            if (!suggestion.disabled) apply(suggestion);
+          },
+        },
+        buildElement("span", { class: "search-query-autocomplete__label", text: suggestion.label }),
+        buildElement("span", {
+          class: "search-query-autocomplete__hint search-autocomplete-hint",
+          text: suggestion.description,
+        }),
+      ),
+    );
+    if (suggestions.some(({ disabled }) => !disabled)) {
+      const text = active >= 0 ? "Enter or Tab to accept" : "Tab to accept";
+      rows.push(buildElement("div", { class: "search-query-autocomplete__accept-hint", "aria-hidden": "true", text }));
+    }
+    menu.replaceChildren(...rows);
+    const row = active >= 0 ? rows[active] : undefined;
+    if (row) {
+      input.setAttribute("aria-activedescendant", row.id);
+      row.scrollIntoView?.({ block: "nearest" });
+    } else input.removeAttribute("aria-activedescendant");
+  };
+
+  const hide = () => {
+    request += 1;
+    suggestions = [];
+    active = -1;
+    menu.hidden = true;
+    menu.replaceChildren();
+    input.setAttribute("aria-expanded", "false");
+    input.removeAttribute("aria-activedescendant");
+  };
+
+  const apply = ({ from, to, insert, addTrailingSpace, closeOnApply = false }: QuerySuggestion) => {
+    const { value } = input;
+    const rest = value.slice(to);
+    const inserted = insert + (addTrailingSpace && !rest.startsWith(" ") ? " " : "");
+    // Setting the value may speak of an input itself.
+    skipsNextRefresh = false;
+    hide();
+    input.value = value.slice(0, from) + inserted + rest;
+    input.setSelectionRange(from + inserted.length, from + inserted.length);
+    hide();
+    input.focus();
+    skipsNextRefresh = closeOnApply;
+    input.dispatchEvent(new Event("input", { bubbles: true }));
+    skipsNextRefresh = false;
+    onApplied?.(input.value);
+  };
+
+  const move = (by: 1 | -1) => {
+    const { length } = suggestions;
+    active = active < 0 ? (by > 0 ? 0 : length - 1) : (active + by + length) % length;
+    draw();
+  };
+
+  const handleKeyDown = (event: KeyboardEvent): boolean => {
+    if (menu.hidden || suggestions.length === 0 || event.isComposing) return false;
+    const isPlain = !event.shiftKey && !event.altKey && !event.metaKey && !event.ctrlKey;
+    const chosen = suggestions[active];
+    const isUsable = chosen !== undefined && !chosen.disabled;
+    switch (event.key) {
+      case "ArrowDown":
+      case "ArrowUp":
+        move(event.key === "ArrowDown" ? 1 : -1);
+        break;
+      case "Enter":
+      case "Tab": {
+        if (event.key === "Tab" && event.shiftKey) return false;
+        const first = event.key === "Tab" && isPlain ? suggestions.find(({ disabled }) => !disabled) : undefined;
+        const accepted = isUsable ? chosen : first;
+        if (!accepted) return false;
+        apply(accepted);
+        break;
+      }
+      case "Escape":
+        hide();
+        break;
+      default:
+        return false;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+    return true;
+  };
+
+  const hideSoon = () => {
+    blurTimer = setTimeout(hide, BLUR_DELAY_MS);
+  };
+  input.addEventListener("input", refresh);
+  input.addEventListener("blur", hideSoon);
+  return {
+    menu,
+    refresh,
+    hide,
+    handleKeyDown,
+    destroy() {
+      clearTimeout(blurTimer);
+      hide();
+      input.removeEventListener("input", refresh);
+      input.removeEventListener("blur", hideSoon);
+      if (!options.menu) menu.remove();
+    },
+  };
+}

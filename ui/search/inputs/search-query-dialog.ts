@@ -1,0 +1,41 @@
+import { showPromptDialog } from "../../shell/kit/dialogs";
+import { createSearchQueryControl } from "./search-query-control";
+import { toggleSearchSyntaxHelp } from "./syntax-help";
+
+export { toggleSearchSyntaxHelp } from "./syntax-help";
+
+export interface SearchQueryDialogOptions {
+  readonly heading?: string;
+  readonly message?: string;
+  readonly defaultValue?: string;
+  readonly placeholder?: string;
+  readonly confirmText?: string;
+  readonly cancelText?: string;
+  /** A text that isn't empty says why the query can't be taken. */
+  validate?(value: string): string | null | undefined;
+}
+
+/** Asks for a query. Null when it is cancelled. */
+export function showSearchQueryDialog({
+  heading = "Search query",
+  message = "",
+  defaultValue = "",
+  placeholder = "type:note tag:work",
+  confirmText = "Apply",
+  cancelText = "Cancel",
+  validate,
+}: SearchQueryDialogOptions = {}): Promise<string | null> {
+  return showPromptDialog({
+    heading,
+    message,
+    defaultValue,
+    placeholder,
+    confirmText,
+    cancelText,
+    ...(validate && { validate }),
+    width: "clamp(400px, 80vw, 1100px)",
+    maxWidth: "96vw",
+    onInputReady: (input) => createSearchQueryControl(input),
+    onHelp: (button) => toggleSearchSyntaxHelp(button),
+  });
+}
