@@ -10,7 +10,7 @@ export type AssetLink =
 
 /** The open vault, as links see it. */
 export function openLinkData(): LinkData | null {
-  return getWorkspaceScope().dataLayer as LinkData | null;
+  return getWorkspaceScope().dataLayer;
 }
 
 /** Whether a link's target is the name of a file that is no note. */
