@@ -1,0 +1,53 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const header = "---\nid: plan\ntitle: Plan\ncreated: 2024-01-01T00:00:00Z\n---\n";
+const body =
+  "Before\n\n# Garden\n\n- Beds\n    - Beans\n- Paths\n\n## Tools\n\nSpade\n\n## Water\n\nBarrel\n\n# House\n\nWalls\n";
+
+it("folds and focuses parts of a note, and edits lists and headings by keys", async () => {
+  const application = await Application.start({ files: { "Plan.md": header + body } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("button", { name: "Plan" }).click();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  const line = (content: string) => text.locator(".cm-line", { hasText: content });
+  const bodyOnDisk = async () => (await application.read("Plan.md"))?.split("---\n")[2];
+
+  await line("Tools").hover();
+  await line("Tools").getByRole("button", { name: "Collapse section" }).click();
+  await expect.poll(() => line("Spade").count()).toBe(0);
+  await line("Tools").getByRole("button", { name: "Expand section" }).click();
+  await line("Spade").waitFor();
+
+  await line("Barrel").click();
+  await page.keyboard.press("Control+Shift+Period");
+  const way = page.getByRole("navigation", { name: "Focused section" });
+  await expect.poll(() => way.innerText()).toMatch(/Garden\s*›\s*Water/);
+  await expect.poll(() => line("Walls").count()).toBe(0);
+  await way.getByRole("button", { name: "Garden" }).click();
+  await line("Spade").waitFor();
+  expect(await line("Walls").count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await line("Walls").waitFor();
+  expect(await bodyOnDisk(), "Looking changes nothing").toBe(body);
+
+  await line("Paths").click();
+  await page.keyboard.press("Alt+ArrowUp");
+  await page.keyboard.press("End");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("Gravel");
+  await line("Water").click();
+  await page.keyboard.press("Alt+ArrowUp");
+  await page.keyboard.press("Tab");
+  await line("Barrel").click();
+  await page.keyboard.press("Control+3");
+  const edited = body
+    .replace("- Beds\n    - Beans\n- Paths", "- Paths\n    - Gravel\n- Beds\n    - Beans")
+    .replace("## Tools\n\nSpade\n\n## Water\n\nBarrel", "## Water\n\n### Barrel\n\n## Tools\n\nSpade");
+  await expect.poll(bodyOnDisk, { timeout: 5000 }).toBe(edited);
+  for (let step = 0; step < 8; step++) await page.keyboard.press("Control+z");
+  await expect.poll(bodyOnDisk, { timeout: 5000 }).toBe(body);
+});
