@@ -44,7 +44,9 @@ export function resolveWikilinkBehavior(state: EditorState, target: WikilinkTarg
     if (target.heading === undefined && target.block === undefined && data.resolveBare?.(target.target)) return null;
     const asset = lookupAssetLink(target.target, data);
     if (asset?.state === "found") return { state: "asset", path: asset.path, ambiguous: asset.ambiguous };
-    return asset ? { state: "unresolved", kind: "asset" } : { state: "unresolved" };
+    if (asset) return { state: "unresolved", kind: "asset" };
+    // Nobody knows yet whether such a file is there.
+    return isAssetLinkTarget(target.target) ? null : { state: "unresolved" };
   } catch {
     return null;
   }
