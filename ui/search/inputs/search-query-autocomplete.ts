@@ -66,6 +66,7 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
   menu.setAttribute("role", "listbox");
   menu.setAttribute("aria-label", "Suggestions");
   menu.hidden = true;
+  menu.popover = "manual";
   anchor?.classList.add("search-query-autocomplete-anchor");
   if (!options.menu) anchor?.append(menu);
   input.setAttribute("aria-autocomplete", "list");
@@ -118,8 +119,11 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
       list.length === 1 && input.value.slice(first.from, first.to).toLowerCase() === first.insert.toLowerCase();
     active = first.kind === "value" && !first.disabled && !isTyped ? 0 : -1;
     menu.hidden = false;
+    // Older engines and tests have no top layer.
+    if (menu.isConnected) menu.showPopover?.();
     input.setAttribute("aria-expanded", "true");
     draw();
+    if (anchor) placeUnder(menu, anchor);
   };
 
   const draw = () => {
@@ -161,6 +165,7 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
     request += 1;
     suggestions = [];
     active = -1;
+    if (!menu.hidden && menu.isConnected) menu.hidePopover?.();
     menu.hidden = true;
     menu.replaceChildren();
     input.setAttribute("aria-expanded", "false");
@@ -238,4 +243,19 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
       if (!options.menu) menu.remove();
     },
   };
+}
+
+const MAX_HEIGHT = 320;
+const GAP = 4;
+const MARGIN = 8;
+
+/** Under the input, or above it where there is more room. */
+function placeUnder(menu: HTMLElement, anchor: HTMLElement): void {
+  const { left, top, bottom } = anchor.getBoundingClientRect();
+  const below = window.innerHeight - bottom - GAP - MARGIN;
+  const above = top - GAP - MARGIN;
+  const isBelow = below >= Math.min(MAX_HEIGHT, menu.scrollHeight) || below >= above;
+  menu.style.maxHeight = `${Math.min(MAX_HEIGHT, isBelow ? below : above)}px`;
+  menu.style.top = isBelow ? `${bottom + GAP}px` : `${top - GAP - menu.offsetHeight}px`;
+  menu.style.left = `${Math.max(MARGIN, Math.min(left, window.innerWidth - menu.offsetWidth - MARGIN))}px`;
 }

@@ -309,7 +309,7 @@ function placeOf(expression: TextExpression, text: HeldText): Place | null {
 
 /** The smaller, the better: notes named so, then notes that speak of it early. */
 function rankOf({ position, length }: Place, titleLength: number): number {
-  if (position + length > titleLength) return position - titleLength;
+  if (position + length > titleLength) return Math.max(0, position - titleLength - 1);
   if (position > 0) return -1;
   return length === titleLength ? -3 : -2;
 }
