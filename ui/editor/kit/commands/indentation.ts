@@ -93,6 +93,8 @@ function isBlank(text: string): boolean {
 
 /** Moves the selected lines a level deeper: headings with all below them, items with theirs. */
 export const indentSelection: Command = (view) => {
+  // Where nothing can be written, Tab goes to the next control.
+  if (view.state.readOnly) return false;
   if (shiftHeadingLevels(view, 1)) return true;
   const { state } = view;
   const { doc, selection } = state;
@@ -126,6 +128,7 @@ function joinList({ indent, marker }: ListIndentContext, first: Line, last: Line
 
 /** Takes the selected lines back by a level. */
 export const outdentSelection: Command = (view) => {
+  if (view.state.readOnly) return false;
   if (shiftHeadingLevels(view, -1)) return true;
   const { state } = view;
   const { from, to } = state.selection.main;
@@ -145,7 +148,6 @@ function linesOf({ doc }: EditorState, selected: ReadonlySet<number>, nested: Re
 
 function changeIndentation(view: EditorView, specs: ChangeSpec): true {
   const { state } = view;
-  if (state.readOnly) return true;
   const changes = state.changes(specs);
   const { ranges, mainIndex } = state.selection;
   const moved = ranges.map(({ anchor, head }) =>

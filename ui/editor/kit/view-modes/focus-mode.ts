@@ -17,7 +17,7 @@ import { textHiders } from "../hidden-ranges";
 import { headingAtLine, headingFoldRange } from "../structure/heading-fold-range";
 import { foldedRangeStartsAt, listItemFoldRange } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
-import { focusLine, leaveFocus } from "../view-effects";
+import { focusLine, leaveFocus, setStructureBounds } from "../view-effects";
 import { FocusBreadcrumb } from "./focus-breadcrumb";
 import { buildFocusTree, bulletLevel, findFocusNode, focusNodeAround } from "./focus-tree";
 import "./view-modes.css";
@@ -184,9 +184,11 @@ class FocusFoldKeeper implements PluginValue {
         else if (effect.is(leaveFocus)) this.leave();
       }
     }
-    if (update.docChanged && isFocused(update.state) && update.transactions.some(isByUser)) {
-      this.afterUpdate(() => this.showCaret());
-    }
+    if (!update.docChanged || !isFocused(update.startState)) return;
+    if (!isFocused(update.state)) {
+      this.folded = null;
+      this.leave();
+    } else if (update.transactions.some(isByUser)) this.afterUpdate(() => this.showCaret());
   }
 
   destroy(): void {
@@ -200,28 +202,38 @@ class FocusFoldKeeper implements PluginValue {
     this.folded = range && foldedRangeStartsAt(state, range.from) ? range : null;
     const { folded } = this;
     this.afterUpdate(() => {
-      if (folded) this.view.dispatch({ effects: unfoldEffect.of(folded) });
-      this.bringCaret();
+      const bounds = getFocusBounds(this.view.state);
+      if (!bounds) return;
+      // What is typed next belongs to what shows.
+      const { head } = this.view.state.selection.main;
+      const isInside = head >= bounds.from && head <= bounds.to;
+      const anchor = isInside ? head : this.view.state.doc.lineAt(bounds.from).to;
+      this.view.dispatch({
+        ...(isInside ? {} : { selection: { anchor } }),
+        effects: [
+          ...(folded ? [unfoldEffect.of(folded)] : []),
+          setStructureBounds.of(bounds),
+          EditorView.scrollIntoView(anchor),
+        ],
+      });
     });
   }
 
   private leave(): void {
     const { folded } = this;
     this.folded = null;
-    if (!folded) return;
     this.afterUpdate(() => {
-      if (folded.from < folded.to && folded.to <= this.view.state.doc.length) {
-        this.view.dispatch({ effects: foldEffect.of(folded) });
-      }
+      const { state } = this.view;
+      const canFold = folded && folded.from < folded.to && folded.to <= state.doc.length;
+      this.view.dispatch({
+        effects: [
+          ...(canFold ? [foldEffect.of(folded)] : []),
+          setStructureBounds.of(null),
+          // The text above comes back, and would push away what somebody looked at.
+          EditorView.scrollIntoView(state.selection.main.head, { y: "center" }),
+        ],
+      });
     });
-  }
-
-  /** What is typed next belongs to what shows. */
-  private bringCaret(): void {
-    const bounds = getFocusBounds(this.view.state);
-    const { head } = this.view.state.selection.main;
-    if (!bounds || (head >= bounds.from && head <= bounds.to)) return;
-    this.view.dispatch({ selection: { anchor: this.view.state.doc.lineAt(bounds.from).to } });
   }
 
   /** A new heading ends the focused section, and undo may change another one. */

@@ -1,5 +1,5 @@
 import { foldEffect, unfoldEffect } from "@codemirror/language";
-import type { EditorState, Extension, StateEffect } from "@codemirror/state";
+import { EditorState, type Extension, type StateEffect } from "@codemirror/state";
 import { type Command, Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
@@ -202,5 +202,6 @@ export const foldToggles: Extension = [
       update.startState.field(structureModeField, false) !== update.state.field(structureModeField, false),
   ),
   createDecorationPlugin(indentFoldToggles),
+  EditorState.phrases.of({ "folded code": "Folded text", unfold: "Expand section" }),
   bindEditorKeys({ fold: foldAtCaret, unfold: unfoldAtCaret }),
 ];
