@@ -1,0 +1,39 @@
+import { HostVaultFs } from "../../../shared/fs/node/host-vault-fs";
+import type { IVaultFs } from "../../../shared/fs/types";
+import { createVaultDataLayer } from "../../../ui/vault/data-layer/data-layer";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { DesktopVaultFs } from "../../../ui/vault/fs/desktop-vault-fs";
+import { createMemoryVaultBridge } from "../../../ui/vault/fs/memory-vault-bridge";
+import { VersionHistory } from "../../../ui/vault/history/version-history";
+import { createVaultIndex } from "../../../ui/vault/index/vault-index";
+import type { Bench } from "../bench";
+
+export interface BenchVault {
+  readonly data: VaultDataLayer;
+  readonly fs: IVaultFs;
+  idOf(path: string): string;
+}
+
+/** Opens a data layer over notes on the real disk. A note's title is its file's name. */
+export async function withBenchVault(
+  bench: Bench,
+  notes: readonly { readonly path: string; readonly body: string }[],
+  measure: (vault: BenchVault) => Promise<void>,
+): Promise<void> {
+  const root = await bench.folder();
+  const fs = new DesktopVaultFs("bench", createMemoryVaultBridge(new HostVaultFs(root), "bench"));
+  const ids = new Map(notes.map(({ path }, number) => [path, `note-${number}`]));
+  for (const { path, body } of notes) {
+    const title = path.slice(path.lastIndexOf("/") + 1, -".md".length);
+    await fs.write(path, new TextEncoder().encode(`---\nid: ${ids.get(path)}\ntitle: ${title}\n---\n\n${body}`));
+  }
+  const data = createVaultDataLayer({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
+  await data.init();
+  // The first answer about references looks at the whole vault; that is measured on its own.
+  await data.getFileReferences([]);
+  try {
+    await measure({ data, fs, idOf: (path) => ids.get(path)! });
+  } finally {
+    await data.shutdown();
+  }
+}
