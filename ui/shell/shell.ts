@@ -12,6 +12,7 @@ import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
 import { FilePanel } from "./navigation-drawer/file-panel";
 import { IconSidebar } from "./navigation-drawer/icon-sidebar";
+import { installFilePanel } from "./navigation-drawer/window-panel";
 import { createNoteFromShell } from "./new-note";
 import { createPageNavigation } from "./page-navigation";
 import { startQuickOpen } from "./quick-open/start-quick-open";
@@ -135,6 +136,7 @@ function openDrawer(): void {
     onToggled: () => sidebar?.update(),
   });
   filePanel = panel;
+  installFilePanel(panel);
   sidebar = new IconSidebar(icons, {
     state: workspaceState,
     actions: shellActions,

@@ -207,6 +207,7 @@ export class FilePanel {
     this.emptySlot.replaceChildren();
     void this.header.update();
     this.applyMode();
+    this.update();
   }
 
   get isOpen(): boolean {

@@ -226,6 +226,8 @@ export class FileTree {
 
   zoomTo(folder: string | null): void {
     this.state.zoomedFolderPath = folder || null;
+    // On the way back it is open where it stands.
+    if (folder) expandPath(this.state, folder);
     this.element.scrollTop = 0;
     this.render();
   }

@@ -63,9 +63,10 @@ export function updateRowElement(
     element.classList.toggle("has-children", filled);
     element.setAttribute("aria-expanded", String(expanded));
     element.dataset.folderPath = item.path;
-    if (previous?.expanded !== expanded) {
-      iconSlot(element).replaceChildren(createIcon(expanded ? "folder-open" : "folder", ICON_SIZE));
-    }
+    const icon = expanded && filled ? "folder-open" : "folder";
+    const slot = iconSlot(element);
+    if (shownIcons.get(slot) !== icon) slot.replaceChildren(createIcon(icon, ICON_SIZE));
+    shownIcons.set(slot, icon);
   } else element.setAttribute("aria-selected", String(selected));
   if (previous?.item === item) return;
 

@@ -26,6 +26,7 @@ export function listenToTree({ tree, actions, menus }: TreeInputPorts): () => vo
   element.addEventListener("auxclick", auxClicked, options);
   element.addEventListener("contextmenu", contextMenu, options);
   element.addEventListener("keydown", keyPressed, options);
+  element.addEventListener("pointerover", showCutName, options);
 
   function clicked(event: MouseEvent): void {
     const row = tree.rowAt(event.target);
@@ -57,6 +58,12 @@ export function listenToTree({ tree, actions, menus }: TreeInputPorts): () => vo
       if (actions.canOpen(item)) void actions.open(item);
       else tree.select([row.key]);
     }
+  }
+
+  /** A name that has no room is told in full. */
+  function showCutName({ target }: Event): void {
+    const name = target instanceof Element ? target.closest<HTMLElement>(".fp-file-name, .fp-folder-name") : null;
+    if (name) name.title = name.scrollWidth > name.clientWidth ? (name.textContent ?? "") : "";
   }
 
   function auxClicked(event: MouseEvent): void {

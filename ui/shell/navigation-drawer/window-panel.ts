@@ -1,0 +1,20 @@
+import type { FilePanel } from "./file-panel";
+
+let panel: FilePanel | null = null;
+
+/** Makes a panel the one of this window, for everything that has something to show in it. */
+export function installFilePanel(installed: FilePanel): void {
+  panel = installed;
+}
+
+/** Shows a note in its folder and selects it. Fails with a sentence for the user when it can't be shown. */
+export async function revealFileInFilePanel(noteId: string): Promise<void> {
+  if (!panel) throw new Error("The file browser isn't there yet.");
+  await panel.revealFile(noteId);
+}
+
+/** Shows a folder, or with "" the whole vault. */
+export async function revealFolderInFilePanel(path: string): Promise<void> {
+  if (!panel) throw new Error("The file browser isn't there yet.");
+  await panel.revealFolder(path);
+}
