@@ -1,5 +1,5 @@
 import { foldEffect, unfoldEffect } from "@codemirror/language";
-import { EditorSelection, EditorState, type Extension, StateField, type Transaction } from "@codemirror/state";
+import { EditorSelection, EditorState, type Extension, Facet, StateField, type Transaction } from "@codemirror/state";
 import {
   type Command,
   Decoration,
@@ -34,8 +34,8 @@ const focusedLineField = StateField.define<number | null>({
   },
 });
 
-/** Where the focus was entered from; whoever focuses a node for somebody else sets it. */
-export const focusReturnEvidence = StateField.define<unknown>({ create: () => null, update: (value) => value });
+/** What a page needs to go back to where the focus was entered from; whoever builds the editor sets it. */
+export const focusReturnEvidence = Facet.define<unknown, unknown>({ combine: (values) => values[0] ?? null });
 
 function followLine(line: number, { startState, newDoc, changes, state }: Transaction): number | null {
   if (line >= startState.doc.lines) return null;
@@ -96,7 +96,7 @@ export function getFocusSnapshot(state: EditorState): FocusSnapshot | null {
     ancestors: Object.freeze(ancestors.map(summarize)),
     bounds: Object.freeze(bounds),
     breadcrumb: Object.freeze([...ancestors, node].map(crumb)),
-    returnEvidence: state.field(focusReturnEvidence, false) ?? null,
+    returnEvidence: state.facet(focusReturnEvidence),
   });
 }
 
@@ -257,7 +257,6 @@ function isByUser(transaction: Transaction): boolean {
 /** Shows one heading or list item alone, with the way to it above the text. */
 export const focusMode: Extension = [
   focusedLineField,
-  focusReturnEvidence,
   EditorView.decorations.compute([focusedLineField, "doc"], focusHiddenLines),
   focusKeyHandler,
   keepSelectionInFocus,
