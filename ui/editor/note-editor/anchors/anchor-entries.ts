@@ -26,9 +26,13 @@ export function listBlockAnchors(state: EditorState, from = 0, to = state.doc.le
   for (let number = first; number <= last; number += 1) {
     const text: string = texts.next().value;
     // Hardly any line has an anchor, and only those that may are looked at with what stands around them.
-    if (text.includes("^") || text.includes("<!--mm:")) entries.push(...anchorsOfLine(state, number - 1, text));
+    if (mayHoldAnchor(text)) entries.push(...anchorsOfLine(state, number - 1, text));
   }
   return entries;
+}
+
+function mayHoldAnchor(text: string): boolean {
+  return text.includes("<!--^=") || text.includes("<!--mm:") || (text.includes("^") && PLAIN_ANCHOR.test(text));
 }
 
 /** Where the anchor of a line stands; `lineStart` is the line's offset. */
