@@ -181,7 +181,7 @@ class FocusFoldKeeper implements PluginValue {
     for (const { effects } of update.transactions) {
       for (const effect of effects) {
         if (effect.is(focusLine)) this.enter(update.state, effect.value.lineNumber);
-        else if (effect.is(leaveFocus)) this.leave();
+        else if (effect.is(leaveFocus) && isFocused(update.startState)) this.leave();
       }
     }
     if (!update.docChanged || !isFocused(update.startState)) return;
