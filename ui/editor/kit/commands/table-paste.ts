@@ -55,8 +55,12 @@ export function pasteTable(event: ClipboardEvent, view: EditorView): boolean {
   const table = tableFromTabSeparatedText(text);
   if (table === text || view.state.readOnly) return false;
   event.preventDefault();
-  const { from, to } = view.state.selection.main;
-  const insert = view.state.toText(table);
+  const { doc, selection } = view.state;
+  const { from, to } = selection.main;
+  // Text on the same line would become a part of the table's first or last cell.
+  const before = doc.sliceString(doc.lineAt(from).from, from).trim() === "" ? "" : "\n";
+  const after = doc.sliceString(to, doc.lineAt(to).to).trim() === "" ? "" : "\n";
+  const insert = view.state.toText(before + table + after);
   view.dispatch({
     changes: { from, to, insert },
     selection: { anchor: from + insert.length },
