@@ -9,13 +9,20 @@ interface CaretState {
   readonly held: number | null;
 }
 
+/** A second press within this time selects a word, and must find it where the first one was. */
+const SECOND_PRESS_MS = 250;
+
 const setCaretState = StateEffect.define<Partial<CaretState>>();
+
+/** Shows the source at the caret at once, for a press that asks for it. */
+export const showSource = setCaretState.of({ held: null });
 
 const caretField = StateField.define<CaretState>({
   create: () => ({ focused: false, held: null }),
   update(value, { effects, changes }) {
     let next = value;
-    if (next.held !== null && next.held >= 0 && !changes.empty) next = { ...next, held: changes.mapPos(next.held) };
+    // Whoever types wants to see what is typed into.
+    if (next.held !== null && !changes.empty) next = { ...next, held: null };
     for (const effect of effects) if (effect.is(setCaretState)) next = { ...next, ...effect.value };
     return next;
   },
@@ -26,24 +33,33 @@ export const caretTracking: Extension = [
   caretField,
   EditorView.focusChangeEffect.of((_, focused) => setCaretState.of({ focused })),
   ViewPlugin.define((view) => {
-    const release = () => {
-      if (view.state.field(caretField).held === null) return;
-      // The press that ends here may still set the selection.
-      queueMicrotask(() => view.dispatch({ effects: setCaretState.of({ held: null }) }));
-    };
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const hold = (event: PointerEvent) => {
-      if (event.button !== 0 || event.pointerType === "touch") return;
+      clearTimeout(timer);
+      if (event.button !== 0 || event.pointerType === "touch" || view.state.field(caretField).held !== null) return;
       view.dispatch({ effects: setCaretState.of({ held: caretPosition(view.state) }) });
+    };
+    const release = () => {
+      clearTimeout(timer);
+      if (view.state.field(caretField).held !== null) view.dispatch({ effects: setCaretState.of({ held: null }) });
+    };
+    const releaseSoon = () => {
+      if (view.state.field(caretField).held === null) return;
+      clearTimeout(timer);
+      timer = setTimeout(release, SECOND_PRESS_MS);
     };
     const { ownerDocument } = view.dom;
     view.contentDOM.addEventListener("pointerdown", hold, true);
-    ownerDocument.addEventListener("pointerup", release);
-    ownerDocument.addEventListener("pointercancel", release);
+    view.contentDOM.addEventListener("keydown", release, true);
+    ownerDocument.addEventListener("pointerup", releaseSoon);
+    ownerDocument.addEventListener("pointercancel", releaseSoon);
     return {
       destroy() {
+        clearTimeout(timer);
         view.contentDOM.removeEventListener("pointerdown", hold, true);
-        ownerDocument.removeEventListener("pointerup", release);
-        ownerDocument.removeEventListener("pointercancel", release);
+        view.contentDOM.removeEventListener("keydown", release, true);
+        ownerDocument.removeEventListener("pointerup", releaseSoon);
+        ownerDocument.removeEventListener("pointercancel", releaseSoon);
       },
     };
   }),

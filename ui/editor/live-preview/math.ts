@@ -11,7 +11,7 @@ import {
 import type { SyntaxNode, Tree } from "@lezer/common";
 import { buildElement } from "../../shell/kit/build-element";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
-import { movesCaret, selectionTouches } from "../kit/caret";
+import { movesCaret, selectionTouches, showSource } from "../kit/caret";
 import {
   loadedMathTypesetter,
   loadMathTypesetter,
@@ -191,7 +191,8 @@ export class MathWidget extends WidgetType {
         if (event.button !== 0 || view.state.readOnly) return;
         event.preventDefault();
         event.stopPropagation();
-        view.dispatch({ selection: { anchor: mathEditPosition(view.state, positionOf(view, element)) } });
+        const anchor = mathEditPosition(view.state, positionOf(view, element));
+        view.dispatch({ selection: { anchor }, effects: showSource });
         view.focus();
       },
     });

@@ -3,7 +3,7 @@ import type { EditorState, Extension } from "@codemirror/state";
 import { type EditorView, WidgetType } from "@codemirror/view";
 import type { SyntaxNode, Tree } from "@lezer/common";
 import { buildElement } from "../../shell/kit/build-element";
-import { caretPosition } from "../kit/caret";
+import { caretPosition, showSource } from "../kit/caret";
 import { renderMermaidSvg } from "../kit/diagrams/diagram-renderer";
 import { createMermaidView, type MermaidView } from "../kit/diagrams/mermaid-view";
 import {
@@ -118,7 +118,8 @@ export class MermaidBlockWidget extends WidgetType {
         event.preventDefault();
         event.stopPropagation();
         const line = view.state.doc.lineAt(view.posAtDOM(element));
-        view.dispatch({ selection: { anchor: Math.min(line.to + 1, view.state.doc.length) }, scrollIntoView: true });
+        const anchor = Math.min(line.to + 1, view.state.doc.length);
+        view.dispatch({ selection: { anchor }, effects: showSource, scrollIntoView: true });
         view.focus();
       },
     });
