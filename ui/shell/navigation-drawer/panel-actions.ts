@@ -10,7 +10,7 @@ import { messageOf, moveInto } from "./moves";
 import { openTargetOf, pageOf } from "./open-items";
 import type { FileItem, FolderItem, NoteItem, PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
-import { followFolder } from "./view-state";
+import { expandPath, followFolder } from "./view-state";
 
 export interface PanelActionPorts {
   readonly tree: FileTree;
@@ -85,7 +85,11 @@ export class PanelActions {
   }
 
   newNote(folder: string): void {
-    this.ports.shell.newNoteFromShell?.({ subdir: folder });
+    const { tree, shell } = this.ports;
+    // It is seen where it was asked for.
+    expandPath(tree.view, folder);
+    tree.render();
+    shell.newNoteFromShell?.({ subdir: folder });
   }
 
   newFolder(parent: string): void {
