@@ -1,0 +1,42 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const note = `---
+id: trip
+title: Trip
+---
+See [[Call Ana]] and $x^2$.
+
+- [ ] pack
+
+\`\`\`mermaid
+flowchart LR
+  A[Home] --> B[Away]
+\`\`\`
+
+<img src=x onerror="document.title = 'hacked'">
+`;
+const task = "---\nid: call\ntitle: Call Ana\ntype: task\nstatus: todo\n---\n";
+
+it("draws a note as a finished page that can be edited and ticked", async () => {
+  const application = await Application.start({ files: { "Trip.md": note, "Call Ana.md": task } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("button", { name: "Trip" }).first().click();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await text.locator(".katex").first().waitFor();
+  await text.getByRole("img", { name: "Mermaid diagram" }).waitFor();
+  expect(await text.innerText()).not.toContain("[[");
+  expect(await application.read("Trip.md"), "Drawing a note writes nothing").toBe(note);
+
+  await text.getByRole("checkbox", { name: "Incomplete task" }).click();
+  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("- [x] pack");
+  await text.getByRole("checkbox", { name: "Mark task complete" }).click();
+  await expect.poll(() => application.read("Call Ana.md"), { timeout: 5000 }).toContain("status: done");
+
+  await text.locator(".katex").first().click();
+  await page.keyboard.type("2");
+  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("$2x^2$");
+  expect(await page.title()).not.toContain("hacked");
+});
