@@ -7,11 +7,16 @@ import type { SearchWorkerArgs, SearchWorkerReply, SearchWorkerRequest } from ".
 import { TextStore } from "./text-store";
 
 const DATABASE = "/texts.sqlite";
+/** Where the pool of SQLite keeps its files, below the folder that it is given. */
+const POOL_FOLDER = ".opaque";
 /** The files of a worker that has just been ended are free again after a moment. */
 const OPEN_TRIES = 12;
 const OPEN_PAUSE_MS = 100;
 const IDLE_MS = 500;
 const TEXTS_AT_ONCE = 200;
+
+/** Only workers have these handles. */
+type WorkerFileHandle = FileSystemFileHandle & { createSyncAccessHandle(): Promise<{ close(): void }> };
 
 interface Pool {
   readonly OpfsSAHPoolDb: new (name: string) => Database;
@@ -86,27 +91,50 @@ function run(texts: TextStore, method: SearchWorkerRequest["method"], args: neve
 }
 
 async function open({ localIdentity, workspace }: SearchWorkerArgs<"open">): Promise<void> {
-  // Held as long as this worker lives.
-  await new Promise<void>((resolve, reject) => {
-    const hold = () => {
-      resolve();
+  const vaultLock = searchStorageLock(localIdentity);
+  await holdLock(vaultLock, { mode: "shared" });
+  const directory = searchStorageFolder(localIdentity, workspace);
+  // A pool that can't have all of its files deletes them, so it may only be opened when they are free.
+  const takeStore = async () =>
+    (await holdLock(`${vaultLock}:${workspace}`, { ifAvailable: true })) && (await isFree(directory));
+  for (let tries = 1; !(await takeStore()); tries += 1) {
+    if (tries === OPEN_TRIES) throw searchError("search-not-ready");
+    await new Promise((resolve) => setTimeout(resolve, OPEN_PAUSE_MS));
+  }
+  const sqlite3 = await sqlite3InitModule();
+  const options = { name: "quimbel-search", directory, initialCapacity: 4 };
+  pool = (await sqlite3.installOpfsSAHPoolVfs(options)) as unknown as Pool;
+  store = openStore(pool);
+}
+
+const heldLocks = new Set<string>();
+
+/** Keeps a lock as long as this worker lives. False when somebody else has it. */
+function holdLock(name: string, options: LockOptions): Promise<boolean> {
+  if (heldLocks.has(name)) return Promise.resolve(true);
+  return new Promise((resolve, reject) => {
+    const hold = (lock: Lock | null) => {
+      resolve(lock !== null);
+      if (!lock) return;
+      heldLocks.add(name);
       return new Promise<never>(() => {});
     };
-    navigator.locks.request(searchStorageLock(localIdentity), { mode: "shared" }, hold).catch(reject);
+    navigator.locks.request(name, options, hold).catch(reject);
   });
-  const sqlite3 = await sqlite3InitModule();
-  const directory = searchStorageFolder(localIdentity, workspace);
-  for (let tries = 1; !pool; tries += 1) {
-    try {
-      const options = { name: "quimbel-search", directory, initialCapacity: 4, forceReinitIfPreviouslyFailed: true };
-      pool = (await sqlite3.installOpfsSAHPoolVfs(options)) as unknown as Pool;
-    } catch (error) {
-      // Another window has this store open: it can be had once that one is closed.
-      if (!isErrorNamed(error, "NoModificationAllowedError") || tries === OPEN_TRIES) throw error;
-      await new Promise((resolve) => setTimeout(resolve, OPEN_PAUSE_MS));
+}
+
+/** A worker that was ended lets go of its files a moment after its locks. */
+async function isFree(directory: string): Promise<boolean> {
+  try {
+    let folder = await navigator.storage.getDirectory();
+    for (const name of [...directory.split("/"), POOL_FOLDER]) folder = await folder.getDirectoryHandle(name);
+    for await (const entry of folder.values()) {
+      if (entry.kind === "file") (await (entry as WorkerFileHandle).createSyncAccessHandle()).close();
     }
+    return true;
+  } catch (error) {
+    return isErrorNamed(error, "NotFoundError");
   }
-  store = openStore(pool);
 }
 
 function openStore(files: Pool): TextStore {
@@ -123,7 +151,6 @@ function openStore(files: Pool): TextStore {
 function codeOf(error: unknown): SearchErrorCode {
   if (error instanceof SearchError) return error.code;
   console.warn("[search] the index reports", error);
-  if (isErrorNamed(error, "NoModificationAllowedError")) return "search-not-ready";
   if (!isDamaged(error) || !pool) return "search-worker-stopped";
   try {
     store?.close();

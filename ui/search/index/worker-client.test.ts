@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { SEARCH_BATCH_SIZE, SEARCH_TIME_LIMIT_MS } from "./limits";
+import type { SearchWorkerReply, SearchWorkerRequest } from "./worker/protocol";
+import { SearchWorkerClient } from "./worker-client";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+type Answer = (request: SearchWorkerRequest) => readonly Partial<Record<"result" | "error" | "hits", unknown>>[];
+
+function openClient(answer: Answer = () => [{ result: null }]) {
+  const workers: { terminate: () => void; onerror: unknown }[] = [];
+  const requests: string[] = [];
+  const control = { answer };
+  const clearStorage = vi.fn(async () => {});
+  const client = new SearchWorkerClient("vault", "personal", {
+    clearStorage,
+    createWorker() {
+      const worker = {
+        onmessage: null as ((event: MessageEvent<SearchWorkerReply>) => void) | null,
+        onerror: null,
+        terminate: vi.fn(),
+        postMessage(request: SearchWorkerRequest) {
+          const { rows } = request.args as { rows?: readonly unknown[] };
+          requests.push(rows ? `${request.method} ${rows.length}` : request.method);
+          for (const reply of control.answer(request)) {
+            const data = { id: request.id, ...reply } as SearchWorkerReply;
+            queueMicrotask(() => worker.onmessage?.({ data } as MessageEvent<SearchWorkerReply>));
+          }
+        },
+      };
+      workers.push(worker);
+      return worker as never;
+    },
+  });
+  return { client, workers, requests, control, clearStorage };
+}
+
+const rows = (count: number) => Array.from({ length: count }, (_, at) => ({ id: `n${at}`, revision: "1" }));
+
+it("sends the candidates in parts, and not again for the next search among them", async () => {
+  const hit = { noteId: "n1", rank: 0, snippet: "" };
+  const { client, requests } = openClient(({ method }) =>
+    method === "query" ? [{ hits: [hit] }, { hits: [hit] }, { result: [] }] : [{ result: null }],
+  );
+  const all = rows(SEARCH_BATCH_SIZE + 1);
+  expect(await client.query('"a"', all)).toEqual([hit, hit]);
+  await client.query('"b"', all);
+  await client.query('"b"', []);
+  expect(requests).toEqual([
+    "open",
+    `candidates ${SEARCH_BATCH_SIZE}`,
+    "candidates 1",
+    "query",
+    "query",
+    "candidates 0",
+    "query",
+  ]);
+});
+
+it("drops the answer to a search that was called off, and goes on with the same worker", async () => {
+  const { client, workers } = openClient();
+  const stop = new AbortController();
+  const searching = client.query('"a"', [], stop.signal);
+  stop.abort();
+  await expect(searching).rejects.toMatchObject({ name: "AbortError" });
+  expect(await client.query('"b"', [])).toEqual([]);
+  expect([workers.length, workers[0]?.terminate]).toEqual([1, expect.any(Function)]);
+  expect(workers[0]?.terminate).not.toHaveBeenCalled();
+});
+
+it("opens the same store again after a worker that hangs or crashes", async () => {
+  const { client, workers, requests, control, clearStorage } = openClient();
+  await client.manifest("");
+  control.answer = ({ method }) => (method === "open" ? [{ result: null }] : []);
+  const hanging = expect(client.manifest("")).rejects.toMatchObject({ code: "search-worker-stopped" });
+  await vi.advanceTimersByTimeAsync(SEARCH_TIME_LIMIT_MS);
+  await hanging;
+  control.answer = () => [{ result: [] }];
+  expect(await client.manifest("")).toEqual([]);
+  (workers[1]!.onerror as () => void)();
+  expect(await client.manifest("")).toEqual([]);
+  expect([workers.length, requests.filter((name) => name === "open").length]).toEqual([3, 3]);
+  expect(clearStorage).not.toHaveBeenCalled();
+});
+
+it("deletes the files of a store that can't be emptied", async () => {
+  const { client, workers, clearStorage } = openClient(({ method }) =>
+    method === "clear" ? [{ error: "search-worker-stopped" }] : [{ result: null }],
+  );
+  await client.clear();
+  expect(clearStorage).toHaveBeenCalledWith("vault", "personal");
+  expect(workers).toHaveLength(2);
+  client.dispose();
+  await expect(client.clear()).rejects.toMatchObject({ code: "search-disposed" });
+});
