@@ -139,6 +139,17 @@ it("shows where links lead, and what became of those that lead nowhere", async (
   expect(reconnect).toHaveBeenCalledWith(expect.objectContaining({ target: "Plan#Gone", reason: "heading" }));
 });
 
+it("lets the keyboard press links where a note is there to be used", async () => {
+  const press = vi.fn();
+  element.addEventListener("mousedown", press);
+  await renderMarkdown(element, "[[Plan]]", { dataModule: data, interactive: true });
+  const link = element.querySelector<HTMLElement>('[role="link"]')!;
+  link.focus();
+  expect(document.activeElement).toBe(link);
+  link.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  expect(press).toHaveBeenCalledOnce();
+});
+
 it("completes a repeating task by one occurrence, and puts the box back when that fails", async () => {
   const completeTaskOccurrence = vi.fn(async () => {});
   const update = vi.fn(async () => {

@@ -20,6 +20,8 @@ export interface LinkContext {
   readonly sourceNoteId: string;
   readonly linkPolicy?: LinkPolicy | null;
   readonly dataModule?: LinkData | null;
+  /** Links can be reached and pressed by keyboard. */
+  readonly interactive?: boolean;
 }
 
 export type BrokenLinkReason = "target" | "note" | "heading" | "block";
@@ -91,7 +93,19 @@ export function renderWikilink(inner: string, context: LinkContext): HTMLElement
   else if (kind === "heading") link.append(headingPlainText(parts.heading!));
   else link.append(linkDisplayText(parts) || "Untitled");
   showTask(link, noteId ? taskStateOfMeta(findNoteMeta(data, noteId)) : null, data);
+  if (context.interactive) makeLinkReachable(link);
   return link;
+}
+
+/** Whoever shows the note listens for presses of the mouse, so the keyboard makes one. */
+function makeLinkReachable(link: HTMLElement): void {
+  link.tabIndex = 0;
+  link.setAttribute("role", "link");
+  link.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter" || event.target !== link) return;
+    event.preventDefault();
+    link.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, cancelable: true }));
+  });
 }
 
 function describeLinkState(link: HTMLElement, asset: AssetLink | null, unresolved: boolean): void {
