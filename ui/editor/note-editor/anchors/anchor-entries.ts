@@ -1,4 +1,4 @@
-import type { EditorState } from "@codemirror/state";
+import type { EditorState, Text } from "@codemirror/state";
 import { LIST_ITEM, type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { getStructureIndex } from "../../kit/structure/structure-index";
@@ -42,7 +42,24 @@ export function findAnchorRange(text: string, lineStart: number): TextRange | nu
   return { from: lineStart + match.index, to: lineStart + match.index + match[0].length };
 }
 
-function anchorsOfLine(state: EditorState, line: number, text: string): BlockAnchorEntry[] {
+/** Decorations and filters ask for the same lines of a document, several times for each key. */
+const knownAnchors = new WeakMap<Text, Map<number, readonly BlockAnchorEntry[]>>();
+
+function anchorsOfLine(state: EditorState, line: number, text: string): readonly BlockAnchorEntry[] {
+  let known = knownAnchors.get(state.doc);
+  if (!known) {
+    known = new Map();
+    knownAnchors.set(state.doc, known);
+  }
+  let anchors = known.get(line);
+  if (!anchors) {
+    anchors = readAnchors(state, line, text);
+    known.set(line, anchors);
+  }
+  return anchors;
+}
+
+function readAnchors(state: EditorState, line: number, text: string): BlockAnchorEntry[] {
   const lineStart = state.doc.line(line + 1).from;
   const block = blockEndingAt(state, line);
   if (!block) return strayAnchor(state, line, text, lineStart);
