@@ -26,7 +26,8 @@ export async function buildPageRows(
     const record = universe.recordsById.get(id);
     if (!record) return [];
     const match = textMatches.get(id);
-    return [buildResultRow(record, match && { rank: match.rank, snippet: match.snippet ?? snippets.get(id) ?? "" })];
+    const text = match && { rank: match.rank, snippet: match.snippet ?? snippets.get(id) ?? "" };
+    return [buildResultRow(record, text, universe.noteIds.has(id) ? data.getFirstBodyImage(id) : null)];
   });
   const withLines = matchLines ? await addMatchLines(rows, tags, mentions, { data, index }) : rows;
   return attachDerivedValues(withLines, derived, { owner: data, generation, store: derivedValues });

@@ -5,7 +5,11 @@ import type { TextMatch } from "./match-text";
 const NO_VALUES = Object.freeze({});
 
 /** A record as every consumer of a search receives it. */
-export function buildResultRow(record: SearchRecord, match?: Partial<TextMatch>): SearchResultRow {
+export function buildResultRow(
+  record: SearchRecord,
+  match?: Partial<TextMatch>,
+  firstBodyImage: string | null = null,
+): SearchResultRow {
   const { subdir = "", filename = "", _bare, bareRef, _asset, assetRef } = record;
   const snippet = match?.snippet ?? "";
   return {
@@ -49,7 +53,7 @@ export function buildResultRow(record: SearchRecord, match?: Partial<TextMatch>)
     ...(record.repeatFrequency !== undefined && { repeatFrequency: record.repeatFrequency }),
     mealPlanning: record.mealPlanning ?? null,
     custom: record.custom ?? NO_VALUES,
-    firstBodyImage: null,
+    firstBodyImage,
     created: record.created ?? "",
     updated: record.updated ?? "",
   };

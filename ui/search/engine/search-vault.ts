@@ -51,6 +51,11 @@ async function search(query: string, options: SearchOptions, isRetry = false): P
   return { results, total: sortedIds.length, parsed, generation, ...(totals && { totals }) };
 }
 
+/** The state of the vault that a search would see now. Null while no vault is open. */
+export function getSearchSourceGeneration(): number | null {
+  return getWorkspaceScope().dataLayer?.getSourceGeneration() ?? null;
+}
+
 /** The last searches of each vault, from which further pages are cut. */
 const recent = new WeakMap<object, Map<string, PreparedSearch>>();
 const MAX_RECENT = 3;

@@ -8,6 +8,7 @@ export type SearchData = Pick<
   VaultDataLayer,
   | "get"
   | "getDerivedReadableMetaById"
+  | "getFirstBodyImage"
   | "getOutgoingLinkTargets"
   | "getSourceGeneration"
   | "listAllMeta"

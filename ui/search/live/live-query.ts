@@ -3,6 +3,7 @@ import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange, VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { NoteMeta } from "../../vault/index/records";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../dates/context";
+import { getSearchSourceGeneration } from "../engine/search-vault";
 import { searchIndex } from "../index/installed";
 import { analyzeSearchQuery, type QueryAnalysis } from "../language/analyze";
 import type { SearchDateContext } from "../records/date-groups";
@@ -231,7 +232,7 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
     if (refused) return this.show(refused);
     const controller = new AbortController();
     this.inFlight = controller;
-    const generation = sourceGeneration();
+    const generation = getSearchSourceGeneration();
     const isCurrent = () => run === this.run && this.active;
     try {
       const result = await this.search(controller.signal);
@@ -361,13 +362,9 @@ function isDocumentVisible(): boolean {
   return typeof document === "undefined" || document.visibilityState !== "hidden";
 }
 
-function sourceGeneration(): number | null {
-  return getWorkspaceScope().dataLayer?.getSourceGeneration() ?? null;
-}
-
 /** Whether the vault has changed since a run began, or the result belongs to another state of it. */
 function wasOvertaken(before: number | null, ofResult?: number): boolean {
   if (before === null) return false;
-  const now = sourceGeneration();
+  const now = getSearchSourceGeneration();
   return (now !== null && now !== before) || (ofResult !== undefined && ofResult !== before);
 }

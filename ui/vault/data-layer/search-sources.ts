@@ -1,4 +1,4 @@
-import { extractLinkDestinations } from "../../note/links/link-destinations";
+import { parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import { joinPath, notePath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
@@ -18,13 +18,13 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
     },
     getFirstBodyImage: (noteId) => index.getFirstBodyImage(noteId),
     getSourceGeneration: () => index.getIndexRevision(),
-    getOutgoingLinkTargets: (noteId) => outgoingLinkTargets(data, noteId),
+    getOutgoingLinkTargets: async (noteId) => outgoingLinkTargets(data, noteId),
     onIndexedDocuments: (hook) => index.addIndexedDocumentHook(hook),
     isOwnWrite: (noteId, modifiedAt) => data.ownWrites.get(noteId)?.lastModified === modifiedAt,
   };
 }
 
-async function outgoingLinkTargets(data: DataLayerInternals, noteId: string): Promise<OutgoingLinkTargets> {
+function outgoingLinkTargets(data: DataLayerInternals, noteId: string): OutgoingLinkTargets {
   const { index } = data;
   const meta = data.getDerivedReadableMetaById(noteId);
   if (!meta) return { noteIds: [], paths: [] };
@@ -46,25 +46,15 @@ async function outgoingLinkTargets(data: DataLayerInternals, noteId: string): Pr
     if (targetId !== null) noteIds.add(targetId);
     else if (target !== "" && !addFile(target)) addFile(`${target}.md`);
   }
-  const note = meta.locked ? null : await data.get(noteId);
-  for (const { destination, kind } of extractLinkDestinations(note?.content ?? "")) {
-    if (kind === "wikilink" || kind === "wiki-image" || /^[a-z][a-z\d+.-]+:|^#/i.test(destination)) continue;
-    const path = decoded(destination.replace(/[?#].*$/, "").replace(/^\.?\//, ""));
-    if (path !== "" && !addFile(joinPath(meta.subdir, path))) addFile(path);
+  for (const { destination, kind } of index.links.getFileReferenceSpecs(noteId)?.links ?? []) {
+    const local = kind.startsWith("markdown") ? parseLocalLinkDestination(destination) : null;
+    if (local && (local.root || !addFile(joinPath(meta.subdir, local.path)))) addFile(local.path);
   }
   noteIds.delete(noteId);
   return {
     noteIds: [...noteIds].filter((id) => data.getDerivedReadableMetaById(id)),
     paths: [...paths].filter((path) => isReadablePath(data, path)),
   };
-}
-
-function decoded(address: string): string {
-  try {
-    return decodeURIComponent(address);
-  } catch {
-    return address;
-  }
 }
 
 function isReadablePath(data: DataLayerInternals, path: string): boolean {
