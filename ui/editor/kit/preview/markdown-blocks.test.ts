@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type MarkdownBlock, parseMarkdownBlocks, splitTableRow } from "./markdown-blocks";
+import { type MarkdownBlock, parseMarkdownBlocks, readMarkdownBlocks, splitTableRow } from "./markdown-blocks";
 
 function outline(text: string): string[] {
   return parseMarkdownBlocks(text).map((block) => `${block.type} ${block.lineStart}-${block.lineEnd}`);
@@ -23,6 +23,16 @@ it.each([
   ["Windows line ends", "# a\r\n\r\n- b\r\n", ["heading 0-1", "blank 1-2", "list 2-3", "blank 3-4"]],
 ])("%s", (_, text, blocks) => {
   expect(outline(text)).toEqual(blocks);
+});
+
+it("cuts a list that is too long to be shown at once before an outermost item", () => {
+  const lists = [...readMarkdownBlocks("1. a\n    - b\n    - c\n2. d\n3. e\n\nf", 0, 2)];
+  expect(lists.map(({ type, lineStart, lineEnd }) => [type, lineStart, lineEnd])).toEqual([
+    ["list", 0, 3],
+    ["list", 3, 5],
+    ["blank", 5, 6],
+    ["paragraph", 6, 7],
+  ]);
 });
 
 it("puts each item below the nearest one that is indented less, with its line in the whole text", () => {

@@ -87,9 +87,16 @@ export function parseMarkdownBlocks(text: string, baseLine = 0): MarkdownBlock[]
   return [...readMarkdownBlocks(text, baseLine)];
 }
 
-/** The same, one block after the other, so that a long text need not be read before its beginning is shown. */
-export function readMarkdownBlocks(text: string, baseLine = 0): Iterable<MarkdownBlock> & Iterator<MarkdownBlock> {
-  return new BlockParser(text, baseLine).read();
+/**
+ * The same, one block after the other, so that a long text need not be read before its beginning is shown. For that
+ * reason a list of more lines than `listLines` comes as several, each beginning with an outermost item.
+ */
+export function readMarkdownBlocks(
+  text: string,
+  baseLine = 0,
+  listLines = Number.POSITIVE_INFINITY,
+): Iterable<MarkdownBlock> & Iterator<MarkdownBlock> {
+  return new BlockParser(text, baseLine, listLines).read();
 }
 
 /** The blocks of a text with their source, one after the other. */
@@ -131,6 +138,7 @@ class BlockParser {
   constructor(
     private readonly text: string,
     private readonly baseLine: number,
+    private readonly listLines: number,
   ) {
     const lines = text.split("\n");
     this.lines = text.includes("\r") ? lines.map((line) => (line.endsWith("\r") ? line.slice(0, -1) : line)) : lines;
@@ -176,6 +184,17 @@ class BlockParser {
     let end = this.at;
     while (end < this.lines.length && passes(this.lines[end]!)) end += 1;
     return end - this.at;
+  }
+
+  /** As `run`, up to the outermost item behind the longest list that may come at once. */
+  private listRun(pattern: RegExp): number {
+    const outermost = widthOf(/^\s*/.exec(this.lines[this.at]!)![0]);
+    const limit = this.at + this.listLines;
+    let at = this.at;
+    return this.run((next) => {
+      at += 1;
+      return pattern.test(next) && !(at > limit && widthOf(/^\s*/.exec(next)![0]) <= outermost);
+    });
   }
 
   private columns(region: ColumnsRegion): ColumnsBlock {
@@ -260,7 +279,7 @@ class BlockParser {
   private tasks(line: string): MarkdownBlock | null {
     if (!TASK.test(line)) return null;
     const first = this.at;
-    const count = this.run((next) => TASK.test(next));
+    const count = this.listRun(TASK);
     const items = this.lines.slice(first, first + count).map((next, index) => {
       const [, indent, state, text] = TASK.exec(next)!;
       return { indent: widthOf(indent!), checked: state !== " ", text: text!, line: this.baseLine + first + index };
@@ -270,7 +289,7 @@ class BlockParser {
 
   private list(line: string): MarkdownBlock | null {
     if (!LIST_ITEM.test(line)) return null;
-    const count = this.run((next) => LIST_ITEM.test(next));
+    const count = this.listRun(LIST_ITEM);
     const items = this.lines.slice(this.at, this.at + count).map((next) => {
       const [, indent, marker, text] = LIST_ITEM.exec(next)!;
       const type = /^\d/.test(marker!) ? ("ol" as const) : ("ul" as const);

@@ -51,6 +51,8 @@ const mounted = new WeakMap<HTMLElement, MountedBlock[]>();
  */
 const RENDERED_AT_ONCE = 20_000;
 const PART_SIZE = 8_000;
+/** In lines. The parts of a longer list follow each other without a gap. */
+const LONGEST_LIST = 300;
 /** How long the page may wait for the next answer while the rest is rendered. */
 const SLICE_MS = 10;
 const LINE_HEIGHT = 1.5;
@@ -66,7 +68,7 @@ export async function renderMarkdown(
 ): Promise<readonly HTMLElement[]> {
   const context = startRendering(element, options);
   const text = String(markdown ?? "");
-  const blocks = readMarkdownBlocks(text);
+  const blocks = readMarkdownBlocks(text, 0, LONGEST_LIST);
   const rest = appendBlocks(element, blocks, RENDERED_AT_ONCE, context);
   if (rest) await appendParts(element, blocks, rest, countLineFeeds(text) + 1, context);
   if (!context.isCurrent()) return [];
