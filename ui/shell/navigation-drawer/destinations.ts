@@ -1,15 +1,6 @@
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { isInFolder } from "../../vault/index/path-rules";
-
-/** Where something of the drawer can be put. */
-export type PlacementParent =
-  { readonly kind: "folder"; readonly path: string } | { readonly kind: "collection"; readonly id: string };
-
-export interface FileCollection {
-  readonly id: string;
-  readonly name: string;
-  readonly parent: PlacementParent;
-}
+import type { FileCollection, PlacementParent } from "./records/placements";
 
 /** An entry of the destination picker. */
 export interface Destination {

@@ -1,10 +1,11 @@
 import { expect, it } from "vitest";
-import { allDestinations, type FileCollection, filterDestinations } from "./destinations";
+import { allDestinations, filterDestinations } from "./destinations";
 import { compareFiles, FolderSorting, normalizeFolderSortConfig } from "./folder-sorting";
 import { normalizeNavBadge } from "./nav-badge";
 import { applyNavigationLayout, moveNavigationItem, normalizeNavigationLayout } from "./navigation-layout";
 import type { FileItem } from "./panel-items";
 import { classifyPanelSearch } from "./panel-search";
+import type { FileCollection } from "./records/placements";
 import { readVaultDragItems, VAULT_DRAG_TYPE, writeVaultDragPayload } from "./records/vault-drag";
 import { needsTreeRefresh } from "./tree-source";
 import { followFolder, viewFromStored, wasPinned } from "./view-state";
@@ -94,7 +95,12 @@ it("drags names with commas and blanks whole, and no text from elsewhere", () =>
 it("offers every folder but the application's own, and Collections wherever they are", () => {
   const folder = (path: string, ...children: object[]) => ({ name: path, path, children, files: [] }) as never;
   const root = folder("", folder("Projects", folder("Projects/2024")), folder(".quimbel", folder(".quimbel/x")));
-  const held = (id: string, by: string): FileCollection => ({ id, name: id, parent: { kind: "collection", id: by } });
+  const held = (id: string, by: string): FileCollection => ({
+    kind: "collection",
+    id,
+    name: id,
+    parent: { kind: "collection", id: by },
+  });
   const all = allDestinations(root, [held("one", "two"), held("two", "one"), held("lost", "gone")]);
   const labels = ["Projects", "Vault root", "Projects/2024", "one / two / one", "two / one / two", "Unplaced / lost"];
   expect(all.map(({ label }) => label).sort()).toEqual(labels.sort());

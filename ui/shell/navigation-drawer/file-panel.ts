@@ -16,7 +16,9 @@ import { PanelMenus } from "./panel-menus";
 import { PanelSearch } from "./panel-search";
 import type { PanelVault } from "./panel-vault";
 import { addResizeHandle } from "./panel-width";
-import { showFolderPickerDialog } from "./placement-picker";
+import { PlacementActions } from "./placement-actions";
+import { showFilePlacementPickerDialog, showFolderPickerDialog } from "./placement-picker";
+import { placementsOf } from "./placement-vault";
 import { listenForBands } from "./rubber-band";
 import { listenToDrags } from "./tree-drag";
 import { listenToTree } from "./tree-input";
@@ -88,7 +90,7 @@ export class FilePanel {
     this.tree = new FileTree(
       {
         canOpen: (item) => this.actions.canOpen(item),
-        search: (root) => this.search.scopeIn(root),
+        search: (root, placed) => this.search.scopeIn(root, placed),
         onVaultRead: () => this.search.refresh(),
         onRendered: () => this.treeRendered(),
       },
@@ -103,7 +105,21 @@ export class FilePanel {
       pickFolder: (options) =>
         showFolderPickerDialog({ ...options, getFolderTree: () => folderTreeOf(this.tree.tree?.root) }),
     });
-    const menus = new PanelMenus({ tree: this.tree, actions: this.actions, hasPage });
+    const placements = new PlacementActions({
+      tree: this.tree,
+      actions: this.actions,
+      shell,
+      vault: () => placementsOf(this.vault),
+      hasPage,
+      closeTemporary: () => this.closeTemporary(),
+      pickPlacement: (options) =>
+        showFilePlacementPickerDialog({
+          ...options,
+          getFolderTree: () => folderTreeOf(this.tree.tree?.root),
+          getPlacements: () => placementsOf(this.vault)?.getFilePlacements() ?? { collections: [] },
+        }),
+    });
+    const menus = new PanelMenus({ tree: this.tree, actions: this.actions, placements, hasPage });
     this.header = createVaultHeader({ vaults: ports.vaults, showRoot: () => this.tree.zoomTo(null) });
 
     const newButton = createIconButton({
@@ -171,8 +187,8 @@ export class FilePanel {
       buildElement("div", { class: "fp-body" }, this.tree.element, this.emptySlot),
     );
     addResizeHandle(this.element, this.store);
-    listenToTree({ tree: this.tree, actions: this.actions, menus });
-    listenToDrags(this.tree, this.actions);
+    listenToTree({ tree: this.tree, actions: this.actions, menus, placements });
+    listenToDrags({ tree: this.tree, actions: this.actions, placements });
     listenForBands(this.tree);
     listenForMenuRequests({ tree: this.tree, menus });
     listenForHovers(this.tree, shell, (item) => this.actions.canOpen(item));

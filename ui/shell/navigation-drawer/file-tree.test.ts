@@ -29,7 +29,7 @@ afterEach(() => {
 });
 
 it("follows the vault with one reading for a burst of changes, and keeps open what is open", async () => {
-  tree.toggleFolder(tree.tree!.folder("a")!);
+  tree.toggle(tree.tree!.folder("a")!);
   expect(shown()).toEqual(["a", "b", "Plan", "b", "Plan"]);
   const { listings } = vault;
   for (let i = 0; i < 10; i++) vault.add(`a/Note ${i}.md`);
@@ -72,10 +72,10 @@ it("drops a half-typed name with the file it was for", async () => {
 });
 
 it("selects only what can be seen", () => {
-  tree.toggleFolder(tree.tree!.folder("a")!);
+  tree.toggle(tree.tree!.folder("a")!);
   tree.select(["meta:Plan", "meta:a/Plan", "meta:a/b/Deep", "folder:a"]);
   expect(tree.selectedItems().map(({ path }) => path)).toEqual(["a/Plan.md", "Plan.md"]);
-  tree.toggleFolder(tree.tree!.folder("a")!);
+  tree.toggle(tree.tree!.folder("a")!);
   expect(tree.selectedItems().map(({ path }) => path)).toEqual(["Plan.md"]);
 });
 
@@ -89,7 +89,7 @@ it.each([
 });
 
 it("shows a moved note in its new folder at once, and puts it back when the move fails", async () => {
-  tree.toggleFolder(tree.tree!.folder("b")!);
+  tree.toggle(tree.tree!.folder("b")!);
   let fail = (_: Error) => {};
   vault.port.moveFiles = () => new Promise((_, reject) => (fail = reject));
   const done = moveInto(tree, vault.port, [item("meta:a/Plan")], "b");

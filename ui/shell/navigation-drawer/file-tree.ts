@@ -1,11 +1,14 @@
 import { buildElement } from "../kit/build-element";
 import { FolderSorting } from "./folder-sorting";
 import { createNameField } from "./name-field";
-import { type FileItem, type FolderItem, folderKey, type PanelItem } from "./panel-items";
+import type { FileItem, FolderItem, PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
+import { isPlaced, type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
+import { PlacementSource } from "./placement-source";
+import { placementsOf } from "./placement-vault";
 import { createRowElement, nameSlot, updateRowElement } from "./row-element";
-import type { SearchScope } from "./search-scope";
-import { isFileItem, NEW_FOLDER_KEY, type TreeRow, treeRows } from "./tree-rows";
+import type { ContainerItem, SearchScope } from "./search-scope";
+import { isContainer, isFileItem, NEW_FOLDER_KEY, type TreeRow, treeRows } from "./tree-rows";
 import { TreeSource } from "./tree-source";
 import type { VaultTree } from "./vault-tree";
 import { createViewState, expandPath, type FilePanelViewState } from "./view-state";
@@ -15,7 +18,7 @@ import "./file-tree.css";
 export interface FileTreeOptions {
   readonly canOpen: (item: PanelItem) => boolean;
   /** What the search box narrows the tree to, if it has anything. */
-  readonly search: (root: FolderItem) => SearchScope | null;
+  readonly search: (root: FolderItem, placed: PlacedItems | null) => SearchScope | null;
   /** Called when the vault has changed, before the tree shows it. */
   readonly onVaultRead: () => void;
   /** Called after each drawing of the tree. */
@@ -37,6 +40,7 @@ export class FileTree {
   readonly rows: VirtualRows<TreeRow>;
   private vault: PanelVault | null = null;
   private source: TreeSource | null = null;
+  private placements: PlacementSource | null = null;
   private sorting: FolderSorting;
   private state = createViewState();
   private newFolder: { readonly parent: string; readonly create: (name: string) => void } | null = null;
@@ -69,6 +73,7 @@ export class FileTree {
   /** Shows another vault, or none. */
   open(vault: PanelVault | null, vaultKey = ""): void {
     this.source?.dispose();
+    this.placements?.dispose();
     this.vault = vault;
     this.sorting = new FolderSorting(this.store, vaultKey);
     const showsUpdated = () => this.sorting.usesField("updated");
@@ -77,11 +82,19 @@ export class FileTree {
       this.render();
     };
     this.source = vault && new TreeSource({ vault, onTree, showsUpdated });
+    const placing = placementsOf(vault);
+    this.placements = placing && new PlacementSource(placing, () => this.render());
     if (!vault) this.rows.setRows([]);
   }
 
   get tree(): VaultTree | null {
     return this.source?.tree ?? null;
+  }
+
+  /** Collections, shortcuts and Saved Views; null in a vault that has none. */
+  get placed(): PlacedItems | null {
+    const { tree } = this;
+    return tree && this.placements ? this.placements.in(tree) : null;
   }
 
   get sorts(): FolderSorting {
@@ -108,13 +121,14 @@ export class FileTree {
   }
 
   render(): void {
-    const { root, state } = this;
+    const { root, state, placed } = this;
     if (!root) return;
     const rows = treeRows({
       root,
       view: state,
       sorting: this.sorting,
-      search: this.options.search(root),
+      placed,
+      search: this.options.search(root, placed),
       newFolderIn: this.newFolder?.parent,
       currentKey: this.currentKey,
     });
@@ -148,11 +162,7 @@ export class FileTree {
 
   rowAt(target: EventTarget | null): TreeRow | null {
     const element = target instanceof Element ? target.closest<HTMLElement>(".fp-row") : null;
-    const key =
-      element?.dataset.selectKey ??
-      (element?.dataset.folderPath === undefined ? null : folderKey(element.dataset.folderPath));
-    const index = key === null ? -1 : this.rows.indexOf(key);
-    return this.rows.at(index) ?? null;
+    return this.rows.at(this.rows.indexOf(element?.dataset.rowKey ?? "")) ?? null;
   }
 
   get activeRow(): TreeRow | null {
@@ -190,16 +200,28 @@ export class FileTree {
 
   // Folders
 
-  toggleFolder(folder: FolderItem, open?: boolean): void {
-    const { expandedFolders, searchToggled } = this.state;
-    const row = this.rows.at(this.rows.indexOf(folder.key));
+  toggle(container: ContainerItem, open?: boolean): void {
+    const { key } = container;
+    const row = this.rows.at(this.rows.indexOf(key));
     const wanted = open ?? !row?.expanded;
-    if (row && row.expanded === wanted) return;
-    const folders = this.root && this.options.search(this.root) ? searchToggled : expandedFolders;
-    if (!folders.delete(folder.path)) folders.add(folder.path);
+    if (key === UNPLACED_KEY || (row && row.expanded === wanted)) return;
+    const { expandedFolders, expandedCollections, searchToggled } = this.state;
+    const searching = this.root && this.options.search(this.root, this.placed);
+    if (searching) flip(searchToggled, key);
+    else if (container.kind === "folder") flip(expandedFolders, container.path);
+    else flip(expandedCollections, container.collection?.id ?? "");
     this.render();
     // What another program did there shows by itself; this only makes sure of it.
-    if (wanted) this.lookAt(folder.path);
+    if (wanted && container.kind === "folder") this.lookAt(container.path);
+  }
+
+  /** What a row lies in. */
+  containerOf(row: TreeRow): ContainerItem | null {
+    for (let index = this.rows.indexOf(row.key) - 1; index >= 0; index--) {
+      const above = this.rows.at(index)!;
+      if (above.level < row.level) return isContainer(above.item) ? above.item : null;
+    }
+    return this.root;
   }
 
   private lookAt(folder: string): void {
@@ -256,7 +278,7 @@ export class FileTree {
   }
 
   /** What an act on a row is about: the whole selection when the row belongs to it, else the row alone. */
-  itemsFor(row: TreeRow): PanelItem[] {
+  itemsFor(row: TreeRow): (PanelItem | PlacedItem)[] {
     if (row.selected) return this.selectedItems();
     return row.item.kind === "new-folder" ? [] : [row.item];
   }
@@ -296,7 +318,7 @@ export class FileTree {
   editName(key: string, label: string, commit: (name: string) => void): boolean {
     const row = this.rows.at(this.rows.indexOf(key));
     const element = this.rows.reveal(key);
-    if (!row || !element || row.item.kind === "new-folder") return false;
+    if (!row || !element || row.item.kind === "new-folder" || isPlaced(row.item)) return false;
     const slot = nameSlot(element);
     const { name } = row.item;
     const end = (shown: string) => {
@@ -348,4 +370,8 @@ export class FileTree {
       }),
     );
   }
+}
+
+function flip(set: Set<string>, value: string): void {
+  if (!set.delete(value)) set.add(value);
 }

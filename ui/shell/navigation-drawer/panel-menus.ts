@@ -4,10 +4,13 @@ import type { PopoverAnchor } from "../kit/popover";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
 import type { FileItem, FolderItem, PanelItem } from "./panel-items";
+import { targetOf } from "./placed-items";
+import type { PlacementActions } from "./placement-actions";
 
 export interface PanelMenuPorts {
   readonly tree: FileTree;
   readonly actions: PanelActions;
+  readonly placements: PlacementActions;
   hasPage(pageId: string): boolean;
 }
 
@@ -38,6 +41,7 @@ export class PanelMenus {
       [
         { label: "New note", icon: "new-file", onSelect: () => actions.newNote(path) },
         { label: "New folder", icon: "new-folder", onSelect: () => actions.newFolder(path) },
+        this.newCollectionIn(path),
       ],
       [
         { label: "Sort files…", icon: "sort", onSelect: () => actions.sort(path, anchor) },
@@ -61,7 +65,8 @@ export class PanelMenus {
 
   /** The menu of one file. Entries of another list's own come first. */
   openFile(file: FileItem, anchor: PopoverAnchor, before: readonly MenuEntry[] = []): void {
-    const { actions, hasPage } = this.ports;
+    const { actions, placements, hasPage } = this.ports;
+    const atTop = placements.isAtTop(file.key);
     const shown = actions.canOpen(file);
     const isNote = file.kind === "note";
     this.open(anchor, file.name, [
@@ -73,6 +78,20 @@ export class PanelMenus {
         shown && isNote && { label: "Open again to the right", onSelect: () => void actions.open(file, "right") },
         isNote && hasPage("ai") && { label: "Ask AI about this file", icon: "ai", onSelect: () => actions.askAi(file) },
       ],
+      placements.isAvailable
+        ? [
+            {
+              label: atTop ? "Remove from top of folder" : "Keep at top of folder",
+              icon: atTop ? "unpin" : "pin",
+              onSelect: () => void placements.toggleAtTop([file]),
+            },
+            {
+              label: "Add shortcut to folder…",
+              icon: "link",
+              onSelect: () => void placements.addShortcuts([targetOf(file)]),
+            },
+          ]
+        : [],
       [
         { label: "Rename", icon: "edit", onSelect: () => actions.rename(file) },
         { label: "Move to…", icon: "folder", onSelect: () => void actions.moveTo([file]) },
@@ -82,7 +101,7 @@ export class PanelMenus {
   }
 
   private openSelection(files: readonly FileItem[], anchor: PopoverAnchor): void {
-    const { actions } = this.ports;
+    const { actions, placements } = this.ports;
     const count = files.length;
     const bare = files.filter(({ kind }) => kind === "bare");
     this.open(anchor, `${count} files`, [
@@ -90,6 +109,11 @@ export class PanelMenus {
         bare.length > 0 && {
           label: bare.length === 1 ? "Open" : `Open ${bare.length} files`,
           onSelect: () => void actions.openAll(bare),
+        },
+        placements.isAvailable && {
+          label: `Add ${count} shortcuts to folder…`,
+          icon: "link",
+          onSelect: () => void placements.addShortcuts(files.map(targetOf)),
         },
         { label: `Move ${count} files to…`, icon: "folder", onSelect: () => void actions.moveTo(files) },
         { label: `Delete ${count} files`, icon: "delete", danger: true, onSelect: () => void actions.delete(files) },
@@ -104,8 +128,15 @@ export class PanelMenus {
       [
         { label: "New note", icon: "new-file", onSelect: () => actions.newNote(folder) },
         { label: "New folder", icon: "new-folder", onSelect: () => actions.newFolder(folder) },
+        this.newCollectionIn(folder),
       ],
     ]);
+  }
+
+  private newCollectionIn(path: string): MenuEntry | false {
+    const { placements } = this.ports;
+    const create = () => void placements.newCollection({ kind: "folder", path });
+    return placements.isAvailable && { label: "New Collection", icon: "board", onSelect: create };
   }
 
   private open(anchor: PopoverAnchor, label: string, groups: readonly Group[]): void {

@@ -2,7 +2,8 @@ import { getSearchDateContext } from "../../search/dates/context";
 import { parseSearchQuery } from "../../search/language/parse";
 import { walkQueryNodes } from "../../search/language/walk";
 import type { FolderItem } from "./panel-items";
-import { computeSearchScope, namesMatcher, type PanelMatcher, type SearchScope } from "./search-scope";
+import type { PlacedItems } from "./placed-items";
+import { computeSearchScope, keysMatcher, namesMatcher, type PanelMatcher, type SearchScope } from "./search-scope";
 
 /** More files than anybody reads in a tree. The Search page shows the rest. */
 const SEARCH_LIMIT = 1000;
@@ -66,17 +67,19 @@ export interface SearchStatus {
   readonly canOpenSearch: boolean;
 }
 
-const NO_MATCH: PanelMatcher = { folder: () => false, file: () => false };
-
 /** The search of the panel: what it finds in the tree, while the user types and once the engine has answered. */
 export class PanelSearch {
   private text = "";
   private mode: FilePanelSearchMode = { kind: "names", words: [] };
-  private matcher = NO_MATCH;
+  private matcher: PanelMatcher = namesMatcher([]);
   private running: AbortController | null = null;
   private result: PanelSearchResult | null = null;
-  private scope: { readonly root: FolderItem; readonly matcher: PanelMatcher; readonly scope: SearchScope } | null =
-    null;
+  private scope: {
+    readonly root: FolderItem;
+    readonly placed: PlacedItems | null;
+    readonly matcher: PanelMatcher;
+    readonly scope: SearchScope;
+  } | null = null;
 
   constructor(
     private readonly onResult: () => void,
@@ -109,11 +112,11 @@ export class PanelSearch {
   }
 
   /** Null while nothing is searched. */
-  scopeIn(root: FolderItem): SearchScope | null {
+  scopeIn(root: FolderItem, placed: PlacedItems | null): SearchScope | null {
     if (!this.isActive) return null;
     const { matcher } = this;
-    if (this.scope?.root !== root || this.scope.matcher !== matcher) {
-      this.scope = { root, matcher, scope: computeSearchScope(root, matcher) };
+    if (this.scope?.root !== root || this.scope.placed !== placed || this.scope.matcher !== matcher) {
+      this.scope = { root, placed, matcher, scope: computeSearchScope(root, matcher, placed) };
     }
     return this.scope.scope;
   }
@@ -136,7 +139,7 @@ export class PanelSearch {
   private async ask(): Promise<void> {
     const running = new AbortController();
     this.running = running;
-    if (!this.result) this.matcher = { ...NO_MATCH };
+    if (!this.result) this.matcher = keysMatcher(new Set());
     let result: PanelSearchResult;
     try {
       result = await this.run(this.text, running.signal);
@@ -146,8 +149,7 @@ export class PanelSearch {
     if (this.running !== running) return;
     this.running = null;
     this.result = result;
-    const keys = result.ok ? result.keys : new Set<string>();
-    this.matcher = { folder: () => false, file: ({ key }) => keys.has(key) };
+    this.matcher = keysMatcher(result.ok ? result.keys : new Set());
     this.onResult();
   }
 }

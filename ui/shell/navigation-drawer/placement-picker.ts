@@ -4,14 +4,9 @@ import { createButton } from "../kit/controls";
 import { createFolderPickerDialog } from "../kit/folder-picker";
 import { createIcon } from "../kit/icons";
 import { openModalFrame } from "../kit/modal-shell";
-import {
-  allDestinations,
-  type Destination,
-  type FileCollection,
-  filterDestinations,
-  type PlacementParent,
-} from "./destinations";
+import { allDestinations, type Destination, filterDestinations } from "./destinations";
 import { RecentFolders } from "./recent-folders";
+import type { FileCollection, PlacementParent } from "./records/placements";
 import "./placement-picker.css";
 
 export interface PlacementPickerOptions {

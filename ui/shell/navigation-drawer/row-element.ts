@@ -1,8 +1,10 @@
 import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
 import { buildElement } from "../kit/build-element";
-import { createIcon } from "../kit/icons";
-import type { PanelItem } from "./panel-items";
-import type { TreeRow } from "./tree-rows";
+import { createIcon, type IconName } from "../kit/icons";
+import type { FileItem, PanelItem } from "./panel-items";
+import { UNPLACED_KEY } from "./placed-items";
+import type { LeafItem } from "./search-scope";
+import { isContainer, type TreeRow } from "./tree-rows";
 
 const ICON_SIZE = 14;
 
@@ -13,20 +15,18 @@ export interface RowElementPorts {
 
 /** The element of a row. What it shows is filled in by `updateRowElement`. */
 export function createRowElement(row: TreeRow, ports: RowElementPorts): HTMLElement {
-  const { kind } = row.item;
-  const isFolder = kind === "folder" || kind === "new-folder";
+  const { shape } = row;
+  const isFile = shape === "file";
+  const classes = isFile
+    ? "fp-row fp-file"
+    : `fp-row fp-folder-header${shape === "collection" ? " fp-collection-header" : ""}`;
   const element = buildElement(
     "div",
-    {
-      class: isFolder ? "fp-row fp-folder-header" : "fp-row fp-file",
-      role: "treeitem",
-      tabindex: "-1",
-      draggable: kind !== "new-folder" && "true",
-    },
-    buildElement("span", { class: "fp-arrow" }, isFolder && createIcon("chevron-right", 12)),
-    buildElement("span", { class: isFolder ? "fp-folder-icon" : "fp-file-icon" }),
-    buildElement("span", { class: isFolder ? "fp-folder-name" : "fp-file-name" }),
-    kind === "folder" &&
+    { class: classes, role: "treeitem", tabindex: "-1", draggable: shape !== "new-folder" && "true" },
+    buildElement("span", { class: "fp-arrow" }, !isFile && createIcon("chevron-right", 12)),
+    buildElement("span", { class: isFile ? "fp-file-icon" : "fp-folder-icon" }),
+    buildElement("span", { class: isFile ? "fp-file-name" : "fp-folder-name" }),
+    shape === "folder" &&
       buildElement(
         "button",
         { type: "button", class: "fp-folder-actions", tabindex: "-1", "aria-hidden": "true", title: "New…" },
@@ -37,13 +37,15 @@ export function createRowElement(row: TreeRow, ports: RowElementPorts): HTMLElem
   return element;
 }
 
+/** Rows take over elements from others of their shape, so everything that tells them apart is set here. */
 export function updateRowElement(
   element: HTMLElement,
   row: TreeRow,
   previous: TreeRow | null,
   ports: RowElementPorts,
 ): void {
-  const { item, level, position, siblings, expanded, selected, current } = row;
+  const { key, item, level, position, siblings, selected, current } = row;
+  element.dataset.rowKey = key;
   if (previous?.level !== level) {
     element.style.setProperty("--level", String(level - 1));
     element.setAttribute("aria-level", String(level));
@@ -53,63 +55,81 @@ export function updateRowElement(
   element.classList.toggle("fp-selected", selected);
   if (current) element.setAttribute("aria-current", "page");
   else element.removeAttribute("aria-current");
-  if (item.kind === "new-folder") {
-    if (!previous) iconSlot(element).replaceChildren(createIcon("folder", ICON_SIZE));
-    return;
-  }
 
-  if (item.kind === "folder") {
-    const filled = item.folders.length + item.files.length > 0;
-    element.classList.toggle("has-children", filled);
-    element.setAttribute("aria-expanded", String(expanded));
-    element.dataset.folderPath = item.path;
-    const icon = expanded && filled ? "folder-open" : "folder";
-    const slot = iconSlot(element);
-    if (shownIcons.get(slot) !== icon) slot.replaceChildren(createIcon(icon, ICON_SIZE));
-    shownIcons.set(slot, icon);
-  } else element.setAttribute("aria-selected", String(selected));
-  if (previous?.item === item) return;
+  if (item.kind === "new-folder") showIcon(element, "folder");
+  else if (isContainer(item)) updateContainer(element, row);
+  else element.setAttribute("aria-selected", String(selected));
+  if (previous?.item === item || item.kind === "new-folder") return;
 
-  const name = nameSlot(element);
+  const name = element.querySelector(".fp-folder-name, .fp-file-name")!;
   // Somebody may be typing another name there.
   if (!name.querySelector("input")) name.textContent = item.name;
-  if (item.kind === "folder") {
-    element.setAttribute("aria-label", item.name);
-    return;
-  }
-  const look = itemTypePresentation(presentable(item), ICON_SIZE);
-  const openable = ports.canOpen(item);
-  element.classList.toggle("fp-file--openable", openable);
-  element.classList.toggle("fp-asset", item.kind === "asset");
-  element.dataset.fileType = look.type;
-  element.dataset.sourcePath = item.path;
-  element.dataset.selectKey = item.key;
-  if (item.kind === "note") element.dataset.noteId = item.meta.id;
-  else delete element.dataset.noteId;
-  element.setAttribute(
-    "aria-label",
-    openable ? `Open ${look.label}: ${item.name}` : `${look.label} asset: ${item.name}. Preview unavailable.`,
-  );
-  const slot = iconSlot(element);
-  if (shownIcons.get(slot) === look.icon) return;
-  shownIcons.set(slot, look.icon);
-  slot.replaceChildren(iconFromMarkup(look.icon));
+  if (isContainer(item)) element.setAttribute("aria-label", item.name);
+  else updateLeaf(element, item, ports);
 }
-
-/** Most rows that take over an element have the same icon. */
-const shownIcons = new WeakMap<Element, string>();
 
 export function nameSlot(element: HTMLElement): HTMLElement {
   return element.querySelector<HTMLElement>(".fp-folder-name, .fp-file-name")!;
 }
 
-function iconSlot(element: HTMLElement): HTMLElement {
-  return element.querySelector<HTMLElement>(".fp-folder-icon, .fp-file-icon")!;
+function updateContainer(element: HTMLElement, { item, expanded, filled }: TreeRow): void {
+  element.classList.toggle("has-children", filled);
+  element.setAttribute("aria-expanded", String(expanded));
+  if (item.kind === "folder") {
+    element.dataset.folderPath = item.path;
+    showIcon(element, expanded && filled ? "folder-open" : "folder");
+  } else if (item.kind === "collection") {
+    element.dataset.collectionId = item.collection?.id ?? "";
+    showIcon(element, item.key === UNPLACED_KEY ? "warning" : "board");
+  }
 }
 
-function presentable(item: Exclude<PanelItem, { kind: "folder" }>): PresentableItem {
+function updateLeaf(element: HTMLElement, item: LeafItem, ports: RowElementPorts): void {
+  const { classList, dataset } = element;
+  const file = item.kind === "link" ? item.target : item.kind === "saved-view" ? null : item;
+  const openable = item.kind === "saved-view" || (file !== null && ports.canOpen(file));
+  classList.toggle("fp-file--openable", openable);
+  classList.toggle("fp-asset", file?.kind === "asset");
+  classList.toggle("fp-saved-view", item.kind === "saved-view");
+  classList.toggle("fp-linked-file", item.kind === "link");
+  classList.toggle("fp-broken-link", item.kind === "link" && !file);
+  // Commands on the focused row mean this note.
+  if (file?.kind === "note") dataset.noteId = file.meta.id;
+  else delete dataset.noteId;
+  if (file) dataset.sourcePath = file.path;
+  else delete dataset.sourcePath;
+  if (!file) {
+    element.setAttribute("aria-label", item.kind === "saved-view" ? `Open Saved View: ${item.name}` : item.name);
+    showIcon(element, item.kind === "saved-view" ? "filter" : "warning");
+    return;
+  }
+  const look = itemTypePresentation(presentable(file), ICON_SIZE);
+  dataset.fileType = look.type;
+  const action = item.kind === "link" ? "Open linked" : "Open";
+  element.setAttribute(
+    "aria-label",
+    openable ? `${action} ${look.label}: ${item.name}` : `${look.label} asset: ${item.name}. Preview unavailable.`,
+  );
+  showIcon(element, look.icon, () => iconFromMarkup(look.icon));
+}
+
+function presentable(item: FileItem): PresentableItem {
   if (item.kind === "note") return item.meta;
   return item.kind === "bare" ? { type: "note", ...item.meta } : { path: item.path };
+}
+
+/** Most rows that take over an element have the same icon. */
+const shownIcons = new WeakMap<Element, string>();
+
+function showIcon(
+  element: HTMLElement,
+  name: string,
+  create = () => createIcon(name as IconName, ICON_SIZE) as Node,
+): void {
+  const slot = element.querySelector(".fp-folder-icon, .fp-file-icon")!;
+  if (shownIcons.get(slot) === name) return;
+  shownIcons.set(slot, name);
+  slot.replaceChildren(create());
 }
 
 const icons = new Map<string, Node>();

@@ -1,38 +1,46 @@
 import type { FileItem, FolderItem } from "./panel-items";
+import type { CollectionItem, LinkItem, PlacedItems, SavedViewItem } from "./placed-items";
 
-/** What of the tree a search shows. */
+export type ContainerItem = FolderItem | CollectionItem;
+export type LeafItem = FileItem | LinkItem | SavedViewItem;
+
+/** What of the tree a search shows, by the keys of the items. */
 export interface SearchScope {
   /** "match": found by its own name, with nothing found in it. "contains": something in it was found. */
-  readonly folders: ReadonlyMap<string, "match" | "contains">;
-  /** Keys of the files that were found. */
-  readonly files: ReadonlySet<string>;
+  readonly containers: ReadonlyMap<string, "match" | "contains">;
+  readonly leaves: ReadonlySet<string>;
 }
 
 export interface PanelMatcher {
-  folder(folder: FolderItem): boolean;
-  file(file: FileItem): boolean;
+  container(container: ContainerItem): boolean;
+  leaf(leaf: LeafItem): boolean;
 }
 
-export function computeSearchScope(root: FolderItem, matcher: PanelMatcher): SearchScope {
-  const folders = new Map<string, "match" | "contains">();
-  const files = new Set<string>();
-  const hasMatch = (folder: FolderItem): boolean => {
+export function computeSearchScope(root: FolderItem, matcher: PanelMatcher, placed?: PlacedItems | null): SearchScope {
+  const containers = new Map<string, "match" | "contains">();
+  const leaves = new Set<string>();
+  // Damaged placements may have Collections in each other.
+  const visited = new Set<string>();
+  const hasMatch = (container: ContainerItem): boolean => {
+    if (visited.has(container.key)) return false;
+    visited.add(container.key);
+    const content = placed?.in(container.key);
+    const physical = container.kind === "folder" ? container : null;
     let found = false;
-    for (const file of folder.files) {
-      if (!matcher.file(file)) continue;
-      files.add(file.key);
+    for (const leaf of [...(physical?.files ?? []), ...(content?.items ?? [])]) {
+      if (!matcher.leaf(leaf)) continue;
+      leaves.add(leaf.key);
       found = true;
     }
-    for (const child of folder.folders) {
-      const below = hasMatch(child);
-      if (below) folders.set(child.path, "contains");
-      else if (matcher.folder(child)) folders.set(child.path, "match");
-      found ||= folders.has(child.path);
+    for (const child of [...(physical?.folders ?? []), ...(content?.collections ?? [])]) {
+      if (hasMatch(child)) containers.set(child.key, "contains");
+      else if (matcher.container(child)) containers.set(child.key, "match");
+      found ||= containers.has(child.key);
     }
     return found;
   };
   hasMatch(root);
-  return { folders, files };
+  return { containers, leaves };
 }
 
 /** Finds what has every word somewhere in its name, whatever the case and the accents. */
@@ -42,7 +50,15 @@ export function namesMatcher(given: readonly string[]): PanelMatcher {
     const name = foldedNameOf(item);
     return words.every((word) => name.includes(word));
   };
-  return { folder: matches, file: matches };
+  return { container: matches, leaf: matches };
+}
+
+/** Finds the files with these keys, and their shortcuts. */
+export function keysMatcher(keys: ReadonlySet<string>): PanelMatcher {
+  return {
+    container: () => false,
+    leaf: (leaf) => keys.has(leaf.kind === "link" ? (leaf.target?.key ?? "") : leaf.key),
+  };
 }
 
 const foldedNames = new WeakMap<object, string>();

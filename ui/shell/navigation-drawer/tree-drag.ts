@@ -1,25 +1,38 @@
+import { decideDropKind } from "./drop-rules";
 import type { FileTree } from "./file-tree";
 import { movableInto } from "./moves";
 import type { PanelActions } from "./panel-actions";
-import { folderKey, itemRefFromSelectKey, type PanelItem, refOf } from "./panel-items";
+import { itemRefFromSelectKey, type PanelItem, refOf } from "./panel-items";
+import { isPlaced, type PlacedItem } from "./placed-items";
+import type { PlacementActions } from "./placement-actions";
+import type { PlacementVault } from "./placement-vault";
+import type { PlacementParent, PlacementTarget } from "./records/placements";
 import {
   hasVaultDragPayload,
   readVaultDragItems,
   type VaultDragItem,
   writeVaultDragPayload,
 } from "./records/vault-drag";
+import type { ContainerItem } from "./search-scope";
+import { isContainer } from "./tree-rows";
 
 /** How long a drag rests on a closed folder before it opens. */
 const OPEN_AFTER_MS = 600;
 
-/** Lets rows be dragged onto folders, and out of the panel. The answer ends that. */
-export function listenToDrags(tree: FileTree, actions: PanelActions): () => void {
+export interface TreeDragPorts {
+  readonly tree: FileTree;
+  readonly actions: PanelActions;
+  readonly placements: PlacementActions;
+}
+
+/** Lets rows be dragged onto folders and Collections, and out of the panel. The answer ends that. */
+export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () => void {
   const listeners = new AbortController();
   const { signal } = listeners;
   const { element } = tree;
   /** What the panel itself drags: while a drag hovers, its content can't be read. */
-  let dragged: readonly PanelItem[] | null = null;
-  let target: string | null = null;
+  let dragged: readonly VaultDragItem[] | null = null;
+  let target: ContainerItem | null = null;
   let opening: ReturnType<typeof setTimeout> | undefined;
 
   element.addEventListener("dragstart", start, { signal });
@@ -30,8 +43,8 @@ export function listenToDrags(tree: FileTree, actions: PanelActions): () => void
 
   function start(event: DragEvent): void {
     const row = tree.rowAt(event.target);
-    const items = row ? tree.itemsFor(row) : [];
-    if (writeVaultDragPayload(event.dataTransfer, items.map(refOf)).length === 0) {
+    const items = row ? tree.itemsFor(row).flatMap(dragItemOf) : [];
+    if (writeVaultDragPayload(event.dataTransfer, items).length === 0) {
       event.preventDefault();
       return;
     }
@@ -40,40 +53,48 @@ export function listenToDrags(tree: FileTree, actions: PanelActions): () => void
     document.body.classList.add("file-panel-external-drag");
   }
 
-  /** Over a file it is its folder, over empty space the folder that the tree shows. */
-  function folderUnder(event: DragEvent): string | null {
+  /** Over a file it is what the file lies in, over empty space the folder that the tree shows. */
+  function containerUnder(event: DragEvent): ContainerItem | null {
     const row = tree.rowAt(event.target);
-    if (!row) return tree.root?.path ?? null;
-    if (row.item.kind === "folder") return row.item.path;
-    return tree.tree?.folderOf(row.key)?.path ?? null;
+    if (!row) return tree.root;
+    return isContainer(row.item) ? row.item : tree.containerOf(row);
+  }
+
+  /** What the drop would do there; "none" also for what would change nothing. */
+  function effectOn(container: ContainerItem | null, copy: boolean): "none" | "move" | "link" {
+    const destination = container && parentOf(container);
+    if (!destination || (destination.kind === "collection" && !placements.isAvailable)) return "none";
+    const kind = decideDropKind(dragged ?? [], destination, copy && placements.isAvailable);
+    if (kind !== "move" || !dragged || destination.kind === "collection") return kind;
+    const { physical, placed } = sort(dragged);
+    return placed.length > 0 || movableInto(tree, physical, destination.path).length > 0 ? "move" : "none";
   }
 
   function over(event: DragEvent): void {
     if (!hasVaultDragPayload(event.dataTransfer)) return;
-    const folder = folderUnder(event);
-    if (folder === null || (dragged && movableInto(tree, dragged, folder).length === 0)) {
-      aim(null);
-      return;
-    }
+    const container = containerUnder(event);
+    const effect = effectOn(container, event.altKey);
+    aim(effect === "none" ? null : container, effect === "link");
+    if (effect === "none") return;
     event.preventDefault();
-    event.dataTransfer!.dropEffect = "move";
-    aim(folder);
+    event.dataTransfer!.dropEffect = effect;
   }
 
-  function aim(folder: string | null): void {
-    if (folder === target) return;
-    clearTimeout(opening);
-    mark(target, false);
-    target = folder;
-    mark(target, true);
-    const item = folder ? tree.tree?.folder(folder) : null;
-    if (item) opening = setTimeout(() => tree.toggleFolder(item, true), OPEN_AFTER_MS);
+  function aim(container: ContainerItem | null, link = false): void {
+    const changed = container?.key !== target?.key;
+    if (changed) {
+      clearTimeout(opening);
+      headerOf(target)?.classList.remove("drag-over", "drag-over-link");
+      target = container;
+      if (container && container !== tree.root) opening = setTimeout(() => tree.toggle(container, true), OPEN_AFTER_MS);
+    }
+    headerOf(target)?.classList.add("drag-over");
+    headerOf(target)?.classList.toggle("drag-over-link", link);
   }
 
-  function mark(folder: string | null, on: boolean): void {
-    if (folder === null) return;
-    const header = folder === tree.root?.path ? element : tree.rows.elementOf(folderKey(folder));
-    header?.classList.toggle("drag-over", on);
+  function headerOf(container: ContainerItem | null): HTMLElement | null {
+    if (!container) return null;
+    return container.key === tree.root?.key ? element : tree.rows.elementOf(container.key);
   }
 
   function left(event: DragEvent): void {
@@ -81,21 +102,61 @@ export function listenToDrags(tree: FileTree, actions: PanelActions): () => void
   }
 
   function drop(event: DragEvent): void {
-    const folder = folderUnder(event);
-    const items = dragged ?? readVaultDragItems(event.dataTransfer).flatMap((item) => itemOf(item) ?? []);
+    const container = containerUnder(event);
+    const items = dragged ?? readVaultDragItems(event.dataTransfer);
+    const effect = effectOn(container, event.altKey);
     end();
-    if (folder === null || items.length === 0) return;
+    const destination = container && parentOf(container);
+    if (!destination || effect === "none" || items.length === 0) return;
     event.preventDefault();
     event.stopPropagation();
-    void actions.move(items, folder);
+    void execute(items, destination, effect === "link");
   }
 
-  /** The row of something that was dragged here from elsewhere in the window. */
+  async function execute(items: readonly VaultDragItem[], destination: PlacementParent, link: boolean): Promise<void> {
+    const { physical, placed } = sort(items);
+    const linked = link ? items.flatMap((item) => targetFor(item) ?? []) : [];
+    const rest = link ? placed.filter(({ kind }) => kind !== "link") : placed;
+    // A shortcut that is dropped among files goes to its new place as it is.
+    if (linked.length > 0)
+      await placements.attempt("complete drop", (vault) => vault.addFileLinks(linked, destination));
+    const folders = physical.filter(({ kind }) => kind === "folder");
+    if (destination.kind === "folder") await actions.move(link ? folders : physical, destination.path);
+    if (rest.length > 0) await placements.attempt("complete drop", (vault) => replace(vault, rest, destination));
+  }
+
+  async function replace(
+    vault: PlacementVault,
+    items: readonly VaultDragItem[],
+    parent: PlacementParent,
+  ): Promise<void> {
+    const links = items.flatMap((item) => (item.kind === "link" ? [item.id] : []));
+    if (links.length > 0) await vault.moveFileLinks(links, parent);
+    for (const item of items) {
+      if (item.kind === "collection") await vault.moveFileCollection(item.id, parent);
+      if (item.kind !== "saved-view") continue;
+      const view = (await vault.listSavedViews()).find(({ id }) => id === item.id);
+      if (!view) throw new Error("Saved View is no longer available.");
+      await vault.moveSavedView(view.id, view.revision, parent);
+    }
+  }
+
+  function sort(items: readonly VaultDragItem[]) {
+    const physical = items.flatMap((item) => itemOf(item) ?? []);
+    return { physical, placed: items.filter(({ kind }) => !["note", "file", "folder"].includes(kind)) };
+  }
+
   function itemOf(item: VaultDragItem): PanelItem | null {
     const files = tree.tree;
     if (item.kind === "note") return files?.file(`meta:${item.id}`) ?? null;
     if (item.kind === "folder") return files?.folder(item.path) ?? null;
     return item.kind === "file" ? (files?.file(`bare:${item.path}`) ?? files?.file(`raw:${item.path}`) ?? null) : null;
+  }
+
+  function targetFor(item: VaultDragItem): PlacementTarget | null {
+    if (item.kind === "note") return { kind: "note", id: item.id };
+    if (item.kind === "file") return { kind: "file", path: item.path };
+    return item.kind === "link" ? (tree.placed?.link(item.id)?.target ?? null) : null;
   }
 
   function end(): void {
@@ -108,6 +169,18 @@ export function listenToDrags(tree: FileTree, actions: PanelActions): () => void
     end();
     listeners.abort();
   };
+}
+
+function parentOf(container: ContainerItem): PlacementParent | null {
+  if (container.kind === "folder") return { kind: "folder", path: container.path };
+  return container.collection && { kind: "collection", id: container.collection.id };
+}
+
+function dragItemOf(item: PanelItem | PlacedItem): VaultDragItem[] {
+  if (!isPlaced(item)) return [refOf(item)];
+  if (item.kind === "link") return [{ kind: "link", id: item.link.id }];
+  if (item.kind === "saved-view") return [{ kind: "saved-view", id: item.view.id }];
+  return item.collection ? [{ kind: "collection", id: item.collection.id }] : [];
 }
 
 /** Lets another list start a drag of vault items, named by their keys. False when none of the keys names one. */

@@ -1,21 +1,22 @@
-import { splitPath } from "../../vault/index/path-rules";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
-import { folderKey } from "./panel-items";
 import type { PanelMenus } from "./panel-menus";
-import { isFileItem, type TreeRow } from "./tree-rows";
+import { isPlaced } from "./placed-items";
+import type { PlacementActions } from "./placement-actions";
+import { isContainer, isFileItem, type TreeRow } from "./tree-rows";
 
 export interface TreeInputPorts {
   readonly tree: FileTree;
   readonly actions: PanelActions;
   readonly menus: PanelMenus;
+  readonly placements: PlacementActions;
 }
 
 /** Letters typed within this time search for one name. */
 const TYPE_AHEAD_MS = 700;
 
 /** Lets the pointer and the keyboard work on the tree. The answer ends that. */
-export function listenToTree({ tree, actions, menus }: TreeInputPorts): () => void {
+export function listenToTree({ tree, actions, menus, placements }: TreeInputPorts): () => void {
   const listeners = new AbortController();
   const options = { signal: listeners.signal };
   const { element, rows } = tree;
@@ -51,7 +52,9 @@ export function listenToTree({ tree, actions, menus }: TreeInputPorts): () => vo
     if (item.kind === "folder") {
       tree.clearSelection();
       if (again) tree.zoomTo(item.path);
-      else tree.toggleFolder(item);
+      else tree.toggle(item);
+    } else if (isPlaced(item)) {
+      if (!again || item.kind === "collection") placements.open(item);
     } else if (isFileItem(item)) {
       // The second click of a pair has nothing left to open.
       if (again) return;
@@ -83,7 +86,8 @@ export function listenToTree({ tree, actions, menus }: TreeInputPorts): () => vo
     tree.focusRow(row.key);
     // A menu on a row beside the selection is about that row alone.
     if (!row.selected) tree.select([row.key]);
-    menus.openFor(row.item, at);
+    if (isPlaced(row.item)) placements.openMenuFor(row.item, at);
+    else menus.openFor(row.item, at);
   }
 
   function keyPressed(event: KeyboardEvent): void {
@@ -141,7 +145,7 @@ export function listenToTree({ tree, actions, menus }: TreeInputPorts): () => vo
         tree.clearSelection();
         return true;
       case "F2":
-        if (row.item.kind !== "new-folder") actions.rename(row.item);
+        if (row.item.kind !== "new-folder" && !isPlaced(row.item)) actions.rename(row.item);
         return true;
       case "Delete":
         void actions.delete(tree.itemsFor(row).filter(isFileItem));
@@ -159,17 +163,14 @@ export function listenToTree({ tree, actions, menus }: TreeInputPorts): () => vo
   }
 
   function closeOrLeave(row: TreeRow): boolean {
-    if (row.item.kind === "folder" && row.expanded) tree.toggleFolder(row.item, false);
-    else {
-      const parent = row.item.kind === "folder" ? splitPath(row.item.path).subdir : tree.tree?.folderOf(row.key)?.path;
-      goTo(rows.at(rows.indexOf(folderKey(parent ?? ""))), row);
-    }
+    if (isContainer(row.item) && row.expanded) tree.toggle(row.item, false);
+    else goTo(rows.at(rows.indexOf(tree.containerOf(row)?.key ?? "")), row);
     return true;
   }
 
   function openOrEnter(row: TreeRow, next: TreeRow | undefined): boolean {
-    if (row.item.kind !== "folder") return true;
-    if (!row.expanded) tree.toggleFolder(row.item, true);
+    if (!isContainer(row.item)) return true;
+    if (!row.expanded) tree.toggle(row.item, true);
     else if (next && next.level > row.level) goTo(next, row);
     return true;
   }

@@ -1,19 +1,21 @@
-import type { FolderSorting } from "./folder-sorting";
-import { compareNames } from "./folder-sorting";
+import { compareNames, type FolderSorting } from "./folder-sorting";
 import type { FileItem, FolderItem, PanelItem } from "./panel-items";
-import type { SearchScope } from "./search-scope";
+import { type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
+import type { ContainerItem, LeafItem, SearchScope } from "./search-scope";
 import type { FilePanelViewState } from "./view-state";
 import type { VirtualRow } from "./virtual-rows";
 
 /** One line of the tree: an item, or the field in which a new folder gets its name. */
 export interface TreeRow extends VirtualRow {
-  readonly item: PanelItem | NewFolder;
+  readonly item: PanelItem | PlacedItem | NewFolder;
   /** 1 for what lies in the folder that the tree shows. */
   readonly level: number;
   /** Its place among the things of its folder, from 1. */
   readonly position: number;
   readonly siblings: number;
   readonly expanded: boolean;
+  /** Something lies in it. */
+  readonly filled: boolean;
   readonly selected: boolean;
   /** The workspace shows it. */
   readonly current: boolean;
@@ -31,6 +33,7 @@ export interface TreeRowsOptions {
   readonly root: FolderItem;
   readonly view: FilePanelViewState;
   readonly sorting: Pick<FolderSorting, "filesOf">;
+  readonly placed?: PlacedItems | null;
   /** Given, only what it finds is shown. */
   readonly search?: SearchScope | null;
   readonly newFolderIn?: string | null;
@@ -38,44 +41,87 @@ export interface TreeRowsOptions {
   readonly currentKey?: string | null;
 }
 
-/** The lines of the tree from top to bottom: of each folder first its folders, then its files. */
+/** The lines of the tree from top to bottom: of each folder first its folders and Collections, then its files. */
 export function treeRows(options: TreeRowsOptions): TreeRow[] {
-  const { root, view, sorting, search, newFolderIn, currentKey } = options;
+  const { root, view, sorting, placed, search, newFolderIn, currentKey } = options;
   const rows: TreeRow[] = [];
 
-  function add(folder: FolderItem, level: number, found: SearchScope | null): void {
-    const folders = [...folder.folders].sort(compareNames).filter((child) => !found || found.folders.has(child.path));
-    const sorted = sorting.filesOf(folder);
-    const files = found ? sorted.filter((file) => found.files.has(file.key)) : sorted;
-    const drafted = newFolderIn === folder.path ? 1 : 0;
-    const siblings = folders.length + files.length + drafted;
+  function add(container: ContainerItem, level: number, found: SearchScope | null, above: readonly string[]): void {
+    const { containers, leaves } = contentOf(container, found);
+    const drafted = container.kind === "folder" && newFolderIn === container.path ? 1 : 0;
+    const siblings = containers.length + leaves.length + drafted;
     let position = 0;
-    const push = (key: string, item: TreeRow["item"], expanded: boolean) => {
+    const push = (key: string, item: TreeRow["item"], expanded = false, filled = false) => {
       const selected = view.selectedFiles.has(key);
       const current = key === currentKey;
-      // The field of a new folder is never used for anything else.
-      const shape = item.kind === "folder" || item.kind === "new-folder" ? item.kind : "file";
-      rows.push({ key, shape, item, level, position: ++position, siblings, expanded, selected, current });
+      rows.push({
+        key,
+        shape: shapeOf(item),
+        item,
+        level,
+        position: ++position,
+        siblings,
+        expanded,
+        filled,
+        selected,
+        current,
+      });
     };
-    if (drafted) push(NEW_FOLDER_KEY, { kind: "new-folder", path: folder.path }, false);
-    for (const child of folders) {
-      const expanded = isExpanded(view, child.path, search);
-      push(child.key, child, expanded);
+    if (drafted) push(NEW_FOLDER_KEY, { kind: "new-folder", path: container.kind === "folder" ? container.path : "" });
+    for (const child of containers) {
+      // Damaged placements may have Collections in each other.
+      if (above.includes(child.key)) continue;
+      const expanded = isExpanded(view, child, search);
+      push(child.key, child, expanded, isFilled(child));
       // Of a folder that was found by its own name, everything is there to see.
-      if (expanded) add(child, level + 1, found?.folders.get(child.path) === "match" ? null : found);
+      const inside = found?.containers.get(child.key) === "match" ? null : found;
+      if (expanded) add(child, level + 1, inside, child.kind === "collection" ? [...above, child.key] : above);
     }
-    for (const file of files) push(file.key, file, false);
+    for (const leaf of leaves) push(leaf.key, leaf);
   }
 
-  add(root, 1, search ?? null);
+  function contentOf(container: ContainerItem, found: SearchScope | null) {
+    const content = placed?.in(container.key);
+    const containers: ContainerItem[] = [...(content?.collections ?? [])];
+    let leaves: readonly LeafItem[] = content?.items ?? [];
+    if (container.kind === "folder") {
+      containers.unshift(...[...container.folders].sort(compareNames));
+      const files = sorting.filesOf(container);
+      const top = placed?.hasTops ? files.filter(({ key }) => placed.isAtTop(key)) : [];
+      const ordered = top.length > 0 ? [...top, ...files.filter(({ key }) => !placed?.isAtTop(key))] : files;
+      leaves = leaves.length > 0 ? [...ordered, ...leaves] : ordered;
+    }
+    if (!found) return { containers, leaves };
+    return {
+      containers: containers.filter(({ key }) => found.containers.has(key)),
+      leaves: leaves.filter(({ key }) => found.leaves.has(key)),
+    };
+  }
+
+  function isFilled(container: ContainerItem): boolean {
+    if (container.kind === "folder" && container.folders.length + container.files.length > 0) return true;
+    const { collections = [], items = [] } = placed?.in(container.key) ?? {};
+    return collections.length + items.length > 0;
+  }
+
+  add(root, 1, search ?? null, []);
   return rows;
 }
 
 /** A search opens the way to what it found, and leaves alone what the user had open before. */
-export function isExpanded(view: FilePanelViewState, folder: string, search: SearchScope | null | undefined): boolean {
-  if (!search) return view.expandedFolders.has(folder);
-  return (search.folders.get(folder) === "contains") !== view.searchToggled.has(folder);
+function isExpanded(view: FilePanelViewState, item: ContainerItem, search: SearchScope | null | undefined): boolean {
+  if (search) return (search.containers.get(item.key) === "contains") !== view.searchToggled.has(item.key);
+  if (item.kind === "folder") return view.expandedFolders.has(item.path);
+  return item.key === UNPLACED_KEY || view.expandedCollections.has(item.collection?.id ?? "");
+}
+
+/** The field of a new folder is never used for anything else. */
+function shapeOf({ kind }: TreeRow["item"]): string {
+  return kind === "folder" || kind === "collection" || kind === "new-folder" ? kind : "file";
 }
 
 export const isFileItem = (item: TreeRow["item"]): item is FileItem =>
   item.kind === "note" || item.kind === "bare" || item.kind === "asset";
+
+export const isContainer = (item: TreeRow["item"]): item is ContainerItem =>
+  item.kind === "folder" || item.kind === "collection";

@@ -8,9 +8,11 @@ export interface FilePanelViewState {
   zoomedFolderPath: string | null;
   /** The vault's root, "", is always among them. */
   expandedFolders: Set<string>;
+  /** By their ids. */
+  expandedCollections: Set<string>;
   selectedFiles: Set<string>;
   searchQuery: string;
-  /** Folders that were opened or closed by hand while a search is shown. */
+  /** Keys of folders and Collections that were opened or closed by hand while a search is shown. */
   searchToggled: Set<string>;
 }
 
@@ -18,6 +20,7 @@ export function createViewState(): FilePanelViewState {
   return {
     zoomedFolderPath: null,
     expandedFolders: new Set([""]),
+    expandedCollections: new Set(),
     selectedFiles: new Set(),
     searchQuery: "",
     searchToggled: new Set(),
@@ -37,10 +40,10 @@ export interface FileBrowserSessionState extends PanelFocus {
 }
 
 export function focusOf(view: FilePanelViewState): PanelFocus {
-  const { zoomedFolderPath: path, expandedFolders } = view;
+  const { zoomedFolderPath: path, expandedFolders, expandedCollections } = view;
   return {
     focused: path === null ? null : { kind: "folder", path },
-    expanded: { folders: [...expandedFolders], collections: [] },
+    expanded: { folders: [...expandedFolders], collections: [...expandedCollections] },
   };
 }
 
@@ -55,6 +58,10 @@ export function viewFromStored(value: unknown): FilePanelViewState {
   for (const folder of Array.isArray(folders) ? folders : []) {
     const path = validFolder(folder);
     if (path) view.expandedFolders.add(path);
+  }
+  const { collections } = asPlainObject(stored["expanded"]);
+  for (const id of Array.isArray(collections) ? collections : []) {
+    if (typeof id === "string" && id !== "") view.expandedCollections.add(id);
   }
   const focus = "kind" in stored ? stored : asPlainObject(stored["focused"]);
   const zoomed = old ? stored["zoomedFolderPath"] : focus["kind"] === "folder" ? focus["path"] : null;
@@ -77,10 +84,8 @@ export function expandPath(view: FilePanelViewState, folder: string): void {
 /** A folder has another path now, or none any more. */
 export function followFolder(view: FilePanelViewState, from: string, to: string | null): void {
   const follow = (path: string) => (isInFolder(path, from) ? to && to + path.slice(from.length) : path);
-  for (const folders of [view.expandedFolders, view.searchToggled]) {
-    const paths = [...folders].map(follow);
-    folders.clear();
-    for (const path of paths) if (path !== null) folders.add(path);
-  }
+  const paths = [...view.expandedFolders].map(follow);
+  view.expandedFolders.clear();
+  for (const path of paths) if (path !== null) view.expandedFolders.add(path);
   if (view.zoomedFolderPath !== null) view.zoomedFolderPath = follow(view.zoomedFolderPath);
 }

@@ -1,0 +1,144 @@
+import type { SavedViewRecord } from "../../search/records/saved-views";
+
+import { compareNames } from "./folder-sorting";
+import type { FileItem } from "./panel-items";
+import type { FileCollection, FileLink, FilePlacements, PlacementParent, PlacementTarget } from "./records/placements";
+import type { VaultTree } from "./vault-tree";
+
+export interface CollectionItem {
+  readonly kind: "collection";
+  /** "collection:" and the id. */
+  readonly key: string;
+  readonly name: string;
+  /** Null for the group of what has lost its place. */
+  readonly collection: FileCollection | null;
+}
+
+export interface LinkItem {
+  readonly kind: "link";
+  readonly key: string;
+  readonly name: string;
+  readonly link: FileLink;
+  /** Null when the file is gone. */
+  readonly target: FileItem | null;
+}
+
+export interface SavedViewItem {
+  readonly kind: "saved-view";
+  readonly key: string;
+  readonly name: string;
+  readonly view: SavedViewRecord;
+}
+
+export type PlacedItem = CollectionItem | LinkItem | SavedViewItem;
+
+/** What a folder or a Collection holds beside its files. */
+export interface PlacedContent {
+  readonly collections: readonly CollectionItem[];
+  readonly items: readonly (LinkItem | SavedViewItem)[];
+}
+
+interface Content extends PlacedContent {
+  readonly collections: CollectionItem[];
+  readonly items: (LinkItem | SavedViewItem)[];
+}
+
+const NOTHING: PlacedContent = { collections: [], items: [] };
+export const UNPLACED_KEY = "unplaced";
+const UNPLACED: CollectionItem = { kind: "collection", key: UNPLACED_KEY, name: "Unplaced", collection: null };
+
+export function parentKey(parent: PlacementParent): string {
+  return parent.kind === "folder" ? `folder:${parent.path}` : `collection:${parent.id}`;
+}
+
+export const isPlaced = (item: { readonly kind: string }): item is PlacedItem =>
+  item.kind === "collection" || item.kind === "link" || item.kind === "saved-view";
+
+/** Collections, shortcuts and Saved Views where they are shown. What has lost its parent is in a group of its own. */
+export class PlacedItems {
+  private readonly contents = new Map<string, Content>();
+  private readonly tops: ReadonlySet<string>;
+  private readonly links: ReadonlyMap<string, FileLink>;
+
+  constructor(
+    private readonly tree: VaultTree,
+    { collections, links, tops }: FilePlacements,
+    savedViews: readonly SavedViewRecord[],
+  ) {
+    this.links = new Map(links.map((link) => [link.id, link]));
+    const byId = new Map(collections.map((collection) => [collection.id, collection]));
+    const home = (parent: PlacementParent) => {
+      const exists = parent.kind === "folder" ? tree.folder(parent.path) !== null : byId.has(parent.id);
+      return this.contentAt(exists ? parentKey(parent) : UNPLACED_KEY);
+    };
+    // Two devices may have put two Collections into each other: nobody would see them again.
+    const isInItself = ({ id, parent }: FileCollection) => {
+      const visited = new Set<string>();
+      let outer = parent;
+      while (outer.kind === "collection" && outer.id !== id && !visited.has(outer.id)) {
+        visited.add(outer.id);
+        outer = byId.get(outer.id)?.parent ?? { kind: "folder", path: "" };
+      }
+      return outer.kind === "collection" && outer.id === id;
+    };
+    for (const collection of collections) {
+      const { id, name, parent } = collection;
+      const content = isInItself(collection) ? this.contentAt(UNPLACED_KEY) : home(parent);
+      content.collections.push({ kind: "collection", key: `collection:${id}`, name, collection });
+    }
+    const seen = new Set<string>();
+    for (const link of [...links].sort((a, b) => (a.id < b.id ? -1 : 1))) {
+      const target = this.fileOf(link.target);
+      const place = JSON.stringify([parentKey(link.parent), link.target]);
+      // Two devices may have made the same shortcut, and a file may have moved to where its shortcut is.
+      const isThere = target && link.parent.kind === "folder" && tree.folderOf(target.key)?.path === link.parent.path;
+      if (seen.has(place) || isThere) continue;
+      seen.add(place);
+      const name = target?.name ?? "Shortcut to an unavailable file";
+      home(link.parent).items.push({ kind: "link", key: `link:${link.id}`, name, link, target });
+    }
+    for (const view of savedViews) {
+      home(view.parent).items.push({ kind: "saved-view", key: `saved-view:${view.id}`, name: view.name, view });
+    }
+    for (const content of this.contents.values()) {
+      content.collections.sort(compareNames);
+      content.items.sort(compareNames);
+    }
+    if (this.contents.has(UNPLACED_KEY)) this.contentAt("folder:").collections.push(UNPLACED);
+    this.tops = new Set(tops.flatMap(({ target }) => this.fileOf(target)?.key ?? []));
+  }
+
+  /** By the key of a folder or a Collection. */
+  in(key: string): PlacedContent {
+    return this.contents.get(key) ?? NOTHING;
+  }
+
+  link(id: string): FileLink | null {
+    return this.links.get(id) ?? null;
+  }
+
+  get hasTops(): boolean {
+    return this.tops.size > 0;
+  }
+
+  isAtTop(key: string): boolean {
+    return this.tops.has(key);
+  }
+
+  private fileOf(target: PlacementTarget): FileItem | null {
+    const { tree } = this;
+    if (target.kind === "note") return tree.file(`meta:${target.id}`);
+    return tree.file(`bare:${target.path}`) ?? tree.file(`raw:${target.path}`);
+  }
+
+  private contentAt(key: string): Content {
+    const content = this.contents.get(key) ?? { collections: [], items: [] };
+    this.contents.set(key, content);
+    return content;
+  }
+}
+
+/** How a shortcut remembers a file. */
+export function targetOf(file: FileItem): PlacementTarget {
+  return file.kind === "note" ? { kind: "note", id: file.meta.id } : { kind: "file", path: file.path };
+}

@@ -1,0 +1,262 @@
+import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
+import { type MenuEntry, openMenu } from "../kit/menu";
+import type { PopoverAnchor } from "../kit/popover";
+import { showToast } from "../kit/toast";
+import type { ShellActions } from "../workspace-renderer/records/shell-actions";
+import type { FileTree } from "./file-tree";
+import { messageOf } from "./moves";
+import type { PanelActions } from "./panel-actions";
+import type { FileItem } from "./panel-items";
+import { type CollectionItem, type LinkItem, type PlacedItem, type SavedViewItem, targetOf } from "./placed-items";
+import type { PlacementPickerOptions } from "./placement-picker";
+import type { PlacementVault } from "./placement-vault";
+import type { PlacementParent, PlacementTarget } from "./records/placements";
+
+export interface PlacementActionPorts {
+  readonly tree: FileTree;
+  readonly actions: PanelActions;
+  readonly shell: ShellActions;
+  /** Null in a vault that can't file things this way. */
+  vault(): PlacementVault | null;
+  hasPage(pageId: string): boolean;
+  closeTemporary(): void;
+  pickPlacement(options: Pick<PlacementPickerOptions, "heading" | "confirmText">): Promise<PlacementParent | null>;
+}
+
+/** What is done to Collections, shortcuts and Saved Views. None of it touches the files themselves. */
+export class PlacementActions {
+  constructor(private readonly ports: PlacementActionPorts) {}
+
+  get isAvailable(): boolean {
+    return this.ports.vault() !== null;
+  }
+
+  open(item: PlacedItem): void {
+    if (item.kind === "collection") this.ports.tree.toggle(item);
+    else if (item.kind === "saved-view") this.openView(item.view.id);
+    else if (item.target) void this.ports.actions.open(item.target);
+    else showToast({ message: "The file this shortcut points to is unavailable." });
+  }
+
+  private openView(savedViewId: string): void {
+    this.ports.closeTemporary();
+    this.ports.shell.shellNavigate?.("saved-views", { savedViewId });
+  }
+
+  // Collections
+
+  async newCollection(parent: PlacementParent): Promise<void> {
+    const name = await showPromptDialog({
+      heading: "New Collection",
+      placeholder: "Collection name",
+      confirmText: "Create",
+    });
+    if (!name?.trim()) return;
+    await this.attempt("create Collection", async (vault) => {
+      const { id } = await vault.createFileCollection(name.trim(), parent);
+      this.ports.tree.view.expandedCollections.add(id);
+    });
+  }
+
+  /** A new note, with a shortcut in the Collection. */
+  newNoteIn(parent: PlacementParent): void {
+    this.ports.shell.newNoteFromShell?.({
+      onCreated: ({ id }) => {
+        this.ports.shell.navigateToNote?.(id);
+        this.ports
+          .vault()
+          ?.addFileLinks([{ kind: "note", id }], parent)
+          .catch((error: unknown) => {
+            showToast({ message: `Note created, but it could not be added to the Collection: ${messageOf(error)}` });
+          });
+      },
+    });
+  }
+
+  private async renameCollection(id: string, name: string): Promise<void> {
+    const next = await showPromptDialog({ heading: "Rename Collection", defaultValue: name, confirmText: "Rename" });
+    if (!next?.trim() || next.trim() === name) return;
+    await this.attempt("rename Collection", (vault) => vault.renameFileCollection(id, next.trim()));
+  }
+
+  private async deleteCollection(id: string, name: string): Promise<void> {
+    const sure = await showConfirmDialog({
+      heading: `Delete Collection “${name}”?`,
+      message:
+        "This removes the Collection, nested Collections, and their shortcuts. Original files will not be deleted.",
+      confirmText: "Delete Collection",
+      cancelText: "Cancel",
+      danger: true,
+    });
+    if (sure) await this.attempt("delete Collection", (vault) => vault.deleteFileCollection(id));
+  }
+
+  // Shortcuts
+
+  async addShortcuts(targets: readonly PlacementTarget[]): Promise<void> {
+    if (targets.length === 0) return;
+    const parent = await this.ports.pickPlacement({
+      heading: targets.length === 1 ? "Add shortcut to folder" : `Add ${targets.length} shortcuts to folder`,
+      confirmText: "Add shortcut",
+    });
+    if (parent) await this.attempt("add shortcut", (vault) => vault.addFileLinks(targets, parent));
+  }
+
+  /** Keeps files at the top of their folder, or stops doing so when all of them are there. */
+  async toggleAtTop(files: readonly FileItem[]): Promise<void> {
+    const on = !files.every(({ key }) => this.isAtTop(key));
+    await this.attempt("keep the file at the top", (vault) => vault.setFilesAtTop(files.map(targetOf), on));
+  }
+
+  isAtTop(key: string): boolean {
+    return this.ports.tree.placed?.isAtTop(key) ?? false;
+  }
+
+  // Saved Views
+
+  private async renameView({ id, revision, name }: SavedViewItem["view"]): Promise<void> {
+    const next = await showPromptDialog({ heading: "Rename Saved View", defaultValue: name, confirmText: "Rename" });
+    if (!next?.trim()) return;
+    await this.attempt("rename Saved View", (vault) => vault.updateSavedView(id, revision, { name: next.trim() }));
+  }
+
+  private async deleteView({ id, revision, name }: SavedViewItem["view"]): Promise<void> {
+    const sure = await showConfirmDialog({
+      heading: `Delete Saved View “${name}”?`,
+      message: "This deletes the Saved View definition. It does not delete any result files.",
+      confirmText: "Delete",
+      cancelText: "Cancel",
+      danger: true,
+    });
+    if (sure) await this.attempt("delete Saved View", (vault) => vault.deleteSavedView(id, revision));
+  }
+
+  private async turnIntoFile({ id, revision, name }: SavedViewItem["view"]): Promise<void> {
+    const sure = await showConfirmDialog({
+      heading: `Turn Saved View “${name}” into a file?`,
+      message: "This creates a Markdown file with the same live search and moves the Saved View definition to Trash.",
+      confirmText: "Turn into file",
+      cancelText: "Cancel",
+      danger: true,
+    });
+    if (!sure) return;
+    await this.attempt("turn Saved View into a file", async (vault) => {
+      const note = await vault.convertSavedViewToFile(id, revision);
+      this.ports.closeTemporary();
+      this.ports.shell.navigateToNote?.(note.id);
+    });
+  }
+
+  // Menus
+
+  openMenuFor(item: PlacedItem, anchor: PopoverAnchor): void {
+    const entries =
+      item.kind === "collection"
+        ? this.collectionEntries(item)
+        : item.kind === "link"
+          ? this.linkEntries(item)
+          : this.viewEntries(item);
+    if (entries.length > 0) openMenu({ anchor, label: item.name, entries });
+  }
+
+  private collectionEntries({ collection }: CollectionItem): MenuEntry[] {
+    if (!collection) return [];
+    const { id, name } = collection;
+    const inside: PlacementParent = { kind: "collection", id };
+    return [
+      { label: "New note", icon: "new-file", onSelect: () => this.newNoteIn(inside) },
+      { label: "New Collection", icon: "board", onSelect: () => void this.newCollection(inside) },
+      "separator",
+      { label: "Rename Collection", icon: "edit", onSelect: () => void this.renameCollection(id, name) },
+      {
+        label: "Move Collection to…",
+        onSelect: () => void this.place("Move Collection", (vault, parent) => vault.moveFileCollection(id, parent)),
+      },
+      {
+        label: "Delete Collection",
+        icon: "delete",
+        danger: true,
+        onSelect: () => void this.deleteCollection(id, name),
+      },
+    ];
+  }
+
+  private linkEntries(item: LinkItem): MenuEntry[] {
+    const { link, target } = item;
+    return [
+      { label: "Open", disabled: !target, onSelect: () => this.open(item) },
+      {
+        label: "Show original",
+        onSelect: () => {
+          if (!target || !this.ports.tree.reveal(target.key)) {
+            showToast({ message: "The original file is unavailable." });
+          }
+        },
+      },
+      "separator",
+      {
+        label: "Move shortcut to…",
+        onSelect: () => void this.place("Move shortcut", (vault, parent) => vault.moveFileLinks([link.id], parent)),
+      },
+      { label: "Add shortcut to folder…", icon: "link", onSelect: () => void this.addShortcuts([link.target]) },
+      {
+        label: "Remove shortcut",
+        icon: "delete",
+        danger: true,
+        onSelect: () => void this.attempt("remove shortcut", (vault) => vault.removeFileLinks([link.id])),
+      },
+    ];
+  }
+
+  private viewEntries(item: SavedViewItem): MenuEntry[] {
+    const { view } = item;
+    const { id, revision } = view;
+    return [
+      ...(this.ports.hasPage("saved-views")
+        ? ([{ label: "Open", onSelect: () => this.open(item) }, "separator"] as const)
+        : []),
+      { label: "Rename", icon: "edit", onSelect: () => void this.renameView(view) },
+      {
+        label: "Move to…",
+        onSelect: () =>
+          void this.place("Move Saved View", (vault, parent) => vault.moveSavedView(id, revision, parent)),
+      },
+      {
+        label: "Duplicate",
+        icon: "copy",
+        onSelect: () =>
+          void this.attempt("duplicate Saved View", async (vault) => {
+            this.openView((await vault.duplicateSavedView(id, revision)).id);
+          }),
+      },
+      "separator",
+      { label: "Turn into file", onSelect: () => void this.turnIntoFile(view) },
+      { label: "Delete", icon: "delete", danger: true, onSelect: () => void this.deleteView(view) },
+    ];
+  }
+
+  /** Asks for another place, and puts something there. */
+  private async place(
+    heading: string,
+    move: (vault: PlacementVault, parent: PlacementParent) => Promise<unknown>,
+  ): Promise<void> {
+    const parent = await this.ports.pickPlacement({ heading, confirmText: "Move" });
+    if (parent) await this.attempt(heading.toLowerCase(), (vault) => move(vault, parent));
+  }
+
+  /** The tree hears of what changed; only a failure has to be told. */
+  async attempt(what: string, work: (vault: PlacementVault) => Promise<unknown>): Promise<void> {
+    const vault = this.ports.vault();
+    if (!vault) return;
+    try {
+      await work(vault);
+    } catch (error) {
+      const isStale = (error as { code?: unknown } | null)?.code === "saved-view-stale";
+      showToast({
+        message: isStale
+          ? "The Saved View changed elsewhere. Reopen the menu and try again."
+          : `Could not ${what}: ${messageOf(error)}`,
+      });
+    }
+  }
+}

@@ -1,0 +1,62 @@
+import type { SavedViewRecord } from "../../search/records/saved-views";
+import { PlacedItems } from "./placed-items";
+import type { PlacementVault } from "./placement-vault";
+import type { FilePlacements } from "./records/placements";
+import type { VaultTree } from "./vault-tree";
+
+/** Changes within this time are read once. */
+const CHANGE_DELAY_MS = 50;
+
+/** Follows what the vault files in the drawer, and places it in the tree of the moment. */
+export class PlacementSource {
+  private placements: FilePlacements = { collections: [], links: [], tops: [] };
+  private savedViews: readonly SavedViewRecord[] = [];
+  private placed: { readonly tree: VaultTree; readonly items: PlacedItems } | null = null;
+  private generation = 0;
+  private timer: ReturnType<typeof setTimeout> | null = null;
+  private readonly stopListening: readonly (() => void)[];
+
+  constructor(
+    private readonly vault: PlacementVault,
+    private readonly onChange: () => void,
+  ) {
+    const changed = () => {
+      this.timer ??= setTimeout(() => void this.refresh(), CHANGE_DELAY_MS);
+    };
+    this.stopListening = [vault.onFilePlacementsChange(changed), vault.onSavedViewsChange(changed)];
+    void this.refresh();
+  }
+
+  async refresh(): Promise<void> {
+    if (this.timer !== null) clearTimeout(this.timer);
+    this.timer = null;
+    const generation = ++this.generation;
+    try {
+      const [placements, savedViews] = await Promise.all([this.vault.getFilePlacements(), this.vault.listSavedViews()]);
+      if (generation !== this.generation) return;
+      this.placements = placements;
+      this.savedViews = savedViews;
+      this.placed = null;
+      this.onChange();
+    } catch (error) {
+      console.error("[file-panel] Failed to load links and Collections:", error);
+    }
+  }
+
+  in(tree: VaultTree): PlacedItems {
+    if (this.placed?.tree !== tree) {
+      this.placed = { tree, items: new PlacedItems(tree, this.placements, this.savedViews) };
+    }
+    return this.placed.items;
+  }
+
+  get collections(): FilePlacements["collections"] {
+    return this.placements.collections;
+  }
+
+  dispose(): void {
+    this.generation++;
+    if (this.timer !== null) clearTimeout(this.timer);
+    for (const stop of this.stopListening) stop();
+  }
+}

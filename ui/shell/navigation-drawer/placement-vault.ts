@@ -1,0 +1,28 @@
+import type { SavedViewRecord } from "../../search/records/saved-views";
+import type { FileCollection, FilePlacements, PlacementParent, PlacementTarget } from "./records/placements";
+
+/** What the panel uses of the vault for things that are filed without being moved. */
+export interface PlacementVault {
+  getFilePlacements(): Promise<FilePlacements>;
+  onFilePlacementsChange(listener: () => void): () => void;
+  addFileLinks(targets: readonly PlacementTarget[], parent: PlacementParent): Promise<unknown>;
+  moveFileLinks(linkIds: readonly string[], parent: PlacementParent): Promise<unknown>;
+  removeFileLinks(linkIds: readonly string[]): Promise<unknown>;
+  setFilesAtTop(targets: readonly PlacementTarget[], atTop: boolean): Promise<unknown>;
+  createFileCollection(name: string, parent: PlacementParent): Promise<FileCollection>;
+  renameFileCollection(id: string, name: string): Promise<unknown>;
+  moveFileCollection(id: string, parent: PlacementParent): Promise<unknown>;
+  deleteFileCollection(id: string): Promise<unknown>;
+  listSavedViews(): Promise<readonly SavedViewRecord[]>;
+  onSavedViewsChange(listener: () => void): () => void;
+  updateSavedView(id: string, revision: string, patch: { readonly name: string }): Promise<unknown>;
+  moveSavedView(id: string, revision: string, parent: PlacementParent): Promise<unknown>;
+  duplicateSavedView(id: string, revision: string): Promise<SavedViewRecord>;
+  deleteSavedView(id: string, revision: string): Promise<unknown>;
+  convertSavedViewToFile(id: string, revision: string): Promise<{ readonly id: string }>;
+}
+
+/** The same object with these operations, when it has them. */
+export function placementsOf(vault: object | null): PlacementVault | null {
+  return vault && "getFilePlacements" in vault && "listSavedViews" in vault ? (vault as PlacementVault) : null;
+}
