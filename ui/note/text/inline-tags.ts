@@ -4,6 +4,9 @@ import { type TextSpan, touchesSpan } from "./inline-code";
 import { classifyDisplayMathLine, matchDisplayMathOpener, scanInlineRegions } from "./inline-math";
 import { withoutReturn } from "./source-lines";
 
+/** What names of tags are made of, for a class of a pattern with the flag "u". */
+export const TAG_LETTERS = "\\p{L}\\p{M}\\p{N}\\p{Extended_Pictographic}\\u200d\\ufe0f_/-";
+
 /**
  * Finds `#tag` in a text; the first group is its name. A tag stands between blanks or punctuation and is not a
  * mere number. What follows `](` is the address of a link.
@@ -14,8 +17,10 @@ export const inlineTagPattern = tagPattern("#");
 export const inlineMentionPattern = tagPattern("@");
 
 function tagPattern(sign: string): RegExp {
-  const letter = "\\p{L}\\p{M}\\p{N}\\p{Extended_Pictographic}\\u200d\\ufe0f_/-";
-  return new RegExp(`(?<=^|[\\s(,;:])(?<!\\]\\()${sign}(?!\\d+(?![${letter}]))([${letter}]+)(?=[\\s.,;:!?)]|$)`, "gu");
+  return new RegExp(
+    `(?<=^|[\\s(,;:])(?<!\\]\\()${sign}(?!\\d+(?![${TAG_LETTERS}]))([${TAG_LETTERS}]+)(?=[\\s.,;:!?)]|$)`,
+    "gu",
+  );
 }
 
 /** The tags and mentions in a body, mentions with their `@`, outside code and math. */
