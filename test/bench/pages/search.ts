@@ -34,6 +34,8 @@ function askBare(message: object): Promise<{ ms: number; rows: unknown[] }> {
   });
 }
 
+const QUIET_MS = 2_000;
+
 /** Opens a vault of so many notes, without its search index. */
 async function openVault(notes: number): Promise<void> {
   const header = (at: number) =>
@@ -50,6 +52,12 @@ async function openVault(notes: number): Promise<void> {
   });
   await data.init();
   await data.reconcileStartupSources();
+  // What else a first start does in the background has its own time.
+  let lastStep = performance.now();
+  fs.beforeStep = () => {
+    lastStep = performance.now();
+  };
+  while (performance.now() - lastStep < QUIET_MS) await new Promise((resolve) => setTimeout(resolve, 100));
   installActiveDataLayer(data);
 }
 

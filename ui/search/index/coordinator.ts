@@ -259,7 +259,7 @@ export class SearchIndexCoordinator {
       this.prepared = true;
     }
     if (!this.loaded) await this.loadManifest();
-    const sources = this.deps.sources();
+    const sources = await this.deps.sources();
     if (sources === this.reconciled) return sources;
     const removed = await this.removeOthers(sources);
     const stale = sources.filter(
@@ -268,7 +268,7 @@ export class SearchIndexCoordinator {
     if (interactive && stale.length > SEARCH_BATCH_SIZE) throw searchError("search-not-ready");
     if (removed || stale.length > 0) this.publish("reconciling", stale.length);
     await this.indexAll(stale, interactive, signal);
-    const current = this.deps.sources();
+    const current = await this.deps.sources();
     const slices = new Slices();
     for (const { id, revision } of current) {
       const record = this.records.get(id);
@@ -314,6 +314,7 @@ export class SearchIndexCoordinator {
       this.assertActive();
       for (const { id, revision, tags } of documents) this.records.set(id, { id, revision, tags });
     });
+    const slices = new Slices();
     let done = 0;
     let timeouts = 0;
     try {
@@ -333,6 +334,7 @@ export class SearchIndexCoordinator {
         }
         if (done % SEARCH_BATCH_SIZE === 0) this.publish("reconciling", stale.length - done);
         done += 1;
+        if (slices.due()) await slices.rest();
       }
       await writer.end();
     } finally {

@@ -20,7 +20,7 @@ export interface SearchIndexDeps {
   /** Throws once the vault or workspace isn't open any more. */
   active(): void;
   /** All notes to be found. The same array as long as nothing changed. */
-  sources(): readonly SearchSource[];
+  sources(): readonly SearchSource[] | Promise<readonly SearchSource[]>;
   /** Once, before the notes are compared with the index. */
   prepare?(): Promise<void>;
   /** Null when the note has changed or gone meanwhile. Fails when it can't be read. */

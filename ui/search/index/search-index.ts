@@ -7,6 +7,7 @@ import {
   type WorkspaceScope,
 } from "../../vault/data-layer/workspace-scope";
 import type { IndexedDocument } from "../../vault/index/changes";
+import { Slices } from "../../vault/index/slices";
 import type { SearchIndexHit, SearchIndexPort } from "../index-port";
 import { SearchIndexCoordinator } from "./coordinator";
 import { searchError } from "./errors";
@@ -38,7 +39,11 @@ export class SearchIndex implements SearchIndexPort {
   private readonly inlineTags = new Map<string, ReadonlySet<string>>();
   private readonly statusListeners = new Set<(status: SearchIndexStatus) => void>();
   private readonly readyListeners = new Set<() => void>();
-  private known: { readonly generation: number; readonly sources: readonly SearchSource[] } | null = null;
+  private known: {
+    readonly data: object;
+    readonly generation: number;
+    readonly sources: readonly SearchSource[];
+  } | null = null;
 
   constructor(private readonly ports: SearchIndexPorts) {}
 
@@ -217,11 +222,13 @@ export class SearchIndex implements SearchIndexPort {
   }
 
   /** The same array as long as no note has another text. */
-  private sources(data: VaultDataLayer): readonly SearchSource[] {
+  private async sources(data: VaultDataLayer): Promise<readonly SearchSource[]> {
     const generation = data.getSourceGeneration();
-    if (this.known?.generation === generation) return this.known.sources;
-    const before = this.known?.sources ?? [];
+    const known = this.known?.data === data ? this.known : null;
+    if (known?.generation === generation) return known.sources;
+    const before = known?.sources ?? [];
     const sources: SearchSource[] = [];
+    const slices = new Slices();
     let isSame = true;
     for (const { id, locked } of data.listAllMeta()) {
       const revision = locked ? null : data.getSearchRevision(id);
@@ -230,9 +237,10 @@ export class SearchIndex implements SearchIndexPort {
       const isKnown = old?.id === id && old.revision === revision;
       isSame &&= isKnown;
       sources.push(isKnown ? old : { id, revision });
+      if (slices.due()) await slices.rest();
     }
     isSame &&= sources.length === before.length;
-    this.known = { generation, sources: isSame ? before : sources };
+    this.known = { data, generation, sources: isSame ? before : sources };
     return this.known.sources;
   }
 
