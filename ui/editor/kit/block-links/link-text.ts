@@ -1,0 +1,99 @@
+import { shortestFolderQualifier } from "../../../note/links/wikilinks";
+import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
+import { cleanHeadingText, parseAtxHeadingLine } from "../../../note/text/headings";
+import { stripInlineMarkup } from "../formatting/strip-markup";
+import { type LinkVault, openLinkVault } from "./link-vault";
+
+/** A note, or an item that stands for one. */
+export interface LinkTargetRecord {
+  readonly noteTarget?: string | undefined;
+  readonly title?: string | undefined;
+  readonly noteTitle?: string | undefined;
+  readonly id?: string | null | undefined;
+  readonly noteId?: string | undefined;
+  readonly subdir?: string | undefined;
+  readonly noteSubdir?: string | undefined;
+}
+
+export interface BlockLinkRequest {
+  readonly noteId: string;
+  readonly noteTarget: string;
+  readonly block: MarkdownBlock;
+  readonly alias?: string | null | undefined;
+  /** Without an alias, the first words of the block become one. */
+  readonly labelled?: boolean | undefined;
+  /** Names a heading by an anchor that outlives its words. */
+  readonly forceAnchor?: boolean | undefined;
+  readonly dataModule?: LinkVault | null | undefined;
+}
+
+/** The text that names a note inside a link: its title, with as much of its folder as tells it from its namesakes. */
+export function linkTargetForNote(record: LinkTargetRecord, data: LinkVault | null = openLinkVault()): string {
+  if (record.noteTarget !== undefined) return record.noteTarget;
+  const title = record.title ?? record.noteTitle ?? "Untitled";
+  const id = record.id ?? record.noteId;
+  const subdir = record.subdir ?? record.noteSubdir ?? "";
+  const namesakes = data?.resolveAllForTitle?.(title).filter((note) => note.id !== id) ?? [];
+  const folder = namesakes.length > 0 ? shortestFolderQualifier({ subdir }, namesakes) : null;
+  return folder ? `${folder}/${title}` : title;
+}
+
+/** The inside of a link to a heading or another block. The block gets an anchor when the link needs one. */
+export async function buildBlockWikilinkInner(request: BlockLinkRequest): Promise<string> {
+  const { noteId, noteTarget, block, labelled = false, forceAnchor = false } = request;
+  for (const [name, value] of Object.entries({ noteId, noteTarget, block })) {
+    if (!value) throw new TypeError(`buildBlockWikilinkInner: ${name} is required`);
+  }
+  const alias = cleanLinkAlias(request.alias ?? "");
+  const heading = block.kind === "heading" && !forceAnchor ? headingText(block) : null;
+  if (heading !== null && isPlainFragment(heading)) {
+    return withAlias(heading === "" ? noteTarget : `${noteTarget}#${heading}`, alias);
+  }
+  const data = request.dataModule ?? openLinkVault();
+  const anchorId = block.anchorId ?? (await data?.ensureBlockAnchor?.(noteId, block));
+  if (!anchorId) throw new Error("This block can't be linked to here.");
+  return withAlias(`${noteTarget}#^${anchorId}`, alias || (labelled ? cleanLinkAlias(blockLabel(block)) : ""));
+}
+
+/** A heading's words. */
+export function headingText({ text }: Pick<MarkdownBlock, "text">): string {
+  return cleanHeadingText(parseAtxHeadingLine(text)?.text ?? text);
+}
+
+/** Signs that mean something inside a link would lead it elsewhere. */
+function isPlainFragment(heading: string): boolean {
+  return !/[[\]|^]/.test(heading);
+}
+
+const LABEL_LENGTH = 80;
+
+/** The words of a block on one line, cut between words. */
+export function blockLabel({ text }: Pick<MarkdownBlock, "text">): string {
+  const label = plainBlockText(text);
+  if (label.length <= LABEL_LENGTH) return label;
+  const cut = label.slice(0, LABEL_LENGTH);
+  return `${cut.slice(0, Math.max(cut.lastIndexOf(" "), LABEL_LENGTH / 2)).trimEnd()}…`;
+}
+
+/** A block as it reads, without its markers and anchors. */
+export function plainBlockText(text: string): string {
+  const words = text
+    .replace(/<!--.*?-->/g, "")
+    .replace(/^\s*(?:>\s?)*\s*(?:(?:[-*+]|\d{1,9}[.)])\s+(?:\[[^\]]\]\s+)?)?(?:#{1,6}\s+)?/gm, "")
+    .replace(/!?\[\[(?:[^\]|]*\|)?([^\]]*)\]\]/g, "$1")
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
+    .replace(/\s\^[\w-]+\s*$/, "");
+  return stripInlineMarkup(words).replace(/\s+/g, " ").trim();
+}
+
+/** Words as they can stand behind the bar of a link, where brackets and bars would end it. */
+export function cleanLinkAlias(text: string): string {
+  return stripInlineMarkup(text.replace(/\[\[(?:[^\]|]*\|)?([^\]]*)\]\]/g, "$1"))
+    .replace(/<!--.*?-->/g, "")
+    .replace(/[[\]|\\\s]+/g, " ")
+    .trim();
+}
+
+function withAlias(link: string, alias: string): string {
+  return alias ? `${link}|${alias}` : link;
+}

@@ -1,0 +1,39 @@
+import type { WikilinkTarget } from "../../../note/links/records";
+import type { BlockLocation } from "../../../note/structure/ensure-block-anchor";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import type { AssetMeta, BareFileMeta, NoteMeta } from "../../../vault/index/records";
+
+/** What is read of a note to link to it. */
+export interface LinkableNote {
+  readonly id?: string;
+  readonly title?: string | undefined;
+  readonly subdir?: string;
+  readonly type?: string;
+  readonly content?: string | null;
+}
+
+/** What writing links asks of the vault. Every operation may be missing, as in plug-ins and in tests. */
+export interface LinkVault {
+  get?(noteId: string): Promise<LinkableNote | null>;
+  listAllMeta?(): readonly Pick<NoteMeta, "id" | "title" | "type" | "subdir" | "filename" | "private" | "custom">[];
+  listBare?(): readonly Pick<BareFileMeta, "title" | "subdir" | "filename" | "private">[];
+  listAssets?(): Promise<readonly AssetMeta[]>;
+  listHtmlFiles?(): Promise<readonly AssetMeta[]>;
+  resolveAllForTitle?(title: string): readonly Pick<NoteMeta, "id" | "subdir">[];
+  ensureBlockAnchor?(noteId: string, block: BlockLocation): Promise<string>;
+  /** Lets a link of this text lead to the note, whatever others are called. */
+  setLinkBindingNoteTarget?(sourceNoteId: string, target: WikilinkTarget, noteId: string): Promise<unknown> | unknown;
+  readInk?(noteId: string): Promise<InkSheet>;
+}
+
+/** The handwriting of a note, as far as its bookmarks go. */
+export interface InkSheet {
+  readonly status: string;
+  readonly document?: {
+    readonly bookmarks?: readonly { readonly id: string; readonly name: string; readonly orderKey: string }[];
+  };
+}
+
+export function openLinkVault(): LinkVault | null {
+  return getWorkspaceScope().dataLayer;
+}

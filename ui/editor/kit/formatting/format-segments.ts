@@ -1,0 +1,52 @@
+import type { EditorState, Line } from "@codemirror/state";
+import type { TextRange } from "../contracts/view-modes";
+import { getStructureIndex } from "../structure/structure-index";
+
+/** Quote signs, a list marker with its box, and heading marks. */
+const BLOCK_PREFIX = /^(?: {0,3}>[ \t]?)*[ \t]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[^\]]\][ \t]+)?)?(?:#{1,6}[ \t]+)?/;
+
+/** Blanks and the hidden anchors that belong to the block, not to its words. */
+const LINE_TAIL = /(?:\s+|<!--\^=[\w-]+-->)+$/;
+
+const TABLE_DELIMITER = /^[\s|:-]*-[\s|:-]*$/;
+
+/** Where the words of a line begin, behind the signs that make it a heading, a quote or a list item. */
+export function contentStart({ from, text }: Pick<Line, "from" | "text">): number {
+  return from + BLOCK_PREFIX.exec(text)![0].length;
+}
+
+/** A piece of one line that can be formatted. */
+export interface FormatSegment extends TextRange {
+  readonly line: Line;
+}
+
+/**
+ * The part of a range that lies on each line, from where its words begin. Code, rules and the lines of tables are
+ * left out, but not what lies inside one cell.
+ */
+export function formatSegments(state: EditorState, { from, to }: TextRange): FormatSegment[] {
+  const { fenced } = getStructureIndex(state);
+  const segments: FormatSegment[] = [];
+  const last = state.doc.lineAt(to).number;
+  for (let number = state.doc.lineAt(from).number; number <= last; number += 1) {
+    const line = state.doc.line(number);
+    if (fenced[number - 1] || TABLE_DELIMITER.test(line.text)) continue;
+    const start = Math.max(from, contentStart(line));
+    const end = Math.min(to, line.to);
+    if (start >= end || holdsCellBorder(line, start, end)) continue;
+    segments.push({ line, from: start, to: end });
+  }
+  return segments;
+}
+
+/** A range without the blanks around its words, for markers have to touch the words they format. */
+export function withoutBlanks(state: EditorState, { from, to }: TextRange): TextRange | null {
+  const text = state.sliceDoc(from, to);
+  const end = from + text.length - (LINE_TAIL.exec(text)?.[0].length ?? 0);
+  const start = from + /^\s*/.exec(text)![0].length;
+  return start < end ? { from: start, to: end } : null;
+}
+
+function holdsCellBorder({ from: lineStart, text }: Line, from: number, to: number): boolean {
+  return /^\s*\|/.test(text) && /(?<!\\)\|/.test(text.slice(from - lineStart, to - lineStart));
+}

@@ -1,0 +1,111 @@
+// @vitest-environment happy-dom
+import { EditorState } from "@codemirror/state";
+import { runScopeHandlers } from "@codemirror/view";
+import { expect, it } from "vitest";
+import { applyHighlightColor, removeHighlight, setHighlightColor } from "../highlights/highlight-commands";
+import { openMarkedEditor, readMarked } from "../test-editor";
+import { clearSelectionFormatting, formattingKeys, toggleInlineMarker } from "./inline-formatting";
+import { listMarkerLineChange } from "./list-marker";
+import { urlRangeAt, widenOverMarkers, wordRangeAt } from "./text-ranges";
+
+const RED = "<!--quimbel-highlight:#ff0000-->";
+
+it.each([
+  ["wraps words", "bold", "a |word| b", "a **|word|** b"],
+  ["unwraps them", "bold", "a **|word|** b", "a |word| b"],
+  ["takes selected markers away", "bold", "a |**word**| b", "a |word| b"],
+  ["leaves blanks outside", "italic", "a| word |b", "a *|word|* b"],
+  ["makes bold words italic too", "italic", "**|word|**", "***|word|***"],
+  ["takes italic from bold italic", "italic", "***|word|***", "**|word|**"],
+  ["starts behind the signs of the block", "bold", "|> - [ ] do it|", "> - [ ] **|do it|**"],
+  ["leaves those signs alone", "bold", "|## |Title", "|## |Title"],
+  ["keeps the anchor outside", "bold", "|words <!--^=abcdefgh-->|", "**|words|** <!--^=abcdefgh-->"],
+] as const)("formats the selection: %s", (_, kind, before, after) => {
+  const view = openMarkedEditor(before);
+  toggleInlineMarker(view, kind);
+  expect(readMarked(view)).toBe(after);
+});
+
+it("formats each selected line by itself, without code and the borders of tables", () => {
+  const view = openMarkedEditor("|# One\n\n```\ncode\n```\n|a|b|\n- two|".replace("|a|b|", "\u0001a\u0001b\u0001"));
+  toggleInlineMarker(view, "bold");
+  expect(view.state.doc.toString()).toBe("# **One**\n\n```\ncode\n```\n**\u0001a\u0001b\u0001**\n- **two**");
+  const table = openMarkedEditor("");
+  table.dispatch({ changes: { from: 0, insert: "| a | b |\n|---|---|\nend" } });
+  table.dispatch({ selection: { anchor: 0, head: table.state.doc.length } });
+  toggleInlineMarker(table, "bold");
+  expect(table.state.doc.toString()).toBe("| a | b |\n|---|---|\n**end**");
+});
+
+it.each([
+  ["formats the word around the caret", "a wo|rd", "a **wo|rd**"],
+  ["and back", "a **wo|rd**", "a wo|rd"],
+  ["begins bold text", "a |", "a **|**"],
+  ["thinks better of it", "a **|**", "a |"],
+  ["ends bold text", "a **b |**", "a **b **|"],
+])("without a selection the key %s", (_, before, after) => {
+  const view = openMarkedEditor(before, formattingKeys);
+  runScopeHandlers(view, new KeyboardEvent("keydown", { key: "b", ctrlKey: true }), "editor");
+  expect(readMarked(view)).toBe(after);
+});
+
+it("changes nothing in a read-only editor", () => {
+  const view = openMarkedEditor("a |==word==| b", EditorState.readOnly.of(true), formattingKeys);
+  toggleInlineMarker(view, "bold");
+  clearSelectionFormatting(view);
+  applyHighlightColor(view, "#ff0000");
+  removeHighlight(view, 2, 10);
+  expect(readMarked(view)).toBe("a |==word==| b");
+});
+
+it.each([
+  ["a |**b *c* `d*e*`** [f](g_h_i)|", "a |b c d*e* [f](g_h_i)|"],
+  [`a ==|red|==${RED} b`, "a |red| b"],
+  [`|a ==red==|${RED} b`, "|a red| b"],
+  ["|snake_case_name 2*3*4|", "|snake_case_name 234|"],
+])("clears formatting: %s", (before, after) => {
+  const view = openMarkedEditor(before);
+  clearSelectionFormatting(view);
+  expect(view.state.doc.toString()).toBe(after.replaceAll("|", ""));
+});
+
+it("highlights in a colour, changes it, and takes it away", () => {
+  const view = openMarkedEditor("- |one\n- two|");
+  expect(applyHighlightColor(view, "#F00")).toBe(true);
+  const colored = `- ==one==${RED}\n- ==two==${RED}`;
+  expect(view.state.doc.toString()).toBe(colored);
+  view.dispatch({ selection: { anchor: 4, head: 7 } });
+  expect(applyHighlightColor(view, "#ff0000")).toBe(false);
+  expect(applyHighlightColor(view, null)).toBe(true);
+  expect(view.state.doc.line(1).text).toBe("- ==one==");
+  expect(setHighlightColor(view, 2, 9, "#ff0000", "==two==")).toBe(false);
+  expect(setHighlightColor(view, 2, 9, "#ff0000", "==one==")).toBe(true);
+  expect(removeHighlight(view, 2, 9 + RED.length)).toBe(true);
+  expect(view.state.doc.line(1).text).toBe("- one");
+});
+
+it("finds words, addresses and the markers around them", () => {
+  const text = "see [docs](https://a.example/x) or https://b.example/y, **==naïve==** end";
+  const { state } = openMarkedEditor(text);
+  const at = (part: string) => text.indexOf(part);
+  expect(urlRangeAt(state, at("ocs"))).toEqual({ from: 4, to: 31, url: "https://a.example/x", alias: "docs" });
+  expect(urlRangeAt(state, at("b.example"))).toMatchObject({ from: 35, url: "https://b.example/y", alias: "" });
+  expect(urlRangeAt(state, 0)).toBeNull();
+  const word = { from: at("naïve"), to: at("naïve") + 5 };
+  expect(wordRangeAt(state, at("ïve"))).toEqual(word);
+  expect(wordRangeAt(state, text.length)).toEqual({ from: text.length - 3, to: text.length });
+  expect(wordRangeAt(state, 3)).toBeNull();
+  expect(widenOverMarkers(state, word.from, word.to)).toEqual({ from: word.from - 4, to: word.to + 4 });
+  expect(widenOverMarkers(state, 0, 3)).toBeNull();
+});
+
+it.each([
+  ["> ## Title", "bullet", "> - ## Title"],
+  ["  3. Third", "task", "  - [ ] Third"],
+  ["- [x] done", "numbered", "4. done"],
+  ["words", "bullet", "- words"],
+] as const)("makes a list item of %j", (text, kind, expected) => {
+  const change = listMarkerLineChange({ from: 10, to: 10 + text.length, text }, kind, 4);
+  expect(change.insert).toBe(expected);
+  expect(change.mapPos(10 + text.length - 2)).toBe(10 + expected.length - 2);
+});

@@ -1,0 +1,125 @@
+import type { EditorView } from "@codemirror/view";
+import { showPromptDialog } from "../../../shell/kit/dialogs";
+import { showToast } from "../../../shell/kit/toast";
+import { cleanLinkAlias } from "../block-links/link-text";
+import { selectedMarkdownWithLinks } from "../commands/inline-text";
+import type { TextRange } from "../contracts/view-modes";
+import { canPickHighlightColor, openHighlightColorPicker } from "../highlights/color-picker";
+import { applyHighlightColor } from "../highlights/highlight-commands";
+import { findHighlightAtSelection } from "../markdown/highlight-markup";
+import { editorServices, type SelectionExtraction } from "../services";
+import { editorSourceNoteId } from "../state-values";
+import { trackRange } from "../tracked-range";
+import { toggleInlineMarker } from "./inline-formatting";
+import type { UrlRange } from "./text-ranges";
+
+/** Highlights the selection in a colour that the person picks at the anchor. */
+export function highlightSelectionWithColour(view: EditorView, anchor: HTMLElement): void {
+  const { state } = view;
+  const { from, to, empty } = state.selection.main;
+  if (empty || state.readOnly) return;
+  if (!canPickHighlightColor()) {
+    toggleInlineMarker(view, "highlight");
+    view.focus();
+    return;
+  }
+  const line = state.doc.lineAt(from);
+  openHighlightColorPicker(anchor, {
+    initialColor: to <= line.to ? (findHighlightAtSelection(line.text, line.from, from, to)?.color ?? null) : null,
+    allowDefault: true,
+    restoreFocus: () => view.focus(),
+    onSelect: (color) => applyHighlightColor(view, color),
+    onClose: () => setTimeout(() => takeFocusBack(view, anchor)),
+  });
+}
+
+/** Unless the person went on to something else. */
+function takeFocusBack(view: EditorView, anchor: HTMLElement): void {
+  const focused = document.activeElement;
+  const isNowhere = !focused || focused === document.body || focused === anchor;
+  if (view.dom.isConnected && (isNowhere || focused.closest(".cm-selection-menu"))) view.focus();
+}
+
+/** Puts the selected Markdown on the clipboard, and tells when that fails. */
+export async function copySelectionText(view: EditorView): Promise<boolean> {
+  const { from, to, empty } = view.state.selection.main;
+  if (empty) return false;
+  try {
+    await writeClipboard(selectedMarkdownWithLinks(view.state, from, to));
+    return true;
+  } catch (error) {
+    showToast({ message: `Could not copy: ${messageOf(error)}` });
+    return false;
+  }
+}
+
+export async function writeClipboard(text: string, clipboard: Clipboard | undefined = navigator.clipboard) {
+  if (typeof clipboard?.writeText !== "function") throw new Error("Clipboard write is not available.");
+  await clipboard.writeText(text);
+}
+
+/** Asks for the words that stand for a web address. Without any, the bare address remains. */
+export async function editUrlAlias(view: EditorView, { from, to, url, alias }: UrlRange): Promise<void> {
+  const source = view.state.sliceDoc(from, to);
+  const place = trackRange(view, { from, to });
+  try {
+    const answer = await showPromptDialog({
+      heading: alias ? "Edit alias" : "Add alias",
+      defaultValue: alias,
+      placeholder: "Alias",
+      confirmText: "Save",
+    });
+    const range = place.read();
+    if (answer === null || !range || view.state.readOnly) return;
+    if (view.state.sliceDoc(range.from, range.to) !== source) {
+      showToast({ message: "The link changed meanwhile. Its alias is as it was." });
+      return;
+    }
+    const label = cleanLinkAlias(answer);
+    // A parenthesis would end the address before its time.
+    const address = url.replace(/[()]/g, (sign) => (sign === "(" ? "%28" : "%29"));
+    const insert = label === "" ? url : `[${label}](${address})`;
+    view.dispatch({ changes: { ...range, insert }, userEvent: "input" });
+  } finally {
+    place.release();
+    view.focus();
+  }
+}
+
+/** Moves the selected text into a new note or an existing one, and leaves a link to it. */
+export async function extractSelection(
+  view: EditorView,
+  from: number,
+  to: number,
+  selectedText: string,
+  mode: "new" | "existing",
+): Promise<void> {
+  await runExtraction("Could not extract selection: ", async (extraction) => {
+    const sourceNoteId = view.state.facet(editorSourceNoteId);
+    const destination = await extraction.chooseExtractionDestination({ mode, sourceNoteId, selectedText });
+    if (!destination) return;
+    const range = { from, to };
+    await extraction.performSelectionExtraction({ view, sourceNoteId, range, selectedText, destination });
+  });
+}
+
+/** Makes a task of each line, and leaves links to them. */
+export async function selectionLinesToTasks(view: EditorView, range: TextRange): Promise<void> {
+  await runExtraction("Could not convert lines to tasks: ", (extraction) =>
+    extraction.convertLinesToTasks({ view, sourceNoteId: view.state.facet(editorSourceNoteId), range }),
+  );
+}
+
+async function runExtraction(failure: string, work: (extraction: SelectionExtraction) => Promise<unknown>) {
+  try {
+    const load = editorServices().extraction;
+    if (!load) throw new Error("This window can't do that.");
+    await work(await load());
+  } catch (error) {
+    showToast({ message: failure + messageOf(error) });
+  }
+}
+
+export function messageOf(error: unknown): string {
+  return (error instanceof Error && error.message) || String(error);
+}

@@ -1,0 +1,93 @@
+import type { EditorState } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
+import { isLinkableDestination } from "../../../note/links/link-addresses";
+import { findWebAddresses } from "../../../note/locale/web-addresses";
+import type { TextRange } from "../contracts/view-modes";
+
+/** A web address in a note, with the words that stand for it; none for a bare address. */
+export interface UrlRange extends TextRange {
+  readonly url: string;
+  readonly alias: string;
+}
+
+const LABELLED_LINK = /(?<!!)\[([^\]]*)\]\(([^\s)]+)\)/g;
+
+/** The web address at a position, its label included. */
+export function urlRangeAt(state: EditorState, position: number): UrlRange | null {
+  const line = state.doc.lineAt(position);
+  const offset = position - line.from;
+  const holds = ({ from, to }: TextRange) => from <= offset && offset <= to;
+  const inDocument = ({ from, to, url, alias }: UrlRange) => ({
+    from: line.from + from,
+    to: line.from + to,
+    url,
+    alias,
+  });
+  const links = Array.from(line.text.matchAll(LABELLED_LINK), ({ 0: link, 1: alias = "", 2: url = "", index }) => ({
+    from: index,
+    to: index + link.length,
+    url,
+    alias,
+  })).filter(({ url }) => isLinkableDestination(url));
+  const link = links.find(holds);
+  if (link) return inDocument(link);
+  const address = findWebAddresses(line.text).find(
+    (found) => holds(found) && !links.some(({ from, to }) => found.from >= from && found.to <= to),
+  );
+  return address ? inDocument({ ...address, url: address.text, alias: "" }) : null;
+}
+
+const WORD_CHARACTER = /[\p{L}\p{M}\p{N}_]/u;
+
+/** The word at a position, also when the position is at the end of the line behind it. */
+export function wordRangeAt(state: EditorState | null | undefined, position: number | null): TextRange | null {
+  if (!state || position === null) return null;
+  const at = Math.max(0, Math.min(position, state.doc.length));
+  const { from: lineStart, to: lineEnd, text } = state.doc.lineAt(at);
+  const isWord = (offset: number) => isWordCharacterAt(text, offset);
+  let from = at - lineStart;
+  if (!isWord(from) && at === lineEnd) from -= 1;
+  if (!isWord(from)) return null;
+  let to = from + 1;
+  while (isWord(from - 1)) from -= 1;
+  while (isWord(to)) to += 1;
+  return { from: lineStart + from, to: lineStart + to };
+}
+
+/** Also for either half of a character that takes two units. */
+function isWordCharacterAt(text: string, offset: number): boolean {
+  const isSecondHalf = /[\uDC00-\uDFFF]/.test(text[offset] ?? "");
+  return WORD_CHARACTER.test(String.fromCodePoint(text.codePointAt(isSecondHalf ? offset - 1 : offset) ?? 32));
+}
+
+const WIDENING_MARKERS = ["**", "__", "~~", "==", "*", "_", "`"];
+
+/** A range with all the markers directly around it, or null when there are none. */
+export function widenOverMarkers(state: EditorState, from: number, to: number): TextRange | null {
+  const line = state.doc.lineAt(from);
+  if (from >= to || to > line.to) return null;
+  let start = from - line.from;
+  let end = to - line.from;
+  for (;;) {
+    const marker = WIDENING_MARKERS.find(
+      (sign) => line.text.slice(0, start).endsWith(sign) && line.text.startsWith(sign, end),
+    );
+    if (!marker) break;
+    start -= marker.length;
+    end += marker.length;
+  }
+  return line.from + start === from ? null : { from: line.from + start, to: line.from + end };
+}
+
+/** A double click takes a formatted word with its markers, which may be hidden. */
+export function markerAwareDoubleClick(event: MouseEvent, view: EditorView): boolean {
+  if (event.detail !== 2) return false;
+  const { from, to, anchor, head } = view.state.selection.main;
+  const widened = widenOverMarkers(view.state, from, to);
+  if (widened) {
+    const selection =
+      head >= anchor ? { anchor: widened.from, head: widened.to } : { anchor: widened.to, head: widened.from };
+    view.dispatch({ selection, userEvent: "select.pointer" });
+  }
+  return false;
+}

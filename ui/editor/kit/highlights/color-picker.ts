@@ -1,0 +1,96 @@
+import { buildElement } from "../../../shell/kit/build-element";
+import { normalizeHighlightColor } from "../markdown/highlight-markup";
+import { editorServices } from "../services";
+
+/** What the picker hangs at: an element, or a place in the text. */
+export interface PickerAnchor {
+  readonly isConnected: boolean;
+  getBoundingClientRect(): DOMRect;
+  focus(options?: FocusOptions): void;
+}
+
+export interface HighlightColorPickerOptions {
+  /** Hears the choice once, when the picker closes. Null is the default highlight. */
+  readonly onSelect: (color: string | null) => void;
+  readonly onClose?: () => void;
+  readonly initialColor?: string | null;
+  readonly restoreFocus?: () => void;
+  /** Offers the highlight without a colour of its own. */
+  readonly allowDefault?: boolean;
+}
+
+export interface HighlightColorPicker {
+  close(restoreFocus?: boolean): void;
+}
+
+const DEFAULT_COLOR = "#ffe000";
+
+/** Whether the application has a colour picker at hand. */
+export function canPickHighlightColor(): boolean {
+  return editorServices().enhanceColorInput !== undefined;
+}
+
+/** Lets the person choose the colour of a highlight. Escape leaves it as it was. */
+export function openHighlightColorPicker(
+  anchor: PickerAnchor,
+  options: HighlightColorPickerOptions,
+): HighlightColorPicker {
+  const initial = normalizeHighlightColor(options.initialColor ?? null);
+  let color = initial;
+  let hasChanged = false;
+  let isCancelled = false;
+  let hasEnded = false;
+
+  const input = buildElement("input", {
+    type: "color",
+    "aria-label": "Choose highlight colour",
+    value: initial ?? DEFAULT_COLOR,
+    style: "position: fixed; left: -10000px; top: 0; width: 1px; height: 1px; opacity: 0; pointer-events: none",
+  });
+  document.body.append(input);
+
+  const noteEscape = (event: KeyboardEvent) => {
+    if (event.key === "Escape") isCancelled = true;
+  };
+  document.addEventListener("keydown", noteEscape, true);
+  input.addEventListener("input", () => {
+    const picked = normalizeHighlightColor(input.value);
+    if (picked === null) return;
+    color = picked;
+    hasChanged = picked !== initial;
+  });
+  input.addEventListener("quimbel:color-picker-close", end);
+  const detach = editorServices().enhanceColorInput?.(input, {
+    // The picker asks an anchor for nothing but its place.
+    getAnchor: () => anchor as unknown as Element,
+    ...(options.allowDefault && {
+      clearLabel: "Default highlight",
+      onClear: () => {
+        color = null;
+        hasChanged = true;
+      },
+    }),
+  });
+  input.click();
+
+  function end(): void {
+    if (hasEnded) return;
+    hasEnded = true;
+    document.removeEventListener("keydown", noteEscape, true);
+    detach?.();
+    input.remove();
+    if (hasChanged && !isCancelled) options.onSelect(color);
+    options.onClose?.();
+  }
+
+  return {
+    close(restoreFocus = false) {
+      if (hasEnded) return;
+      detach?.();
+      end();
+      if (!restoreFocus) return;
+      if (options.restoreFocus) options.restoreFocus();
+      else if (anchor.isConnected) anchor.focus();
+    },
+  };
+}

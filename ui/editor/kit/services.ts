@@ -1,0 +1,69 @@
+import type { EditorView } from "@codemirror/view";
+import type { TagRegistryCache } from "../../note/tags/tag-registry-cache";
+import type { TextRange } from "./contracts/view-modes";
+
+export interface ColorInputOptions {
+  /** Where the picker is placed; at the input itself by default. */
+  readonly getAnchor?: () => Element | null;
+  /** Given, the picker offers to go back to the default look. */
+  readonly onClear?: () => void;
+  readonly clearLabel?: string;
+}
+
+/** Moves selected text into other notes. */
+export interface SelectionExtraction<Destination = unknown> {
+  /** Null when the person changed their mind. */
+  chooseExtractionDestination(request: {
+    readonly mode: "new" | "existing";
+    readonly sourceNoteId: string | null;
+    readonly selectedText: string;
+  }): Promise<Destination | null>;
+  /** Changes nothing when the selected text is no longer what it was. */
+  performSelectionExtraction(request: {
+    readonly view: EditorView;
+    readonly sourceNoteId: string | null;
+    readonly range: TextRange;
+    readonly selectedText: string;
+    readonly destination: Destination;
+  }): Promise<unknown>;
+  convertLinesToTasks(request: {
+    readonly view: EditorView;
+    readonly sourceNoteId: string | null;
+    readonly range: TextRange;
+  }): Promise<unknown>;
+}
+
+/** What the menus of editors take from the application around them. What is missing is not offered. */
+export interface EditorServices {
+  /** Lets a colour input open the application's own picker. The answer takes that back. */
+  readonly enhanceColorInput?: (input: HTMLInputElement, options: ColorInputOptions) => () => void;
+  /** The tags of the open vault. */
+  readonly tags?: () => Pick<
+    TagRegistryCache,
+    | "loadTagRegistry"
+    | "getCachedTagRegistry"
+    | "ensureTagsRegistered"
+    | "listTagsWithCounts"
+    | "setTagColour"
+    | "clearTagColour"
+  > | null;
+  /** Keeps a note open that is shown only while the pointer is on it. The answer lets it go. */
+  readonly holdActiveNoteOpen?: (element: HTMLElement, noteId: string | null) => () => void;
+  readonly extraction?: () => Promise<SelectionExtraction>;
+}
+
+let installed: EditorServices = {};
+
+/** Adds to what editors take from the application. The answer puts back what was there. */
+export function installEditorServices(services: EditorServices): () => void {
+  const before = installed;
+  const mine = { ...before, ...services };
+  installed = mine;
+  return () => {
+    if (installed === mine) installed = before;
+  };
+}
+
+export function editorServices(): EditorServices {
+  return installed;
+}
