@@ -51,7 +51,7 @@ export interface FilePanelPorts {
   chooseVaultFolder(): Promise<unknown>;
   /** Tells that the panel was opened or closed. */
   onToggled(): void;
-  readonly store?: DeviceStore & Storage;
+  readonly store?: DeviceStore;
 }
 
 /**
@@ -72,7 +72,7 @@ export class FilePanel {
   private readonly zoomSlot = buildElement("div", { class: "fp-zoom-slot" });
   private readonly emptySlot = buildElement("div", { class: "fp-empty-slot" });
   private readonly overlay = buildElement("div", { id: "nav-overlay", hidden: true });
-  private readonly store: Storage;
+  private readonly store: DeviceStore;
   private pinned: boolean;
   private temporary = false;
   /** How the panel opens next. */

@@ -1,3 +1,4 @@
+import type { DeviceStore } from "../../vault/startup/device-keys";
 import { buildElement } from "../kit/build-element";
 import { FolderSorting } from "./folder-sorting";
 import { createNameField } from "./name-field";
@@ -41,6 +42,7 @@ export class FileTree {
   private vault: PanelVault | null = null;
   private source: TreeSource | null = null;
   private placements: PlacementSource | null = null;
+  private preparing: AbortController | null = null;
   private sorting: FolderSorting;
   private state = createViewState();
   private newFolder: { readonly parent: string; readonly create: (name: string) => void } | null = null;
@@ -51,7 +53,7 @@ export class FileTree {
 
   constructor(
     private readonly options: FileTreeOptions,
-    private readonly store: Storage = localStorage,
+    private readonly store: DeviceStore = localStorage,
   ) {
     this.sorting = new FolderSorting(store, "");
     this.rows = new VirtualRows<TreeRow>({
@@ -77,10 +79,15 @@ export class FileTree {
     this.vault = vault;
     this.sorting = new FolderSorting(this.store, vaultKey);
     const showsUpdated = () => this.sorting.usesField("updated");
-    const onTree = () => {
+    const onTree = (tree: VaultTree) => {
       this.options.onVaultRead();
       this.render();
+      this.preparing?.abort();
+      this.preparing = new AbortController();
+      // Called off by a newer tree, which does it again.
+      this.sorting.prepare(tree.allFolders(), this.preparing.signal).catch(() => {});
     };
+    this.preparing?.abort();
     this.source = vault && new TreeSource({ vault, onTree, showsUpdated });
     const placing = placementsOf(vault);
     this.placements = placing && new PlacementSource(placing, () => this.render());

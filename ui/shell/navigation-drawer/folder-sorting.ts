@@ -1,5 +1,6 @@
 import { normalizePathSegments } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
+import { sortInSlices } from "../../search/engine/sliced-sort";
 import { canonicalPath, isInFolder } from "../../vault/index/path-rules";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { FileItem, FolderItem } from "./panel-items";
@@ -19,6 +20,8 @@ export interface FolderSortConfig {
 }
 
 const BY_NAME: FileSortSpec = { field: "name", direction: "asc" };
+/** Sorting fewer files takes no time worth mentioning. */
+const LARGE = 1000;
 const STORE_KEY = "quimbel:file-sort:";
 
 /** The people's "Plan 2" comes before "Plan 10". */
@@ -114,6 +117,16 @@ export class FolderSorting {
     const files = nearlySorted(folder.files, before?.files).sort(compareFiles(spec));
     this.sorted.set(folder.path, { from: folder.files, spec, files });
     return files;
+  }
+
+  /** Sorts what is large before somebody opens it. */
+  async prepare(folders: Iterable<FolderItem>, signal: AbortSignal): Promise<void> {
+    for (const folder of folders) {
+      if (folder.files.length < LARGE || this.sorted.has(folder.path)) continue;
+      const spec = this.specOf(folder.path);
+      const files = await sortInSlices(folder.files, compareFiles(spec), signal);
+      if (!this.sorted.has(folder.path)) this.sorted.set(folder.path, { from: folder.files, spec, files });
+    }
   }
 
   private save(config: FolderSortConfig): void {

@@ -59,6 +59,10 @@ export class VaultTree {
     return this.folders.get(path) ?? null;
   }
 
+  allFolders(): Iterable<FolderItem> {
+    return this.folders.values();
+  }
+
   file(key: string): FileItem | null {
     return this.homeOf(key)?.file ?? null;
   }

@@ -22,6 +22,7 @@ interface Drawn<Row> {
 
 /** Rows drawn beyond both edges, so that scrolling never shows a gap. */
 const MARGIN = 12;
+const ORDERED_AFTER_MS = 150;
 /** Where nothing is laid out, as in tests. */
 const FALLBACK = { rowHeight: 26, height: 800 };
 
@@ -38,11 +39,12 @@ export class VirtualRows<Row extends VirtualRow> {
   private readonly ruler = buildElement("div", { class: "virtual-rows-ruler", "aria-hidden": "true" });
   private readonly resized: ResizeObserver | null;
   private rowHeight = FALLBACK.rowHeight;
+  private ordering: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly options: VirtualRowsOptions<Row>) {
     const { container } = options;
     container.append(this.ruler, this.canvas);
-    container.addEventListener("scroll", this.draw, { passive: true });
+    container.addEventListener("scroll", this.scrolled, { passive: true });
     this.resized = typeof ResizeObserver === "undefined" ? null : new ResizeObserver(() => this.measure());
     this.resized?.observe(container);
     this.resized?.observe(this.ruler);
@@ -95,12 +97,14 @@ export class VirtualRows<Row extends VirtualRow> {
     if (top < container.scrollTop) container.scrollTop = top;
     else if (top + this.rowHeight > container.scrollTop + height) container.scrollTop = top + this.rowHeight - height;
     this.draw();
+    this.putInOrder();
     return this.elementOf(key);
   }
 
   dispose(): void {
     this.resized?.disconnect();
-    this.options.container.removeEventListener("scroll", this.draw);
+    clearTimeout(this.ordering);
+    this.options.container.removeEventListener("scroll", this.scrolled);
     this.ruler.remove();
     this.canvas.remove();
   }
@@ -113,9 +117,26 @@ export class VirtualRows<Row extends VirtualRow> {
   private layOut(): void {
     this.canvas.style.height = `${this.rows.length * this.rowHeight}px`;
     this.draw();
+    this.putInOrder();
   }
 
-  private readonly draw = (): void => {
+  /** Where an element stands in the document matters to screen readers alone, and moving it takes longest of all. */
+  private readonly scrolled = (): void => {
+    this.draw();
+    clearTimeout(this.ordering);
+    this.ordering = setTimeout(() => this.putInOrder(), ORDERED_AFTER_MS);
+  };
+
+  private putInOrder(): void {
+    clearTimeout(this.ordering);
+    const elements = [...this.drawn]
+      .sort(([a], [b]) => this.indexOf(a) - this.indexOf(b))
+      .map(([, { element }]) => element);
+    const held = this.heldKey();
+    orderChildren(this.canvas, elements, held === null ? null : this.elementOf(held));
+  }
+
+  private draw(): void {
     const { container } = this.options;
     const top = container.scrollTop - this.canvas.offsetTop;
     const first = Math.max(0, Math.floor(top / this.rowHeight) - MARGIN);
@@ -139,14 +160,13 @@ export class VirtualRows<Row extends VirtualRow> {
         drawn.element.remove();
       }
     }
-    const elements = shown.map(([index, row]) => {
+    for (const [index, row] of shown) {
       const element = this.elementFor(row, spare);
       element.style.top = `${index * this.rowHeight}px`;
-      return element;
-    });
+      if (!element.isConnected) this.canvas.append(element);
+    }
     for (const { element } of spare) element.remove();
-    putInOrder(this.canvas, elements, held === null ? null : this.elementOf(held));
-  };
+  }
 
   private heldKey(): string | null {
     const { activeElement } = document;
@@ -175,7 +195,7 @@ export class VirtualRows<Row extends VirtualRow> {
 }
 
 /** Puts children in order around one that stays where it is: an element that is moved loses the focus. */
-function putInOrder(parent: HTMLElement, elements: readonly HTMLElement[], still: HTMLElement | null): void {
+function orderChildren(parent: HTMLElement, elements: readonly HTMLElement[], still: HTMLElement | null): void {
   let next = parent.firstElementChild;
   for (const element of elements) {
     if (element === still) {

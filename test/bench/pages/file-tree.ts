@@ -1,0 +1,77 @@
+import { FileTree } from "../../../ui/shell/navigation-drawer/file-tree";
+import type { PanelVault } from "../../../ui/shell/navigation-drawer/panel-vault";
+import type { VaultIndexChangeEvent } from "../../../ui/vault/index/changes";
+import "../../../ui/shell/kit/kit.css";
+
+const nextFrame = () => new Promise<unknown>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+
+/** A tree of so many notes in one open folder: opening it, scrolling it, and a note that another program adds. */
+async function measureTree(count: number): Promise<{ opening: number; scrolling: number; change: number }> {
+  document.body.replaceChildren();
+  const noteAt = (index: number) => {
+    const title = `Note ${(index * 7919) % 100_003}`;
+    return { id: `n${index}`, type: "note", title, subdir: "Notes", filename: `${title}.md`, lastModified: 1 };
+  };
+  let notes = Array.from({ length: count }, (_, index) => noteAt(index));
+  let tell: (event: VaultIndexChangeEvent) => void = () => {};
+  const vault = {
+    listAllMeta: () => notes,
+    listBare: () => [],
+    listAssets: async () => [],
+    listFolderTree: async () => ({ name: "", path: "", children: [], files: [] }),
+    refreshFolderChildren: async () => ({}),
+    onVaultChange(listener: typeof tell) {
+      tell = listener;
+      return () => {};
+    },
+  } as unknown as PanelVault;
+  let rendered = () => {};
+  const tree = new FileTree(
+    { canOpen: () => true, search: () => null, onVaultRead() {}, onRendered: () => rendered() },
+    { getItem: () => null, setItem() {}, removeItem() {} },
+  );
+  const panel = document.createElement("div");
+  panel.style.cssText = "position: relative; width: 264px; height: 700px";
+  panel.append(tree.element);
+  document.body.append(panel);
+  const shown = () => new Promise<void>((resolve) => (rendered = resolve));
+  const ready = shown();
+  tree.open(vault);
+  await ready;
+  // Nobody is faster than this.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  const timed = async (work: () => unknown) => {
+    await nextFrame();
+    const start = performance.now();
+    work();
+    await nextFrame();
+    return performance.now() - start;
+  };
+
+  const opening = await timed(() => tree.toggle(tree.tree!.folder("Notes")!));
+  let scrolling = 0;
+  for (let step = 0; step < 20; step++) {
+    const time = await timed(() => tree.element.scrollBy(0, 600));
+    if (step > 2) scrolling = Math.max(scrolling, time);
+  }
+  notes = [...notes, noteAt(count)];
+  let change = 0;
+  const drawn = new Promise<void>((resolve) => {
+    // Not the wait for more changes, but the work that ends in the new picture.
+    const { listAllMeta } = vault;
+    vault.listAllMeta = () => {
+      change = performance.now();
+      vault.listAllMeta = listAllMeta;
+      return listAllMeta();
+    };
+    rendered = () => void nextFrame().then(() => resolve());
+  });
+  const flags = { fullReset: false, indexChanged: true, assetIndexChanged: false, folderStructureChanged: false };
+  tell({ paths: [], affectedTypes: [], changes: [], ...flags });
+  await drawn;
+  change = performance.now() - change;
+  tree.open(null);
+  return { opening, scrolling, change };
+}
+
+Object.assign(globalThis, { measureTree });
