@@ -20,6 +20,8 @@ interface ReplacementOptions<Entry extends Replacement> {
   /** Whether the source shows in place of the drawing. */
   isRevealed(state: EditorState, entry: Entry): boolean;
   createWidget(state: EditorState, entry: Entry): WidgetType;
+  /** Takes the caret into the drawing. Without it, the arrow keys lead to the source. */
+  enter?(view: EditorView, entry: Entry, forward: boolean): void;
   /** Marks the source while it shows. */
   readonly sourceMark?: Decoration;
   /** Changes when every widget must be made anew. */
@@ -87,13 +89,23 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
     update,
     provide: (field) => [
       EditorView.decorations.from(field, (value) => value.decorations),
-      drawnBlocks.of((state) => state.field(field).entries.filter(({ block }) => block)),
+      drawnBlocks.of((state) =>
+        state.field(field).entries.flatMap((entry) => {
+          if (!entry.block) return [];
+          const { enter } = options;
+          return { ...entry, ...(enter && { enter: (view, forward) => enter(view, entry, forward) }) };
+        }),
+      ),
     ],
   });
 }
 
+interface DrawnBlock extends Replacement {
+  readonly enter?: (view: EditorView, forward: boolean) => void;
+}
+
 /** Every block that is drawn in place of its lines. */
-const drawnBlocks = Facet.define<(state: EditorState) => readonly Replacement[]>();
+const drawnBlocks = Facet.define<(state: EditorState) => readonly DrawnBlock[]>();
 
 /** The arrow keys pass over what is drawn as a block. This lets them into its source. */
 function enterBlock(view: EditorView, forward: boolean): boolean {
@@ -110,6 +122,10 @@ function enterBlock(view: EditorView, forward: boolean): boolean {
   // A long line has several rows to go through first.
   const next = view.moveVertically(main, forward).head;
   if (next > line.from && next < line.to && next !== main.head) return false;
+  if (block.enter) {
+    block.enter(view, forward);
+    return true;
+  }
   const anchor = forward ? block.from : state.doc.lineAt(block.to).from;
   view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: "select" });
   return true;

@@ -39,6 +39,9 @@ const VERBATIM = new Set([
   "CommentBlock",
 ]);
 
+/** In characters, more than any link has. */
+const MARGIN = 2000;
+
 const hidden = Decoration.replace({});
 const inlineCode = Decoration.mark({ class: "cm-inline-code" });
 const tagPill = Decoration.mark({ class: "cm-tag-pill" });
@@ -80,9 +83,9 @@ export function buildInlineDecorations({ state, visibleRanges }: EditorView): De
   const ranges: Range<Decoration>[] = [];
   let drawnTo = -1;
   for (const visible of visibleRanges) {
-    // Links and highlights are found in whole lines.
-    const from = Math.max(state.doc.lineAt(visible.from).from, drawnTo + 1);
-    const to = state.doc.lineAt(visible.to).to;
+    // Links and highlights are found in whole lines, or in what is near where a line has no end in sight.
+    const from = Math.max(state.doc.lineAt(visible.from).from, visible.from - MARGIN, drawnTo + 1);
+    const to = Math.min(state.doc.lineAt(visible.to).to, visible.to + MARGIN);
     if (from <= to) new InlineDrawing(state, from, to, ranges).draw();
     drawnTo = Math.max(drawnTo, to);
   }

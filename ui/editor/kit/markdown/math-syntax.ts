@@ -6,6 +6,7 @@ import {
   matchDisplayMathOpener,
   scanInlineMath,
 } from "../../../note/text/inline-math";
+import { isTooLongForLinks } from "./long-text";
 
 /**
  * TeX between dollar signs as nodes of the syntax tree. The formula stands between the end of the first
@@ -24,7 +25,9 @@ export const mathSyntax: MarkdownConfig = {
 export function parseInlineMath(context: InlineContext, next: number, position: number): number {
   if (next !== DOLLAR) return -1;
   const at = position - context.offset;
-  const { math, next: resume } = scanInlineMath(context.text, at, { inLinkLabel: context.hasOpenLink });
+  const { math, next: resume } = scanInlineMath(context.text, at, {
+    inLinkLabel: !isTooLongForLinks(context) && context.hasOpenLink,
+  });
   if (!math) return resume > at + 1 ? context.offset + resume : -1;
   const from = context.offset + math.from;
   const to = context.offset + math.to;

@@ -1,0 +1,29 @@
+import type { InlineContext, MarkdownConfig } from "@lezer/markdown";
+
+/**
+ * In characters. Nobody writes a paragraph of this length, but data without line breaks gets pasted. The parser
+ * compares each bracket with all before it, which would hold up the window for minutes.
+ */
+const LONGEST_LINKED_TEXT = 20_000;
+
+export function isTooLongForLinks({ text }: Pick<InlineContext, "text">): boolean {
+  return text.length > LONGEST_LINKED_TEXT;
+}
+
+/** Takes the brackets and web addresses of a text that is too long as plain text. */
+export const longText: MarkdownConfig = {
+  parseInline: [
+    {
+      name: "LongText",
+      before: "Link",
+      parse: (context, next, position) => (isTooLongForLinks(context) && beginsLink(next) ? position + 1 : -1),
+    },
+  ],
+};
+
+/** A bracket, or a letter or digit with which an address may begin. */
+function beginsLink(char: number): boolean {
+  return /[\w[\]!]/.test(String.fromCharCode(char)) && char !== UNDERSCORE;
+}
+
+const UNDERSCORE = 95;
