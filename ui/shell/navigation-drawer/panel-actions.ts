@@ -3,7 +3,10 @@ import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
 import { openMenu } from "../kit/menu";
 import type { PopoverAnchor } from "../kit/popover";
 import { showToast } from "../kit/toast";
+import { showFileReferences } from "../references-panel/show-references";
+import { createVaultReferencePorts } from "../references-panel/vault-ports";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
+import { openVaultData } from "../workspace-vault";
 import type { FileTree } from "./file-tree";
 import type { FileSortSpec } from "./folder-sorting";
 import { messageOf, moveInto } from "./moves";
@@ -273,6 +276,12 @@ export class PanelActions {
         })),
       ],
     });
+  }
+
+  /** Shows which notes and canvases lead to a file. */
+  showReferences({ path }: FileItem): void {
+    const data = openVaultData();
+    if (data) void showFileReferences(createVaultReferencePorts(data), { targets: [{ kind: "path", path }] });
   }
 
   askAi({ meta }: NoteItem): void {

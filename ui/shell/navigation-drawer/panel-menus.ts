@@ -73,6 +73,7 @@ export class PanelMenus {
       before,
       [
         shown && !isNote && { label: "Open", onSelect: () => void actions.open(file) },
+        !isNote && { label: "References", icon: "link", onSelect: () => actions.showReferences(file) },
         shown && { label: "Open in floating window", onSelect: () => void actions.open(file, "floating") },
         shown && { label: "Open in new tab", onSelect: () => void actions.open(file, "new-tab") },
         shown && isNote && { label: "Open again to the right", onSelect: () => void actions.open(file, "right") },
