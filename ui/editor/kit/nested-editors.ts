@@ -30,3 +30,21 @@ export function nestedEditorExtensions(options: NestedEditorOptions): Extension 
   if (!factory) throw new Error("The note editor has not been loaded.");
   return factory(options);
 }
+
+/** One line of Markdown inside another editor, such as the cell of a table. */
+export interface InlineEditorOptions {
+  readonly linkPolicy?: LinkPolicy | null;
+  /** Keys that mean something else there. Only the menus of the text hear them first. */
+  readonly keys: Extension;
+}
+
+let inlineFactory: ((options: InlineEditorOptions) => Extension) | null = null;
+
+export function setInlineEditorExtensionsFactory(create: (options: InlineEditorOptions) => Extension): void {
+  inlineFactory = create;
+}
+
+export function inlineEditorExtensions(options: InlineEditorOptions): Extension {
+  if (!inlineFactory) throw new Error("The note editor has not been loaded.");
+  return inlineFactory(options);
+}

@@ -6,7 +6,13 @@ import { noteEntries as viewModeEntries } from "../kit/entries/view-modes";
 import { foldedText } from "../kit/hidden-ranges";
 import { buildEditorKitExtensions } from "../kit/kit-extensions";
 import { markdownHighlight } from "../kit/markdown/highlight";
-import { type NestedEditorOptions, setNestedEditorExtensionsFactory } from "../kit/nested-editors";
+import {
+  type InlineEditorOptions,
+  type NestedEditorOptions,
+  setInlineEditorExtensionsFactory,
+  setNestedEditorExtensionsFactory,
+} from "../kit/nested-editors";
+import { KIT_POSITIONS } from "../kit/positions";
 import {
   editorAncestorNotes,
   editorAskAi,
@@ -96,6 +102,18 @@ function nestedExtensions(options: NestedEditorOptions): Extension {
 }
 
 setNestedEditorExtensionsFactory(nestedExtensions);
+
+function inlineExtensions({ linkPolicy = null, keys }: InlineEditorOptions): Extension {
+  const options = { highlight: markdownHighlight, linkPolicy, selectionMenu: "formatting" } as const;
+  const afterMenus = KIT_POSITIONS.indexOf("menuKeys") + 1;
+  return [
+    buildEditorKitExtensions(options, KIT_POSITIONS.slice(afterMenus)),
+    keys,
+    buildEditorKitExtensions(options, KIT_POSITIONS.slice(0, afterMenus)),
+  ];
+}
+
+setInlineEditorExtensionsFactory(inlineExtensions);
 
 const noteText: Extension = [
   EditorView.editorAttributes.of({ class: "note-text" }),

@@ -1,8 +1,13 @@
 import type { NoteEditorEntries } from "../../note-editor/contracts";
+import { tables } from "../../note-editor/tables/tables";
+import { imageEmbeds } from "../images/image-embeds";
 import type { KitEntries } from "../positions";
 
 // Clicks, paste and drop, images, tables, the slash menu and column regions.
 
 export const kitEntries: KitEntries = {};
 
-export const noteEntries: NoteEditorEntries = {};
+export const noteEntries: NoteEditorEntries = {
+  tables,
+  images: imageEmbeds,
+};

@@ -125,7 +125,8 @@ export function applyTagColours(element: HTMLElement, registry: TagRegistry): vo
   }
 }
 
-function colourPill(pill: HTMLElement, registry: TagRegistry): void {
+/** Gives one tag or mention the colour of the registry. */
+export function colourPill(pill: HTMLElement, registry: TagRegistry): void {
   const key = (pill.textContent ?? "").trim().replace(/^#/, "");
   const entry = Object.hasOwn(registry, key) ? registry[key] : undefined;
   pill.style.color = entry?.color ?? "";
@@ -162,7 +163,8 @@ function createEmbed(inner: string, context: InlineContext): HTMLElement {
   return buildElement("span", { class: "md-transclusion", "data-embed-ref": inner, text: `![[${inner}]]` });
 }
 
-function createLink(label: string, destination: string, context: InlineContext): HTMLElement | null {
+/** A Markdown link, or null for one that leads nowhere. */
+export function createLink(label: string, destination: string, context: InlineContext): HTMLElement | null {
   if (context.renderLinks === false) return null;
   if (/^quimbel-pdf:/i.test(destination)) {
     if (context.untrustedSharedContent) return null;

@@ -1,0 +1,133 @@
+import type { EditorState } from "@codemirror/state";
+import type { TagRegistry } from "../../../note/tags/records";
+import { findInlineMathRegions } from "../../../note/text/inline-math";
+import { buildElement } from "../../../shell/kit/build-element";
+import { readHighlightColorMarker } from "../../kit/markdown/highlight-markup";
+import { createMathElement } from "../../kit/math/math-element";
+import { type InlineMarkup, scanInlineMarkup } from "../../kit/preview/inline-markup";
+import { colourPill, createLink, type InlineContext, renderTextWithUrls } from "../../kit/preview/inline-text";
+import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "../../kit/preview/property-fields";
+import { previewServices } from "../../kit/preview/services";
+import { renderWikilink } from "../../kit/preview/wikilinks";
+import { editorLinkPolicy, editorPropertyPort, editorSourceNoteId } from "../../kit/state-values";
+import { createCellImage } from "./cell-image";
+
+interface CellContext extends InlineContext {
+  readonly tagRegistry: TagRegistry;
+}
+
+/** What the cells of an editor's tables are shown with. */
+export function cellContext(state: EditorState): CellContext {
+  const sourceNoteId = state.facet(editorSourceNoteId) ?? "";
+  const port = state.facet(editorPropertyPort);
+  return {
+    sourceNoteId,
+    linkPolicy: state.facet(editorLinkPolicy),
+    tagRegistry: previewServices().tagRegistry?.() ?? {},
+    ...(port && { sourceNoteContext: { sourceNoteId, values: port.snapshot().values } }),
+  };
+}
+
+const MAY_HOLD_MARKUP = /[`*_~=![#@\\$<{]|:\/\//;
+const LINE_BREAK = /<br\s*\/?>/gi;
+
+/** Shows a cell's text as it reads. */
+export function renderTableCell(cell: HTMLElement, text: string, context: CellContext): void {
+  if (text === "") {
+    cell.replaceChildren(buildElement("span", { class: "cm-table-empty-cell", "aria-hidden": "true", text: "\u00a0" }));
+  } else if (MAY_HOLD_MARKUP.test(text)) {
+    cell.replaceChildren();
+    renderInlineCellContent(cell, text, context);
+  } else cell.textContent = text;
+}
+
+export function renderInlineCellContent(container: HTMLElement, text: string, context: CellContext): void {
+  let at = 0;
+  for (const { from, to, display } of text.includes("$") ? findInlineMathRegions(text) : []) {
+    const sign = display ? 2 : 1;
+    if (from > at) renderMarkup(container, text.slice(at, from), context);
+    container.append(createMathElement(text.slice(from + sign, to - sign), display, false));
+    at = to;
+  }
+  if (at < text.length) renderMarkup(container, text.slice(at), context);
+}
+
+function renderMarkup(container: HTMLElement, text: string, context: CellContext): void {
+  let at = 0;
+  let plain = "";
+  for (const markup of scanInlineMarkup(text)) {
+    plain += text.slice(at, markup.from);
+    at = markup.to;
+    const element = markup.type === "escape" ? null : createMarkup(markup, context);
+    if (!element) {
+      plain += markup.type === "escape" ? markup.text : text.slice(markup.from, markup.to);
+      continue;
+    }
+    if (markup.type === "highlight") {
+      const { color, markerLength } = readHighlightColorMarker(text, markup.to);
+      if (color) {
+        element.classList.add("md-highlight--colored");
+        element.style.setProperty("--highlight-color", color);
+      }
+      at += markerLength;
+    }
+    renderPlainText(container, plain, context);
+    plain = "";
+    container.append(element);
+  }
+  renderPlainText(container, plain + text.slice(at), context);
+}
+
+const FORMATS = { strong: "strong", em: "em", strike: "del", highlight: "mark" } as const;
+
+function createMarkup(markup: Exclude<InlineMarkup, { type: "escape" }>, context: CellContext): HTMLElement | null {
+  switch (markup.type) {
+    case "code":
+      return buildElement("code", { text: markup.text });
+    case "wikilink":
+      return createWikilink(markup.inner, context);
+    case "link":
+      return createLink(markup.label, markup.destination, context);
+    case "tag":
+      return createPill("cm-tag-pill", `#${markup.name}`, context);
+    case "mention":
+      return createPill("cm-mention-pill", `@${markup.name}`, context);
+    case "image":
+    case "embed":
+      return createCellImage(markup);
+    default: {
+      const element = buildElement(FORMATS[markup.type], { class: markup.type === "highlight" && "md-highlight" });
+      renderInlineCellContent(element, markup.text, context);
+      return element;
+    }
+  }
+}
+
+/** The link of a preview, named as those of the editor's text, whose clicks the editor answers. */
+function createWikilink(inner: string, context: CellContext): HTMLElement {
+  const link = renderWikilink(inner, context);
+  link.className = link.className.replaceAll("md-wikilink", "cm-wikilink");
+  return link;
+}
+
+function createPill(className: string, text: string, { tagRegistry }: CellContext): HTMLElement {
+  const pill = buildElement("span", { class: className, text });
+  colourPill(pill, tagRegistry);
+  return pill;
+}
+
+/** Text without markup: line breaks, the properties that it names, and web addresses. */
+function renderPlainText(container: HTMLElement, text: string, context: CellContext): void {
+  text.split(LINE_BREAK).forEach((part, index) => {
+    if (index > 0) container.append(document.createElement("br"));
+    let at = 0;
+    const tokens = findPropertyTokens(part);
+    const source = tokens.length > 0 ? readPropertyFieldContext(context) : null;
+    for (const token of tokens) {
+      renderTextWithUrls(container, part.slice(at, token.from), context);
+      renderPropertyField(container, token, source);
+      at = token.to;
+    }
+    renderTextWithUrls(container, part.slice(at), context);
+  });
+}

@@ -1,0 +1,396 @@
+import { type EditorView, type KeyBinding, runScopeHandlers } from "@codemirror/view";
+import { buildElement } from "../../../shell/kit/build-element";
+import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
+import { showToast } from "../../../shell/kit/toast";
+import { minimalContentChange } from "../minimal-change";
+import { isAtEdge, openCellEditor } from "./cell-editor";
+import { cellContext, renderTableCell } from "./render-cell";
+import { type CellAddress, showTableContextMenu } from "./table-menu";
+import {
+  parseMarkdownTable,
+  serializeMarkdownTable,
+  type TableModel,
+  withCell,
+  withoutRow,
+  withRowInserted,
+} from "./table-model";
+import type { TableRange } from "./table-ranges";
+
+/** The one cell that is being edited. */
+interface TableEditSession {
+  readonly cell: HTMLElement;
+  readonly editor: EditorView;
+  /** What Escape brings back. */
+  readonly original: string;
+}
+
+type Point = { readonly x: number; readonly y: number };
+
+const grids = new WeakMap<Element, TableGrid>();
+
+export function tableGridOf(element: Element): TableGrid | undefined {
+  return grids.get(element);
+}
+
+/** A table of a note, drawn and edited in place. Every change goes into the note's text, and comes back from there. */
+export class TableGrid {
+  readonly element: HTMLElement;
+  private readonly head = buildElement("thead");
+  private readonly body = buildElement("tbody");
+  private readonly scroller = buildElement("div", { class: "cm-table-scroll" });
+  private readonly columnHandle = this.createHandle("column");
+  private readonly rowHandle = this.createHandle("row");
+  private model: TableModel;
+  private session: TableEditSession | null = null;
+  private pointed: HTMLElement | null = null;
+
+  constructor(
+    private readonly view: EditorView,
+    private source: string,
+    /** Where the table stands in the text now. */
+    private readonly locate: (element: HTMLElement) => TableRange | null,
+  ) {
+    this.model = parseMarkdownTable(source)!;
+    this.scroller.append(buildElement("table", { class: "cm-table" }, this.head, this.body));
+    this.element = buildElement(
+      "div",
+      {
+        class: "cm-table-widget-host",
+        contenteditable: "false",
+        onClick: (event) => this.handleClick(event),
+        onContextmenu: (event) => this.handleContextMenu(event),
+        onPointerover: (event) => this.pointAt(event.target as Element),
+      },
+      this.scroller,
+      this.columnHandle,
+      this.rowHandle,
+    );
+    grids.set(this.element, this);
+    this.drawAll();
+  }
+
+  get columnCount(): number {
+    return this.model.headers.length;
+  }
+
+  get rowCount(): number {
+    return this.model.rows.length;
+  }
+
+  /** Shows what the text says now. Only cells that differ are drawn again, so the one being edited stays. */
+  update(source: string): void {
+    const before = this.model;
+    const next = parseMarkdownTable(source)!;
+    this.source = source;
+    this.model = next;
+    const isSameShape =
+      next.headers.length === before.headers.length &&
+      next.alignments.every((alignment, column) => alignment === before.alignments[column]);
+    if (!isSameShape) {
+      this.drawAll();
+      return;
+    }
+    const context = cellContext(this.view.state);
+    const redraw = (row: Element, old: readonly string[], texts: readonly string[]) => {
+      for (let column = 0; column < next.headers.length; column += 1) {
+        const cell = row.children[column] as HTMLElement;
+        if (old[column] !== texts[column] && cell !== this.session?.cell) {
+          renderTableCell(cell, texts[column]!, context);
+        }
+      }
+    };
+    redraw(this.head.children[0]!, before.headers, next.headers);
+    const isSame = (a: number, b: number) => before.rows[a]!.every((text, column) => text === next.rows[b]![column]);
+    const shorter = Math.min(before.rows.length, next.rows.length);
+    let start = 0;
+    while (start < shorter && isSame(start, start)) start += 1;
+    let kept = 0;
+    while (kept < shorter - start && isSame(before.rows.length - 1 - kept, next.rows.length - 1 - kept)) kept += 1;
+    const oldEnd = before.rows.length - kept;
+    const newEnd = next.rows.length - kept;
+    for (let index = start; index < Math.min(oldEnd, newEnd); index += 1) {
+      redraw(this.body.children[index]!, before.rows[index]!, next.rows[index]!);
+    }
+    for (let index = oldEnd; index > newEnd; index -= 1) this.removeRow(this.body.children[newEnd]!);
+    for (let index = oldEnd; index < newEnd; index += 1) {
+      this.body.insertBefore(this.createRow(next.rows[index]!, "td"), this.body.children[index] ?? null);
+    }
+  }
+
+  /** Begins to edit a cell. A cell that isn't there changes nothing. */
+  edit({ row, column }: CellAddress, point?: Point): boolean {
+    const cell = (row < 0 ? this.head.children[0] : this.body.children[row])?.children[column];
+    if (!(cell instanceof HTMLElement) || this.view.state.readOnly) return false;
+    if (this.session?.cell === cell) return true;
+    this.finish();
+    const original = this.textAt({ row, column });
+    const holder = buildElement("div", { class: "cm-table-cell-editor" });
+    cell.classList.add("cm-table-cell-editing");
+    cell.replaceChildren(holder);
+    const editor = openCellEditor({
+      around: this.view,
+      parent: holder,
+      text: original,
+      label: row < 0 ? `Header of column ${column + 1}` : `Row ${row + 1}, ${this.model.headers[column]}`,
+      keys: this.keys,
+      onBlur: () => this.handleBlur(),
+      ...(point && { point }),
+    });
+    this.session = { cell, editor, original };
+    cell.scrollIntoView?.({ block: "nearest", inline: "nearest" });
+    return true;
+  }
+
+  destroy(): void {
+    this.session?.editor.destroy();
+    this.session = null;
+  }
+
+  /** Ends the edit. The text goes into the note, or the one from before the edit comes back. */
+  private finish(keepText = true): void {
+    const { session } = this;
+    if (!session) return;
+    const address = addressOf(session.cell);
+    const text = keepText ? textOf(session.editor) : session.original;
+    this.session = null;
+    session.editor.destroy();
+    session.cell.classList.remove("cm-table-cell-editing");
+    this.writeCell(address, text);
+    renderTableCell(session.cell, this.textAt(address), cellContext(this.view.state));
+  }
+
+  private writeCell(address: CellAddress, text: string): void {
+    if (text === this.textAt(address) || this.write(withCell(this.model, address.row, address.column, text))) return;
+    offerLostText(text);
+  }
+
+  /** Puts a table in place of this one's text. False when that is no longer what is shown here. */
+  private write(table: TableModel): boolean {
+    const range = this.locate(this.element);
+    if (range?.source !== this.source || this.view.state.readOnly) return false;
+    const indent = /^[ \t]*/.exec(range.source)![0];
+    const changes = minimalContentChange(range.source, serializeMarkdownTable(table).replace(/^/gm, indent)) ?? [];
+    this.view.dispatch({
+      changes: changes.map(({ from, to, insert }) => ({ from: range.from + from, to: range.from + to, insert })),
+      userEvent: "input.table",
+    });
+    return true;
+  }
+
+  private textAt({ row, column }: CellAddress): string {
+    return (row < 0 ? this.model.headers : this.model.rows[row])?.[column] ?? "";
+  }
+
+  private drawAll(): void {
+    if (this.session) this.loseSession(this.session);
+    this.head.replaceChildren(this.createRow(this.model.headers, "th"));
+    this.body.replaceChildren(...this.model.rows.map((texts) => this.createRow(texts, "td")));
+  }
+
+  private createRow(texts: readonly string[], tag: "th" | "td"): HTMLElement {
+    const context = cellContext(this.view.state);
+    const row = document.createElement("tr");
+    for (let column = 0; column < this.columnCount; column += 1) {
+      const cell = document.createElement(tag);
+      const alignment = this.model.alignments[column];
+      if (alignment) cell.style.textAlign = alignment;
+      renderTableCell(cell, texts[column]!, context);
+      row.append(cell);
+    }
+    return row;
+  }
+
+  private removeRow(row: Element): void {
+    if (this.session && row.contains(this.session.cell)) this.loseSession(this.session);
+    row.remove();
+  }
+
+  /** Somebody else removed the cell that is being edited. */
+  private loseSession({ editor, original }: TableEditSession): void {
+    const text = textOf(editor);
+    this.session = null;
+    editor.destroy();
+    if (text !== original) offerLostText(text);
+  }
+
+  private handleClick(event: MouseEvent): void {
+    const target = event.target as Element;
+    if (event.button !== 0 || target.closest(".cm-editor") !== this.view.dom) return;
+    if (target.closest("a, button, input, .cm-wikilink, .cm-tag-pill, .cm-mention-pill, .cm-property-field")) return;
+    const cell = target.closest("td, th");
+    // Text that was selected is to be copied, not edited.
+    if (!(cell instanceof HTMLElement) || document.getSelection()?.isCollapsed === false) return;
+    event.preventDefault();
+    event.stopPropagation();
+    this.edit(addressOf(cell), { x: event.clientX, y: event.clientY });
+  }
+
+  private handleContextMenu(event: MouseEvent): void {
+    const target = event.target as Element;
+    const cell = target.closest("td, th");
+    if (event.shiftKey || !(cell instanceof HTMLElement) || target.closest(".cm-editor") !== this.view.dom) {
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+    this.openMenu(cell, { x: event.clientX, y: event.clientY });
+  }
+
+  private openMenu(cell: HTMLElement, anchor: Element | Point, part?: "row" | "column"): void {
+    if (this.view.state.readOnly) return;
+    const address = addressOf(cell);
+    showTableContextMenu({
+      ...address,
+      anchor,
+      table: this.model,
+      ...(part && { part }),
+      onChange: (change, removesCell) => {
+        this.finish(!removesCell || this.session?.cell !== cell);
+        this.write(change(this.model));
+      },
+    });
+  }
+
+  /** Leaving a cell keeps its text. Menus and dialogs give the focus back, so for them the edit goes on. */
+  private handleBlur(): void {
+    const { session } = this;
+    if (!session) return;
+    this.writeCell(addressOf(session.cell), textOf(session.editor));
+    setTimeout(() => {
+      const isBack = document.activeElement === session.editor.contentDOM;
+      if (this.session === session && !isBack && !hasOpenKeyLayer()) this.finish();
+    });
+  }
+
+  private readonly keys: readonly KeyBinding[] = [
+    { key: "Tab", run: () => this.moveBy(1), shift: () => this.moveBy(-1) },
+    { key: "Enter", run: () => this.moveDown(true) },
+    { key: "Shift-Enter", run: (editor) => insertLineBreak(editor) },
+    { key: "ArrowDown", run: (editor) => isAtEdge(editor, true) && this.moveDown(false) },
+    { key: "ArrowUp", run: (editor) => isAtEdge(editor, false) && this.moveUp() },
+    { key: "Escape", run: () => this.leave(true, false) },
+    { key: "Mod-Shift-Backspace", run: () => this.deleteRow() },
+    { key: "ContextMenu", run: () => this.openMenuByKey() },
+    { key: "Shift-F10", run: () => this.openMenuByKey() },
+    { any: (_, event) => this.undoInNote(event) },
+  ];
+
+  /** To the next cell or the one before, over the ends of rows. Behind the last cell begins a new row. */
+  private moveBy(step: 1 | -1): boolean {
+    const address = this.currentAddress();
+    if (!address) return false;
+    const next = (address.row + 1) * this.columnCount + address.column + step;
+    if (next < 0) return true;
+    const row = Math.floor(next / this.columnCount) - 1;
+    return this.moveTo({ row, column: next % this.columnCount });
+  }
+
+  private moveDown(addsRow: boolean): boolean {
+    const address = this.currentAddress();
+    if (!address) return false;
+    const row = address.row + 1;
+    if (row < this.rowCount) return this.moveTo({ row, column: address.column });
+    return addsRow ? this.moveTo({ row, column: address.row < 0 ? address.column : 0 }) : this.leave(true);
+  }
+
+  private moveUp(): boolean {
+    const address = this.currentAddress();
+    if (!address) return false;
+    return address.row < 0 ? this.leave(false) : this.moveTo({ row: address.row - 1, column: address.column });
+  }
+
+  private moveTo(address: CellAddress): boolean {
+    this.finish();
+    if (address.row >= this.rowCount) this.write(withRowInserted(this.model, this.rowCount));
+    this.edit(address);
+    return true;
+  }
+
+  /** Back to the text around the table. */
+  private leave(forward: boolean, keepText = true): boolean {
+    this.finish(keepText);
+    const range = this.locate(this.element);
+    if (range) {
+      const { doc } = this.view.state;
+      const anchor = forward ? Math.min(range.to + 1, doc.length) : Math.max(range.from - 1, 0);
+      this.view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: "select" });
+    }
+    this.view.focus();
+    return true;
+  }
+
+  private deleteRow(): boolean {
+    const address = this.currentAddress();
+    if (!address || address.row < 0 || this.rowCount < 2) return true;
+    this.finish(false);
+    this.write(withoutRow(this.model, address.row));
+    this.edit({ row: Math.min(address.row, this.rowCount - 1), column: address.column });
+    return true;
+  }
+
+  private openMenuByKey(): boolean {
+    if (this.session) this.openMenu(this.session.cell, this.session.cell);
+    return true;
+  }
+
+  /** Where the cell has nothing left to undo, the note undoes its last step. */
+  private undoInNote(event: KeyboardEvent): boolean {
+    const address = this.currentAddress();
+    if (!address || !(event.ctrlKey || event.metaKey) || !/^[zy]$/i.test(event.key)) return false;
+    this.finish();
+    runScopeHandlers(this.view, event, "editor");
+    this.edit(address);
+    return true;
+  }
+
+  private currentAddress(): CellAddress | null {
+    return this.session && addressOf(this.session.cell);
+  }
+
+  private createHandle(part: "row" | "column"): HTMLElement {
+    const handle = buildElement("button", {
+      type: "button",
+      class: part === "row" ? "cm-table-row-handle" : "cm-table-col-handle",
+      "aria-label": part === "row" ? "Row actions" : "Column actions",
+      tabindex: "-1",
+      onClick: () => this.pointed?.isConnected && this.openMenu(this.pointed, handle, part),
+    });
+    return handle;
+  }
+
+  /** The handles stand beside the row and the column under the pointer. */
+  private pointAt(target: Element): void {
+    const cell = target.closest("td, th");
+    if (!(cell instanceof HTMLElement) || cell === this.pointed || !this.scroller.contains(cell)) return;
+    this.pointed = cell;
+    const host = this.element.getBoundingClientRect();
+    const { left, top, width, height } = cell.getBoundingClientRect();
+    Object.assign(this.columnHandle.style, { left: `${left - host.left}px`, width: `${width}px` });
+    Object.assign(this.rowHandle.style, { top: `${top - host.top}px`, height: `${height}px` });
+  }
+}
+
+function addressOf(cell: Element): CellAddress {
+  const row = cell.parentElement!;
+  return { row: row.parentElement?.tagName === "THEAD" ? -1 : indexOf(row), column: indexOf(cell) };
+}
+
+function indexOf(element: Element): number {
+  return Array.prototype.indexOf.call(element.parentElement!.children, element);
+}
+
+function textOf(editor: EditorView): string {
+  return editor.state.doc.toString().trim();
+}
+
+function insertLineBreak(editor: EditorView): boolean {
+  editor.dispatch(editor.state.replaceSelection("<br>"), { userEvent: "input" });
+  return true;
+}
+
+function offerLostText(text: string): void {
+  showToast({
+    message: "The table has changed meanwhile, so this cell could not be saved.",
+    action: { label: "Copy text", onClick: () => void navigator.clipboard.writeText(text) },
+  });
+}

@@ -1,0 +1,139 @@
+export type ColumnAlignment = "left" | "center" | "right" | null;
+
+/** A Markdown table. Its cells hold the text that a person reads and types, without escapes. */
+export interface TableModel {
+  readonly headers: readonly string[];
+  /** One for each column. */
+  readonly alignments: readonly ColumnAlignment[];
+  /** At least one text for each column. What a row holds beyond the last column isn't shown, but stays. */
+  readonly rows: readonly (readonly string[])[];
+}
+
+const DELIMITER_CELL = /^(:?)-+(:?)$/;
+
+/** The cells of one line. A "|" inside a wikilink belongs to the link. */
+export function splitTableRow(line: string): string[] {
+  let text = line.trim();
+  if (text.startsWith("|")) text = text.slice(1);
+  if (text.endsWith("|") && !text.endsWith("\\|")) text = text.slice(0, -1);
+  const cells: string[] = [];
+  let cell = "";
+  for (let at = 0; at < text.length; ) {
+    const linkEnd = text.startsWith("[[", at) ? wikilinkEnd(text, at) : -1;
+    if (linkEnd > 0) {
+      cell += text.slice(at, linkEnd);
+      at = linkEnd;
+    } else if (text.startsWith("\\|", at)) {
+      cell += "|";
+      at += 2;
+    } else if (text[at] === "|") {
+      cells.push(cell.trim());
+      cell = "";
+      at += 1;
+    } else {
+      cell += text[at];
+      at += 1;
+    }
+  }
+  cells.push(cell.trim());
+  return cells;
+}
+
+/** Where the wikilink ends that begins here, or -1: brackets that nobody closes must not swallow other cells. */
+function wikilinkEnd(text: string, start: number): number {
+  const close = text.indexOf("]]", start + 2);
+  const next = text.indexOf("[[", start + 2);
+  return close < 0 || (next >= 0 && next < close) ? -1 : close + 2;
+}
+
+/** Reads the source of a table; null for a text that is none. */
+export function parseMarkdownTable(source: string): TableModel | null {
+  const [header, delimiter, ...body] = source.split("\n").filter((line) => line.trim() !== "");
+  if (header === undefined || delimiter === undefined) return null;
+  const headers = splitTableRow(header);
+  const marks = splitTableRow(delimiter).map((cell) => DELIMITER_CELL.exec(cell));
+  if (marks.includes(null)) return null;
+  return {
+    headers,
+    alignments: headers.map((_, column) => {
+      const [, left, right] = marks[column] ?? [];
+      return left ? (right ? "center" : "left") : right ? "right" : null;
+    }),
+    rows: body.map((line) => {
+      const cells = splitTableRow(line);
+      while (cells.length < headers.length) cells.push("");
+      return cells;
+    }),
+  };
+}
+
+/** Writes a table with its columns lined up. */
+export function serializeMarkdownTable({ headers, alignments, rows }: TableModel): string {
+  const lines = [headers, ...rows].map((cells) => cells.map(escapeCell));
+  const widths = headers.map((_, column) => lines.reduce((width, line) => Math.max(width, line[column]!.length), 3));
+  const writeRow = (cells: readonly string[]) =>
+    `|${cells.map((cell, column) => ` ${cell.padEnd(widths[column] ?? 0)} `).join("|")}|`;
+  const delimiter = `|${widths.map((width, column) => ` ${delimiterCell(alignments[column] ?? null, width)} `).join("|")}|`;
+  const [header, ...body] = lines.map(writeRow);
+  return [header, delimiter, ...body].join("\n");
+}
+
+function delimiterCell(alignment: ColumnAlignment, width: number): string {
+  const left = alignment === "left" || alignment === "center" ? ":" : "";
+  const right = alignment === "right" || alignment === "center" ? ":" : "";
+  return left + "-".repeat(width - left.length - right.length) + right;
+}
+
+function escapeCell(text: string): string {
+  let escaped = "";
+  for (let at = 0; at < text.length; ) {
+    const linkEnd = text.startsWith("[[", at) ? wikilinkEnd(text, at) : -1;
+    const end = linkEnd > 0 ? linkEnd : at + 1;
+    const part = text.slice(at, end);
+    escaped += part === "|" ? "\\|" : part;
+    at = end;
+  }
+  return escaped;
+}
+
+/** The same table with another text in one cell. Row -1 is the header. */
+export function withCell(table: TableModel, row: number, column: number, text: string): TableModel {
+  const replace = (cells: readonly string[]) => cells.map((cell, index) => (index === column ? text : cell));
+  if (row < 0) return { ...table, headers: replace(table.headers) };
+  return { ...table, rows: table.rows.map((cells, index) => (index === row ? replace(cells) : cells)) };
+}
+
+export function withRowInserted(table: TableModel, row: number): TableModel {
+  return {
+    ...table,
+    rows: table.rows.toSpliced(
+      row,
+      0,
+      table.headers.map(() => ""),
+    ),
+  };
+}
+
+export function withoutRow(table: TableModel, row: number): TableModel {
+  return { ...table, rows: table.rows.toSpliced(row, 1) };
+}
+
+export function withColumnInserted({ headers, alignments, rows }: TableModel, column: number): TableModel {
+  return {
+    headers: headers.toSpliced(column, 0, ""),
+    alignments: alignments.toSpliced(column, 0, null),
+    rows: rows.map((cells) => cells.toSpliced(column, 0, "")),
+  };
+}
+
+export function withoutColumn({ headers, alignments, rows }: TableModel, column: number): TableModel {
+  return {
+    headers: headers.toSpliced(column, 1),
+    alignments: alignments.toSpliced(column, 1),
+    rows: rows.map((cells) => cells.toSpliced(column, 1)),
+  };
+}
+
+export function withAlignment(table: TableModel, column: number, alignment: ColumnAlignment): TableModel {
+  return { ...table, alignments: table.alignments.with(column, alignment) };
+}

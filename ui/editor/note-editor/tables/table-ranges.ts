@@ -1,0 +1,80 @@
+import type { EditorState, Transaction } from "@codemirror/state";
+import type { FenceSpan } from "../../kit/contracts/structure";
+import { getStructureIndex } from "../../kit/structure/structure-index";
+
+/** A table in the text: whole lines, from the header to the last row. */
+export interface TableRange {
+  readonly from: number;
+  readonly to: number;
+  readonly block: true;
+  readonly source: string;
+}
+
+/** Dashes and colons between bars, and at least one bar. */
+const DELIMITER_ROW = /^(?=[^|]*\|)\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
+/** Quotes and items hold text of their own. */
+const OTHER_BLOCK = /^\s*(?:>|[-+*]\s|\d+[.)]\s)/;
+
+/** All tables of a document but those in fenced code. */
+export function findTables(state: EditorState): TableRange[] {
+  return tablesOfLines(state, 0, getStructureIndex(state).lineCount);
+}
+
+/** Every line of a table has a bar, so text that stands right below a table is no row of it. */
+function tablesOfLines(state: EditorState, first: number, end: number): TableRange[] {
+  const { lines, fenced } = getStructureIndex(state);
+  const found: TableRange[] = [];
+  for (let index = first + 1; index < end; index += 1) {
+    const line = lines[index]!;
+    if (!line.includes("|") || fenced[index] || fenced[index - 1] || !DELIMITER_ROW.test(line)) continue;
+    const header = lines[index - 1]!;
+    if (!header.includes("|") || OTHER_BLOCK.test(header)) continue;
+    let last = index;
+    while (last + 1 < end && lines[last + 1]!.includes("|") && !fenced[last + 1]) last += 1;
+    const from = state.doc.line(index).from;
+    const to = state.doc.line(last + 1).to;
+    found.push({ from, to, block: true, source: state.sliceDoc(from, to) });
+    index = last + 1;
+  }
+  return found;
+}
+
+/** The tables after a change. Only the lines around it are read again. */
+export function followTables(tables: readonly TableRange[], transaction: Transaction): readonly TableRange[] {
+  const { startState, state, changes } = transaction;
+  const { lines, lineCount, fences } = getStructureIndex(state);
+  if (!hasSameFences(getStructureIndex(startState).fences, fences)) return findTables(state);
+  const touched: { first: number; end: number }[] = [];
+  changes.iterChangedRanges((_fromA, _toA, fromB, toB) => {
+    let first = state.doc.lineAt(fromB).number - 1;
+    let end = state.doc.lineAt(toB).number;
+    while (first > 0 && lines[first - 1]!.includes("|")) first -= 1;
+    while (end < lineCount && lines[end]!.includes("|")) end += 1;
+    const before = touched.at(-1);
+    if (before && first <= before.end) before.end = Math.max(before.end, end);
+    else touched.push({ first, end });
+  });
+  const found = touched.flatMap(({ first, end }) => tablesOfLines(state, first, end));
+  if (tables.length === 0 && found.length === 0) return tables;
+  const ranges = touched.map(({ first, end }) => ({
+    from: state.doc.line(first + 1).from,
+    to: state.doc.line(end).to,
+  }));
+  const kept = tables.flatMap((table) => {
+    const from = changes.mapPos(table.from, 1);
+    const to = changes.mapPos(table.to, -1);
+    return ranges.some((range) => range.from <= to && range.to >= from) ? [] : [{ ...table, from, to }];
+  });
+  return [...kept, ...found].sort((a, b) => a.from - b.from);
+}
+
+function hasSameFences(before: readonly FenceSpan[], after: readonly FenceSpan[]): boolean {
+  if (before === after) return true;
+  return (
+    before.length === after.length &&
+    before.every(({ lineStart, lineEnd, closed }, index) => {
+      const other = after[index]!;
+      return closed === other.closed && lineEnd - lineStart === other.lineEnd - other.lineStart;
+    })
+  );
+}

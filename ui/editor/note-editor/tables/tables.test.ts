@@ -1,0 +1,118 @@
+// @vitest-environment happy-dom
+import { undo } from "@codemirror/commands";
+import { afterEach, expect, it } from "vitest";
+import type { CreateEditorOptions } from "../contracts";
+import { createEditor } from "../create-editor";
+
+const TABLE = "| a   | b   |\n| --- | --- |\n| 1   | 2   |";
+
+// This document tells of selections while they are made; a browser does so afterwards.
+document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
+
+afterEach(() => document.body.replaceChildren());
+
+function open(content: string, options: Partial<CreateEditorOptions> = {}) {
+  const editor = createEditor({ el: document.body, content, ...options });
+  const cells = () => [...document.querySelectorAll<HTMLElement>(".cm-table :is(th, td)")];
+  const editedCell = () => document.querySelector<HTMLElement>(".cm-table-cell-editor .cm-content");
+  return {
+    ...editor,
+    cells,
+    texts: () => cells().map((cell) => cell.textContent),
+    click: (index: number) => cells()[index]!.dispatchEvent(new MouseEvent("click", { bubbles: true })),
+    press: (key: string, more: KeyboardEventInit = {}) =>
+      editedCell()!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true, ...more })),
+    async type(text: string) {
+      const { EditorView } = await import("@codemirror/view");
+      const view = EditorView.findFromDOM(editedCell()!)!;
+      view.dispatch({ changes: { from: view.state.doc.length, insert: text } });
+    },
+  };
+}
+
+it("writes a cell when it is left, and the table as it was when nothing changed", async () => {
+  const untidy = "before\n\n|a|b|\n|-|-|\n|1|2|\nafter";
+  const { getContent, click, press, type, texts } = open(untidy);
+  click(2);
+  press("Escape");
+  click(3);
+  press("ArrowUp");
+  expect(getContent()).toBe(untidy);
+  click(2);
+  await type("0|");
+  press("Enter");
+  expect(getContent()).toBe("before\n\n| a    | b   |\n| ---- | --- |\n| 10\\| | 2   |\n|      |     |\nafter");
+  expect(texts()).toHaveLength(6);
+});
+
+it("leaves a cell by Escape with the text from before", async () => {
+  const { getContent, click, press, type } = open(TABLE);
+  click(2);
+  await type("x");
+  press("Escape");
+  expect(getContent()).toBe(TABLE);
+});
+
+it("goes on in the new row after the last cell", async () => {
+  const { getContent, click, press, type } = open(TABLE);
+  click(3);
+  press("Tab");
+  await type("3");
+  press("Tab", { shiftKey: true });
+  await type("!");
+  press("ArrowDown");
+  expect(getContent()).toBe(`${TABLE.replace("2 ", "2!")}\n| 3   |     |`);
+});
+
+it("takes what others write into a cell while another one is edited", async () => {
+  const { getContent, setContent, click, press, type } = open(TABLE);
+  click(3);
+  await type("!");
+  const head = "new\n\n| a   | b   |\n| --- | --- |\n| 0   | 0   |";
+  setContent(`${head}\n| 1   | 2   |`, { minimalChange: true });
+  press("ArrowDown");
+  expect(getContent()).toBe(`${head}\n| 1   | 2!  |`);
+});
+
+it("writes only into the table that it shows", async () => {
+  const { getContent, getView, click, press, type } = open(`${TABLE}\n\ntext\n\n${TABLE}`);
+  click(6);
+  await type("x");
+  press("ArrowDown");
+  expect(getContent()).toBe(`${TABLE}\n\ntext\n\n${TABLE.replace("1  ", "1x ")}`);
+  undo(getView());
+  expect(getContent()).toBe(`${TABLE}\n\ntext\n\n${TABLE}`);
+});
+
+it("changes nothing in an editor that is only read", () => {
+  const { click, getContent } = open(TABLE, { initialReadOnly: true });
+  click(0);
+  expect(document.querySelector(".cm-table-cell-editing")).toBeNull();
+  expect(getContent()).toBe(TABLE);
+});
+
+it.each([
+  ["in code", "```\n| a |\n| - |\n```", 0],
+  ["after code", "```\n```\n| a |\n| - |", 1],
+  ["with text right below", "| a |\n| - |\ntext", 1],
+  ["in a quote", "> | a |\n> | - |", 0],
+])("finds tables %s", (_, content, count) => {
+  open(content);
+  expect(document.querySelectorAll(".cm-table")).toHaveLength(count);
+});
+
+it("finds a table again when the code around it is closed", () => {
+  const { getView } = open("```\n\n| a |\n| - |");
+  expect(document.querySelector(".cm-table")).toBeNull();
+  getView().dispatch({ changes: { from: 4, insert: "```\n" } });
+  expect(document.querySelector(".cm-table")).not.toBeNull();
+});
+
+it("renders markup within markup in a cell", () => {
+  open("| **see [[Note]]** `**x**` #tag a<br>b |\n| - |");
+  const cell = document.querySelector(".cm-table th")!;
+  expect(cell.querySelector("strong .cm-wikilink")?.textContent).toBe("Note");
+  expect(cell.querySelector("code")?.textContent).toBe("**x**");
+  expect(cell.querySelector(".cm-tag-pill")?.textContent).toBe("#tag");
+  expect(cell.querySelector("br")).not.toBeNull();
+});

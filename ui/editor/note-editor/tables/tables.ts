@@ -1,0 +1,145 @@
+import { type EditorState, type Extension, StateField, type Transaction } from "@codemirror/state";
+import { EditorView, keymap, WidgetType } from "@codemirror/view";
+import { editorPropertyPort, propertySchemaRevision } from "../../kit/state-values";
+import { blockReplacements } from "../../live-preview/block-replacements";
+import { TableGrid, tableGridOf } from "./table-grid";
+import { findTables, followTables, type TableRange } from "./table-ranges";
+import "./tables.css";
+
+const ROW_HEIGHT = 38;
+
+class TableWidget extends WidgetType {
+  constructor(readonly source: string) {
+    super();
+  }
+
+  override eq(other: TableWidget): boolean {
+    return other.source === this.source;
+  }
+
+  override get estimatedHeight(): number {
+    return (this.source.split("\n").length - 1) * ROW_HEIGHT;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    return new TableGrid(view, this.source, (element) => tableAt(view, view.posAtDOM(element))).element;
+  }
+
+  override updateDOM(element: HTMLElement): boolean {
+    const grid = tableGridOf(element);
+    grid?.update(this.source);
+    return grid !== undefined;
+  }
+
+  override destroy(element: HTMLElement): void {
+    tableGridOf(element)?.destroy();
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}
+
+/** The table that is being typed, by its start: it stays text until the caret has left it. */
+const typedTable = StateField.define<number | null>({
+  create: () => null,
+  update(value, transaction) {
+    const { state, docChanged, changes } = transaction;
+    if (!docChanged && !transaction.selection) return value;
+    const { head } = state.selection.main;
+    const isTyping = docChanged && isTyped(transaction);
+    if (transaction.isUserEvent("input.paste") || transaction.isUserEvent("input.drop")) return null;
+    const line = state.doc.lineAt(head);
+    if (isTyping && line.text.includes("|")) return head;
+    if (value === null) return null;
+    const held = state.doc.lineAt(changes.mapPos(value));
+    return held.from === line.from || isSameTable(state, held.number, line.number) ? head : null;
+  },
+});
+
+function isTyped(transaction: Transaction): boolean {
+  return (
+    (transaction.isUserEvent("input") || transaction.isUserEvent("delete")) && !transaction.isUserEvent("input.table")
+  );
+}
+
+function isSameTable(state: EditorState, a: number, b: number): boolean {
+  for (let number = Math.min(a, b); number <= Math.max(a, b); number += 1) {
+    if (!state.doc.line(number).text.includes("|")) return false;
+  }
+  return true;
+}
+
+const tableWidgetField = blockReplacements<TableRange>({
+  find: findTables,
+  follow: followTables,
+  isRevealed(state, { from, to }) {
+    const typed = state.field(typedTable);
+    return typed !== null && typed >= from && typed <= to;
+  },
+  createWidget: (_, { source }) => new TableWidget(source),
+  enter: (view, { from }, forward) => editTable(view, from, forward),
+  version: (state) => `${state.facet(propertySchemaRevision)} ${state.facet(editorPropertyPort) !== null}`,
+});
+
+/** The table of a document that holds a position. */
+export function tableAt(view: EditorView, position: number): TableRange | null {
+  const { entries } = view.state.field(tableWidgetField);
+  return (
+    entries.find(({ from }) => from === position) ??
+    entries.find(({ from, to }) => from <= position && to >= position) ??
+    null
+  );
+}
+
+/** Puts the caret into the first cell of the table that begins at a position, or into the first of its last row. */
+export function editTable(view: EditorView, from: number, first = true): void {
+  for (const host of view.contentDOM.querySelectorAll<HTMLElement>(".cm-table-widget-host")) {
+    const grid = tableGridOf(host);
+    if (grid && view.posAtDOM(host) === from) grid.edit({ row: first ? -1 : grid.rowCount - 1, column: 0 });
+  }
+}
+
+/** What is typed beside a table goes on a line of its own: as a part of the last row nobody would see it. */
+const typeBesideTables = EditorView.inputHandler.of((view, from, to, text) => {
+  if (from !== to || view.state.readOnly || view.composing) return false;
+  const table = tableAt(view, from);
+  if (!table || isShownAsText(view.state, table)) return false;
+  const isAfter = from === table.to;
+  if (!isAfter && from !== table.from) return false;
+  view.dispatch({
+    changes: { from, insert: isAfter ? `\n\n${text}` : `${text}\n` },
+    selection: { anchor: from + text.length + (isAfter ? 2 : 0) },
+    scrollIntoView: true,
+    userEvent: "input.type",
+  });
+  return true;
+});
+
+function isShownAsText(state: EditorState, { from, to }: TableRange): boolean {
+  const typed = state.field(typedTable);
+  return typed !== null && typed >= from && typed <= to;
+}
+
+/** Deleting the line break beside a table would take the text into it. The caret goes there instead. */
+function enterBeside(view: EditorView, forward: boolean): boolean {
+  const { doc, selection } = view.state;
+  const { head, empty } = selection.main;
+  const line = doc.lineAt(head);
+  if (!empty || line.text.trim() === "" || head !== (forward ? line.to : line.from)) return false;
+  const table = tableAt(view, forward ? line.to + 1 : line.from - 1);
+  if (!table || isShownAsText(view.state, table) || (head >= table.from && head <= table.to)) return false;
+  editTable(view, table.from, forward);
+  return true;
+}
+
+/** Shows the tables of a note as grids that are edited in place. */
+export const tables: Extension = [
+  typedTable,
+  tableWidgetField,
+  typeBesideTables,
+  keymap.of([
+    { key: "Backspace", run: (view) => enterBeside(view, false) },
+    { key: "Delete", run: (view) => enterBeside(view, true) },
+  ]),
+];
