@@ -15,8 +15,12 @@ export interface LinkableNote {
 /** What writing links asks of the vault. Every operation may be missing, as in plug-ins and in tests. */
 export interface LinkVault {
   get?(noteId: string): Promise<LinkableNote | null>;
-  listAllMeta?(): readonly Pick<NoteMeta, "id" | "title" | "type" | "subdir" | "filename" | "private" | "custom">[];
-  listBare?(): readonly Pick<BareFileMeta, "title" | "subdir" | "filename" | "private">[];
+  listAllMeta?(): readonly Pick<
+    NoteMeta,
+    "id" | "title" | "type" | "subdir" | "filename" | "lastModified" | "private" | "custom"
+  >[];
+  getDerivedReadableMetaById?(noteId: string): Pick<NoteMeta, "private"> | null | undefined;
+  listBare?(): readonly Pick<BareFileMeta, "title" | "subdir" | "filename" | "lastModified" | "private">[];
   listAssets?(): Promise<readonly AssetMeta[]>;
   listHtmlFiles?(): Promise<readonly AssetMeta[]>;
   resolveAllForTitle?(title: string): readonly Pick<NoteMeta, "id" | "subdir">[];

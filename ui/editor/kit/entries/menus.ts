@@ -1,5 +1,10 @@
 import { EditorView } from "@codemirror/view";
 import type { NoteEditorEntries } from "../../note-editor/contracts";
+import { createPatientDateMenu, matchDateTrigger } from "../autocomplete/date-menu";
+import { autocompleteKeys, autocompleteMenu } from "../autocomplete/menu-host";
+import { createMentionMenu, createTagMenu, matchMentionTrigger, matchTagTrigger } from "../autocomplete/tag-menu";
+import { createWikilinkMenu } from "../autocomplete/wikilink-menu";
+import { matchWikilinkTrigger } from "../autocomplete/wikilink-trigger";
 import { formattingKeys } from "../formatting/inline-formatting";
 import { markerAwareDoubleClick } from "../formatting/text-ranges";
 import { highlightColorTrigger } from "../highlights/color-trigger";
@@ -8,9 +13,20 @@ import type { KitEntries } from "../positions";
 // Selection menu, highlights and the menus that follow what is typed.
 
 export const kitEntries: KitEntries = {
+  menuKeys: autocompleteKeys,
   highlightColorTrigger,
   formattingKeys,
   markerAwareDoubleClick: EditorView.domEventHandlers({ dblclick: markerAwareDoubleClick }),
+  wikilinkMenu: autocompleteMenu({ match: matchWikilinkTrigger, create: createWikilinkMenu }),
+  tagMenu: autocompleteMenu({
+    match: matchTagTrigger,
+    create: (view, { from, query }) => createTagMenu(view, from, query),
+  }),
+  mentionMenu: autocompleteMenu({
+    match: matchMentionTrigger,
+    create: (view, { from, query }) => createMentionMenu(view, from, query),
+  }),
+  dateMenu: autocompleteMenu({ match: matchDateTrigger, create: createPatientDateMenu, isFixed: true }),
 };
 
 export const noteEntries: NoteEditorEntries = {};

@@ -1,0 +1,81 @@
+import { type EditorView, repositionTooltips } from "@codemirror/view";
+import { buildElement, uniqueElementId } from "../../../shell/kit/build-element";
+import type { MenuKeyResult } from "../contracts/autocomplete-menu";
+import { closeMenus } from "./menu-host";
+import "../menu-tooltips.css";
+import "./menus.css";
+
+export interface ListMenuRow {
+  readonly element: HTMLElement;
+  readonly choose: () => void;
+}
+
+/** Rows of which one is chosen: by the arrows and Enter or Tab, or by a press. */
+export class ListMenu {
+  readonly dom: HTMLElement;
+  private rows: readonly ListMenuRow[] = [];
+  private selected = 0;
+
+  constructor(
+    private readonly view: EditorView,
+    className: string,
+    label: string,
+  ) {
+    this.dom = buildElement("div", { class: className, role: "listbox", "aria-label": label });
+  }
+
+  /** Shows other rows, or a hint where there are none. */
+  show(rows: readonly ListMenuRow[], hint = "", keepsSelection = false): void {
+    this.rows = rows;
+    this.selected = keepsSelection ? Math.max(0, Math.min(this.selected, rows.length - 1)) : 0;
+    for (const { element, choose } of rows) {
+      element.id ||= uniqueElementId("menu-row");
+      element.setAttribute("role", "option");
+      element.tabIndex = -1;
+      element.addEventListener("mousedown", (event) => {
+        // The text keeps the focus.
+        event.preventDefault();
+        if (event.button !== 0) return;
+        choose();
+        this.view.dispatch({ effects: closeMenus.of({ dismissed: true }) });
+      });
+    }
+    const content = rows.map(({ element }) => element);
+    this.dom.replaceChildren(
+      ...(content.length > 0 ? content : [buildElement("p", { class: "editor-menu-hint", text: hint })]),
+    );
+    this.dom.hidden = content.length === 0 && hint === "";
+    this.dom.scrollTop = 0;
+    this.mark();
+    if (this.dom.isConnected) repositionTooltips(this.view);
+  }
+
+  keydown(event: KeyboardEvent): MenuKeyResult {
+    if (event.ctrlKey || event.metaKey || event.altKey) return null;
+    const result = this.answer(event);
+    if (result) event.preventDefault();
+    return result;
+  }
+
+  private answer({ key, shiftKey }: KeyboardEvent): MenuKeyResult {
+    if (key === "Escape") return "dismiss";
+    const count = this.rows.length;
+    if (count === 0 || shiftKey) return null;
+    if (key === "Enter" || key === "Tab") {
+      this.rows[this.selected]?.choose();
+      return "selected";
+    }
+    const step = key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : 0;
+    if (step === 0) return null;
+    this.selected = (this.selected + step + count) % count;
+    this.mark();
+    this.rows[this.selected]?.element.scrollIntoView?.({ block: "nearest" });
+    return "handled";
+  }
+
+  private mark(): void {
+    this.rows.forEach(({ element }, index) => {
+      element.setAttribute("aria-selected", String(index === this.selected));
+    });
+  }
+}

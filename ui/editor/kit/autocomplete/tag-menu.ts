@@ -1,0 +1,169 @@
+import type { EditorState } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
+import type { TagCount } from "../../../note/tags/records";
+import { TAG_LETTERS } from "../../../note/text/inline-tags";
+import { listTagCandidates } from "../../../search/inputs/candidates";
+import { rankBy } from "../../../shell/kit/autocomplete-utils";
+import { buildElement } from "../../../shell/kit/build-element";
+import type { AutocompleteMenu, MenuTrigger } from "../contracts/autocomplete-menu";
+import { editorServices } from "../services";
+import { editorTagInputMode } from "../state-values";
+import { ListMenu, type ListMenuRow } from "./list-menu";
+import { typedBeforeCaret } from "./typed-text";
+import { matchWikilinkTrigger } from "./wikilink-trigger";
+
+const TAG = new RegExp(`(?:^|[\\s(,;:])(?<!\\]\\()#([${TAG_LETTERS}]*)$`, "u");
+const MENTION = new RegExp(`(?:^|[\\s(,;:])(?<!\\]\\()@([${TAG_LETTERS}]*)$`, "u");
+const BARE_WORD = new RegExp(`(?:^|[\\s,;:])([${TAG_LETTERS}]+)$`, "u");
+const HEADING_LINE = /^#{1,6}\s/;
+
+/** A "#" and what follows it up to the caret. Where only tags are typed, any word is one. */
+export function matchTagTrigger(state: EditorState): MenuTrigger | null {
+  const before = typedBeforeCaret(state);
+  if (before === null || matchWikilinkTrigger(state)) return null;
+  const { head } = state.selection.main;
+  const isHeading = HEADING_LINE.test(state.doc.lineAt(head).text);
+  if (isHeading && /^#{1,6}$/.test(before)) return null;
+  const tag = TAG.exec(before)?.[1];
+  if (tag !== undefined) return { from: head - tag.length - 1, query: tag };
+  const word = state.facet(editorTagInputMode) && !isHeading ? BARE_WORD.exec(before)?.[1] : undefined;
+  return word === undefined ? null : { from: head - word.length, query: word };
+}
+
+/** The same for an "@". */
+export function matchMentionTrigger(state: EditorState): MenuTrigger | null {
+  const before = typedBeforeCaret(state);
+  const name = before === null ? undefined : MENTION.exec(before)?.[1];
+  if (name === undefined || matchWikilinkTrigger(state)) return null;
+  return { from: state.selection.main.head - name.length - 1, query: name };
+}
+
+interface NameKind {
+  readonly className: string;
+  readonly sign: "#" | "@";
+  readonly label: string;
+  readonly hint: string;
+  readonly dotColor: string;
+}
+
+const TAGS: NameKind = {
+  className: "cm-tag-menu",
+  sign: "#",
+  label: "Tags",
+  hint: "Type to search tags…",
+  dotColor: "var(--color-accent)",
+};
+
+const MENTIONS: NameKind = {
+  className: "cm-mention-menu",
+  sign: "@",
+  label: "Mentions",
+  hint: "Type to search mentions…",
+  dotColor: "var(--color-mention)",
+};
+
+export function createTagMenu(view: EditorView, from: number, query: string): AutocompleteMenu {
+  return createNameMenu(TAGS, view, from, query);
+}
+
+export function createMentionMenu(view: EditorView, from: number, query: string): AutocompleteMenu {
+  return createNameMenu(MENTIONS, view, from, query);
+}
+
+const SHOWN_NAMES = 50;
+
+/** Lists the names that the vault knows, and offers to use a new one. */
+function createNameMenu(kind: NameKind, view: EditorView, from: number, initial: string): AutocompleteMenu {
+  const list = new ListMenu(view, kind.className, kind.label);
+  let names: readonly string[] = [];
+  let query = initial;
+  let isClosed = false;
+
+  function show(): void {
+    const registry = editorServices().tags?.()?.getCachedTagRegistry() ?? {};
+    const wanted = query.trim();
+    const rows = filterNames(names, wanted).map((name): ListMenuRow => {
+      const key = kind.sign === "@" ? `@${name}` : name;
+      const entry = Object.hasOwn(registry, key) ? registry[key] : undefined;
+      const dot = entry && buildElement("span", { class: `${kind.className}-dot` });
+      if (dot) dot.style.background = entry.color ?? kind.dotColor;
+      return { element: nameRow(kind, name, dot), choose: () => insertName(view, kind, name, from) };
+    });
+    const isKnown = names.some((name) => name.toLowerCase() === wanted.toLowerCase());
+    if (wanted !== "" && !isKnown) {
+      const element = nameRow(kind, `Create "${kind.sign}${wanted}"`);
+      element.classList.add(`${kind.className}-create`);
+      rows.push({ element, choose: () => insertName(view, kind, wanted, from) });
+    }
+    list.show(rows, kind.hint, true);
+  }
+
+  async function load(): Promise<void> {
+    const tags = editorServices().tags?.();
+    const known = await (tags ? tags.listTagsWithCounts() : listTagCandidates());
+    if (isClosed) return;
+    names = namesOf(known, kind.sign);
+    show();
+  }
+
+  show();
+  // Without the list, what was typed can still be used.
+  load().catch(() => {});
+  return {
+    dom: list.dom,
+    keydown: (event) => list.keydown(event),
+    update(typed) {
+      query = typed;
+      show();
+    },
+    destroy() {
+      isClosed = true;
+    },
+  };
+}
+
+function namesOf(tags: readonly TagCount[], sign: "#" | "@"): string[] {
+  const isMention = ({ tag }: TagCount) => tag.startsWith("@");
+  return sign === "@"
+    ? tags.filter(isMention).map(({ tag }) => tag.slice(1))
+    : tags.filter((tag) => !isMention(tag)).map(({ tag }) => tag);
+}
+
+/** The name itself first, then names that begin so, then those with a part that does. Often used ones lead. */
+function filterNames(names: readonly string[], query: string): string[] {
+  const wanted = query.toLowerCase();
+  return rankBy(names, SHOWN_NAMES, (name) => {
+    const label = name.toLowerCase();
+    const at = label.indexOf(wanted);
+    if (at < 0) return -1;
+    if (label === wanted) return 0;
+    return at === 0 ? 1 : label[at - 1] === "/" ? 2 : 3;
+  });
+}
+
+function nameRow({ className }: NameKind, title: string, dot?: HTMLElement): HTMLElement {
+  return buildElement(
+    "button",
+    { type: "button", class: `${className}-item` },
+    dot,
+    buildElement("span", { class: `${className}-title`, text: title }),
+  );
+}
+
+function insertName(view: EditorView, { sign }: NameKind, name: string, from: number): void {
+  const { head } = view.state.selection.main;
+  const hasBlank = /^\s/.test(view.state.sliceDoc(head, head + 1));
+  const insert = `${sign}${name}`;
+  view.dispatch({
+    changes: { from, to: head, insert: hasBlank ? insert : `${insert} ` },
+    selection: { anchor: from + insert.length + 1 },
+    scrollIntoView: true,
+    userEvent: "input.complete",
+  });
+  view.focus();
+  const registering = editorServices()
+    .tags?.()
+    ?.ensureTagsRegistered([sign === "@" ? insert : name]);
+  // The tag stands in the note; the next list of tags registers it.
+  registering?.catch(() => {});
+}

@@ -1,0 +1,150 @@
+import { shortestFolderQualifier } from "../../../note/links/wikilinks";
+import type { AssetMeta } from "../../../vault/index/records";
+import { findTrustedFolder, listTrustedFolders } from "../../surfaces/folder-trust";
+import { type LinkVault, openLinkVault } from "../block-links/link-vault";
+import type { LinkCandidate, LinkPolicy } from "../contracts/link-policy";
+
+/** How long a list of all targets serves. A menu keeps the one that it began with. */
+const CACHE_LIFETIME_MS = 3000;
+
+interface CachedCandidates {
+  readonly vault: LinkVault;
+  readonly loadedAt: number;
+  readonly candidates: readonly LinkCandidate[];
+}
+
+let cached: CachedCandidates | null = null;
+let loading: { readonly vault: LinkVault; readonly candidates: Promise<readonly LinkCandidate[]> } | null = null;
+
+/** Everything that a link can lead to: notes, drawings, other Markdown files and assets. Nothing private. */
+export async function getWikilinkCandidates({
+  linkPolicy = null,
+  sourceNoteId = null,
+}: {
+  readonly linkPolicy?: LinkPolicy | null;
+  readonly sourceNoteId?: string | null;
+} = {}): Promise<readonly LinkCandidate[]> {
+  if (linkPolicy) {
+    const listed = await linkPolicy.getWikilinkCandidates(sourceNoteId ?? "");
+    return listed.filter((candidate) => Boolean(candidate.id) && !candidate.private);
+  }
+  const vault = openLinkVault();
+  if (!vault) return [];
+  if (cached?.vault === vault && Date.now() - cached.loadedAt < CACHE_LIFETIME_MS) return cached.candidates;
+  if (loading?.vault === vault) return loading.candidates;
+  const load = { vault, candidates: loadCandidates(vault) };
+  loading = load;
+  try {
+    const candidates = await load.candidates;
+    cached = { vault, loadedAt: Date.now(), candidates };
+    return candidates;
+  } finally {
+    if (loading === load) loading = null;
+  }
+}
+
+async function loadCandidates(vault: LinkVault): Promise<readonly LinkCandidate[]> {
+  const candidates: LinkCandidate[] = [];
+  for (const { id, title, type, subdir, filename, lastModified, custom, private: isPrivate } of vault.listAllMeta?.() ??
+    []) {
+    if (isPrivate) continue;
+    const ownType = typeof custom?.type === "string" ? custom.type : type;
+    candidates.push({ id, title, type: ownType, subdir, lastModified, filename, kind: kindOf(type) });
+  }
+  for (const { title, subdir, filename, lastModified, private: isPrivate } of vault.listBare?.() ?? []) {
+    if (isPrivate) continue;
+    candidates.push({ id: null, title, type: "note", subdir, lastModified, filename, kind: "note", _bare: true });
+  }
+  return [...candidates, ...(await loadAssetCandidates(vault))];
+}
+
+function kindOf(type: string): LinkCandidate["kind"] {
+  return type === "drawing" ? "drawing" : "note";
+}
+
+/** A vault that can't tell its files still has its notes. */
+async function loadAssetCandidates(vault: LinkVault): Promise<LinkCandidate[]> {
+  try {
+    const assets = ((await vault.listAssets?.()) ?? []).map((asset) => assetCandidate(asset));
+    if (!vault.listHtmlFiles || listTrustedFolders().length === 0) return assets;
+    const pages = await vault.listHtmlFiles().catch(() => []);
+    const trusted = pages.filter(({ subdir }) => findTrustedFolder(subdir) !== null);
+    return [...assets, ...trusted.map((page) => ({ ...assetCandidate(page), _html: true }))];
+  } catch {
+    return [];
+  }
+}
+
+function assetCandidate({ path, subdir, filename, extension, lastModified }: AssetMeta): LinkCandidate {
+  return { id: path, title: filename, kind: "asset", subdir, filename, extension, lastModified };
+}
+
+/** The name of a file as links write it, with as much of its folder as tells it from its namesakes. */
+export function assetLinkText(asset: LinkCandidate, candidates: readonly LinkCandidate[]): string {
+  const name = asset.filename ?? asset.title;
+  const namesakes = candidates.filter(
+    (other) =>
+      other.kind === "asset" &&
+      !other["_html"] &&
+      other.id !== asset.id &&
+      (other.filename ?? other.title).toLowerCase() === name.toLowerCase(),
+  );
+  const subdirOf = ({ subdir = "" }: LinkCandidate) => ({ subdir });
+  const folder = namesakes.length > 0 ? shortestFolderQualifier(subdirOf(asset), namesakes.map(subdirOf)) : null;
+  return folder ? `${folder}/${name}` : name;
+}
+
+interface SearchKeys {
+  readonly title: string;
+  readonly path: string;
+}
+
+const keysOfCandidates = new WeakMap<LinkCandidate, SearchKeys>();
+
+/** What most people look for first: how well the title fits decides, then how the candidates were ordered. */
+export function filterWikilinkItems(candidates: readonly LinkCandidate[], query: string): LinkCandidate[] {
+  const wanted = searchKey(query.trim());
+  const terms = wanted.split(/\s+/);
+  const ranks: LinkCandidate[][] = [[], [], [], [], [], []];
+  for (const candidate of candidates) {
+    const keys = keysOf(candidate);
+    ranks[rankOf(keys, wanted, terms)]?.push(candidate);
+  }
+  return ranks.flat();
+}
+
+function rankOf({ title, path }: SearchKeys, wanted: string, terms: readonly string[]): number {
+  const at = title.indexOf(wanted);
+  if (at === 0) return title.length === wanted.length ? 0 : 1;
+  if (at > 0) return /[\s\-_/(]/.test(title[at - 1]!) ? 2 : 3;
+  if (terms.length > 1 && terms.every((term) => title.includes(term))) return 4;
+  return terms.every((term) => path.includes(term)) ? 5 : -1;
+}
+
+function keysOf(candidate: LinkCandidate): SearchKeys {
+  let keys = keysOfCandidates.get(candidate);
+  if (!keys) {
+    const title = searchKey(candidate.title);
+    keys = { title, path: candidate.subdir ? `${searchKey(candidate.subdir)}/${title}` : title };
+    keysOfCandidates.set(candidate, keys);
+  }
+  return keys;
+}
+
+/** Case and accents make no difference. */
+function searchKey(text: string): string {
+  const plain = /[^\0-\x7f]/.test(text) ? text.normalize("NFKD").replace(/\p{M}/gu, "") : text;
+  return plain.toLowerCase();
+}
+
+const ordered = new WeakMap<readonly LinkCandidate[], readonly LinkCandidate[]>();
+
+/** The same targets, those that changed last first. */
+export function latestFirst(candidates: readonly LinkCandidate[]): readonly LinkCandidate[] {
+  let latest = ordered.get(candidates);
+  if (!latest) {
+    latest = [...candidates].sort((a, b) => Number(b["lastModified"] ?? 0) - Number(a["lastModified"] ?? 0));
+    ordered.set(candidates, latest);
+  }
+  return latest;
+}

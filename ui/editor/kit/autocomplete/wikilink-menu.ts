@@ -1,0 +1,172 @@
+import type { EditorView } from "@codemirror/view";
+import { noteTitleKey } from "../../../note/title-key";
+import { buildElement } from "../../../shell/kit/build-element";
+import { showToast } from "../../../shell/kit/toast";
+import { blockItemsOfNote, loadBlockPickerItems } from "../block-links/block-picker-items";
+import { openLinkVault } from "../block-links/link-vault";
+import type { AutocompleteMenu, WikilinkTrigger } from "../contracts/autocomplete-menu";
+import type { LinkCandidate } from "../contracts/link-policy";
+import { messageOf } from "../formatting/selection-actions";
+import { editorLinkPolicy, editorSourceNoteId } from "../state-values";
+import { documentText } from "../structure/document-text";
+import {
+  type FragmentItem,
+  type FragmentQuery,
+  filterFragmentItems,
+  inkBookmarkItems,
+  parseFragmentQuery,
+} from "./fragment-items";
+import { ListMenu, type ListMenuRow } from "./list-menu";
+import { filterWikilinkItems, getWikilinkCandidates, latestFirst } from "./wikilink-candidates";
+import { insertFragmentWikilink, insertTyped, insertWikilinkCandidate } from "./wikilink-insertion";
+import { renderLinkRow, renderWikilinkItem } from "./wikilink-rows";
+
+const SHOWN_ROWS = 30;
+
+interface FragmentList {
+  readonly note: LinkCandidate;
+  /** Null while the note is read. */
+  items: readonly FragmentItem[] | null;
+}
+
+/** Lists what the typed link could lead to. Behind a "#" or "^" it lists the parts of the note before it. */
+export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): AutocompleteMenu {
+  const { from, embed } = trigger;
+  const list = new ListMenu(view, "cm-wikilink-menu", "Link to");
+  const sourceNoteId = view.state.facet(editorSourceNoteId);
+  let candidates: readonly LinkCandidate[] | null = null;
+  let fragments: FragmentList | null = null;
+  /** The note before the "#", looked up once. */
+  let named: { readonly name: string; readonly note: LinkCandidate | null } | null = null;
+  let query = trigger.query;
+  let isClosed = false;
+
+  function show(): void {
+    if (!candidates) {
+      list.show([], "Loading…");
+      return;
+    }
+    const wanted = parseFragmentQuery(query);
+    if (wanted && wanted.noteQuery !== named?.name) {
+      named = { name: wanted.noteQuery, note: findNote(candidates, wanted.noteQuery) };
+    }
+    const note = wanted && named?.note;
+    if (wanted && note) showFragments(note, wanted);
+    else showTargets(candidates);
+  }
+
+  function showTargets(all: readonly LinkCandidate[]): void {
+    const wanted = query.trim();
+    const found = wanted === "" ? latestFirst(all) : filterWikilinkItems(latestFirst(all), wanted);
+    const rows = firstOffered(found, embed).map(
+      (candidate): ListMenuRow => ({
+        element: renderWikilinkItem(candidate),
+        choose: () => insertWikilinkCandidate(view, candidate, from, all),
+      }),
+    );
+    // The best matches come first.
+    const isKnown = found.slice(0, SHOWN_ROWS).some(({ title }) => noteTitleKey(title) === noteTitleKey(wanted));
+    if (wanted !== "" && !isKnown && !embed) {
+      const element = buildElement(
+        "button",
+        { type: "button", class: "cm-wikilink-menu-item cm-wikilink-menu-create" },
+        buildElement("span", { class: "cm-wikilink-menu-title", text: `Link to new note "${wanted}"` }),
+      );
+      rows.push({ element, choose: () => insertTyped(view, from, wanted) });
+    }
+    list.show(rows, wanted === "" ? "Type to search notes…" : "Nothing has this name");
+  }
+
+  function showFragments(note: LinkCandidate, { blockQuery, scope }: FragmentQuery): void {
+    if (fragments?.note.id !== note.id) {
+      fragments = { note, items: null };
+      void loadFragments(fragments);
+    }
+    if (!fragments.items) {
+      list.show([], "Loading…");
+      return;
+    }
+    const found = filterFragmentItems(fragments.items, blockQuery, scope);
+    const rows = found.slice(0, SHOWN_ROWS).map(
+      (item): ListMenuRow => ({
+        element: renderLinkRow({ title: item.label, badge: item.kindLabel, details: [item.context] }),
+        choose: () => {
+          insertFragmentWikilink(view, note, item, from).catch((error: unknown) => {
+            showToast({ message: `Could not link to block: ${messageOf(error)}` });
+          });
+        },
+      }),
+    );
+    list.show(rows, scope === "headings" ? "No matching headings" : "No matching blocks");
+  }
+
+  async function loadFragments(target: FragmentList): Promise<void> {
+    const { id, title, subdir = "", type } = target.note;
+    const load = (): Promise<readonly FragmentItem[]> | readonly FragmentItem[] => {
+      if (id === null) return [];
+      // What was just typed is in no file yet.
+      if (id === sourceNoteId) return blockItemsOfNote({ id, title, subdir, content: documentText(view.state.doc) });
+      return type === "ink" ? inkBookmarkItems(target.note) : loadBlockPickerItems({ noteId: id });
+    };
+    try {
+      target.items = await load();
+    } catch {
+      target.items = [];
+    }
+    if (!isClosed && fragments === target) show();
+  }
+
+  async function load(): Promise<void> {
+    const linkPolicy = view.state.facet(editorLinkPolicy);
+    const loaded = await getWikilinkCandidates({ linkPolicy, sourceNoteId });
+    if (isClosed) return;
+    candidates = loaded;
+    show();
+  }
+
+  show();
+  load().catch(() => {
+    if (!isClosed) list.show([], "The notes can't be listed now");
+  });
+  return {
+    dom: list.dom,
+    keydown: (event) => list.keydown(event),
+    update(typed) {
+      query = typed;
+      show();
+    },
+    destroy() {
+      isClosed = true;
+    },
+  };
+}
+
+/** A note may have become private since the list was made. An embed is for pictures and files first. */
+function firstOffered(found: readonly LinkCandidate[], embed: boolean): LinkCandidate[] {
+  const vault = openLinkVault();
+  const offered: LinkCandidate[] = [];
+  const later: LinkCandidate[] = [];
+  for (const candidate of found) {
+    if (offered.length >= SHOWN_ROWS) break;
+    if (candidate.kind !== "asset" && candidate.id && vault?.getDerivedReadableMetaById?.(candidate.id)?.private)
+      continue;
+    if (embed && candidate.kind !== "asset" && later.length < SHOWN_ROWS) later.push(candidate);
+    else if (!embed || candidate.kind === "asset") offered.push(candidate);
+  }
+  return [...offered, ...later].slice(0, SHOWN_ROWS);
+}
+
+/** The note of exactly this title, with its folder where one was typed. */
+function findNote(candidates: readonly LinkCandidate[], name: string): LinkCandidate | null {
+  const wanted = noteTitleKey(name);
+  const title = wanted.slice(wanted.lastIndexOf("/") + 1);
+  return (
+    candidates.find(
+      (candidate) =>
+        candidate.kind !== "asset" &&
+        candidate.id !== null &&
+        noteTitleKey(candidate.title) === title &&
+        (title === wanted || noteTitleKey(`/${candidate.subdir ?? ""}/${title}`).endsWith(`/${wanted}`)),
+    ) ?? null
+  );
+}
