@@ -57,7 +57,7 @@ it("keeps a name that is being typed while the vault changes around it", async (
   input.value = "Half a name";
   input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   input.dispatchEvent(new FocusEvent("blur"));
-  expect(commit.mock.calls).toEqual([["Half a name"]]);
+  expect(commit.mock.calls).toEqual([["Half a name", false]]);
 });
 
 it("drops a half-typed name with the file it was for", async () => {

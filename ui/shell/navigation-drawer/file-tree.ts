@@ -1,7 +1,7 @@
 import type { DeviceStore } from "../../vault/startup/device-keys";
 import { buildElement } from "../kit/build-element";
 import { FolderSorting } from "./folder-sorting";
-import { createNameField } from "./name-field";
+import { createNameField, type NameCommit } from "./name-field";
 import type { FileItem, FolderItem, PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { isPlaced, type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
@@ -26,6 +26,12 @@ export interface FileTreeOptions {
   readonly onRendered: () => void;
 }
 
+interface NewFolderRequest {
+  readonly parent: string;
+  readonly create: NameCommit;
+  readonly typed?: string;
+}
+
 /**
  * The vault as a tree: which rows there are, which are open, selected and focused. What the user does with them is
  * up to those who listen on `element`.
@@ -45,7 +51,7 @@ export class FileTree {
   private preparing: AbortController | null = null;
   private sorting: FolderSorting;
   private state = createViewState();
-  private newFolder: { readonly parent: string; readonly create: (name: string) => void } | null = null;
+  private newFolder: NewFolderRequest | null = null;
   private currentKey: string | null = null;
   private activeKey: string | null = null;
   /** Where a selection of several rows begins. */
@@ -321,8 +327,8 @@ export class FileTree {
 
   // Names
 
-  /** Puts a field in place of an item's name. False when its row isn't there. */
-  editName(key: string, label: string, commit: (name: string) => void): boolean {
+  /** Puts a field in place of an item's name, with what was `typed` before. False when its row isn't there. */
+  editName(key: string, label: string, commit: NameCommit, typed?: string): boolean {
     const row = this.rows.at(this.rows.indexOf(key));
     const element = this.rows.reveal(key);
     if (!row || !element || row.item.kind === "new-folder" || isPlaced(row.item)) return false;
@@ -337,9 +343,10 @@ export class FileTree {
     const input = createNameField({
       label,
       value: name,
-      onCommit: (next) => {
+      typed,
+      onCommit: (next, wentOn) => {
         end(next);
-        commit(next);
+        commit(next, wentOn);
       },
       onCancel: () => end(this.tree?.file(key)?.name ?? name),
     });
@@ -351,8 +358,8 @@ export class FileTree {
   }
 
   /** Shows a row in which a new folder gets its name. */
-  askForNewFolder(parent: string, create: (name: string) => void): void {
-    this.newFolder = { parent, create };
+  askForNewFolder(parent: string, create: NameCommit, typed?: string): void {
+    this.newFolder = { parent, create, typed };
     expandPath(this.state, parent);
     this.render();
     this.rows.reveal(NEW_FOLDER_KEY)?.querySelector("input")?.focus();
@@ -368,10 +375,11 @@ export class FileTree {
       createNameField({
         label: "New folder name",
         placeholder: "folder name",
-        onCommit: (name) => {
+        typed: this.newFolder?.typed,
+        onCommit: (name, wentOn) => {
           const create = this.newFolder?.create;
           end();
-          create?.(name);
+          create?.(name, wentOn);
         },
         onCancel: end,
       }),

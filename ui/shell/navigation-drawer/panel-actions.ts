@@ -13,6 +13,7 @@ import { messageOf, moveInto } from "./moves";
 import { openTargetOf, pageOf } from "./open-items";
 import type { FileItem, FolderItem, NoteItem, PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
+import { noteItem } from "./vault-tree";
 import { expandPath, followFolder } from "./view-state";
 
 export interface PanelActionPorts {
@@ -65,15 +66,16 @@ export class PanelActions {
   }
 
   /** Gives a Markdown file of another program an id. Nothing else in it changes. */
-  private async adopt(item: Extract<FileItem, { kind: "bare" }>): Promise<NoteItem | null> {
-    const { tree, vault } = this.ports;
+  private async adopt(item: Extract<FileItem, { kind: "bare" }>): Promise<FileItem | null> {
+    const { vault } = this.ports;
     if (this.adopting.has(item.key)) return null;
     this.adopting.add(item.key);
     try {
       const id = await vault()?.adoptAndOpen(item.meta);
-      await tree.refresh();
-      const note = tree.tree?.file(`meta:${id}`);
-      return note?.kind === "note" ? note : null;
+      const meta = vault()
+        ?.listAllMeta()
+        .find((note) => note.id === id);
+      return meta ? noteItem(meta) : null;
     } catch (error) {
       console.error("[file-panel] Failed to open bare file:", item.meta.filename, error);
       showToast({ message: `Could not open file: ${messageOf(error)}` });
@@ -95,11 +97,12 @@ export class PanelActions {
     shell.newNoteFromShell?.({ subdir: folder });
   }
 
-  newFolder(parent: string): void {
+  newFolder(parent: string, typed?: string): void {
     const { tree } = this.ports;
-    tree.askForNewFolder(parent, async (name) => {
+    const create = async (name: string, wentOn: boolean) => {
       const path = joinPath(parent, name);
       try {
+        if (tree.tree?.folder(path)) throw new Error("A folder already exists with that name");
         await this.ports.vault()?.createFolder(path);
         tree.view.expandedFolders.add(path);
         await tree.refresh();
@@ -107,19 +110,21 @@ export class PanelActions {
       } catch (error) {
         console.error("[file-panel] Failed to create folder:", error);
         showToast({ message: `Could not create folder: ${messageOf(error)}` });
+        if (!wentOn) this.newFolder(parent, name);
       }
-    });
+    };
+    tree.askForNewFolder(parent, create, typed);
   }
 
   rename(item: PanelItem): void {
     if (item.kind === "folder") this.renameFolder(item);
-    else if (item.kind === "note") this.renameNote(item);
+    else if (item.kind === "note") void this.renameNote(item);
     else void this.renameFile(item);
   }
 
-  private renameFolder(folder: FolderItem): void {
+  private renameFolder(folder: FolderItem, typed?: string): void {
     const { tree } = this.ports;
-    tree.editName(folder.key, "Folder name", async (name) => {
+    const rename = async (name: string, wentOn: boolean) => {
       const to = joinPath(splitPath(folder.path).subdir, name);
       followFolder(tree.view, folder.path, to);
       try {
@@ -133,29 +138,32 @@ export class PanelActions {
         tree.render();
         console.error("[file-panel] Failed to rename folder:", error);
         showToast({ message: `Could not rename folder: ${messageOf(error)}` });
+        if (!wentOn) this.renameFolder(folder, name);
       }
-    });
+    };
+    tree.editName(folder.key, "Folder name", rename, typed);
   }
 
-  private async renameNote(note: NoteItem): Promise<void> {
+  private async renameNote(note: NoteItem, typed?: string): Promise<void> {
     const { tree, vault } = this.ports;
-    const rename = async (title: string) => {
+    const rename = async (title: string, wentOn: boolean) => {
       try {
         const names = new Map([[note.key, title]]);
         await tree.showAhead({ names }, async () => vault()?.rename(note.meta.id, title));
       } catch (error) {
         console.error("[file-panel] Failed to rename file:", error);
         showToast({ message: `Could not rename file: ${messageOf(error)}` });
+        if (!wentOn) await this.renameNote(note, title);
       }
     };
-    if (tree.editName(note.key, "File name", rename)) return;
+    if (tree.editName(note.key, "File name", rename, typed)) return;
     const title = await showPromptDialog({
       heading: "Rename note",
-      defaultValue: note.name,
+      defaultValue: typed ?? note.name,
       confirmText: "Rename",
       placeholder: "Note title",
     });
-    if (title?.trim() && title.trim() !== note.name) await rename(title.trim());
+    if (title?.trim() && title.trim() !== note.name) await rename(title.trim(), false);
   }
 
   private async renameFile(file: Exclude<FileItem, NoteItem>): Promise<void> {
@@ -239,6 +247,13 @@ export class PanelActions {
           : `Deleted ${items.length - failures.length}/${items.length} files (${failures.length} failed)`,
       ...(items.length > 1 && { detail: { label: "Show details", text: failures.map(messageOf).join("\n") } }),
     });
+  }
+
+  /** Whether nothing that the tree shows lies in a folder. */
+  isEmpty(folder: FolderItem): boolean {
+    const { collections = [], items = [] } = this.ports.tree.placed?.in(folder.key) ?? {};
+    if (folder.files.length + collections.length + items.length > 0) return false;
+    return folder.folders.every((child) => this.isEmpty(child));
   }
 
   /** Only an empty folder can be deleted, so there is nothing to ask. */

@@ -53,7 +53,7 @@ export class PanelMenus {
         : [
             { label: "Rename folder", icon: "edit", onSelect: () => actions.rename(folder) },
             { label: "Move to…", onSelect: () => void actions.moveTo([folder]) },
-            isEmpty(folder) && {
+            actions.isEmpty(folder) && {
               label: "Delete folder",
               icon: "delete",
               danger: true,
@@ -149,9 +149,4 @@ export class PanelMenus {
     }
     openMenu({ anchor, label, entries });
   }
-}
-
-/** Whether nothing that the tree shows lies in the folder. */
-export function isEmpty(folder: FolderItem): boolean {
-  return folder.files.length === 0 && folder.folders.every(isEmpty);
 }

@@ -148,7 +148,8 @@ export function listenToTree({ tree, actions, menus, placements }: TreeInputPort
         if (row.item.kind !== "new-folder" && !isPlaced(row.item)) actions.rename(row.item);
         return true;
       case "Delete":
-        void actions.delete(tree.itemsFor(row).filter(isFileItem));
+        if (row.item.kind !== "folder") void actions.delete(tree.itemsFor(row).filter(isFileItem));
+        else if (actions.isEmpty(row.item)) void actions.deleteFolder(row.item);
         return true;
     }
     return searchTyped(event, index);

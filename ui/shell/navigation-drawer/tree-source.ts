@@ -92,7 +92,8 @@ export class TreeSource {
       return await work();
     } finally {
       this.settled = [...this.settled, change];
-      await this.refresh();
+      // Listing all folders takes longest in a large vault, and only a folder's own move changes them.
+      await this.refresh({ folders: change.folders !== undefined, assets: true });
     }
   }
 

@@ -119,7 +119,7 @@ function itemOf<T extends FileItem>(meta: T["meta"], make: () => T): T {
   return item;
 }
 
-function noteItem(meta: NoteMeta): FileItem {
+export function noteItem(meta: NoteMeta): FileItem {
   return itemOf(meta, () => ({
     kind: "note",
     key: `meta:${meta.id}`,
