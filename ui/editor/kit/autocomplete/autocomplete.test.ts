@@ -12,7 +12,7 @@ import { parseFragmentQuery } from "./fragment-items";
 import { routeKeyToMenus } from "./menu-host";
 import { matchPropertyTokenTrigger } from "./property-token-trigger";
 import { matchTagTrigger } from "./tag-menu";
-import { filterWikilinkItems } from "./wikilink-candidates";
+import { filterWikilinkItems } from "./wikilink-search";
 import { matchWikilinkTrigger } from "./wikilink-trigger";
 
 const { menuKeys, wikilinkMenu, tagMenu, mentionMenu, dateMenu } = kitEntries;
@@ -27,7 +27,7 @@ const notes = [
   type: "note",
   filename: `${note.title}.md`,
   tags: ["garden"],
-  lastModified: index,
+  lastModified: index * 60_000,
   ...note,
 }));
 

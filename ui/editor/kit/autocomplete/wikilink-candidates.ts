@@ -4,12 +4,13 @@ import { findTrustedFolder, listTrustedFolders } from "../../surfaces/folder-tru
 import { type LinkVault, openLinkVault } from "../block-links/link-vault";
 import type { LinkCandidate, LinkPolicy } from "../contracts/link-policy";
 
-/** How long a list of all targets serves. A menu keeps the one that it began with. */
+/** How long a list of all targets serves while the vault changes. A menu keeps the one that it began with. */
 const CACHE_LIFETIME_MS = 3000;
 
 interface CachedCandidates {
   readonly vault: LinkVault;
   readonly loadedAt: number;
+  readonly generation: number | undefined;
   readonly candidates: readonly LinkCandidate[];
 }
 
@@ -30,13 +31,17 @@ export async function getWikilinkCandidates({
   }
   const vault = openLinkVault();
   if (!vault) return [];
-  if (cached?.vault === vault && Date.now() - cached.loadedAt < CACHE_LIFETIME_MS) return cached.candidates;
+  const generation = vault.getSourceGeneration?.();
+  if (cached?.vault === vault) {
+    const isCurrent = generation !== undefined && cached.generation === generation;
+    if (isCurrent || Date.now() - cached.loadedAt < CACHE_LIFETIME_MS) return cached.candidates;
+  }
   if (loading?.vault === vault) return loading.candidates;
   const load = { vault, candidates: loadCandidates(vault) };
   loading = load;
   try {
     const candidates = await load.candidates;
-    cached = { vault, loadedAt: Date.now(), candidates };
+    cached = { vault, loadedAt: Date.now(), generation, candidates };
     return candidates;
   } finally {
     if (loading === load) loading = null;
@@ -92,59 +97,4 @@ export function assetLinkText(asset: LinkCandidate, candidates: readonly LinkCan
   const subdirOf = ({ subdir = "" }: LinkCandidate) => ({ subdir });
   const folder = namesakes.length > 0 ? shortestFolderQualifier(subdirOf(asset), namesakes.map(subdirOf)) : null;
   return folder ? `${folder}/${name}` : name;
-}
-
-interface SearchKeys {
-  readonly title: string;
-  readonly path: string;
-}
-
-const keysOfCandidates = new WeakMap<LinkCandidate, SearchKeys>();
-
-/** What most people look for first: how well the title fits decides, then how the candidates were ordered. */
-export function filterWikilinkItems(candidates: readonly LinkCandidate[], query: string): LinkCandidate[] {
-  const wanted = searchKey(query.trim());
-  const terms = wanted.split(/\s+/);
-  const ranks: LinkCandidate[][] = [[], [], [], [], [], []];
-  for (const candidate of candidates) {
-    const keys = keysOf(candidate);
-    ranks[rankOf(keys, wanted, terms)]?.push(candidate);
-  }
-  return ranks.flat();
-}
-
-function rankOf({ title, path }: SearchKeys, wanted: string, terms: readonly string[]): number {
-  const at = title.indexOf(wanted);
-  if (at === 0) return title.length === wanted.length ? 0 : 1;
-  if (at > 0) return /[\s\-_/(]/.test(title[at - 1]!) ? 2 : 3;
-  if (terms.length > 1 && terms.every((term) => title.includes(term))) return 4;
-  return terms.every((term) => path.includes(term)) ? 5 : -1;
-}
-
-function keysOf(candidate: LinkCandidate): SearchKeys {
-  let keys = keysOfCandidates.get(candidate);
-  if (!keys) {
-    const title = searchKey(candidate.title);
-    keys = { title, path: candidate.subdir ? `${searchKey(candidate.subdir)}/${title}` : title };
-    keysOfCandidates.set(candidate, keys);
-  }
-  return keys;
-}
-
-/** Case and accents make no difference. */
-function searchKey(text: string): string {
-  const plain = /[^\0-\x7f]/.test(text) ? text.normalize("NFKD").replace(/\p{M}/gu, "") : text;
-  return plain.toLowerCase();
-}
-
-const ordered = new WeakMap<readonly LinkCandidate[], readonly LinkCandidate[]>();
-
-/** The same targets, those that changed last first. */
-export function latestFirst(candidates: readonly LinkCandidate[]): readonly LinkCandidate[] {
-  let latest = ordered.get(candidates);
-  if (!latest) {
-    latest = [...candidates].sort((a, b) => Number(b["lastModified"] ?? 0) - Number(a["lastModified"] ?? 0));
-    ordered.set(candidates, latest);
-  }
-  return latest;
 }

@@ -17,9 +17,10 @@ import {
   parseFragmentQuery,
 } from "./fragment-items";
 import { ListMenu, type ListMenuRow } from "./list-menu";
-import { filterWikilinkItems, getWikilinkCandidates, latestFirst } from "./wikilink-candidates";
+import { getWikilinkCandidates } from "./wikilink-candidates";
 import { insertFragmentWikilink, insertTyped, insertWikilinkCandidate } from "./wikilink-insertion";
 import { renderLinkRow, renderWikilinkItem } from "./wikilink-rows";
+import { filterWikilinkItems, latestFirst, prepareWikilinkItems } from "./wikilink-search";
 
 const SHOWN_ROWS = 30;
 
@@ -57,7 +58,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
 
   function showTargets(all: readonly LinkCandidate[]): void {
     const wanted = query.trim();
-    const found = wanted === "" ? latestFirst(all) : filterWikilinkItems(latestFirst(all), wanted);
+    const found = wanted === "" ? all : filterWikilinkItems(all, wanted);
     const rows = firstOffered(found, embed).map(
       (candidate): ListMenuRow => ({
         element: renderWikilinkItem(candidate),
@@ -118,7 +119,8 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
 
   async function load(): Promise<void> {
     const linkPolicy = view.state.facet(editorLinkPolicy);
-    const loaded = await getWikilinkCandidates({ linkPolicy, sourceNoteId });
+    const loaded = latestFirst(await getWikilinkCandidates({ linkPolicy, sourceNoteId }));
+    await prepareWikilinkItems(loaded);
     if (isClosed) return;
     candidates = loaded;
     show();

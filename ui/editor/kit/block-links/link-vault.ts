@@ -23,6 +23,8 @@ export interface LinkVault {
   listBare?(): readonly Pick<BareFileMeta, "title" | "subdir" | "filename" | "lastModified" | "private">[];
   listAssets?(): Promise<readonly AssetMeta[]>;
   listHtmlFiles?(): Promise<readonly AssetMeta[]>;
+  /** Rises with every change of the vault. */
+  getSourceGeneration?(): number;
   resolveAllForTitle?(title: string): readonly Pick<NoteMeta, "id" | "subdir">[];
   ensureBlockAnchor?(noteId: string, block: BlockLocation): Promise<string>;
   /** Lets a link of this text lead to the note, whatever others are called. */
