@@ -18,6 +18,15 @@ export interface SearchIndexPort {
     candidateIds: ReadonlySet<string>,
     signal?: AbortSignal,
   ): Promise<readonly SearchIndexHit[]>;
+  /**
+   * Looks only through the notes that the index holds as they are now, and tells which of the candidates those were.
+   * For the time before it is ready, when the others have to be read.
+   */
+  queryHeld?(
+    expression: string,
+    candidateIds: ReadonlySet<string>,
+    signal?: AbortSignal,
+  ): Promise<{ readonly hits: readonly SearchIndexHit[]; readonly held: ReadonlySet<string> }>;
   /** The snippets of hits that came without one. */
   snippets?(expression: string, ids: readonly string[]): Promise<readonly { id: string; text: string }[]>;
   /** Notes that the index couldn't take in, with their revisions: they have to be read. */

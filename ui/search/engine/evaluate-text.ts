@@ -1,6 +1,7 @@
 import { prepareAhead, Slices } from "../../vault/index/slices";
 import { withSearchTimeout } from "../index/errors";
 import { stripIndexMarkers } from "../index/strip-markers";
+import type { SearchIndexHit } from "../index-port";
 import { textOnlyFtsExpression } from "../language/projection";
 import type { SearchQueryNode } from "../language/query";
 import { fallbackTextMatch, textNodeMatches } from "./match-text";
@@ -34,35 +35,45 @@ export async function evaluateTextNode(
     else if (!isWhole) some.add(id);
   }
   const notes = isWhole ? noteIds : some;
-  const textMatches = (await askIndex(node, expression, notes, state)) ?? (await readNotes(node, notes, state));
+  const textMatches = await findInNotes(node, expression, notes, state);
   for (const id of others) {
     if (textNodeMatches(node, recordsById.get(id)?.title ?? "", "")) textMatches.set(id, { rank: 0, snippet: "" });
   }
   return { ids: new Set(textMatches.keys()), textMatches };
 }
 
-/** Null when the index can't answer. */
-async function askIndex(
+/** What the index knows, with the notes read that it doesn't hold. */
+async function findInNotes(
   node: SearchQueryNode,
   expression: string,
   notes: ReadonlySet<string>,
   state: SearchEvaluationState,
-): Promise<Map<string, FoundText> | null> {
+): Promise<Map<string, FoundText>> {
   const { index, signal } = state;
-  if (!index) return null;
   const found = new Map<string, FoundText>();
-  if (notes.size === 0) return found;
-  try {
-    for (const { noteId, rank, snippet } of await index.query(expression, notes, signal)) {
+  const take = (hits: readonly SearchIndexHit[]) => {
+    for (const { noteId, rank, snippet } of hits) {
       if (notes.has(noteId) && !found.has(noteId)) found.set(noteId, { rank, snippet, expression });
     }
-  } catch (error) {
+  };
+  let unread: Iterable<string> = notes;
+  if (index && notes.size > 0) {
+    const hits = index.ready ? await index.query(expression, notes, signal).catch(() => null) : null;
     signal?.throwIfAborted();
-    console.info("[search] reading the notes themselves:", error);
-    return null;
+    if (hits) {
+      take(hits);
+      unread = [...(index.unindexed?.keys() ?? [])].filter((id) => notes.has(id));
+    } else {
+      // Also when too much has changed for the index to catch up first.
+      const known = await index.queryHeld?.(expression, notes, signal).catch(() => null);
+      signal?.throwIfAborted();
+      if (known) {
+        take(known.hits);
+        unread = [...notes].filter((id) => !known.held.has(id));
+      }
+    }
   }
-  const unindexed = [...(index.unindexed?.keys() ?? [])].filter((id) => notes.has(id));
-  for (const [id, match] of await readNotes(node, unindexed, state)) found.set(id, match);
+  for (const [id, match] of await readNotes(node, unread, state)) found.set(id, match);
   return found;
 }
 

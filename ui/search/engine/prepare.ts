@@ -103,7 +103,7 @@ export async function prepareSearch(
       getInlineTags: (id) => (isOwnIndex ? index.getInlineTags(id) : undefined),
     },
     linkPlan,
-    index: index.ready && index.owner === data ? index : null,
+    index: index.owner === data ? index : null,
     includePrivate,
     ...(signal && { signal }),
     contentCache: new Map(),

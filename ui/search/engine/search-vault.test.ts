@@ -105,7 +105,6 @@ it("starts again when the vault changes under it, and gives up when that goes on
 });
 
 it("asks the index when there is one, and reads the notes when that fails", async () => {
-  vi.spyOn(console, "info").mockImplementation(() => {});
   const index = {
     ready: true,
     owner: vault.data,
@@ -122,6 +121,19 @@ it("asks the index when there is one, and reads the notes when that fails", asyn
   expect(index.query).toHaveBeenCalledWith('"sea"', new Set(["garden", "trip"]), undefined);
   index.query.mockRejectedValue(new Error("stopped"));
   expect(ids(await searchVault("sea type:note", { index }))).toEqual(["garden", "trip"]);
+});
+
+it("reads only the notes that a growing index doesn't hold yet", async () => {
+  const read = vi.spyOn(vault.data, "get");
+  const index = {
+    ready: false,
+    owner: vault.data,
+    query: vi.fn(),
+    queryHeld: async () => ({ hits: [{ noteId: "trip", rank: 4, snippet: "" }], held: new Set(["trip", "party"]) }),
+    getInlineTags: () => undefined,
+  };
+  expect(ids(await searchVault("sea", { index }))).toEqual(["water", "trip", "garden"]);
+  expect(read.mock.calls.map(([id]) => id).sort()).toEqual(["garden", "water"]);
 });
 
 it("shows the lines in which a tag was asked for", async () => {

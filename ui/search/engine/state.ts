@@ -32,7 +32,7 @@ export interface SearchEvaluationState {
   readonly match: NodeMatchContext;
   /** Where `linkedfrom:this` leads, by its place in the query. */
   readonly linkPlan: ReadonlyMap<LinkNode, ReadonlySet<string>>;
-  /** Null while the index can't be asked: then the notes are read. */
+  /** Null while there is none for this vault. Before it is ready, it may know some notes. */
   readonly index: SearchIndexPort | null;
   readonly includePrivate: boolean;
   readonly signal?: AbortSignal;

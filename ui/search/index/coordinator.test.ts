@@ -106,6 +106,15 @@ it("lets a search in between, and takes indexing up again when that one couldn't
   expect(held.size).toBe(3 * SEARCH_BATCH_SIZE);
 });
 
+it("tells what it holds already, without catching up first", async () => {
+  const { coordinator, port, write } = createWorld({ a: "apple", b: "apple", c: "pear" });
+  await coordinator.refresh();
+  write("a", "plum");
+  const { hits, held } = await coordinator.queryHeld("apple", new Set(["a", "b", "c"]));
+  expect([hits.map(({ noteId }) => noteId), [...held]]).toEqual([["b"], ["b", "c"]]);
+  expect(port.apply).toHaveBeenCalledOnce();
+});
+
 it("stays ready when somebody calls a search off", async () => {
   const { coordinator, port, search } = createWorld({ a: "apple" });
   await coordinator.refresh();

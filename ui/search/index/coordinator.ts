@@ -84,6 +84,17 @@ export class SearchIndexCoordinator {
     return withSearchTimeout(answer, signal);
   }
 
+  /** Looks through what the index holds already, without bringing it up to date or holding that up. */
+  async queryHeld(expression: string, candidateIds: ReadonlySet<string>, signal?: AbortSignal) {
+    this.assertActive();
+    const rows = (await this.deps.sources()).filter(
+      ({ id, revision }) => this.records.get(id)?.revision === revision && candidateIds.has(id),
+    );
+    const search = rows.length > 0 ? this.deps.port.query(expression, rows, signal) : Promise.resolve([]);
+    const hits = await withSearchTimeout(search, signal);
+    return { hits, held: new Set(rows.map(({ id }) => id)) };
+  }
+
   /** The snippets of hits that came without one. */
   async snippets(expression: string, ids: readonly string[]): Promise<readonly PreviewRecord[]> {
     this.assertActive();

@@ -68,6 +68,10 @@ export class SearchIndex implements SearchIndexPort {
     return this.current().query(expression, candidateIds, signal);
   }
 
+  async queryHeld(expression: string, candidateIds: ReadonlySet<string>, signal?: AbortSignal) {
+    return this.current().queryHeld(expression, candidateIds, signal);
+  }
+
   async snippets(expression: string, ids: readonly string[]): Promise<readonly PreviewRecord[]> {
     return this.current().snippets(expression, ids);
   }
