@@ -12,7 +12,7 @@ import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
 import { FilePanel } from "./navigation-drawer/file-panel";
 import { IconSidebar } from "./navigation-drawer/icon-sidebar";
-import { installFilePanel } from "./navigation-drawer/window-panel";
+import { installFilePanel, revealFolderInFilePanel } from "./navigation-drawer/window-panel";
 import { createNoteFromShell } from "./new-note";
 import { createPageNavigation } from "./page-navigation";
 import { startQuickOpen } from "./quick-open/start-quick-open";
@@ -103,6 +103,11 @@ async function openWorkspace(): Promise<void> {
     vault: workspaceVault,
     assetRoute: assetPageRoute,
     recentItems,
+    revealFolder: (path) => {
+      revealFolderInFilePanel(path).catch((error: Error) => {
+        showToast({ message: `Could not show folder in Quimbel file browser: ${error.message}` });
+      });
+    },
   });
   openDrawer();
   startupProgress.milestone("workspace-visible");

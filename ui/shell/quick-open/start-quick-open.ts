@@ -1,5 +1,6 @@
 import { assetPageRoute } from "../asset-page-route";
 import { showToast } from "../kit/toast";
+import { revealFolderInFilePanel } from "../navigation-drawer/window-panel";
 import type { RecentItems } from "../workspace-renderer/recent-items";
 import { openVaultData, whenVaultOpens } from "../workspace-vault";
 import { type CommandEntryPorts, commandEntries } from "./command-entries";
@@ -59,6 +60,9 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
         if (id) actions.navigateToNote?.(id);
         return;
       }
+      case "folder":
+        await revealFolderInFilePanel(chosen.path);
+        return;
       case "note":
         openNote(chosen.noteId);
     }
