@@ -41,8 +41,8 @@ export class ReferenceIndexSaver {
     if (!this.ports.saveProgress) return;
     this.progressTimer ??= setTimeout(() => {
       this.progressTimer = null;
-      // The end of the work saves it again, and tells of a failure.
-      this.persistProgress().catch(() => {});
+      // The end of the work saves it again, and tells of a failure. Until then it is never up to date for long.
+      this.persistProgress(true).catch(() => {});
     }, PROGRESS_SAVE_DELAY_MS);
   }
 
@@ -57,12 +57,13 @@ export class ReferenceIndexSaver {
     return this.saving;
   }
 
-  async persistProgress(): Promise<void> {
+  /** With `once`, what changes while it is saved waits for the next time. */
+  async persistProgress(once = false): Promise<void> {
     if (!this.ports.saveProgress) return;
     this.cancelTimer();
     while (this.progressSaving) await this.progressSaving.catch(() => {});
     this.cancelTimer();
-    this.progressSaving = this.savePending().finally(() => {
+    this.progressSaving = this.savePending(once).finally(() => {
       this.progressSaving = null;
     });
     return this.progressSaving;
@@ -97,7 +98,7 @@ export class ReferenceIndexSaver {
     }
   }
 
-  private async savePending(): Promise<void> {
+  private async savePending(once: boolean): Promise<void> {
     const { ports } = this;
     const epoch = ports.epoch();
     while (ports.epoch() === epoch && this.persistedProgressVersion !== this.progressVersion) {
@@ -105,6 +106,7 @@ export class ReferenceIndexSaver {
       const unfinished = new Set([...this.pendingPaths(), ...this.dirty.keys(), ...this.table.failed]);
       await ports.saveProgress!([...unfinished].sort(compareText));
       if (ports.epoch() === epoch) this.persistedProgressVersion = version;
+      if (once) return;
     }
   }
 
