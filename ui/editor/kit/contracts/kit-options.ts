@@ -1,10 +1,17 @@
 import type { HighlightStyle } from "@codemirror/language";
 import type { Extension } from "@codemirror/state";
-import type { EditorView } from "@codemirror/view";
 import type { LinkPolicy } from "./link-policy";
 
+/** A piece of a note to ask the assistant about: what is selected, or a whole block. */
+export interface AskAiRequest {
+  readonly question: string;
+  readonly mode: "selection" | "block";
+  readonly from: number;
+  readonly to: number;
+}
+
 /** Takes a question about a piece of text to the assistant. */
-export type AskAi = (request: { readonly text: string; readonly view?: EditorView; readonly mode?: string }) => unknown;
+export type AskAi = (request: AskAiRequest) => unknown;
 
 export type SelectionMenuVariant = "full" | "formatting";
 

@@ -9,6 +9,7 @@ import { formattingKeys } from "../formatting/inline-formatting";
 import { markerAwareDoubleClick } from "../formatting/text-ranges";
 import { highlightColorTrigger } from "../highlights/color-trigger";
 import type { KitEntries } from "../positions";
+import { selectionMenu } from "../selection-menu/selection-menu";
 
 // Selection menu, highlights and the menus that follow what is typed.
 
@@ -16,6 +17,7 @@ export const kitEntries: KitEntries = {
   menuKeys: autocompleteKeys,
   highlightColorTrigger,
   formattingKeys,
+  selectionMenu,
   markerAwareDoubleClick: EditorView.domEventHandlers({ dblclick: markerAwareDoubleClick }),
   wikilinkMenu: autocompleteMenu({ match: matchWikilinkTrigger, create: createWikilinkMenu }),
   tagMenu: autocompleteMenu({

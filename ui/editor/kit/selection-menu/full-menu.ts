@@ -1,0 +1,161 @@
+import type { EditorState } from "@codemirror/state";
+import type { EditorView, TooltipView } from "@codemirror/view";
+import { trailingAnchorId } from "../../../note/structure/anchor-tokens";
+import { parseAtxHeadingLine } from "../../../note/text/headings";
+import { buildElement } from "../../../shell/kit/build-element";
+import type { IconName } from "../../../shell/kit/icons";
+import { showToast } from "../../../shell/kit/toast";
+import { copyLinkToBlock, linkSelectionToBlock } from "../block-links/block-links";
+import { blockRangeAtLine } from "../commands/block-ranges";
+import type { AskAi } from "../contracts/kit-options";
+import { wrapSelectionAsWikilink } from "../formatting/inline-formatting";
+import {
+  copySelectionText,
+  editUrlAlias,
+  extractSelection,
+  messageOf,
+  selectionLinesToTasks,
+} from "../formatting/selection-actions";
+import { editorServices } from "../services";
+import { editorSourceNoteId } from "../state-values";
+import { getStructureIndex } from "../structure/structure-index";
+import { closeSelectionMenuEffect, type FullMenuOptions } from "./effects";
+import { createFormattingButtons } from "./formatting-buttons";
+import { createMenuButton, onActivate, selectionMenuTooltipView } from "./menu-parts";
+import { wireSubmenus } from "./submenus";
+
+type DeleteLines = (view: EditorView) => void;
+
+/** Everything that can be done with the selected text, or with what is under the pointer. */
+export function buildFullSelectionMenu(
+  view: EditorView,
+  deleteLines: DeleteLines,
+  options: FullMenuOptions = {},
+): TooltipView {
+  const { onAskAi, urlAlias, allowRangeActions = !view.state.selection.main.empty } = options;
+  const canEdit = !view.state.readOnly;
+  const canChangeRange = canEdit && allowRangeActions;
+  const selection = () => view.state.selection.main;
+  const close = () => view.dispatch({ effects: closeSelectionMenuEffect.of(null) });
+  const lineFrom = () => options.blockLineFrom ?? view.state.doc.lineAt(selection().from).from;
+
+  const copyLink = menuItem("Copy link to current block", async () => {
+    try {
+      await copyLinkToBlock(view, lineFrom());
+      close();
+      showToast({ message: "Copied block link" });
+    } catch (error) {
+      showToast({ message: `Could not copy block link: ${messageOf(error)}` });
+    }
+  });
+  copyLink.disabled = !isLinkable(view.state, lineFrom());
+
+  const extract = (mode: "new" | "existing") => () => {
+    const { from, to } = selection();
+    close();
+    void extractSelection(view, from, to, view.state.sliceDoc(from, to), mode);
+  };
+  const links = [
+    canChangeRange &&
+      menuItem(
+        "Make it a link",
+        thenClose(() => wrapSelectionAsWikilink(view)),
+      ),
+    canChangeRange &&
+      menuItem(
+        "Link to block…",
+        thenClose(() => linkSelectionToBlock(view)),
+      ),
+    canEdit &&
+      urlAlias &&
+      menuItem(
+        urlAlias.alias ? "Edit alias…" : "Add alias…",
+        thenClose(() => void editUrlAlias(view, urlAlias)),
+      ),
+    copyLink,
+  ];
+  const canExtract = canChangeRange && editorServices().extraction !== undefined;
+  const menu = buildElement(
+    "div",
+    { class: "cm-selection-menu", role: "toolbar", "aria-label": "Selection" },
+    onAskAi && leaf("Ask AI", "ai", () => askAi(view, onAskAi, options, close)),
+    onAskAi && separator(),
+    canChangeRange && [createFormattingButtons(view), separator()],
+    submenu("Link", "link", links),
+    canExtract &&
+      submenu("Extract", "new-file", [
+        menuItem("To a new note", extract("new")),
+        menuItem("To an existing note", extract("existing")),
+        menuItem(
+          "Lines to tasks",
+          thenClose(() => void selectionLinesToTasks(view, selection())),
+        ),
+      ]),
+    allowRangeActions &&
+      leaf("Copy", "copy", async () => {
+        if (await copySelectionText(view)) close();
+      }),
+    canChangeRange &&
+      leaf(
+        "Delete lines",
+        "delete",
+        thenClose(() => deleteLines(view)),
+      ),
+  );
+  wireSubmenus(menu);
+  return selectionMenuTooltipView(menu, {
+    onSelectionChange: (state) => {
+      copyLink.disabled = !isLinkable(state, lineFrom());
+    },
+  });
+
+  function thenClose(run: () => unknown): () => void {
+    return () => {
+      run();
+      close();
+    };
+  }
+}
+
+function askAi(view: EditorView, ask: AskAi, { askAiMode, blockLineFrom }: FullMenuOptions, close: () => void): void {
+  const isBlock = askAiMode === "block" && Number.isInteger(blockLineFrom);
+  const { from, to } = isBlock ? blockRangeAtLine(view.state, blockLineFrom!) : view.state.selection.main;
+  const question = view.state.sliceDoc(from, to).trim();
+  if (question === "") return;
+  close();
+  ask({ question, mode: isBlock ? "block" : "selection", from, to });
+}
+
+/** Whether a link can name the line's block. In a read-only note it must not need a new anchor. */
+function isLinkable(state: EditorState, position: number): boolean {
+  const line = state.doc.lineAt(Math.min(position, state.doc.length));
+  if (!state.facet(editorSourceNoteId) || line.text.trim() === "") return false;
+  const index = getStructureIndex(state);
+  if (index.fenced[line.number - 1] || index.columnsMarkerLineNumbers.has(line.number)) return false;
+  return !state.readOnly || parseAtxHeadingLine(line.text) !== null || trailingAnchorId(line.text) !== null;
+}
+
+function leaf(label: string, icon: IconName, run: () => unknown): HTMLElement {
+  const button = createMenuButton({ label, icon, leaf: true });
+  onActivate(button, run);
+  return button;
+}
+
+function menuItem(label: string, run: () => unknown): HTMLButtonElement {
+  const item = buildElement("button", { type: "button", class: "cm-sel-submenu-item", role: "menuitem", text: label });
+  onActivate(item, run);
+  return item;
+}
+
+function submenu(label: string, icon: IconName, items: readonly (HTMLElement | null | undefined | false)[]) {
+  return buildElement(
+    "div",
+    { class: "cm-sel-menu-group" },
+    createMenuButton({ label, icon }),
+    buildElement("div", { class: "cm-sel-submenu", role: "menu", "aria-label": label }, items),
+  );
+}
+
+function separator(): HTMLElement {
+  return buildElement("span", { class: "cm-sel-menu-separator", "aria-hidden": "true" });
+}

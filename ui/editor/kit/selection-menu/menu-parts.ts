@@ -1,0 +1,112 @@
+import type { EditorState } from "@codemirror/state";
+import { type EditorView, repositionTooltips, type TooltipView, type ViewUpdate } from "@codemirror/view";
+import type { IconNode } from "lucide";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createIcon, type IconName } from "../../../shell/kit/icons";
+import { editorServices } from "../services";
+import { editorSourceNoteId } from "../state-values";
+import "./selection-menu.css";
+
+/** Between the menu and the text that it belongs to. */
+const OFFSET = { x: 0, y: 6 };
+
+export function createMenuIcon(icon: IconName | IconNode): SVGSVGElement {
+  const svg = createIcon(icon, 18);
+  svg.classList.add("cm-sel-menu-icon");
+  return svg;
+}
+
+/** A button of the menu's row. One that is no leaf opens a submenu. */
+export function createMenuButton({
+  label,
+  icon,
+  leaf = false,
+}: {
+  readonly label: string;
+  readonly icon: IconName | IconNode;
+  readonly leaf?: boolean;
+}): HTMLButtonElement {
+  return buildElement(
+    "button",
+    {
+      type: "button",
+      class: leaf ? "cm-sel-menu-btn cm-sel-menu-btn-leaf" : "cm-sel-menu-btn",
+      "aria-label": label,
+      title: label,
+      ...(!leaf && { "aria-haspopup": "menu", "aria-expanded": "false" }),
+    },
+    createMenuIcon(icon),
+  );
+}
+
+/** An item that opens a submenu of its own; the submenu's panel goes into `wrap`. */
+export function createSubmenuItem(label: string): { readonly wrap: HTMLElement; readonly btn: HTMLButtonElement } {
+  const btn = buildElement("button", {
+    type: "button",
+    class: "cm-sel-submenu-item",
+    role: "menuitem",
+    "aria-haspopup": "menu",
+    "aria-expanded": "false",
+    text: label,
+  });
+  return { wrap: buildElement("div", { class: "cm-sel-menu-group" }, btn), btn };
+}
+
+/**
+ * Runs an action on a press of the pointer, so that the text keeps its selection, and on Enter and Space. The click
+ * that follows a press counts for nothing.
+ */
+export function onActivate(button: HTMLButtonElement, action: () => void): void {
+  const run = (event: Event) => {
+    event.preventDefault();
+    if (!button.disabled) action();
+  };
+  button.addEventListener("mousedown", (event) => event.button === 0 && run(event));
+  button.addEventListener("click", (event) => event.detail === 0 && run(event));
+}
+
+/** A finished menu as the editor shows it. */
+export function selectionMenuTooltipView(
+  dom: HTMLElement,
+  { onSelectionChange }: { readonly onSelectionChange?: (state: EditorState) => void } = {},
+): TooltipView {
+  const releases: (() => void)[] = [];
+  return {
+    dom,
+    offset: OFFSET,
+    update({ selectionSet, state }: ViewUpdate) {
+      if (selectionSet) onSelectionChange?.(state);
+    },
+    mount(view) {
+      releases.push(trackMenuReposition(view));
+      const hold = editorServices().holdActiveNoteOpen?.(view.dom, view.state.facet(editorSourceNoteId));
+      if (hold) releases.push(hold);
+    },
+    destroy() {
+      for (const release of releases.splice(0)) release();
+    },
+  };
+}
+
+/** Keeps the menu at its text when something around the editor scrolls. The answer ends that. */
+export function trackMenuReposition(view: EditorView): () => void {
+  const listeners = new AbortController();
+  const options = { signal: listeners.signal, passive: true };
+  let frame = 0;
+  const follow = (event: Event) => {
+    // A submenu that scrolls moves nothing.
+    if (event.target instanceof Element && event.target.closest(".cm-selection-menu")) return;
+    frame ||= requestAnimationFrame(() => {
+      frame = 0;
+      repositionTooltips(view);
+    });
+  };
+  document.addEventListener("scroll", follow, { ...options, capture: true });
+  window.addEventListener("resize", follow, options);
+  window.visualViewport?.addEventListener("resize", follow, options);
+  window.visualViewport?.addEventListener("scroll", follow, options);
+  return () => {
+    listeners.abort();
+    cancelAnimationFrame(frame);
+  };
+}
