@@ -116,16 +116,16 @@ it("links to a heading by its words and to a paragraph by an anchor", async () =
 
 it("offers tags and new ones", async () => {
   openVault();
-  const view = openEditor("|");
+  const view = openEditor("|\n");
   type(view, "#gar");
   await vi.waitFor(() => expect(rows(".cm-tag-menu-item")).toEqual(["garden", 'Create "#gar"']));
   expect(press(view, "ArrowUp")).toBe("handled");
   press(view, "Tab");
-  expect(readMarked(view)).toBe("#gar |");
+  expect(readMarked(view)).toBe("#gar |\n");
   type(view, "(@ann");
   expect(rows(".cm-mention-menu-item")).toEqual(['Create "@ann"']);
   press(view, "Enter");
-  expect(readMarked(view)).toBe("#gar (@ann |");
+  expect(readMarked(view)).toBe("#gar (@ann |\n");
 });
 
 it("writes a date for its phrase only when the person pauses", () => {

@@ -152,7 +152,7 @@ function nameRow({ className }: NameKind, title: string, dot?: HTMLElement): HTM
 
 function insertName(view: EditorView, { sign }: NameKind, name: string, from: number): void {
   const { head } = view.state.selection.main;
-  const hasBlank = /^\s/.test(view.state.sliceDoc(head, head + 1));
+  const hasBlank = /^[ \t]/.test(view.state.sliceDoc(head, head + 1));
   const insert = `${sign}${name}`;
   view.dispatch({
     changes: { from, to: head, insert: hasBlank ? insert : `${insert} ` },
