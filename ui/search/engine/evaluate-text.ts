@@ -117,9 +117,10 @@ export function readSearchBody(
   let body = contentCache.get(noteId);
   if (!body) {
     const read = async () => {
-      if (universe.noteMetaById.get(noteId)?.locked) return null;
-      const note = await withSearchTimeout(data.get(noteId), signal);
-      return note && (includePrivate || !note.private) ? stripIndexMarkers(note.content) : null;
+      const meta = universe.noteMetaById.get(noteId);
+      if (!meta || meta.locked || (meta.private && !includePrivate)) return null;
+      const body = await withSearchTimeout(data.readNoteBody(noteId), signal);
+      return body === null ? null : stripIndexMarkers(body);
     };
     body = read();
     contentCache.set(noteId, body);

@@ -84,20 +84,20 @@ it("gives any page, and filters and sorts by the rules of a view", async () => {
 
 it("goes on when one note can't be read", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  const { get } = vault.data;
-  vi.spyOn(vault.data, "get").mockImplementation((id, options) =>
-    id === "trip" ? Promise.reject(new Error("disk")) : get(id, options),
+  const { readNoteBody } = vault.data;
+  vi.spyOn(vault.data, "readNoteBody").mockImplementation((id, options) =>
+    id === "trip" ? Promise.reject(new Error("disk")) : readNoteBody(id, options),
   );
   expect(ids(await searchVault("tulips OR back"))).toEqual(["garden"]);
 });
 
 it("starts again when the vault changes under it, and gives up when that goes on", async () => {
   const change = () => vault.data.create("note", { title: `New roses ${Math.random()}` }, "", "");
-  const { get } = vault.data;
+  const { readNoteBody } = vault.data;
   let changes = 1;
-  vi.spyOn(vault.data, "get").mockImplementation(async (id, options) => {
+  vi.spyOn(vault.data, "readNoteBody").mockImplementation(async (id, options) => {
     if (id === "garden" && changes-- > 0) await change();
-    return get(id, options);
+    return readNoteBody(id, options);
   });
   expect((await searchVault("roses")).total).toBe(4);
   changes = 9;
@@ -124,7 +124,7 @@ it("asks the index when there is one, and reads the notes when that fails", asyn
 });
 
 it("reads only the notes that a growing index doesn't hold yet", async () => {
-  const read = vi.spyOn(vault.data, "get");
+  const read = vi.spyOn(vault.data, "readNoteBody");
   const index = {
     ready: false,
     owner: vault.data,

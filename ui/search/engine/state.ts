@@ -14,6 +14,7 @@ export type SearchData = Pick<
   | "listAllMeta"
   | "listAssets"
   | "listBare"
+  | "readNoteBody"
   | "resolveNoteStatus"
   | "visitRelatedNotes"
 >;

@@ -304,9 +304,9 @@ async function readDocument(
     return meta && !meta.locked && data.getSearchRevision(id) === revision ? meta : null;
   };
   if (!isCurrent()) return null;
-  const note = await data.get(id, { backgroundIo: true });
+  const content = await data.readNoteBody(id, { backgroundIo: true });
   active();
-  if (!note || note.id !== id) {
+  if (content === null) {
     await data.reconcileSearchSources(active, id);
     active();
     // The index was right, and yet the note can't be read.
@@ -315,6 +315,5 @@ async function readDocument(
   }
   const meta = isCurrent();
   if (!meta) return null;
-  const { content } = note;
   return { id, revision, title: meta.title, content, tags: [...collectInlineTagsAndMentions(content)] };
 }

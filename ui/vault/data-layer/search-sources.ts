@@ -1,7 +1,9 @@
 import { parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import { joinPath, notePath } from "../index/path-rules";
+import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import type { DataLayerInternals } from "./internals";
+import { parseNoteFile } from "./note-files";
 import type { OutgoingLinkTargets, SearchSourceOperations } from "./operations/search-sources";
 
 /** The vault as the search engine reads it. */
@@ -17,11 +19,25 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
       return hash ?? `${modifiedAt ?? meta.lastModified}-${size ?? ""}`;
     },
     getFirstBodyImage: (noteId) => index.getFirstBodyImage(noteId),
+    readNoteBody: (noteId, options) => readNoteBody(data, noteId, options?.backgroundIo ?? false),
     getSourceGeneration: () => index.getIndexRevision(),
     getOutgoingLinkTargets: async (noteId) => outgoingLinkTargets(data, noteId),
     onIndexedDocuments: (hook) => index.addIndexedDocumentHook(hook),
     isOwnWrite: (noteId, modifiedAt) => data.ownWrites.get(noteId)?.lastModified === modifiedAt,
   };
+}
+
+async function readNoteBody(data: DataLayerInternals, noteId: string, backgroundIo: boolean): Promise<string | null> {
+  const meta = data.getDerivedReadableMetaById(noteId);
+  if (!meta || meta.locked) return null;
+  if (!data.workspace.isPersonal) return (await data.get(noteId, { backgroundIo }))?.content ?? null;
+  try {
+    const bytes = await (backgroundIo ? data.backgroundFs : data.fs).read(notePath(meta));
+    const { frontmatter, content } = parseNoteFile(bytes);
+    return frontmatter["id"] === noteId && !isLockedNoteHeader(frontmatter) ? content : null;
+  } catch {
+    return null;
+  }
 }
 
 function outgoingLinkTargets(data: DataLayerInternals, noteId: string): OutgoingLinkTargets {

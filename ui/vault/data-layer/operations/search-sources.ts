@@ -9,6 +9,11 @@ export interface SearchSourceOperations {
   getSearchRevision(noteId: string): string | null;
   /** The path or address of the picture that stands for the note in cards. */
   getFirstBodyImage(noteId: string): string | null;
+  /**
+   * A note's text and nothing else, for reading many notes: half the calls of `get`. Null when the file is gone, can't
+   * be read, is locked, or belongs to another note by now.
+   */
+  readNoteBody(noteId: string, options?: { readonly backgroundIo?: boolean }): Promise<string | null>;
   /** Rises with every change of the vault that a search could see. */
   getSourceGeneration(): number;
   /** Where the links of a note lead: to notes, without itself, and to other files by their paths. */
