@@ -26,6 +26,11 @@ interface TableEditSession {
 
 type Point = { readonly x: number; readonly y: number };
 
+/** Beyond this number of cells, laying out a table that fits its columns to their texts takes too long for a key. */
+const MAX_FITTED_CELLS = 400;
+/** In characters. */
+const MAX_COLUMN_LENGTH = 42;
+
 const grids = new WeakMap<Element, TableGrid>();
 
 export function tableGridOf(element: Element): TableGrid | undefined {
@@ -37,7 +42,8 @@ export class TableGrid {
   readonly element: HTMLElement;
   private readonly head = buildElement("thead");
   private readonly body = buildElement("tbody");
-  private readonly scroller = buildElement("div", { class: "cm-table-scroll" });
+  private readonly table = buildElement("table", { class: "cm-table" }, this.head, this.body);
+  private readonly scroller = buildElement("div", { class: "cm-table-scroll" }, this.table);
   private readonly columnHandle = this.createHandle("column");
   private readonly rowHandle = this.createHandle("row");
   private model: TableModel;
@@ -51,7 +57,6 @@ export class TableGrid {
     private readonly locate: (element: HTMLElement) => TableRange | null,
   ) {
     this.model = parseMarkdownTable(source)!;
-    this.scroller.append(buildElement("table", { class: "cm-table" }, this.head, this.body));
     this.element = buildElement(
       "div",
       {
@@ -183,6 +188,9 @@ export class TableGrid {
 
   private drawAll(): void {
     if (this.session) this.loseSession(this.session);
+    const isLong = this.rowCount * this.columnCount > MAX_FITTED_CELLS;
+    this.table.classList.toggle("cm-table--long", isLong);
+    this.table.style.setProperty("--cm-table-columns", isLong ? columnWidths(this.model) : "");
     this.head.replaceChildren(this.createRow(this.model.headers, "th"));
     this.body.replaceChildren(...this.model.rows.map((texts) => this.createRow(texts, "td")));
   }
@@ -368,6 +376,16 @@ export class TableGrid {
     Object.assign(this.columnHandle.style, { left: `${left - host.left}px`, width: `${width}px` });
     Object.assign(this.rowHandle.style, { top: `${top - host.top}px`, height: `${height}px` });
   }
+}
+
+/** Widths for columns that don't fit themselves to their texts. */
+function columnWidths({ headers, rows }: TableModel): string {
+  return headers
+    .map((header, column) => {
+      const length = rows.reduce((longest, cells) => Math.max(longest, cells[column]!.length), header.length);
+      return `${(2 + Math.min(length, MAX_COLUMN_LENGTH) * 0.55).toFixed(1)}em`;
+    })
+    .join(" ");
 }
 
 function addressOf(cell: Element): CellAddress {
