@@ -1,0 +1,52 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const note = (id: string, title: string, body = "") => `---\nid: ${id}\ntitle: ${title}\n---\n${body}`;
+
+it("links, tags and formats what is typed and selected", async () => {
+  const application = await Application.start({
+    files: {
+      "Trip.md": note("trip", "Trip", "Ask for the way.\n"),
+      "home/Plan.md": note("plan", "Plan", "# Aims\n\nRest a lot.\n"),
+      "work/Plan.md": note("plan2", "Plan"),
+    },
+  });
+  const { page } = application;
+  const body = async () => (await application.read("Trip.md"))?.replace(/^---\n.*?\n---\n/s, "");
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("button", { name: "Trip" }).first().click();
+  await page.getByText("Ask for the way.").click();
+  await page.keyboard.press("End");
+
+  await page.keyboard.type(" [[pla");
+  await page.locator(".cm-wikilink-menu").getByText("home").waitFor();
+  await page.locator(".cm-wikilink-menu").getByText("home").click();
+  await page.keyboard.type("#gar");
+  await page.locator(".cm-tag-menu").getByText('Create "#gar"').waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("[[home/Plan^rest");
+  await page.locator(".cm-wikilink-menu").getByText("Rest a lot.").waitFor();
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(body, { timeout: 5000 })
+    .toMatch(/^Ask for the way\. \[\[home\/Plan\]\] #gar \[\[home\/Plan#\^[\w-]+\]\] \n$/);
+  expect(await application.read("home/Plan.md")).toMatch(/Rest a lot\. <!--\^=[\w-]+-->/);
+
+  await page.getByText("Ask for the way.").dblclick({ position: { x: 8, y: 8 } });
+  const menu = page.getByRole("toolbar", { name: "Selection" });
+  await menu.waitFor();
+  await menu.getByRole("button", { name: "Link" }).hover();
+  await menu.getByRole("menuitem", { name: "Link to block…" }).waitFor();
+  await menu.getByRole("button", { name: "Bold" }).click();
+  await expect.poll(body, { timeout: 5000 }).toMatch(/^\*\*Ask\*\* for/);
+  await page.keyboard.press("Control+b");
+  await expect.poll(body, { timeout: 5000 }).toMatch(/^Ask for/);
+
+  await menu.getByRole("button", { name: "Link" }).hover();
+  await menu.getByRole("menuitem", { name: "Link to block…" }).click();
+  await page.getByRole("combobox", { name: "Search blocks" }).fill("aims");
+  await page.getByRole("option", { name: "Aims" }).first().waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(body, { timeout: 5000 }).toMatch(/^\[\[home\/Plan#Aims\|Ask\]\] for/);
+});
