@@ -1,0 +1,156 @@
+import type { FrontmatterValue } from "../../note/text/records";
+import type { PropertySnapshot } from "../kit/contracts/property-port";
+import { isRepeatingTask } from "./repeating-task";
+
+type Value = FrontmatterValue | undefined;
+
+/**
+ * How the vault writes single properties. The operations on live documents are missing where there are none;
+ * then the note's file is patched.
+ */
+export interface PropertyDataApi {
+  update(noteId: string, fields: { [key: string]: Value }, body?: string, source?: string): Promise<unknown>;
+  get?(noteId: string): Promise<unknown>;
+  setStringProperty?(noteId: string, key: string, text: string): Promise<unknown>;
+  setProperty?(noteId: string, key: string, value: Value): Promise<unknown>;
+  addTag?(noteId: string, tag: string): Promise<unknown>;
+  removeTag?(noteId: string, tag: string): Promise<unknown>;
+  deleteProperty?(noteId: string, key: string): Promise<unknown>;
+  updateFromEditor?(noteId: string, fields: { [key: string]: Value }): Promise<unknown>;
+  completeTaskOccurrence?(noteId: string, options: { readonly source: string }): Promise<unknown>;
+}
+
+export interface NotePropertyWriteContext {
+  readonly data: PropertyDataApi;
+  /** What the caller shows now. */
+  readonly snapshot?: PropertySnapshot;
+  readonly getSnapshot?: () => PropertySnapshot | Promise<PropertySnapshot>;
+  /** What stood there when editing began. Another value by now is a conflict. */
+  readonly expected?: { readonly revision: PropertySnapshot["revision"]; readonly value: Value };
+  /** The note's values, which tell whether it is a repeating task; or its type and rule alone. */
+  readonly note?: unknown;
+  readonly noteType?: string;
+  readonly repeat?: unknown;
+  /** The note doesn't hold the property yet. */
+  readonly creating?: boolean;
+  readonly liveDoc?: { readonly frontmatter: { get(key: string): unknown } } | null;
+  readonly currentValue?: Value;
+}
+
+export type NotePropertyWriteResult =
+  | {
+      readonly status: "written";
+      readonly revision?: PropertySnapshot["revision"];
+      /** The write completed one occurrence of a repeating task; `note` is the task after it. */
+      readonly occurrence?: true;
+      readonly note?: unknown;
+    }
+  | { readonly status: "conflict"; readonly current: PropertySnapshot };
+
+/** Titles and types change more than a value: the file's name, links, other properties. */
+export class NotePropertyWriteRejectedError extends Error {
+  override readonly name = "NotePropertyWriteRejectedError";
+  readonly code = "note-property-write.rejected-key";
+
+  constructor(key: string) {
+    super(`Property "${key}" is owned by the editor pane and cannot be written generically.`);
+  }
+}
+
+/** Writes one property of a note, on the road that its value and the note allow. */
+export async function writeNoteProperty(
+  noteId: string,
+  key: string,
+  value: Value,
+  context: NotePropertyWriteContext,
+): Promise<NotePropertyWriteResult> {
+  if (key === "title" || key === "type") throw new NotePropertyWriteRejectedError(key);
+  const conflict = key === "tags" && Array.isArray(value) ? null : await findConflict(key, context);
+  if (conflict) return { status: "conflict", current: conflict };
+
+  const { data } = context;
+  const written = {
+    status: "written" as const,
+    ...(context.snapshot?.revision !== undefined && { revision: context.snapshot.revision }),
+  };
+  const task = context.note ?? { type: context.noteType, repeat: context.repeat };
+  if (key === "status" && completesRepeatingTask(task, value) && data.completeTaskOccurrence) {
+    await data.completeTaskOccurrence(noteId, { source: "manual" });
+    return { ...written, occurrence: true, ...(data.get && { note: await data.get(noteId) }) };
+  }
+  try {
+    await writeValue(noteId, key, value, context);
+  } catch (error) {
+    if (!isLiveDocUnavailableError(error)) throw error;
+    await patchNote(data, noteId, { [key]: value });
+  }
+  return written;
+}
+
+/** True when there is no live document to write to: the note is locked, or nothing syncs. */
+export function isLiveDocUnavailableError(error: unknown): boolean {
+  if (error instanceof Error && error.name === "NoteLockedError") return true;
+  const message = error instanceof Error ? error.message : String(error);
+  return /sync runner not initialised|runner not started/i.test(message);
+}
+
+export function completesRepeatingTask(note: unknown, status: unknown): boolean {
+  return status === "done" && isRepeatingTask(note);
+}
+
+/** Changes properties in the note's file; those without a value are taken away. */
+export async function patchNote(
+  data: PropertyDataApi,
+  noteId: string,
+  fields: { [key: string]: Value },
+): Promise<void> {
+  if (data.updateFromEditor) await data.updateFromEditor(noteId, fields);
+  else await data.update(noteId, fields, undefined, "manual");
+}
+
+async function findConflict(
+  key: string,
+  { expected, snapshot: given, getSnapshot }: NotePropertyWriteContext,
+): Promise<PropertySnapshot | null> {
+  if (!expected) return null;
+  const snapshot = getSnapshot ? await getSnapshot() : given;
+  if (!snapshot || !Object.hasOwn(snapshot, "revision") || !snapshot.values) {
+    throw new Error("An expected property snapshot requires context.snapshot or context.getSnapshot().");
+  }
+  const current = Object.hasOwn(snapshot.values, key) ? snapshot.values[key] : undefined;
+  const holds = snapshot.revision === expected.revision && Object.is(current, expected.value);
+  return holds ? null : snapshot;
+}
+
+async function writeValue(noteId: string, key: string, value: Value, context: NotePropertyWriteContext): Promise<void> {
+  const { data } = context;
+  if (typeof value === "string") {
+    if (data.setStringProperty) await data.setStringProperty(noteId, key, value);
+    else await patchNote(data, noteId, { [key]: value });
+    return;
+  }
+  if (Array.isArray(value)) {
+    const tags = key === "tags" && !context.creating ? currentTags(context) : null;
+    if (tags && data.addTag && data.removeTag) {
+      for (const tag of value) if (!tags.includes(tag)) await data.addTag(noteId, String(tag));
+      for (const tag of tags) if (!value.includes(tag)) await data.removeTag(noteId, String(tag));
+      return;
+    }
+  } else if (data.setProperty) {
+    await data.setProperty(noteId, key, value);
+    return;
+  }
+  await patchNote(data, noteId, { [key]: value });
+}
+
+function currentTags({
+  liveDoc,
+  currentValue,
+  snapshot,
+}: NotePropertyWriteContext): readonly FrontmatterValue[] | null {
+  const shared = liveDoc?.frontmatter.get("tags") as { toArray?: () => FrontmatterValue[] } | undefined;
+  if (typeof shared?.toArray === "function") return shared.toArray();
+  if (Array.isArray(currentValue)) return currentValue;
+  const shown = snapshot?.values["tags"];
+  return Array.isArray(shown) ? shown : null;
+}
