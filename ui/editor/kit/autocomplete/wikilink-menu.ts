@@ -59,7 +59,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
   function showTargets(all: readonly LinkCandidate[]): void {
     const wanted = query.trim();
     const found = wanted === "" ? all : filterWikilinkItems(all, wanted);
-    const rows = firstOffered(found, embed).map(
+    const rows = firstOffered(found, embed ? sourceNoteId : null, embed).map(
       (candidate): ListMenuRow => ({
         element: renderWikilinkItem(candidate),
         choose: () => insertWikilinkCandidate(view, candidate, from, all),
@@ -144,12 +144,14 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
 }
 
 /** A note may have become private since the list was made. An embed is for pictures and files first. */
-function firstOffered(found: readonly LinkCandidate[], embed: boolean): LinkCandidate[] {
+function firstOffered(found: readonly LinkCandidate[], without: string | null, embed: boolean): LinkCandidate[] {
   const vault = openLinkVault();
   const offered: LinkCandidate[] = [];
   const later: LinkCandidate[] = [];
   for (const candidate of found) {
     if (offered.length >= SHOWN_ROWS) break;
+    // No note can be shown inside itself.
+    if (without !== null && candidate.id === without) continue;
     if (candidate.kind !== "asset" && candidate.id && vault?.getDerivedReadableMetaById?.(candidate.id)?.private)
       continue;
     if (embed && candidate.kind !== "asset" && later.length < SHOWN_ROWS) later.push(candidate);

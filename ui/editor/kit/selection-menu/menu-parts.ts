@@ -78,7 +78,14 @@ export function selectionMenuTooltipView(
       if (selectionSet) onSelectionChange?.(state);
     },
     mount(view) {
-      releases.push(trackMenuReposition(view));
+      const leave = (event: KeyboardEvent) => {
+        // The first Escape closes a submenu.
+        if (event.key !== "Escape" || event.defaultPrevented) return;
+        event.preventDefault();
+        view.focus();
+      };
+      dom.addEventListener("keydown", leave);
+      releases.push(trackMenuReposition(view), () => dom.removeEventListener("keydown", leave));
       const hold = editorServices().holdActiveNoteOpen?.(view.dom, view.state.facet(editorSourceNoteId));
       if (hold) releases.push(hold);
     },
