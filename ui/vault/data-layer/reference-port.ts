@@ -8,7 +8,8 @@ import { ReferenceCacheFiles } from "../references/cache-files";
 import { buildReferenceRecord, noteReferences } from "../references/extract";
 import { MAX_SOURCE_BYTES, SOURCE_TOO_LARGE_MESSAGE } from "../references/limits";
 import type { FileReferenceSourcePort } from "../references/ports";
-import type { ReferenceSource } from "../references/records";
+import type { ReferenceSource, ReferenceSourceRecord } from "../references/records";
+import type { BulkStats } from "./bulk-stats";
 import type { DataLayerInternals } from "./internals";
 import { parseNoteFile } from "./note-files";
 import type { ReferenceTargets } from "./reference-resolution";
@@ -21,9 +22,13 @@ export function createReferencePort(
   sources: ReferenceSourceFiles,
   targets: ReferenceTargets,
   views: OpenReferenceViews,
+  stats: BulkStats,
 ): FileReferenceSourcePort {
   const { index, backgroundFs: fs, workspace } = data;
   const epoch = () => workspace.generation;
+  const trustPersistedFreshness = data.deps.trustPersistedReferenceFreshness ?? false;
+  /** The sources that have a record in the cache's files. */
+  const stored = new Set<string>();
   const cache = new ReferenceCacheFiles({
     fs,
     epoch,
@@ -51,14 +56,17 @@ export function createReferencePort(
     sources: () => sources.list(),
     source: (path) => sources.source(path),
     readable: (source) => sources.isReadable(source),
-    trustPersistedFreshness: data.deps.trustPersistedReferenceFreshness ?? false,
+    trustPersistedFreshness,
     deferPreparation: () => false,
-    cachedSourceCurrent: () => data.deps.trustPersistedReferenceFreshness ?? false,
+    cachedSourceCurrent: () => trustPersistedFreshness,
     hasLiveSource: (source) =>
       isOpenNote(source) || (source.noteId !== undefined && views.hasOwner(source.noteId, source.format)),
-    async sourceMetadata({ path }) {
-      const stat = await fs.stat(path);
-      return stat?.kind === "file" ? { size: stat.size, modifiedAt: stat.modifiedAt } : null;
+    async sourceMetadata({ path, format }) {
+      // The index is told of every change of a note, and the index of references after it.
+      const known = format === "markdown" ? index.getSourceFingerprint(path) : null;
+      const stat = known ?? (await stats.stat(path));
+      if (!stat || ("kind" in stat && stat.kind !== "file")) return null;
+      return { size: stat.size, modifiedAt: stat.modifiedAt };
     },
     targetIdentity(target) {
       if (target.kind === "note") return `note:${target.id}`;
@@ -72,6 +80,7 @@ export function createReferencePort(
     epoch,
     resolution: () => targets.context(),
     revision: (text) => hashOf(new TextEncoder().encode(text)),
+    knownRevision: ({ path }) => index.getSourceFingerprint(path)?.hash ?? null,
     indexed(source, context, revision) {
       const { noteId, path, format } = source;
       if (noteId === undefined || format !== "markdown" || isOpenNote(source)) return null;
@@ -108,11 +117,26 @@ export function createReferencePort(
     },
 
     async *loadRecords() {
-      if (workspace.isPersonal) yield* cache.loadRecords();
+      if (!workspace.isPersonal) return;
+      for await (const record of cache.loadRecords()) {
+        stored.add(record.source.path);
+        yield record;
+      }
     },
     loadProgress: async () => (workspace.isPersonal ? cache.loadProgress() : null),
     save: async (records, deletedPaths) => {
-      if (workspace.isPersonal) await cache.save(records, deletedPaths);
+      if (!workspace.isPersonal) return;
+      // Most sources have no file, which is found out as fast as it is read here.
+      const isKept = (record: ReferenceSourceRecord) => !record.absent || trustPersistedFreshness;
+      const kept = records.filter(isKept);
+      const absent = records.filter((record) => !isKept(record)).map(({ source }) => source.path);
+      const gone = [...deletedPaths, ...absent];
+      await cache.save(
+        kept,
+        gone.filter((path) => stored.has(path)),
+      );
+      for (const { source } of kept) stored.add(source.path);
+      for (const path of gone) stored.delete(path);
     },
     saveProgress: async (pending) => {
       if (workspace.isPersonal) await cache.saveProgress(pending);

@@ -4,6 +4,7 @@ import { patchNoteFile } from "../../note/text/note-file";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { createIndexChangeBatch, recordPathChange } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
+import { hashOf } from "../index/note-source";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { ReferenceRepairEdit } from "../references/ports";
@@ -12,6 +13,7 @@ import { pathAfterMoves, type ReferenceRepairPlan } from "../references/repair-p
 import type { DataLayerInternals } from "./internals";
 import { parseNoteFile, readNoteFile } from "./note-files";
 import { requireNote } from "./note-store";
+import { editLiveBody } from "./open-bodies";
 import type { FileMove } from "./operations/moves";
 import { referencePathOf } from "./reference-sources";
 
@@ -48,7 +50,8 @@ export async function applyReferenceRewrite(
     // The note may have got another name than was planned, and a file without a note may be one by now.
     const note = (noteId === undefined ? null : data.index.getNoteMeta(noteId)) ?? data.index.getNoteMetaByPath(path);
     if (format !== "markdown") return rewriteDocument(data, note, record.source, path, edits, batch);
-    return note ? rewriteNote(data, note.id, edits, batch) : rewriteBareFile(data, path, edits, batch);
+    if (!note) return rewriteBareFile(data, path, edits, batch);
+    return rewriteNote(data, note.id, edits, batch, record.revision);
   };
   try {
     for (let tries = 1; ; tries += 1) {
@@ -68,17 +71,23 @@ async function rewriteNote(
   noteId: string,
   edits: readonly ReferenceRepairEdit[],
   batch: IndexChangeBatch,
+  plannedRevision: string,
 ): Promise<void> {
-  const session = data._openBodySession(noteId);
+  const isLive = await editLiveBody(data, noteId, (body) => withBodyEdits(body, edits), REFERENCE_REPAIR_ORIGIN);
+  const session = isLive ? null : data._openBodySession(noteId);
   const rewrite = () =>
     data._lockedWrite(noteId, async () => {
       const file = await readNoteFile(data.fs, notePath(requireNote(data, noteId)));
       // What is typed in an open note may not be in its file yet.
       const body = session?.getBody() ?? file.content;
-      const next = withBodyEdits(body, edits);
+      const next = isLive ? body : withBodyEdits(body, edits);
       const fields = propertyEdits(file.frontmatter, edits);
       if (next === body && Object.keys(fields).length === 0) return;
       const newBody = next === body ? undefined : next;
+      // The move has rewritten the note's wikilinks, and kept what it held before. One version is enough.
+      const { lastModified, size } = data.ownWrites.get(noteId) ?? {};
+      const isOwn = lastModified === file.lastModified && size === file.size;
+      const skipSnapshot = isOwn && (await hashOf(new TextEncoder().encode(file.rawText))) !== plannedRevision;
       await data._doUpdate(
         noteId,
         fields,
@@ -88,6 +97,7 @@ async function rewriteNote(
         undefined,
         batch,
         {
+          skipSnapshot,
           precondition(_meta, frontmatter, content) {
             const isSame = Object.keys(fields).every((key) => frontmatter[key] === file.frontmatter[key]);
             if (content !== file.content || !isSame) throw new SourceChangedError();

@@ -3,6 +3,7 @@ import { hashOf } from "../index/note-source";
 import { isNotePath, notePath } from "../index/path-rules";
 import type { ReferenceQueryResult, ReferenceTarget } from "../references/records";
 import { ReferenceIndex } from "../references/reference-index";
+import { BulkStats } from "./bulk-stats";
 import type { DataLayerInternals } from "./internals";
 import type { FileReferenceQuery, ReferenceOperations } from "./operations/references";
 import { createReferencePort } from "./reference-port";
@@ -56,6 +57,7 @@ class VaultReferences {
   readonly views: OpenReferenceViews;
   readonly targets: ReferenceTargets;
   private readonly sources: ReferenceSourceFiles;
+  private readonly stats: BulkStats;
   private index: ReferenceIndex | null = null;
   /** What each open view held when it was last asked, by the path of its file. */
   private readonly seen = new Map<string, string>();
@@ -66,9 +68,11 @@ class VaultReferences {
     this.views = new OpenReferenceViews(data);
     this.targets = new ReferenceTargets(data);
     this.sources = new ReferenceSourceFiles(data);
+    this.stats = new BulkStats(data.backgroundFs, data.monotonicNow);
     data.workspace.onReset((reset) => {
       this.index?.reset();
       this.targets.forget();
+      this.stats.clear();
       this.sources.forget();
       this.seen.clear();
       if (reset === "context") this.views.clear();
@@ -79,7 +83,7 @@ class VaultReferences {
   service(): ReferenceIndex {
     if (!this.index) {
       const { data } = this;
-      this.index = new ReferenceIndex(createReferencePort(data, this.sources, this.targets, this.views));
+      this.index = new ReferenceIndex(createReferencePort(data, this.sources, this.targets, this.views, this.stats));
       data.index.onIndexedPaths((paths, fullReset) => this.followIndex(paths, fullReset));
       for (const path of [PROPERTY_DEFINITIONS_PATH, LINK_BINDINGS_PATH]) {
         data.index.subscribeVaultFile(path, () => this.meaningsChanged());
@@ -144,10 +148,12 @@ class VaultReferences {
     if (!service) return;
     if (fullReset) {
       targets.forget();
+      this.stats.clear();
       service.reset();
       return;
     }
     for (const path of paths) {
+      this.stats.forget(path);
       const known = service.index.get(path)?.source;
       const note = data.index.getNoteMetaByPath(path);
       // Most changes are to a text. Where references lead is the same then.

@@ -35,7 +35,7 @@ const RECORDS_PER_TURN = 64;
 /** So many files are read while one is analysed. */
 const READ_AHEAD = 8;
 /** So much work, and no more, is lost when the application ends in the middle of it. */
-const RECORDS_PER_SAVE = 5000;
+const RECORDS_PER_SAVE = 25_000;
 
 /**
  * Knows which files of the workspace refer to which notes and files. Sources that changed wait in a queue until

@@ -43,6 +43,11 @@ export class SourceReader {
       const record = await this.resolveAgain(known, source);
       if (record) return { source, record };
     }
+    const revision = file && (ports.knownRevision?.(source) ?? null);
+    if (revision !== null) {
+      const record = await ports.indexed?.(source, await this.resolution(), revision);
+      if (record) return { source, record: withFile(record, file!) };
+    }
     // Most sources are files that a note might have, and hasn't. One question each is enough.
     const text = isReadable && (isLive || file) ? await ports.read(source) : null;
     const record = text === null ? absentRecord(source) : await this.analyse(source, text, { file });
