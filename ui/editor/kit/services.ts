@@ -1,5 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import type { TagRegistryCache } from "../../note/tags/tag-registry-cache";
+import type { SlashServices } from "./contracts/slash-services";
 import type { TextRange } from "./contracts/view-modes";
 
 export interface ColorInputOptions {
@@ -34,7 +35,7 @@ export interface SelectionExtraction<Destination = unknown> {
 }
 
 /** What the menus of editors take from the application around them. What is missing is not offered. */
-export interface EditorServices {
+export interface EditorServices extends SlashServices {
   /** Lets a colour input open the application's own picker. The answer takes that back. */
   readonly enhanceColorInput?: (input: HTMLInputElement, options: ColorInputOptions) => () => void;
   /** The tags of the open vault. */

@@ -1,4 +1,5 @@
 import type { NoteEditorEntries } from "../../note-editor/contracts";
+import { slashMenu } from "../../note-editor/slash-menu/slash-menu";
 import { tables } from "../../note-editor/tables/tables";
 import { imageEmbeds } from "../images/image-embeds";
 import type { KitEntries } from "../positions";
@@ -8,6 +9,7 @@ import type { KitEntries } from "../positions";
 export const kitEntries: KitEntries = {};
 
 export const noteEntries: NoteEditorEntries = {
+  slashMenu,
   tables,
   images: imageEmbeds,
 };

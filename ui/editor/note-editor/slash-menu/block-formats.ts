@@ -1,0 +1,47 @@
+import type { EditorView } from "@codemirror/view";
+import type { SlashCommandValue } from "../../kit/contracts/slash-commands";
+import type { TextRange } from "../../kit/contracts/view-modes";
+
+/** What stands before a line's words: blanks and quote signs, then the markers of an item and a heading. */
+const LINE_START =
+  /^([ \t]*(?:>[ \t]?)*[ \t]*)(?:(?:[-*+]|\d{1,9}[.)])[ \t]+(?:\[[^\]]\](?:[ \t]+|$))?)?(?:#{1,6}(?:[ \t]+|$))?/;
+
+/** Gives the caret's line a format in place of the one that it has. `removed` is what was typed to ask for it. */
+export function setBlockFormat(view: EditorView, format: SlashCommandValue, removed?: TextRange): void {
+  const { state } = view;
+  if (state.readOnly) return;
+  const { head } = state.selection.main;
+  const line = state.doc.lineAt(head);
+  const gap = removed ?? { from: head, to: head };
+  const text = state.sliceDoc(line.from, gap.from) + state.sliceDoc(gap.to, line.to);
+  const [start, indent = ""] = LINE_START.exec(text)!;
+  const content = text.slice(start.length);
+  const [before, after] = surroundings(format, indent, line.number > 1 ? state.doc.line(line.number - 1).text : "");
+  const caret = Math.max(0, gap.from - line.from - start.length);
+  view.dispatch({
+    changes: { from: line.from, to: line.to, insert: state.toText(before + content + after) },
+    selection: { anchor: line.from + before.length + caret },
+    scrollIntoView: true,
+    userEvent: "input.format",
+  });
+  view.focus();
+}
+
+/** What goes before the words of a line and after them. */
+function surroundings(format: SlashCommandValue, indent: string, lineAbove: string): [string, string] {
+  if (typeof format === "number") return [`${indent}${"#".repeat(format)} `, ""];
+  switch (format) {
+    case "task":
+      return [`${indent}- [ ] `, ""];
+    case "bullet":
+      return [`${indent}- `, ""];
+    case "numbered":
+      return [`${indent}${Number(/^[\s>]*(\d{1,8})[.)]\s/.exec(lineAbove)?.[1] ?? 0) + 1}. `, ""];
+    case "code":
+      return [`${indent}\`\`\`\n${indent}`, `\n${indent}\`\`\``];
+    case "paragraph":
+      return [indent, ""];
+    default:
+      return [`${indent}> [!${format.slice("callout:".length)}]\n${indent}> `, ""];
+  }
+}

@@ -1,0 +1,83 @@
+import type { EditorView } from "@codemirror/view";
+import { asPlainObject, isPlainObject } from "../../../../shared/json/values";
+import { createSearchWidgetConfig } from "../../../search/records/widget-config";
+import { showConfirmDialog } from "../../../shell/kit/dialogs";
+import { createAggregateWidgetConfig } from "../../../vault/canvas/records/aggregate-widget";
+import type { RegionLayoutChoice } from "../../kit/contracts/slash-services";
+import { openEditorData } from "../../kit/open-vault-data";
+import { editorServices } from "../../kit/services";
+import { editorSourceNoteId } from "../../kit/state-values";
+import { AGGREGATE_BLOCK, NOTE_BLOCKS_VERSION, SEARCH_BLOCK } from "../../records/constants";
+import { freshBlockId } from "../../records/ids";
+import { createPluginBlock, type NoteBlock, normalizeNoteBlocks } from "../../records/note-blocks";
+import { createRegionBlock } from "../../records/regions";
+
+export function insertSearchBlock(view: EditorView, query?: string): Promise<void> {
+  const props = { ...createSearchWidgetConfig(query) };
+  return insertBlock(view, "quimbel-search", { id: freshBlockId("block"), type: SEARCH_BLOCK, props });
+}
+
+export function insertAggregateBlock(view: EditorView, query?: string): Promise<void> {
+  const props = { ...createAggregateWidgetConfig(query) };
+  return insertBlock(view, "quimbel-aggregate", { id: freshBlockId("block"), type: AGGREGATE_BLOCK, props });
+}
+
+export function insertRegionBlock(view: EditorView, layout: RegionLayoutChoice): Promise<void> {
+  return insertBlock(view, "quimbel-region", createRegionBlock(layout));
+}
+
+/** Lets the person choose among the blocks of plug-ins. */
+export async function insertPluginBlock(view: EditorView): Promise<void> {
+  if (!view.state.facet(editorSourceNoteId)) return;
+  const { pluginBlocks, pickItem } = editorServices();
+  const kinds = (await pluginBlocks?.()) ?? [];
+  if (kinds.length === 0) {
+    const wantsSettings = await showConfirmDialog({
+      heading: "No plugin blocks yet",
+      message: "Turn on a plugin that adds note blocks, or ask the Assistant to make one.",
+      confirmText: "Open plugin settings",
+      cancelText: "Close",
+    });
+    const detail = { page: "settings", params: { section: "plugins" } };
+    if (wantsSettings) window.dispatchEvent(new CustomEvent("quimbel:navigate", { detail }));
+    return;
+  }
+  const items = kinds.map((kind) => ({ title: kind.title || kind.globalId, detail: kind.pluginId, kind }));
+  const chosen = await pickItem?.(items, { heading: "Insert plugin block", placeholder: "Filter plugin blocks…" });
+  if (!chosen) return;
+  const { globalId, configSchema } = chosen.kind;
+  await insertBlock(view, "quimbel-plugin", createPluginBlock(globalId, configSchema));
+}
+
+/** Stores a block, and only then names it in the text: a name without its block would be an error for the reader. */
+async function insertBlock(view: EditorView, info: string, block: NoteBlock): Promise<void> {
+  const noteId = view.state.facet(editorSourceNoteId);
+  const data = openEditorData();
+  if (!noteId) return;
+  if (!data?.getNoteBlocks || !data.putNoteBlocks) throw new Error("The vault can't store blocks.");
+  const stored = await data.getNoteBlocks(noteId);
+  if (stored != null && !canReadBlocks(stored)) {
+    throw new Error("The file with this note's blocks can't be read. It stays as it is.");
+  }
+  const { version, blocks } = normalizeNoteBlocks(stored);
+  await data.putNoteBlocks(noteId, { version, blocks: { ...blocks, [block.id]: block } }, { source: "editor-blocks" });
+  insertBlockAnchor(view, info, block.id);
+}
+
+function canReadBlocks(stored: unknown): boolean {
+  const { version, blocks } = asPlainObject(stored);
+  return isPlainObject(blocks) && !(typeof version === "number" && version > NOTE_BLOCKS_VERSION);
+}
+
+/** Names a block in the text, at the caret. */
+export function insertBlockAnchor(view: EditorView, info: string, blockId: string): void {
+  const { head } = view.state.selection.main;
+  const insert = view.state.toText(`\n\`\`\`${info}\n${JSON.stringify({ id: blockId })}\n\`\`\`\n`);
+  view.dispatch({
+    changes: { from: head, insert },
+    selection: { anchor: head + insert.length },
+    scrollIntoView: true,
+    userEvent: "input",
+  });
+  view.focus();
+}

@@ -1,0 +1,115 @@
+import type { EditorView } from "@codemirror/view";
+import { buildColumnsRegionText } from "../../../note/structure/column-edits";
+import { showToast } from "../../../shell/kit/toast";
+import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
+import { formatWrittenDate } from "../../kit/autocomplete/date-menu";
+import { insertAtSelection } from "../../kit/commands/insertions";
+import type { SlashCommand, SlashCommandAction } from "../../kit/contracts/slash-commands";
+import type { TextRange } from "../../kit/contracts/view-modes";
+import { messageOf } from "../../kit/formatting/selection-actions";
+import { openEditorData } from "../../kit/open-vault-data";
+import { editorServices } from "../../kit/services";
+import { editorColumnsController, editorPropertyPort, editorSourceNoteId } from "../../kit/state-values";
+import { editTable } from "../tables/tables";
+import { setBlockFormat } from "./block-formats";
+import { insertAggregateBlock, insertPluginBlock, insertRegionBlock, insertSearchBlock } from "./block-insertion";
+import { insertTemplateAtCaret } from "./template-insertion";
+
+interface SlashAction {
+  /** Whether this editor, in this application, can do it. */
+  isOffered(view: EditorView): boolean;
+  run(view: EditorView, command: SlashCommand): unknown;
+}
+
+const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
+  "insert-search": { isOffered: canInsert("quimbel-search"), run: (view) => insertSearchBlock(view) },
+  "insert-aggregate": { isOffered: canInsert("quimbel-aggregate"), run: (view) => insertAggregateBlock(view) },
+  "insert-region": {
+    isOffered: (view) => canInsert("quimbel-region")(view) && editorServices().askRegionLayout !== undefined,
+    async run(view) {
+      const layout = await editorServices().askRegionLayout?.();
+      if (layout) await insertRegionBlock(view, layout);
+    },
+  },
+  "insert-plugin-block": { isOffered: canInsert("quimbel-plugin"), run: insertPluginBlock },
+  "insert-columns": {
+    isOffered: (view) => view.state.facet(editorColumnsController) !== null,
+    run: (view) => insertLines(view, buildColumnsRegionText()),
+  },
+  "insert-table": { isOffered: () => true, run: insertTable },
+  "insert-property-field": {
+    isOffered: (view) => view.state.facet(editorPropertyPort) !== null,
+    // The menu that lists the properties follows what is typed.
+    run: (view) => insertAtSelection(view, "{=", undefined, undefined, "input.type"),
+  },
+  "insert-date": { isOffered: () => true, run: (view) => insertAtSelection(view, formatWrittenDate(new Date())) },
+  "go-to-today": {
+    isOffered: () => shellActions.navigateToJournalToday !== undefined,
+    run: () => shellActions.navigateToJournalToday?.(),
+  },
+  "new-file": {
+    isOffered: () => shellActions.newNoteFromShell !== undefined,
+    run: (_, { defaultType }) => shellActions.newNoteFromShell?.(defaultType ? { defaultType } : {}),
+  },
+  "insert-template": {
+    isOffered: () => editorServices().templates !== undefined,
+    run: (view) => insertTemplateAtCaret(view, view.state.selection.main.head),
+  },
+};
+
+function canInsert(info: string) {
+  return (view: EditorView) =>
+    Boolean(editorServices().drawnBlocks?.().has(info)) &&
+    openEditorData()?.putNoteBlocks !== undefined &&
+    view.state.facet(editorSourceNoteId) !== null;
+}
+
+export function isSlashCommandOffered(view: EditorView, { action }: SlashCommand): boolean {
+  if (!action) return true;
+  return editorServices().slashActions?.[action] !== undefined || (ACTIONS[action]?.isOffered(view) ?? false);
+}
+
+/** Runs a command at the caret. `typed` is the slash with what follows it, which goes. */
+export function runSlashCommand(view: EditorView, command: SlashCommand, typed?: TextRange): boolean {
+  if (!isSlashCommandOffered(view, command)) return false;
+  const { value, action } = command;
+  if (value) setBlockFormat(view, value, typed);
+  if (!action) return value !== undefined;
+  if (typed) view.dispatch({ changes: typed, userEvent: "delete" });
+  const run = editorServices().slashActions?.[action] ?? ACTIONS[action]?.run;
+  void report(command, async () => run?.(view, command));
+  return true;
+}
+
+async function report({ label }: SlashCommand, work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    showToast({ message: `${label} could not be inserted. ${messageOf(error)}` });
+  }
+}
+
+const NEW_TABLE = "|     |     |     |\n| --- | --- | --- |\n|     |     |     |";
+
+function insertTable(view: EditorView): void {
+  editTable(view, insertLines(view, NEW_TABLE));
+}
+
+/** Puts a block on lines of its own, apart from the text around it, and says where it begins. */
+function insertLines(view: EditorView, text: string): number {
+  const { doc, selection } = view.state;
+  const line = doc.lineAt(selection.main.head);
+  const isBlank = line.text.trim() === "";
+  const hasTextAbove = isBlank ? line.number > 1 && doc.line(line.number - 1).text.trim() !== "" : true;
+  const above = isBlank ? (hasTextAbove ? "\n" : "") : "\n\n";
+  const below = line.number < doc.lines && doc.line(line.number + 1).text.trim() === "" ? "" : "\n";
+  const from = isBlank ? line.from : line.to;
+  const insert = view.state.toText(above + text + below);
+  view.dispatch({
+    changes: { from, to: line.to, insert },
+    selection: { anchor: from + insert.length },
+    scrollIntoView: true,
+    userEvent: "input.block",
+  });
+  return from + above.length;
+}

@@ -1,0 +1,69 @@
+import type { EditorView } from "@codemirror/view";
+import type { NoteFrontmatter } from "../../../note/text/records";
+import { CALENDAR_MANAGED_KEYS } from "../../../note/types/builtins";
+import { showConfirmDialog } from "../../../shell/kit/dialogs";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import type { AppliedTemplate } from "../../kit/contracts/slash-services";
+import { editorServices } from "../../kit/services";
+import { editorSourceNoteId } from "../../kit/state-values";
+
+/** Puts a template's text at the caret, and its fields into the note where the note has none. */
+export async function insertTemplateAtCaret(view: EditorView, start: number): Promise<void> {
+  const { head } = view.state.selection.main;
+  if (start < head) view.dispatch({ changes: { from: start, to: head }, userEvent: "delete" });
+  view.focus();
+  const { templates, pickItem } = editorServices();
+  const items = (await templates?.listTemplates()) ?? [];
+  if (!templates || items.length === 0) {
+    await showConfirmDialog({
+      heading: "No templates yet",
+      message: "Create a note with template set to true (and optionally a target-type) to use it here.",
+      confirmText: "OK",
+      cancelText: "",
+    });
+    return;
+  }
+  const chosen = await pickItem?.(items);
+  if (!chosen) return;
+
+  const noteId = view.state.facet(editorSourceNoteId);
+  const data = getWorkspaceScope().dataLayer;
+  const note = noteId ? await data?.get(noteId) : null;
+  const existingFields = { ...note?.customProperties, tags: [...(note?.tags ?? [])], private: note?.private ?? false };
+  const title = note?.title ?? "";
+  const result = await templates.resolveAndApply({ templateId: chosen.id, existingFields, title });
+  if (!result.applied) return;
+
+  const isManaged = note?.type === "event" && note.customProperties["calendarManaged"] === true;
+  const fields = newFields(result, existingFields, isManaged);
+  if (noteId && Object.keys(fields).length > 0) {
+    try {
+      await data?.update(noteId, fields, undefined, "template");
+    } catch {
+      // The text is what the person asked for.
+    }
+  }
+  const at = view.state.selection.main.head;
+  const insert = view.state.toText(result.body);
+  view.dispatch({
+    changes: { from: at, insert },
+    selection: { anchor: at + Math.min(result.cursorOffset ?? insert.length, insert.length) },
+    scrollIntoView: true,
+    userEvent: "input",
+  });
+  view.focus();
+}
+
+/** What the template adds. The calendar's own fields stay with the calendar. */
+function newFields(
+  { fields, setsType = false }: AppliedTemplate,
+  existing: NoteFrontmatter,
+  isManaged: boolean,
+): NoteFrontmatter {
+  return Object.fromEntries(
+    Object.entries(fields).filter(([key, value]) => {
+      if (isManaged ? CALENDAR_MANAGED_KEYS.has(key) : key === "type" && !setsType) return false;
+      return JSON.stringify(value) !== JSON.stringify(existing[key]);
+    }),
+  );
+}
