@@ -199,7 +199,8 @@ export class SearchIndex implements SearchIndexPort {
         active();
         return this.sources(data);
       },
-      prepare: () => data.reconcileSearchSources(active),
+      // Not awaited: what it finds comes as changes of the vault, and searches need not wait for it.
+      prepare: async () => void data.reconcileSearchSources(active).catch(() => {}),
       read: async (source) => {
         active();
         return this.texts.get(source) ?? readDocument(data, source, active);
