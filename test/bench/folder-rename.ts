@@ -7,7 +7,7 @@ const FILES = 10_000;
 export default async function measure(bench: Bench): Promise<void> {
   const paths = Array.from({ length: FILES }, (_, number) => `Folder/${number % 100}/Note ${number}.md`);
   const notes = paths.map((path, number) => ({ path, body: `See [[Note ${(number * 7) % FILES}]].\n` }));
-  await withBenchVault(bench, notes, async ({ data, fs }) => {
+  await withBenchVault(bench, notes, async ({ data, fs, medianOfChanges }) => {
     let name = "Folder";
     const reference = await bench.median(async () => {
       const next = name === "Folder" ? "Moved" : "Folder";
@@ -17,11 +17,11 @@ export default async function measure(bench: Bench): Promise<void> {
     }, 3);
     if (name !== "Folder") await fs.renameDir(name, "Folder");
     name = "Folder";
-    const ours = await bench.median(async () => {
+    const ours = await medianOfChanges(async () => {
       const next = name === "Folder" ? "Moved" : "Folder";
       await data.renameFolder(name, next);
       name = next;
-    }, 3);
+    });
     bench.row(`rename a folder of ${FILES.toLocaleString("en")} notes`, ours, reference);
   });
 }

@@ -11,12 +11,12 @@ export default async function measure(bench: Bench): Promise<void> {
     { path: "Hub.md", body: "# Parts" },
     ...names.map((name) => ({ path: `Notes/${name}.md`, body: text })),
   ];
-  await withBenchVault(bench, notes, async ({ data, fs, idOf }) => {
+  await withBenchVault(bench, notes, async ({ data, fs, idOf, medianOfChanges }) => {
     const reference = await bench.median(async () => {
       for (const name of names) await fs.write(`Plain/${name}.md`, await fs.read(`Notes/${name}.md`));
     }, 3);
     let count = 0;
-    const ours = await bench.median(() => data.rename(idOf("Hub.md"), `Hub ${++count}`), 3);
+    const ours = await medianOfChanges(() => data.rename(idOf("Hub.md"), `Hub ${++count}`));
     bench.row(`rename a note with ${BACKLINKS} backlinks`, ours, reference);
   });
 }

@@ -12,7 +12,14 @@ export interface BenchVault {
   readonly data: VaultDataLayer;
   readonly fs: IVaultFs;
   idOf(path: string): string;
+  /**
+   * The median time of a change, in milliseconds. Before each, the references have followed the one before, as they do
+   * in the background.
+   */
+  medianOfChanges(change: () => Promise<unknown>): Promise<number>;
 }
+
+const CHANGES = 3;
 
 /** Opens a data layer over notes on the real disk. A note's title is its file's name. */
 export async function withBenchVault(
@@ -29,10 +36,18 @@ export async function withBenchVault(
   }
   const data = createVaultDataLayer({ fs, index: createVaultIndex(), history: new VersionHistory(fs) });
   await data.init();
-  // The first answer about references looks at the whole vault; that is measured on its own.
-  await data.getFileReferences([]);
+  const medianOfChanges = async (change: () => Promise<unknown>) => {
+    const times: number[] = [];
+    for (let run = 0; run <= CHANGES; run += 1) {
+      await data.getFileReferences([]);
+      const start = performance.now();
+      await change();
+      if (run > 0) times.push(performance.now() - start);
+    }
+    return times.sort((a, b) => a - b)[Math.floor(CHANGES / 2)]!;
+  };
   try {
-    await measure({ data, fs, idOf: (path) => ids.get(path)! });
+    await measure({ data, fs, idOf: (path) => ids.get(path)!, medianOfChanges });
   } finally {
     await data.shutdown();
   }

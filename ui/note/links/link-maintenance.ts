@@ -38,6 +38,8 @@ export interface LinkMaintenanceOptions {
   /** Notes to look at besides those that link to the changed one. */
   readonly extraSources?: Iterable<string>;
   readonly sourceAllowlist?: Iterable<string>;
+  /** Looks at exactly these notes. The caller knows them from before the change. */
+  readonly sourceIds?: readonly string[];
   /** Gives a folder to links that would now lead to another note than they did. */
   readonly detectSideEffects?: boolean;
 }
@@ -189,11 +191,15 @@ export class LinkMaintenance {
     options: LinkMaintenanceOptions,
     decide: LinkRewriteFunction,
   ): Promise<LinkRewriteResult> {
-    const linking = targetIds.flatMap((targetId) => [...this.ports.index.getBacklinkSources(targetId)]);
-    const sourceIds = allowedOnly(new Set([...linking, ...(options.extraSources ?? [])]), options.sourceAllowlist);
+    const sourceIds = options.sourceIds ?? this.sourcesOf(targetIds, options);
     const intentMap = options.intentMap ?? this.captureLinkIntents(sourceIds, port);
     const { progress, sessionId = this.ports.createSessionId() } = options;
     return rewriteLinksInSources({ sourceIds, intentMap, port, sessionId, progress, warn: this.ports.warn }, decide);
+  }
+
+  private sourcesOf(targetIds: readonly string[], options: LinkMaintenanceOptions): string[] {
+    const linking = targetIds.flatMap((targetId) => [...this.ports.index.getBacklinkSources(targetId)]);
+    return allowedOnly(new Set([...linking, ...(options.extraSources ?? [])]), options.sourceAllowlist);
   }
 
   /**

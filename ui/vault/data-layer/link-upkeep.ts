@@ -1,6 +1,6 @@
-import { LinkMaintenance } from "../../note/links/link-maintenance";
+import { LinkMaintenance, type LinkMaintenanceOptions } from "../../note/links/link-maintenance";
 import { linkIntentKey } from "../../note/links/link-text";
-import type { LinkRewritePort } from "../../note/links/ports";
+import type { LinkRewritePort, LinkRewriteProgress } from "../../note/links/ports";
 import { captureLinkIntents, type LinkIntentMap, resolveLinkNow } from "../../note/links/source-rewrites";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import { noteTitleKey } from "../../note/title-key";
@@ -52,43 +52,55 @@ export async function rememberLinks(
   return { sessionId: crypto.randomUUID().slice(0, 8), intentMap, sourceIds: [...sources], keepsOthers };
 }
 
+export interface LinkRewrite {
+  /** Whether a link that still leads to its note is out of date all the same. */
+  isTouched(targetId: string, isQualified: boolean): boolean;
+  rewrite(maintenance: LinkMaintenance, port: LinkRewritePort, options: LinkMaintenanceOptions): Promise<unknown>;
+  readonly progress?: LinkRewriteProgress | undefined;
+}
+
+/** So many notes are written at the same time. */
+const WRITTEN_AT_ONCE = 8;
+
 /**
  * Rewrites links after the change, in one pass over the notes that have such links. Not to be called in a turn of any
- * note. `isTouched` tells whether a link that still leads to its note is out of date all the same.
+ * note. With a batch, the caller commits it.
  */
 export async function rewriteRemembered(
   data: DataLayerInternals,
   remembered: RememberedLinks,
-  isTouched: (targetId: string, isQualified: boolean) => boolean,
-  rewrite: (maintenance: LinkMaintenance, port: LinkRewritePort, options: RewriteOptions) => Promise<unknown>,
+  { isTouched, rewrite, progress }: LinkRewrite,
   changeSet?: IndexChangeBatch,
 ): Promise<void> {
   const { sessionId, intentMap, keepsOthers } = remembered;
   const batch = changeSet ?? createIndexChangeBatch();
   const port = data._refactorDeps(undefined, batch);
   const sources = await sourcesToRewrite(data, remembered, port, isTouched);
+  progress?.onStart?.(sources.length);
   if (sources.length === 0) return;
-  const options = {
-    sessionId,
-    intentMap,
-    extraSources: sources,
-    sourceAllowlist: sources,
-    detectSideEffects: keepsOthers,
-  };
+  const options = { sessionId, intentMap, detectSideEffects: keepsOthers, progress: together(progress) };
+  const lanes = Array.from({ length: WRITTEN_AT_ONCE }, (_, lane) =>
+    sources.filter((_source, position) => position % WRITTEN_AT_ONCE === lane),
+  );
+  const maintenance = linkMaintenance(data);
   try {
-    await rewrite(linkMaintenance(data), port, options);
+    await Promise.all(lanes.map((sourceIds) => rewrite(maintenance, port, { ...options, sourceIds })));
   } finally {
     data.history.endHistorySession(sessionId);
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   }
 }
 
-interface RewriteOptions {
-  readonly sessionId: string;
-  readonly intentMap: LinkIntentMap;
-  readonly extraSources: readonly string[];
-  readonly sourceAllowlist: readonly string[];
-  readonly detectSideEffects: boolean;
+/** Several runs at the same time, told as one. */
+function together(progress: LinkRewriteProgress | undefined): LinkRewriteProgress {
+  let written = 0;
+  return {
+    shouldCancel: () => progress?.shouldCancel?.() ?? false,
+    onProgress(_written, sourceId) {
+      written += 1;
+      progress?.onProgress?.(written, sourceId);
+    },
+  };
 }
 
 /** Most notes that link to a moved one name it by its title alone, and need not even be read. */
@@ -96,7 +108,7 @@ async function sourcesToRewrite(
   { index }: DataLayerInternals,
   { intentMap, sourceIds }: RememberedLinks,
   port: LinkRewritePort,
-  isTouched: (targetId: string, isQualified: boolean) => boolean,
+  isTouched: LinkRewrite["isTouched"],
 ): Promise<string[]> {
   const found: string[] = [];
   const slices = new Slices();

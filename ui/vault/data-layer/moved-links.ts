@@ -27,8 +27,10 @@ export async function prepareLinkMove(data: DataLayerInternals, notes: readonly 
         await rewriteRemembered(
           data,
           remembered,
-          (targetId, isQualified) => isQualified && moved.has(targetId),
-          (maintenance, port, options) => maintenance.rewriteLinksForBatchMove(moves, port, options),
+          {
+            isTouched: (targetId, isQualified) => isQualified && moved.has(targetId),
+            rewrite: (maintenance, port, options) => maintenance.rewriteLinksForBatchMove(moves, port, options),
+          },
           changeSet,
         );
       } catch (error) {

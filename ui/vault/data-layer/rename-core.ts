@@ -76,9 +76,12 @@ async function followRename(
     await rewriteRemembered(
       data,
       { ...links, sourceIds },
-      (targetId) => targetId === id,
-      (maintenance, port, options) =>
-        maintenance.rewriteLinksForRename(id, title, newTitle, port, { ...options, ...(progress && { progress }) }),
+      {
+        isTouched: (targetId) => targetId === id,
+        rewrite: (maintenance, port, rewriting) =>
+          maintenance.rewriteLinksForRename(id, title, newTitle, port, rewriting),
+        progress,
+      },
     );
   } catch (error) {
     console.warn("rename refactor failed; rename itself succeeded", error);
