@@ -1,3 +1,4 @@
+import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
 import type { NoteEditorView } from "../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../ui/editor/note-editor/create-editor";
 import { buildElement } from "../../ui/shell/kit/build-element";
@@ -20,6 +21,7 @@ export class OpenNote {
 
   constructor(readonly noteId: string) {
     this.element.append(this.problem);
+    followLinks(this.element);
     void this.open();
   }
 

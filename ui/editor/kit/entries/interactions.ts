@@ -2,14 +2,17 @@ import type { NoteEditorEntries } from "../../note-editor/contracts";
 import { slashMenu } from "../../note-editor/slash-menu/slash-menu";
 import { tables } from "../../note-editor/tables/tables";
 import { imageEmbeds } from "../images/image-embeds";
+import { linkAliasButton, linkPreviews, pressesInText } from "../interactions/interaction-extensions";
 import type { KitEntries } from "../positions";
 
 // Clicks, paste and drop, images, tables, the slash menu and column regions.
 
-export const kitEntries: KitEntries = {};
+export const kitEntries: KitEntries = { linkAliasButton };
 
 export const noteEntries: NoteEditorEntries = {
   slashMenu,
   tables,
   images: imageEmbeds,
+  interactions: ({ options }) => pressesInText(options.onAskAi ?? null),
+  linkHover: ({ options }) => linkPreviews(options.onHoverWikilink),
 };

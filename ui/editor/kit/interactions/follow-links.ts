@@ -1,0 +1,117 @@
+import { showToast } from "../../../shell/kit/toast";
+import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
+import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { messageOf } from "../formatting/selection-actions";
+import { openAssetTarget } from "../open-asset";
+import { lookupAssetLink } from "../preview/asset-links";
+import { parseWikilinkParts, type WikilinkClickDetail } from "../preview/wikilinks";
+
+/** Where in a note to begin. Lines count from 0. */
+export interface NotePlace {
+  readonly lineNumber?: number;
+  readonly highlightLine?: true;
+  readonly bookmarkId?: string;
+}
+
+/** What a link was pressed: its text, or what `wikilinkClick` tells of it. */
+export type PressedLink = string | Partial<WikilinkClickDetail>;
+
+export interface LinkHandlers {
+  /** The open vault by default. */
+  readonly dataModule?: VaultDataLayer | null;
+  readonly sourceNoteId?: string;
+  readonly openNote?: (noteId: string, place: NotePlace) => void;
+  readonly openCanvas?: (canvasId: string) => void;
+  readonly openDrawing?: (drawingId: string) => void;
+  /** Without it, the file opens in the application's usual way. */
+  readonly openAsset?: (path: string, options: { readonly sourceNoteId?: string }) => void;
+  readonly openMissing?: (note: { readonly title: string; readonly subdir: string }) => void;
+}
+
+/** Opens in the workspace what is pressed inside an element: notes, drawings and files, and tags as a search. */
+export function followLinks(element: HTMLElement): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  const handlers: LinkHandlers = {
+    openNote: (noteId, place) => shellActions.shellNavigate?.("notes", { noteId, ...place }),
+    openCanvas: (canvasId) => shellActions.navigateToCanvas?.(canvasId),
+    openDrawing: (drawingId) => shellActions.navigateToDrawing?.(drawingId),
+    openMissing: ({ title, subdir }) =>
+      shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, subdir }),
+  };
+  const on = (type: string, open: (detail: unknown) => unknown) =>
+    element.addEventListener(
+      type,
+      (event) => {
+        event.stopPropagation();
+        open((event as CustomEvent).detail);
+      },
+      { signal },
+    );
+  on("wikilinkClick", async (detail) => {
+    try {
+      await openWikilinkTarget(detail as PressedLink, handlers);
+    } catch (error) {
+      showToast({ message: `The link could not be opened. ${messageOf(error)}` });
+    }
+  });
+  on("tagClick", (tag) => shellActions.navigateToSearch?.(String(tag)));
+  return () => listening.abort();
+}
+
+/** Finds what a link leads to and calls the one handler that opens it. */
+export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandlers): Promise<void> {
+  const detail = typeof link === "string" ? { target: link } : link;
+  const data = handlers.dataModule ?? getWorkspaceScope().dataLayer;
+  const sourceNoteId = detail.sourceNoteId || handlers.sourceNoteId;
+  const source = sourceNoteId ? { sourceNoteId } : {};
+  const { noteId: knownId, lineNumber } = detail;
+  if (knownId && lineNumber !== undefined) {
+    openItem(data, handlers, knownId, { lineNumber, ...(detail.highlightLine && { highlightLine: true }) });
+    return;
+  }
+  const parts = parseWikilinkParts(detail.target || detail.raw || "");
+  const targetSpec = {
+    target: parts.target,
+    ...((detail.heading || parts.heading) && { heading: detail.heading || parts.heading }),
+    ...((detail.blockId || parts.block) && { block: detail.blockId || parts.block }),
+  };
+  const options = { ...source, targetSpec, ...(knownId && { targetNoteId: knownId }) };
+  const found = await data?.resolveWikilinkTarget(targetSpec, options);
+  if (found && found.kind !== "lost") {
+    const place: NotePlace =
+      found.kind === "inkBookmark"
+        ? { bookmarkId: found.bookmarkId }
+        : found.kind === "note"
+          ? {}
+          : { lineNumber: found.lineStart, highlightLine: true };
+    openItem(data, handlers, found.noteId, place);
+    return;
+  }
+  // The heading or block is gone, but its note is there.
+  const noteId = knownId ?? data?.resolveTitle(parts.target, { ...source, targetSpec });
+  if (noteId) {
+    openItem(data, handlers, noteId, {});
+    return;
+  }
+  const bare = data?.resolveBare(parts.target);
+  if (data && bare) {
+    openItem(data, handlers, await data.adoptAndOpen(bare), {});
+    return;
+  }
+  if (lookupAssetLink(parts.target, data)?.state === "found" || /\.html?$/i.test(parts.target)) {
+    if (handlers.openAsset) handlers.openAsset(parts.target, source);
+    else await openAssetTarget(parts.target, source);
+    return;
+  }
+  const slash = parts.target.lastIndexOf("/");
+  handlers.openMissing?.({ title: parts.target.slice(slash + 1), subdir: parts.target.slice(0, Math.max(slash, 0)) });
+}
+
+function openItem(data: VaultDataLayer | null, handlers: LinkHandlers, id: string, place: NotePlace): void {
+  const type = data?.getDerivedReadableMetaById(id)?.type;
+  if (type === "canvas" && handlers.openCanvas) handlers.openCanvas(id);
+  else if (type === "drawing" && handlers.openDrawing) handlers.openDrawing(id);
+  else handlers.openNote?.(id, place);
+}

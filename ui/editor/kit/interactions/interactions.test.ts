@@ -1,0 +1,129 @@
+// @vitest-environment happy-dom
+import type { EditorView } from "@codemirror/view";
+import { afterEach, expect, it, vi } from "vitest";
+import { createEditor } from "../../note-editor/create-editor";
+import { editLinkAlias, findLinkAtElement } from "./link-alias";
+import { createHoverWikilinkCallback, linkHoverTarget } from "./link-hover";
+import { normalizePdfAnnotation, parsePdfAnnotationLink } from "./pdf-annotations";
+import { installPreviewInteractions } from "./preview-interactions";
+
+document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
+afterEach(() => document.body.replaceChildren());
+
+function open(content: string, noteId?: string) {
+  const editor = createEditor({ el: document.body, content: `${content}\n`, ...(noteId && { noteId }) });
+  const heard: [string, unknown][] = [];
+  for (const type of ["wikilinkClick", "tagClick"]) {
+    editor.getView().dom.addEventListener(type, (event) => heard.push([type, (event as CustomEvent).detail]));
+  }
+  editor.setSelectionPositions({ anchor: content.length + 1, head: content.length + 1 });
+  return { ...editor, heard };
+}
+
+function press(selector: string, init: MouseEventInit = {}): boolean {
+  const element = document.querySelector(selector)!;
+  return !element.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, cancelable: true, ...init }));
+}
+
+it("tells the page which note, heading or tag was pressed", () => {
+  const { heard } = open("see [[Trip#Packing]] and #travel", "n1");
+  expect(press(".cm-wikilink", { button: 2 })).toBe(true);
+  expect(press(".cm-tag-pill")).toBe(true);
+  const [[, link], tag] = heard as [[string, object], unknown];
+  expect(link).toMatchObject({ target: "Trip#Packing", heading: "Packing", sourceNoteId: "n1" });
+  expect(tag).toEqual(["tagClick", "#travel"]);
+});
+
+it("leaves presses in an editor inside this one to that editor", () => {
+  const { heard, getView } = open("[[A]]");
+  const inner = document.createElement("div");
+  inner.className = "cm-editor";
+  inner.append(...document.querySelectorAll(".cm-wikilink"));
+  getView().dom.append(inner);
+  expect(press(".cm-wikilink")).toBe(false);
+  expect(heard).toEqual([]);
+});
+
+it.each([
+  ["a #tag b", "a b\n"],
+  ["a #tag", "a\n"],
+])("deletes a tag with one of its blanks: %s", (content, expected) => {
+  const { getContent, setReadOnly } = open(content);
+  setReadOnly(true);
+  press(".cm-tag-pill", { altKey: true });
+  expect(getContent()).toBe(`${content}\n`);
+  setReadOnly(false);
+  press(".cm-tag-pill", { altKey: true });
+  expect(getContent()).toBe(expected);
+});
+
+it("goes from a footnote's mark to its words and back", () => {
+  const content = "```\n[^1]\n```\nText[^1]\n\n[^1]: Words";
+  const { getSelectionPositions, setSelectionPositions } = open(content);
+  press(".cm-footnote-ref");
+  expect(getSelectionPositions().head).toBe(content.indexOf("[^1]: "));
+  setSelectionPositions({ anchor: 0, head: 0 });
+  press(".cm-footnote-backref");
+  expect(getSelectionPositions().head).toBe(content.indexOf("Text"));
+  document.body.replaceChildren();
+  const saved = open(content, "n1");
+  press(".cm-footnote-ref");
+  expect(saved.heard[0]![1]).toMatchObject({ noteId: "n1", lineNumber: 5, highlightLine: true, target: "" });
+});
+
+it("reads links into PDF documents, and annotations", () => {
+  expect(parsePdfAnnotationLink("quimbel-pdf://open?path=a%20b/Book.pdf&annotation=x1")).toEqual({
+    pdfPath: "a b/Book.pdf",
+    annotationId: "x1",
+  });
+  for (const other of ["https://a.org?path=x", "quimbel-pdf://open", "quimbel-pdf://open?path=../x", "text"]) {
+    expect(parsePdfAnnotationLink(other)).toBeNull();
+  }
+  const rects = [{ x: 0, y: 0, width: 1, height: 1 }];
+  expect(normalizePdfAnnotation({ id: "a", pageIndex: 2.7, rects })).toMatchObject({ pageIndex: 2, color: "yellow" });
+  expect(normalizePdfAnnotation({ id: "a", pageIndex: -3, rects })?.pageIndex).toBe(0);
+  expect(normalizePdfAnnotation({ id: "a", pageIndex: 1, rects: [] })).toBeNull();
+});
+
+it("asks for a broken link of a preview to be mended, and leaves links without a target", () => {
+  document.body.innerHTML = `<div><span class="md-wikilink" data-wikilink-target="A"
+    ><button class="md-wikilink-reconnect"></button></span><i class="md-wikilink"></i></div>`;
+  const root = document.body.firstElementChild as HTMLElement;
+  const heard = vi.fn();
+  root.addEventListener("wikilinkReconnect", (event) => heard((event as CustomEvent).detail));
+  installPreviewInteractions(root);
+  press("button");
+  expect(heard).toHaveBeenCalledWith({ target: "A", raw: "", reason: "target" });
+  expect(press("i")).toBe(false);
+});
+
+it("tells the preview which line to show, also the first", () => {
+  const openFloat = vi.fn();
+  const rect = new DOMRect();
+  const hover = createHoverWikilinkCallback(openFloat)!;
+  hover({ target: "A#^b", raw: "", noteId: "n", kind: "block", lineNumber: 0, blockId: "b" }, rect);
+  expect(openFloat).toHaveBeenCalledWith("A", rect, { noteId: "n", blockId: "b", lineNumber: 0 });
+  open("[web](https://a.org) [[A]]");
+  expect(linkHoverTarget(document.querySelector(".cm-md-link")!)).toBeNull();
+  expect(linkHoverTarget(document.querySelector(".cm-wikilink")!)).toBe("A");
+});
+
+async function rename(view: EditorView, selector: string, alias: string, meanwhile = () => {}): Promise<void> {
+  const done = editLinkAlias(view, findLinkAtElement(view, document.querySelector<HTMLElement>(selector)!)!);
+  await vi.waitFor(() => expect(document.querySelector('[data-testid="prompt-dialog-confirm"]')).not.toBeNull());
+  meanwhile();
+  document.querySelector<HTMLInputElement>(".quimbel-dialog-input input")!.value = alias;
+  document.querySelector<HTMLElement>('[data-testid="prompt-dialog-confirm"]')!.click();
+  await done;
+}
+
+it.each([
+  ["[[A|b|c]]", ".cm-wikilink", "new]", "[[A|new]]"],
+  ["[[A|b]]", ".cm-wikilink", "", "[[A]]"],
+  ["[x](https://a.org/b)", ".cm-md-link", "", "https://a.org/b"],
+  ["https://a.org/b_(c)", ".cm-url-link", "c", "[c](https://a.org/b_%28c%29)"],
+])("gives %s other words", async (content, selector, alias, expected) => {
+  const { getView, getContent } = open(content);
+  await rename(getView(), selector, alias, () => getView().dispatch({ changes: { from: 0, insert: "before " } }));
+  expect(getContent()).toBe(`before ${expected}\n`);
+});

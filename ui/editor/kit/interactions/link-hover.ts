@@ -1,0 +1,216 @@
+import type { EditorView } from "@codemirror/view";
+import { buildElement } from "../../../shell/kit/build-element";
+import type { AnchorRect, HoverFloatOptions } from "../../../shell/workspace-renderer/records/page-context";
+import type { HoverCallback, HoverPayload, OpenHoverFloat } from "../contracts/link-hover";
+import { parseWikilinkParts, readWikilinkClickDetail, readWikilinkTarget } from "../preview/wikilinks";
+import { editorSourceNoteId } from "../state-values";
+import { type EditorLinkRange, findLinkAtElement } from "./link-alias";
+import { parsePdfAnnotationLink } from "./pdf-annotations";
+import "./interactions.css";
+
+const PREVIEW_DELAY_MS = 350;
+const LONG_PRESS_MS = 500;
+const BUTTON_LINGERS_MS = 120;
+
+const PDF_LINKS = ".cm-pdf-annotation-jump, .md-pdf-annotation-jump";
+const LINKS = `.cm-wikilink, .cm-md-link, .cm-url-link, .md-wikilink, ${PDF_LINKS}`;
+
+/** Makes a callback that shows what a link leads to. Null where nothing can show it. */
+export function createHoverWikilinkCallback(
+  open: OpenHoverFloat | null | undefined,
+  scheduleDismiss?: () => void,
+): HoverCallback | null {
+  if (!open) return null;
+  const callback: HoverCallback = (payload, rect) => {
+    if (typeof payload === "string") open(payload, rect, {});
+    else if ("pdfPath" in payload) {
+      const { pdfPath, annotationId } = payload;
+      open(pdfPath, rect, { pdfPath, ...(annotationId && { annotationId }) });
+    } else {
+      const written = payload.target || payload.raw;
+      open(parseWikilinkParts(written).target || written, rect, hoverOptions(payload));
+    }
+  };
+  if (scheduleDismiss) callback._scheduleTopDismiss = scheduleDismiss;
+  return callback;
+}
+
+function hoverOptions(payload: Exclude<HoverPayload, string>): HoverFloatOptions {
+  const { noteId, blockId, heading, sourceNoteId, lineNumber, highlightLine } = payload as Partial<
+    Exclude<ReturnType<typeof readWikilinkClickDetail>, string>
+  >;
+  return {
+    ...(noteId && { noteId }),
+    ...(blockId && { blockId }),
+    ...(heading && { heading }),
+    ...(sourceNoteId && { sourceNoteId }),
+    ...(lineNumber != null && { lineNumber }),
+    ...(highlightLine === true && { highlightLine }),
+  };
+}
+
+/** What a drawn link leads to, as far as it can be shown: not what lies outside the vault. */
+export function linkHoverTarget(link: HTMLElement): HoverPayload | null {
+  const { dataset } = link;
+  if (link.matches(PDF_LINKS)) {
+    const place = parsePdfAnnotationLink(dataset.href ?? link.getAttribute("href") ?? "");
+    return place && { kind: "pdf", ...place };
+  }
+  if (link.matches(".cm-html-file-link")) {
+    const path = dataset.htmlPath;
+    return path ? { target: path, raw: path } : null;
+  }
+  return link.matches(".cm-md-link, .cm-url-link") ? null : wikilinkHoverTarget(link);
+}
+
+export function wikilinkHoverTarget(link: HTMLElement): HoverPayload | null {
+  const { wikilinkPolicyTarget, wikilinkBlock, wikilinkHeading } = link.dataset;
+  const isPlain = wikilinkPolicyTarget !== "true" && !wikilinkBlock && !wikilinkHeading;
+  return isPlain ? readWikilinkTarget(link) : readWikilinkClickDetail(link);
+}
+
+type EditAlias = (view: EditorView, link: EditorLinkRange) => unknown;
+
+/** Shows what the link under the pointer leads to, and a button to change its words. The answer takes both away. */
+export function installLinkHover(
+  root: HTMLElement,
+  onHover: HoverCallback | null | undefined,
+  editAlias?: EditAlias | null,
+  getView?: () => EditorView | null | undefined,
+): () => void {
+  if (!onHover && !editAlias) return () => {};
+  const listening = new AbortController();
+  const { signal } = listening;
+  let hovered: HTMLElement | null = null;
+  let preview: ReturnType<typeof setTimeout> | undefined;
+  let longPress: ReturnType<typeof setTimeout> | undefined;
+  let wasLongPress = false;
+  let pointerType = "mouse";
+  let button: HTMLElement | null = null;
+  let hiding: ReturnType<typeof setTimeout> | undefined;
+
+  /** Editors inside this one show their links themselves. */
+  const linkOf = (target: EventTarget | null) => {
+    const link = target instanceof Element ? target.closest<HTMLElement>(LINKS) : null;
+    const editor = link?.closest(".cm-editor");
+    const view = getView?.();
+    return view && editor && editor !== view.dom ? null : link;
+  };
+
+  const show = (link: HTMLElement) => {
+    const payload = link.isConnected ? linkHoverTarget(link) : null;
+    if (!payload || !onHover) return;
+    const sourceNoteId = getView?.()?.state.facet(editorSourceNoteId);
+    const isFile = typeof payload === "object" && link.matches(".cm-html-file-link") && sourceNoteId;
+    onHover(isFile ? ({ ...payload, sourceNoteId } as HoverPayload) : payload, rectOf(link));
+  };
+
+  const hideButton = () => {
+    clearTimeout(hiding);
+    button?.remove();
+    button = null;
+  };
+  const hideSoon = () => {
+    clearTimeout(hiding);
+    hiding = setTimeout(hideButton, BUTTON_LINGERS_MS);
+  };
+  const showButton = (element: HTMLElement) => {
+    const view = getView?.();
+    if (!editAlias || !view || view.state.readOnly) return;
+    const link = findLinkAtElement(view, element);
+    if (!link) return;
+    hideButton();
+    const { right, top } = element.getBoundingClientRect();
+    button = buildElement("button", {
+      type: "button",
+      class: "cm-link-alias-edit",
+      title: "Edit link alias",
+      "aria-label": "Edit link alias",
+      text: "✎",
+      style: `left: ${Math.round(right + 6)}px; top: ${Math.round(top - 2)}px`,
+      onPointerenter: () => clearTimeout(hiding),
+      onPointerleave: hideSoon,
+    });
+    button.addEventListener(
+      "mousedown",
+      (event) => {
+        event.preventDefault();
+        event.stopPropagation();
+        hideButton();
+        const current = getView?.();
+        if (current) void editAlias(current, link);
+      },
+      true,
+    );
+    document.body.append(button);
+  };
+
+  root.addEventListener(
+    "pointerover",
+    (event) => {
+      pointerType = event.pointerType;
+    },
+    { capture: true, signal },
+  );
+  root.addEventListener(
+    "mouseover",
+    (event) => {
+      const link = linkOf(event.target);
+      if (pointerType !== "mouse" || !link || link === hovered) return;
+      hovered = link;
+      clearTimeout(preview);
+      showButton(link);
+      if (onHover) preview = setTimeout(() => show(link), PREVIEW_DELAY_MS);
+    },
+    { signal },
+  );
+  root.addEventListener(
+    "mouseout",
+    (event) => {
+      if (!hovered || (event.relatedTarget instanceof Node && hovered.contains(event.relatedTarget))) return;
+      clearTimeout(preview);
+      hovered = null;
+      hideSoon();
+      onHover?._scheduleTopDismiss?.();
+    },
+    { signal },
+  );
+  if (onHover && "ontouchstart" in window) {
+    const stopWaiting = () => {
+      clearTimeout(longPress);
+      wasLongPress = false;
+    };
+    const start = (event: TouchEvent) => {
+      const link = linkOf(event.target);
+      if (!link) return;
+      stopWaiting();
+      longPress = setTimeout(() => {
+        wasLongPress = true;
+        show(link);
+      }, LONG_PRESS_MS);
+    };
+    root.addEventListener("touchstart", start, { passive: true, signal });
+    root.addEventListener("touchmove", stopWaiting, { passive: true, signal });
+    root.addEventListener("touchcancel", stopWaiting, { signal });
+    root.addEventListener(
+      "touchend",
+      (event) => {
+        // The end of a long press is no click.
+        if (wasLongPress) event.preventDefault();
+        stopWaiting();
+      },
+      { signal },
+    );
+  }
+  return () => {
+    listening.abort();
+    clearTimeout(preview);
+    clearTimeout(longPress);
+    hideButton();
+  };
+}
+
+function rectOf(element: Element): AnchorRect {
+  const { top, left, bottom, right, width, height } = element.getBoundingClientRect();
+  return { top, left, bottom, right, width, height };
+}

@@ -1,0 +1,40 @@
+import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-schemes";
+import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
+import { openExternalLink } from "../external-links";
+import { openAssetTarget } from "../open-asset";
+import { isImageTarget } from "../preview/asset-links";
+import { readWikilinkClickDetail, readWikilinkTarget } from "../preview/wikilinks";
+import { parsePdfAnnotationLink } from "./pdf-annotations";
+
+export function stopPress(event: Event): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+/** Tells the page around an element what was pressed. */
+export function tell(element: Element, type: "wikilinkClick" | "tagClick" | "wikilinkReconnect", detail: unknown) {
+  element.dispatchEvent(new CustomEvent(type, { bubbles: true, detail }));
+}
+
+/** Follows a link to a note or a file. False for one that names nothing. */
+export function pressWikilink(root: Element, link: HTMLElement, sourceNoteId: string): boolean {
+  const target = readWikilinkTarget(link);
+  if (!target) return false;
+  if (isImageTarget(target)) void openAssetTarget(target, { sourceNoteId });
+  else tell(root, "wikilinkClick", readWikilinkClickDetail(link, { sourceNoteId }));
+  return true;
+}
+
+/** Follows a link that leads out of the vault, or into a PDF. */
+export function openAddress(address: string): void {
+  if (openPdfLink(address)) return;
+  if (isWebScheme(readOpeningScheme(address))) window.open(address, "_blank", "noopener");
+  else void openExternalLink(address);
+}
+
+/** Opens a PDF where an annotation stands. False for an address that leads to none. */
+export function openPdfLink(address: string): boolean {
+  const link = parsePdfAnnotationLink(address);
+  if (link) shellActions.navigateToPdf?.(link.pdfPath, link.annotationId);
+  return link !== null;
+}

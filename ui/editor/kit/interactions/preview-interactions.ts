@@ -1,0 +1,40 @@
+import { openPdfLink, pressWikilink, stopPress, tell } from "./link-presses";
+
+/** Answers presses on the links and tags of a rendered note. The page hears of them as it does from an editor. */
+export function installPreviewInteractions(
+  root: HTMLElement,
+  { sourceNoteId = "" }: { readonly sourceNoteId?: string } = {},
+): () => void {
+  const press = (event: MouseEvent): boolean => {
+    if (!(event.target instanceof Element)) return false;
+    const link = event.target.closest<HTMLElement>(".md-wikilink");
+    if (link) {
+      if (event.target.closest(".task-link-toggle")) return false;
+      if (event.target.closest(".md-wikilink-reconnect")) {
+        const { wikilinkTarget = "", wikilinkRaw = "", wikilinkBrokenReason = "target" } = link.dataset;
+        tell(link, "wikilinkReconnect", { target: wikilinkTarget, raw: wikilinkRaw, reason: wikilinkBrokenReason });
+        return true;
+      }
+      return pressWikilink(root, link, link.dataset.wikilinkSourceNoteId || sourceNoteId);
+    }
+    const pill = event.target.closest(".md-tag-pill, .md-mention-pill");
+    if (pill && !event.altKey) {
+      tell(root, "tagClick", (pill.textContent ?? "").trim());
+      return true;
+    }
+    const anchor = event.target.closest('a[href^="quimbel-pdf:"]');
+    return anchor !== null && openPdfLink(anchor.getAttribute("href")!);
+  };
+  const listening = new AbortController();
+  const { signal } = listening;
+  root.addEventListener("mousedown", (event) => press(event) && stopPress(event), { capture: true, signal });
+  // The press has opened the document already, and the window itself can't show this address. Keys only click.
+  const click = (event: MouseEvent) => {
+    const anchor = event.target instanceof Element ? event.target.closest('a[href^="quimbel-pdf:"]') : null;
+    if (!anchor) return;
+    event.preventDefault();
+    if (event.detail === 0) openPdfLink(anchor.getAttribute("href")!);
+  };
+  root.addEventListener("click", click, { capture: true, signal });
+  return () => listening.abort();
+}
