@@ -38,7 +38,8 @@ export class SearchIndex implements SearchIndexPort {
   private stopListening: readonly (() => void)[] = [];
   private readonly inlineTags = new Map<string, ReadonlySet<string>>();
   private readonly statusListeners = new Set<(status: SearchIndexStatus) => void>();
-  private readonly readyListeners = new Set<() => void>();
+  /** Its own announcement is no change that the index has to follow. */
+  private isAnnouncing = false;
   private known: {
     readonly data: object;
     readonly generation: number;
@@ -94,12 +95,6 @@ export class SearchIndex implements SearchIndexPort {
     return () => this.statusListeners.delete(listener);
   }
 
-  /** Hears when the index covers the vault: from then on also the tags in all texts are known. */
-  onReady(listener: () => void): () => void {
-    this.readyListeners.add(listener);
-    return () => this.readyListeners.delete(listener);
-  }
-
   pause(paused: boolean): void {
     this.coordinator?.pause(paused);
   }
@@ -144,6 +139,7 @@ export class SearchIndex implements SearchIndexPort {
     this.stopListening = [
       dataLayer.onIndexedDocuments((documents) => this.takeTexts(dataLayer, documents)),
       dataLayer.onVaultChange(() => {
+        if (this.isAnnouncing) return;
         this.forgetGoneNotes(dataLayer);
         coordinator.invalidate();
       }),
@@ -217,7 +213,13 @@ export class SearchIndex implements SearchIndexPort {
     if (status.state === "ready") this.isReady = true;
     if (status.state === "error" || status.state === "paused") this.isReady = false;
     this.publish(status);
-    if (becomesReady) for (const listener of [...this.readyListeners]) listener();
+    if (!becomesReady) return;
+    this.isAnnouncing = true;
+    try {
+      this.ownerLayer?.announceSearchIndex();
+    } finally {
+      this.isAnnouncing = false;
+    }
   }
 
   private restore({ id, revision, tags }: ManifestRecord): void {

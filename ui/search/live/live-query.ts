@@ -4,7 +4,6 @@ import type { VaultChange, VaultIndexChangeEvent } from "../../vault/index/chang
 import type { NoteMeta } from "../../vault/index/records";
 import { getSearchDateContext, subscribeSearchWeekStart } from "../dates/context";
 import { getSearchSourceGeneration } from "../engine/search-vault";
-import { searchIndex } from "../index/installed";
 import { analyzeSearchQuery, type QueryAnalysis } from "../language/analyze";
 import type { SearchDateContext } from "../records/date-groups";
 import type { SearchResult, SearchResultRow } from "../result";
@@ -190,8 +189,6 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
     this.subscriptions = [
       subscribe ? subscribe(this.hearChanges) : getWorkspaceScope().dataLayer?.onVaultChange(this.hearChanges),
       subscribeWeekStart(this.hearWeekStart),
-      // Then the tags in all texts are known.
-      subscribe ? null : searchIndex.onReady(() => this.analysis.bodySensitive && this.schedule()),
     ];
     this.restartInterval();
     void this.start();

@@ -1,5 +1,6 @@
 import { parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
+import { createIndexChangeBatch } from "../index/change-batch";
 import { joinPath, notePath } from "../index/path-rules";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import type { DataLayerInternals } from "./internals";
@@ -23,6 +24,11 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
     getSourceGeneration: () => index.getIndexRevision(),
     getOutgoingLinkTargets: async (noteId) => outgoingLinkTargets(data, noteId),
     onIndexedDocuments: (hook) => index.addIndexedDocumentHook(hook),
+    announceSearchIndex() {
+      const batch = createIndexChangeBatch("search-index");
+      batch.indexChanged = true;
+      index.commitIndexChanges(batch);
+    },
     isOwnWrite: (noteId, modifiedAt) => data.ownWrites.get(noteId)?.lastModified === modifiedAt,
   };
 }

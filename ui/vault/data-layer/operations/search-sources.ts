@@ -20,6 +20,8 @@ export interface SearchSourceOperations {
   getOutgoingLinkTargets(noteId: string): Promise<OutgoingLinkTargets>;
   /** Sees the texts of each batch of changes, and may tell what changed in them. */
   onIndexedDocuments(hook: IndexedDocumentHook): () => void;
+  /** Lets everybody who shows search results look again: the tags in all texts are known from now on. */
+  announceSearchIndex(): void;
   /** Whether the file's time of change is that of this application's own last write. */
   isOwnWrite(noteId: string, modifiedAt: number): boolean;
 }
