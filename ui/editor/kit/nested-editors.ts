@@ -31,9 +31,13 @@ export function nestedEditorExtensions(options: NestedEditorOptions): Extension 
   return factory(options);
 }
 
-/** One line of Markdown inside another editor, such as the cell of a table. */
+/** A small piece of Markdown on its own, such as the cell of a table or a property. */
 export interface InlineEditorOptions {
   readonly linkPolicy?: LinkPolicy | null;
+  /** The text may hold blocks, such as lists. */
+  readonly blockMarkdown?: boolean;
+  /** Undo comes from elsewhere. */
+  readonly hasOwnHistory?: boolean;
   /** Keys that mean something else there. Only the menus of the text hear them first. */
   readonly keys: Extension;
 }

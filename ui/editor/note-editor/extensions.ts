@@ -103,13 +103,17 @@ function nestedExtensions(options: NestedEditorOptions): Extension {
 
 setNestedEditorExtensionsFactory(nestedExtensions);
 
-function inlineExtensions({ linkPolicy = null, keys }: InlineEditorOptions): Extension {
-  const options = { highlight: markdownHighlight, linkPolicy, selectionMenu: "formatting" } as const;
+function inlineExtensions(given: InlineEditorOptions): Extension {
+  const { linkPolicy = null, keys, blockMarkdown = false, hasOwnHistory = false } = given;
+  const options = { highlight: markdownHighlight, blockMarkdown, linkPolicy, selectionMenu: "formatting" } as const;
   const afterMenus = KIT_POSITIONS.indexOf("menuKeys") + 1;
   return [
     buildEditorKitExtensions(options, KIT_POSITIONS.slice(afterMenus)),
     keys,
-    buildEditorKitExtensions(options, KIT_POSITIONS.slice(0, afterMenus)),
+    buildEditorKitExtensions(options, [
+      ...KIT_POSITIONS.slice(0, afterMenus),
+      ...(hasOwnHistory ? (["history"] as const) : []),
+    ]),
   ];
 }
 

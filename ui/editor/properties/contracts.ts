@@ -83,6 +83,8 @@ export interface PropertyEditorHost {
 
 export interface PropertyEditOptions {
   readonly value?: string;
+  /** Its name for a screen reader. */
+  readonly label?: string;
   readonly singleLine?: boolean;
   readonly blockMarkdown?: boolean;
   readonly tagInputMode?: boolean;

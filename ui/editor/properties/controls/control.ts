@@ -1,0 +1,31 @@
+import type { PropertyFieldSpec } from "../../../note/properties/field-spec";
+import type { PropertyControlOptions } from "../contracts";
+
+/** What builds a control: it puts its elements into `container`. */
+export interface ControlRequest {
+  readonly container: HTMLElement;
+  readonly field: PropertyFieldSpec;
+  readonly value: unknown;
+  readonly onChange: (value: unknown) => void;
+  readonly options: PropertyControlOptions;
+  /** The control's name for a screen reader. */
+  readonly name: string;
+}
+
+/** The control of one type of property. */
+export interface PropertyControl {
+  /** Shows another value without telling anybody. */
+  update(value: unknown): void;
+  focus(): void;
+  destroy(): void;
+  /** Hands over what was typed and isn't handed over yet. */
+  commit?(): unknown;
+  isComposing?(): boolean;
+  focusRange?(from: number, to?: number): void;
+}
+
+export type CreateControl = (request: ControlRequest) => PropertyControl;
+
+export function textOf(value: unknown): string {
+  return value === null || value === undefined ? "" : String(value);
+}

@@ -1,0 +1,151 @@
+import { buildElement } from "../../../shell/kit/build-element";
+import { getSettings } from "../../../vault/settings/settings";
+import { formatDateTime, toInputDateTime, toStoredDateTime } from "../date-times";
+import { formatFieldDate } from "../field-values";
+import { type ControlRequest, type CreateControl, type PropertyControl, textOf } from "./control";
+
+/** The plain date input of the system. */
+export const createDateControl: CreateControl = (request) => {
+  const { container, field, value, onChange, name } = request;
+  const input = buildElement("input", {
+    type: "date",
+    class: "prop-date-input",
+    placeholder: field.placeholder,
+    "aria-label": name,
+  });
+  container.append(input);
+  const show = (next: unknown) => {
+    input.value = textOf(next).slice(0, 10);
+  };
+  show(value);
+  const commit = commitWhenDone(input, request, (text) => onChange(text === "" ? undefined : text));
+  return { update: show, commit, focus: () => input.focus(), destroy: () => leave(commit, input) };
+};
+
+/** A date in words. Under the keyboard it turns into the date input. */
+export const createFormattedDateControl: CreateControl = (request) => {
+  const { field, onChange } = request;
+  return createWordedDate(request, {
+    type: "date",
+    className: "prop-formatted-date",
+    emptyText: "No date",
+    toInput: (value) => textOf(value).slice(0, 10),
+    describe: (value) => formatFieldDate(field, value),
+    take(text) {
+      onChange(text);
+      return text;
+    },
+  });
+};
+
+export const createDateTimeControl: CreateControl = (request) =>
+  createWordedDate(request, {
+    type: "datetime-local",
+    className: "prop-formatted-date prop-datetime",
+    emptyText: "Not set",
+    toInput: toInputDateTime,
+    describe: (value) => formatDateTime(value, getSettings().general),
+    take(text, before) {
+      const stored = toStoredDateTime(text, before);
+      request.onChange(stored);
+      return stored;
+    },
+  });
+
+interface WordedDate {
+  readonly type: "date" | "datetime-local";
+  readonly className: string;
+  readonly emptyText: string;
+  readonly toInput: (value: unknown) => string;
+  readonly describe: (value: unknown) => string;
+  /** Hands over the input's text. The answer is the value as it is stored. */
+  readonly take: (text: string, before: unknown) => string;
+}
+
+function createWordedDate(request: ControlRequest, kind: WordedDate): PropertyControl {
+  const { container, name } = request;
+  let value = request.value;
+  const display = buildElement("span", { class: "prop-date-display", "aria-hidden": "true" });
+  const input = buildElement("input", { type: kind.type, class: "prop-date-hidden", "aria-label": name });
+  const box = buildElement(
+    "div",
+    {
+      class: kind.className,
+      onClick: () => {
+        input.focus();
+        try {
+          input.showPicker();
+        } catch {
+          // Without a picker the date is typed.
+        }
+      },
+    },
+    display,
+    input,
+  );
+  container.append(box);
+  show(value);
+
+  function show(next: unknown): void {
+    value = next;
+    input.value = kind.toInput(next);
+    const text = textOf(next) === "" ? "" : kind.describe(next);
+    display.textContent = text || kind.emptyText;
+    box.classList.toggle("prop-date-empty", text === "");
+  }
+
+  const commit = commitWhenDone(input, request, (text) => show(kind.take(text, value)));
+  return { update: show, commit, focus: () => input.focus(), destroy: () => leave(commit, box) };
+}
+
+/**
+ * A date that is typed changes with every digit: the year 2026 begins as the year 2. So what is typed counts when the
+ * field is left or on Enter, and what is picked counts at once.
+ */
+function commitWhenDone(
+  input: HTMLInputElement,
+  { options }: Pick<ControlRequest, "options">,
+  take: (text: string) => void,
+): () => void {
+  let isTyping = false;
+  let pending = false;
+  let before = input.value;
+  const commit = () => {
+    isTyping = false;
+    if (!pending) return;
+    pending = false;
+    take(input.value);
+  };
+  input.addEventListener("focus", () => {
+    before = input.value;
+  });
+  input.addEventListener("pointerdown", () => {
+    isTyping = false;
+  });
+  input.addEventListener("change", () => {
+    pending = true;
+    if (!isTyping) commit();
+  });
+  input.addEventListener("blur", commit);
+  input.addEventListener("keydown", (event) => {
+    isTyping = true;
+    if (event.key === "Enter") {
+      event.preventDefault();
+      commit();
+      options.onCommit?.();
+    } else if (event.key === "Escape" && pending) {
+      event.preventDefault();
+      event.stopPropagation();
+      pending = false;
+      input.value = before;
+      options.onCancel?.();
+    }
+  });
+  return commit;
+}
+
+/** A date that was typed just before is kept. */
+function leave(commit: () => void, element: HTMLElement): void {
+  commit();
+  element.remove();
+}

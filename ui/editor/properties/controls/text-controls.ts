@@ -1,0 +1,101 @@
+import { buildElement } from "../../../shell/kit/build-element";
+import { editorServices } from "../../kit/services";
+import { createTagInput } from "../../kit/tag-input";
+import { formatTagListText, parseTagListText } from "../../kit/tag-list";
+import { createPropertyField } from "../property-field";
+import { type CreateControl, textOf } from "./control";
+import { createTypedInput } from "./typed-input";
+
+/** Text that shows as Markdown in a row of its own; within a line of text it is a plain input. */
+export const createTextControl: CreateControl = (request) => {
+  const { container, field, value, onChange, options, name } = request;
+  if (options.renderer === "inline" || options.renderer === "creation") {
+    const input = createInput(request, "prop-inline-text-input");
+    return createTypedInput({
+      input,
+      value,
+      options,
+      show: textOf,
+      take(text) {
+        onChange(text);
+        return text;
+      },
+    });
+  }
+  const textField = createPropertyField({
+    host: options.host!,
+    value,
+    placeholder: field.placeholder,
+    singleLine: true,
+    ytext: options.getYText?.(field.key) ?? null,
+    sourceNoteId: options.sourceNoteId,
+    ariaLabel: name,
+    onHoverWikilink: options.onHoverWikilink,
+    onCommit: onChange,
+    onCancel: options.onCancel,
+  });
+  container.append(textField.el);
+  return {
+    update: (next) => textField.setValue(next),
+    focus: () => textField.el.focus(),
+    focusRange: (from, to) => textField.focusRange(from, to),
+    destroy: () => textField.destroy(),
+  };
+};
+
+export const createTagsControl: CreateControl = (request) => {
+  const { container, field, value, onChange, options } = request;
+  const placeholder = field.placeholder || "Add tags...";
+  if (options.renderer === "inline" || options.renderer === "creation") {
+    const input = createInput(request, "prop-inline-tags-input", placeholder);
+    return createTypedInput({
+      input,
+      value,
+      options,
+      show: (tags) => formatTagListText(tagsOf(tags)),
+      take(text) {
+        const tags = parseTagListText(text);
+        onChange(tags);
+        return formatTagListText(tags);
+      },
+    });
+  }
+  let known: readonly string[] = [];
+  const tagInput = createTagInput({
+    value: tagsOf(value),
+    placeholder,
+    onChange: (tags) => onChange([...tags]),
+    suggestions: () => known,
+  });
+  tagInput.el.addEventListener("focusin", () => {
+    const tags = editorServices().tags?.();
+    tags?.listTagsWithCounts().then(
+      (counts) => {
+        known = counts.map(({ tag }) => tag);
+      },
+      () => {},
+    );
+  });
+  container.append(tagInput.el);
+  return {
+    commit: () => void tagInput.getValue(),
+    update: (tags) => tagInput.setValue(tagsOf(tags)),
+    focus: () => tagInput.focusRange(),
+    focusRange: (from, to) => tagInput.focusRange(from, to),
+    destroy: () => tagInput.destroy(),
+  };
+};
+
+function tagsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.map(String) : parseTagListText(value);
+}
+
+function createInput(
+  { container, field, name }: Parameters<CreateControl>[0],
+  className: string,
+  placeholder = field.placeholder,
+): HTMLInputElement {
+  const input = buildElement("input", { type: "text", class: className, placeholder, "aria-label": name });
+  container.append(input);
+  return input;
+}

@@ -1,0 +1,70 @@
+import type { PropertyControlOptions } from "../contracts";
+import type { PropertyControl } from "./control";
+
+export interface TypedInputOptions {
+  readonly input: HTMLInputElement;
+  readonly value: unknown;
+  readonly options: Pick<PropertyControlOptions, "onCommit" | "onCancel">;
+  /** What the input shows of a value. */
+  readonly show: (value: unknown) => string;
+  /** Hands over what was typed. The answer is the text to show from now on, or null when it was refused. */
+  readonly take: (text: string) => string | null;
+  /** What was typed is gone, and with it whatever was wrong with it. */
+  readonly onReset?: () => void;
+}
+
+/** An input that hands over its text on Enter and when it is left, and takes it back on Escape. */
+export function createTypedInput(request: TypedInputOptions): PropertyControl {
+  const { input, options, show, take, onReset } = request;
+  let committed = show(request.value);
+  let isTyped = false;
+  let isComposing = false;
+  input.value = committed;
+  input.addEventListener("input", () => {
+    isTyped = true;
+  });
+  input.addEventListener("compositionstart", () => {
+    isComposing = true;
+  });
+  input.addEventListener("compositionend", () => {
+    isComposing = false;
+  });
+  input.addEventListener("blur", commit);
+  input.addEventListener("keydown", (event) => {
+    if (isComposing || event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+    event.preventDefault();
+    if (event.key === "Enter") {
+      commit();
+      // What was refused stays in the field, to be mended.
+      if (isTyped) return;
+      input.blur();
+      options.onCommit?.();
+      return;
+    }
+    reset(committed);
+    input.blur();
+    options.onCancel?.();
+  });
+
+  function commit(): void {
+    if (isComposing || (!isTyped && input.value === committed)) return;
+    const text = take(input.value);
+    if (text === null) return;
+    reset(text);
+  }
+
+  function reset(text: string): void {
+    committed = text;
+    input.value = text;
+    isTyped = false;
+    onReset?.();
+  }
+
+  return {
+    commit,
+    isComposing: () => isComposing,
+    update: (value) => reset(show(value)),
+    focus: () => input.focus(),
+    destroy: () => input.remove(),
+  };
+}

@@ -1,0 +1,35 @@
+import { type DateDisplaySettings, formatViewDate } from "../../search/records/date-display";
+
+const DAY = /^\d{4}-\d{2}-\d{2}$/;
+const WITH_ZONE = /(?:Z|[+-]\d{2}:?\d{2})$/i;
+
+/** A stored time as a date-time input takes it, on the clock of this device; empty for anything else. */
+export function toInputDateTime(value: unknown): string {
+  const text = typeof value === "string" ? value.trim() : "";
+  if (DAY.test(text)) return `${text}T00:00`;
+  if (!/^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}/.test(text)) return "";
+  if (!WITH_ZONE.test(text)) return text.slice(0, 16).replace(" ", "T");
+  const date = new Date(text);
+  return Number.isNaN(date.getTime()) ? "" : localText(date);
+}
+
+/** What an input gives, in the form of the value it replaces: an instant stays one, a local time stays local. */
+export function toStoredDateTime(input: string, before: unknown): string {
+  if (input === "") return "";
+  const hadZone = typeof before === "string" && before.length > 10 && WITH_ZONE.test(before.trim());
+  return hadZone ? new Date(input).toISOString() : input.slice(0, 16);
+}
+
+/** A stored time as people read it; a day without a time has none. */
+export function formatDateTime(value: unknown, settings: DateDisplaySettings): string {
+  const input = toInputDateTime(value);
+  if (input === "") return value ? String(value) : "";
+  const day = formatViewDate(input.slice(0, 10), settings);
+  return DAY.test(String(value).trim()) ? day : `${day} ${input.slice(11, 16)}`;
+}
+
+function localText(date: Date): string {
+  const pad = (number: number, length = 2) => String(number).padStart(length, "0");
+  const day = [pad(date.getFullYear(), 4), pad(date.getMonth() + 1), pad(date.getDate())].join("-");
+  return `${day}T${pad(date.getHours())}:${pad(date.getMinutes())}`;
+}

@@ -1,0 +1,131 @@
+import type { PropertyFieldType } from "../../note/properties/field-spec";
+import { buildElement } from "../../shell/kit/build-element";
+import type { CreatePropertyControlAdapter, PropertyControlOptions } from "./contracts";
+import { createCheckboxControl, createListSelectControl, createSelectControl } from "./controls/choice-controls";
+import type { CreateControl } from "./controls/control";
+import { createDateControl, createDateTimeControl, createFormattedDateControl } from "./controls/date-controls";
+import { createListControl } from "./controls/list-control";
+import { createNumberControl } from "./controls/number-control";
+import { createImageControl, createReferenceControl } from "./controls/reference-controls";
+import {
+  createCalculatedControl,
+  createHabitScheduleControl,
+  createReadOnlyControl,
+  createRepeatControl,
+} from "./controls/shown-controls";
+import { createTagsControl, createTextControl } from "./controls/text-controls";
+import "./controls.css";
+
+const CONTROLS: Readonly<Record<PropertyFieldType, CreateControl>> = {
+  text: createTextControl,
+  wikitext: createTextControl,
+  select: createSelectControl,
+  "list-select": createListSelectControl,
+  date: createDateControl,
+  "formatted-date": createFormattedDateControl,
+  datetime: createDateTimeControl,
+  number: createNumberControl,
+  tags: createTagsControl,
+  checkbox: createCheckboxControl,
+  list: createListControl,
+  reference: createReferenceControl,
+  image: createImageControl,
+  calculated: createCalculatedControl,
+  repeat: createRepeatControl,
+  "habit-schedule": createHabitScheduleControl,
+  icon: createReadOnlyControl,
+};
+
+const FOCUSABLE = "input, select, textarea, button, [tabindex]";
+let lastErrorNumber = 0;
+
+/** Puts the control of a property into the page: the one that fits its type, with a place for what is wrong. */
+export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
+  container,
+  field,
+  value,
+  onChange,
+  given = {},
+) => {
+  const isInline = given.renderer === "inline";
+  const isReadOnly = Boolean(field.readOnly || given.readOnly);
+  lastErrorNumber += 1;
+  const error = buildElement("span", {
+    id: `property-control-error-${lastErrorNumber}`,
+    class: "property-control-error",
+    role: "alert",
+    hidden: true,
+  });
+  const el = buildElement("div", {
+    class: isInline ? "property-control-adapter property-control-adapter--inline" : "property-control-adapter",
+    // Inside a note it is no part of the text.
+    contenteditable: "false",
+    "aria-readonly": isReadOnly ? "true" : undefined,
+  });
+  container.append(el);
+  let isDestroyed = false;
+
+  const options: PropertyControlOptions = { ...given, onError: setError };
+  const create = isReadOnly ? readOnlyControlOf(field.type) : (CONTROLS[field.type] ?? createTextControl);
+  const control = create({
+    container: el,
+    field,
+    value,
+    onChange: (next) => onChange?.(field.key, next),
+    options,
+    name: given.ariaLabel || field.label || field.key,
+  });
+  el.append(error);
+  if (isInline && given.onNavigate) el.addEventListener("keydown", moveOn, true);
+
+  function moveOn(event: KeyboardEvent): void {
+    if (event.key !== "Tab" || event.isComposing || control.isComposing?.()) return;
+    event.preventDefault();
+    control.commit?.();
+    given.onNavigate?.(event.shiftKey ? -1 : 1);
+  }
+
+  function setError(problem: Error | null): void {
+    error.textContent = problem?.message ?? "";
+    error.hidden = !problem;
+    el.classList.toggle("property-control-adapter--error", problem !== null);
+    for (const element of [el, ...el.querySelectorAll(FOCUSABLE)]) {
+      if (problem) {
+        element.setAttribute("aria-invalid", "true");
+        element.setAttribute("aria-errormessage", error.id);
+      } else {
+        element.removeAttribute("aria-invalid");
+        element.removeAttribute("aria-errormessage");
+      }
+    }
+    given.onError?.(problem);
+  }
+
+  function update(next: unknown): void {
+    if (!isDestroyed) control.update(next);
+  }
+
+  function destroy(): void {
+    if (isDestroyed) return;
+    isDestroyed = true;
+    control.destroy();
+    el.remove();
+  }
+
+  return {
+    el,
+    update,
+    setValue: update,
+    commit: () => control.commit?.(),
+    focus: () => control.focus(),
+    ...(control.focusRange && { focusRange: control.focusRange }),
+    setError,
+    destroy,
+    cleanup: destroy,
+  };
+};
+
+/** A formula's result shows its own errors, whoever may edit the note. */
+function readOnlyControlOf(type: PropertyFieldType): CreateControl {
+  return type === "calculated" ? createCalculatedControl : createReadOnlyControl;
+}

@@ -1,0 +1,253 @@
+import { EditorState, type Extension, Prec, Transaction } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
+import { inlineEditorExtensions } from "../kit/nested-editors";
+import { editorLinkPolicy, editorPropertyPort, editorSourceNoteId, editorTagInputMode } from "../kit/state-values";
+import { editSharedText } from "../note-editor/shared-text";
+import type { PropertyEdit, PropertyEditOptions, PropertyEditorHost, PropertyEditorHostOptions } from "./contracts";
+import { openFieldLayer } from "./field-layer";
+import { installValueInteractions } from "./value-interactions";
+import "./property-editor.css";
+
+/** A pause in typing this long commits the text. */
+const COMMIT_DELAY_MS = 400;
+/** Surfaces that an editor opens beside itself. It isn't left while the focus is in one. */
+const OWN_SURFACES = ".kit-popover, .quimbel-color-picker, .cm-tooltip";
+
+/**
+ * The one small editor of a surface. It stands in whichever value is being edited, so that hundreds of values cost
+ * no editor. The note editor must have been loaded.
+ */
+export function createPropertyEditorHost(options: PropertyEditorHostOptions = {}): PropertyEditorHost {
+  return new EditorHost(options);
+}
+
+/** What is being edited now. */
+interface ActiveEdit {
+  readonly target: HTMLElement;
+  readonly options: PropertyEditOptions;
+  readonly view: EditorView;
+  readonly endings: readonly (() => void)[];
+  /** The text that was committed last. */
+  committed: string;
+  timer: ReturnType<typeof setTimeout> | undefined;
+}
+
+class EditorHost implements PropertyEditorHost {
+  private active: ActiveEdit | null = null;
+  private isDestroyed = false;
+  private readonly listeners = new AbortController();
+
+  constructor(private readonly options: PropertyEditorHostOptions) {
+    const { signal } = this.listeners;
+    const keep = () => document.visibilityState === "hidden" && this.flush();
+    document.addEventListener("visibilitychange", keep, { signal });
+    window.addEventListener("pagehide", () => this.flush(), { signal });
+  }
+
+  attach(target: HTMLElement, options: PropertyEditOptions): PropertyEdit {
+    if (this.isDestroyed) throw new Error("PropertyEditorHost is destroyed");
+    this.detach();
+    const text = options.ytext ? options.ytext.toString() : (options.value ?? "");
+    const view = new EditorView({
+      parent: target,
+      state: EditorState.create({
+        doc: text,
+        selection: { anchor: text.length },
+        extensions: this.extensionsFor(options),
+      }),
+    });
+    const interactions = installValueInteractions(view.dom, {
+      sourceNoteId: options.sourceNoteId,
+      onHoverWikilink: this.options.onHoverWikilink,
+    });
+    const leaveKeys = hasOpenKeyLayer() ? openFieldLayer(target, target) : () => {};
+    const edit: ActiveEdit = {
+      target,
+      options,
+      view,
+      endings: [interactions, leaveKeys],
+      committed: text,
+      timer: undefined,
+    };
+    this.active = edit;
+    placeCaret(view, options);
+    const host = this;
+    return {
+      get value() {
+        return view.state.doc.toString();
+      },
+      focusRange: (from, to) => selectRange(view, from, to),
+      detach(ending) {
+        if (host.active === edit) host.detach(ending);
+      },
+    };
+  }
+
+  detach({ commit = true }: { readonly commit?: boolean } = {}): void {
+    const edit = this.active;
+    if (!edit) return;
+    if (commit) this.flush();
+    else tell(edit.options.onCancel);
+    // What was called may have moved on already.
+    if (this.active === edit) this.tearDown(edit);
+  }
+
+  flush(): void {
+    const edit = this.active;
+    if (!edit) return;
+    clearTimeout(edit.timer);
+    const text = edit.view.state.doc.toString();
+    if (edit.options.ytext || text === edit.committed) return;
+    edit.committed = text;
+    tell(() => edit.options.onCommit(text));
+  }
+
+  isActive(target: HTMLElement): boolean {
+    return this.active?.target === target;
+  }
+
+  destroy(): void {
+    this.detach();
+    this.isDestroyed = true;
+    this.listeners.abort();
+  }
+
+  private tearDown(edit: ActiveEdit): void {
+    clearTimeout(edit.timer);
+    this.active = null;
+    for (const end of edit.endings) end();
+    edit.view.destroy();
+    tell(edit.options.onDetached);
+  }
+
+  /** Ends an edit by a key. The keyboard goes back to the field that it came from. */
+  private endByKey(edit: ActiveEdit, commit: boolean): void {
+    const field = edit.target.closest<HTMLElement>('[tabindex="0"]');
+    this.detach({ commit });
+    if (document.activeElement === document.body) field?.focus();
+  }
+
+  private extensionsFor(options: PropertyEditOptions): Extension {
+    const { singleLine = false, blockMarkdown = false, ytext, label = "Value" } = options;
+    const linkPolicy = this.options.linkPolicy ?? null;
+    const editOf = (view: EditorView) => (this.active?.view === view ? this.active : null);
+    return [
+      inlineEditorExtensions({
+        linkPolicy,
+        blockMarkdown,
+        hasOwnHistory: Boolean(ytext),
+        // After the menus of the text, before its commands.
+        keys: Prec.high(
+          EditorView.domEventHandlers({
+            keydown: (event, view) => {
+              const edit = editOf(view);
+              return edit !== null && !event.isComposing && !view.composing && this.takeKey(event, edit);
+            },
+          }),
+        ),
+      }),
+      ytext ? [EditorState.lineSeparator.of("\n"), editSharedText(ytext)] : [],
+      editorLinkPolicy.of(linkPolicy),
+      editorSourceNoteId.of(options.sourceNoteId || null),
+      editorPropertyPort.of(options.propertyPort ?? this.options.propertyPort ?? null),
+      editorTagInputMode.of(options.tagInputMode ?? false),
+      EditorView.editorAttributes.of({ class: "prop-editor" }),
+      EditorView.contentAttributes.of({
+        "aria-label": label,
+        "aria-multiline": String(!singleLine),
+        spellcheck: "true",
+      }),
+      singleLine ? oneLine : [],
+      EditorView.updateListener.of(({ docChanged, view, state }) => {
+        const edit = docChanged ? editOf(view) : null;
+        if (!edit) return;
+        options.onChange?.(state.doc.toString());
+        if (ytext) return;
+        clearTimeout(edit.timer);
+        edit.timer = setTimeout(() => this.active === edit && this.flush(), COMMIT_DELAY_MS);
+      }),
+      EditorView.domEventHandlers({
+        blur: (_, view) => {
+          setTimeout(() => {
+            const edit = editOf(view);
+            const focused = document.activeElement;
+            if (edit && !view.dom.contains(focused) && !focused?.closest(OWN_SURFACES)) this.detach();
+          });
+        },
+      }),
+    ];
+  }
+
+  private takeKey(event: KeyboardEvent, edit: ActiveEdit): boolean {
+    const { singleLine = false, onEnter, onTab } = edit.options;
+    if (event.key === "Tab") return singleLine && onTab?.(event, edit.view) === true;
+    const isEnter = event.key === "Enter" && !event.shiftKey && singleLine;
+    if (!isEnter && event.key !== "Escape") return false;
+    // Whatever holds the field has its own use for these keys.
+    event.stopPropagation();
+    if (isEnter && onEnter?.(event, edit.view)) return true;
+    this.endByKey(edit, isEnter);
+    return true;
+  }
+}
+
+/** Whatever a key or a command tries, a person adds no line. Text that came with several keeps them. */
+const oneLine: Extension = [
+  EditorView.clipboardInputFilter.of((text) => text.trim().replace(/\s*\n\s*/g, " ")),
+  EditorState.transactionFilter.of((transaction) => {
+    const isOwn = transaction.docChanged && transaction.annotation(Transaction.userEvent) !== undefined;
+    return isOwn && transaction.newDoc.lines > transaction.startState.doc.lines ? [] : transaction;
+  }),
+];
+
+function placeCaret(view: EditorView, { selectionRange, caretCoords }: PropertyEditOptions): void {
+  if (selectionRange) {
+    selectRange(view, selectionRange.from, selectionRange.to);
+    return;
+  }
+  const position = caretCoords ? view.posAtCoords(caretCoords) : null;
+  if (position !== null) view.dispatch({ selection: { anchor: position } });
+  view.focus();
+}
+
+function selectRange(view: EditorView, from: number, to = from): void {
+  const { length } = view.state.doc;
+  const anchor = Math.max(0, Math.min(from, length));
+  view.dispatch({ selection: { anchor, head: Math.max(anchor, Math.min(to, length)) }, scrollIntoView: true });
+  view.focus();
+}
+
+/** A page that fails to take a text must not leave the editor half open. */
+function tell(listener: (() => void) | undefined): void {
+  try {
+    listener?.();
+  } catch (error) {
+    console.error("[properties] an edited value could not be handed over:", error);
+  }
+}
+
+export interface InlineCellCallbacks
+  extends Pick<
+    PropertyEditOptions,
+    "onCommit" | "onCancel" | "onEnter" | "onTab" | "onDetached" | "sourceNoteId" | "propertyPort" | "label"
+  > {}
+
+/** Edits the text of a table cell or of a block in a note's header. The press that began it places the caret. */
+export function attachInlineCellEditor(
+  host: PropertyEditorHost,
+  value: string,
+  cell: HTMLElement,
+  callbacks: InlineCellCallbacks,
+  press?: MouseEvent | null,
+  options: Pick<PropertyEditOptions, "singleLine" | "blockMarkdown" | "tagInputMode"> = {},
+): PropertyEdit {
+  cell.classList.add("quimbel-inline-cell-cm");
+  return host.attach(cell, {
+    singleLine: true,
+    ...options,
+    ...callbacks,
+    value,
+    ...(press && { caretCoords: { x: press.clientX, y: press.clientY } }),
+  });
+}

@@ -1,0 +1,170 @@
+import { shortestFolderQualifier } from "../../note/links/wikilinks";
+import { getSearchDateContext } from "../../search/dates/context";
+import { searchVault } from "../../search/engine/search-vault";
+import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { isImageTarget, openLinkData } from "../kit/preview/asset-links";
+
+/** A note or picture to choose. */
+export interface ReferenceCandidate {
+  readonly id: string;
+  readonly title: string;
+  /** The folder in the vault; empty at its root. */
+  readonly subdir: string;
+  readonly filename: string;
+  /** Only of pictures. */
+  readonly path?: string;
+}
+
+const DEFAULT_QUERY = "type:note";
+const CACHE_LIFETIME_MS = 10_000;
+const ALL = 1_000_000;
+
+interface CachedCandidates {
+  readonly candidates: readonly ReferenceCandidate[];
+  readonly loadedAt: number;
+}
+
+const cache = new Map<string, CachedCandidates>();
+const loading = new Map<string, Promise<readonly ReferenceCandidate[]>>();
+
+/** The notes that a search finds, shared for a moment by all who ask the same. `signal` ends only the caller's wait. */
+export async function loadReferenceCandidates(
+  query: string,
+  { signal }: { readonly signal?: AbortSignal } = {},
+): Promise<readonly ReferenceCandidate[]> {
+  signal?.throwIfAborted();
+  const scope = getWorkspaceScope();
+  const { timeZone, weekStart } = getSearchDateContext();
+  const text = query.trim() || DEFAULT_QUERY;
+  // Another state of the vault has other notes.
+  const generation = scope.dataLayer?.getSourceGeneration() ?? 0;
+  const key = JSON.stringify([scope.workspaceKey, scope.epoch, generation, timeZone, weekStart, text]);
+  const known = cache.get(key);
+  if (known && performance.now() - known.loadedAt < CACHE_LIFETIME_MS) return known.candidates;
+  let load = loading.get(key);
+  if (!load) {
+    load = searchReferenceCandidates(text).then((candidates) => {
+      for (const [old, { loadedAt }] of cache) {
+        if (performance.now() - loadedAt >= CACHE_LIFETIME_MS) cache.delete(old);
+      }
+      cache.set(key, { candidates, loadedAt: performance.now() });
+      return candidates;
+    });
+    loading.set(key, load);
+    const forget = () => loading.delete(key);
+    load.then(forget, forget);
+  }
+  return signal ? abortable(load, signal) : load;
+}
+
+async function searchReferenceCandidates(query: string): Promise<readonly ReferenceCandidate[]> {
+  const { results, error } = await searchVault(query, {
+    limit: ALL,
+    offset: 0,
+    includeBare: false,
+    includeAssets: false,
+    dateContext: getSearchDateContext(),
+  });
+  if (error) throw new Error("The search for notes failed.");
+  return results.map(({ id, title, subdir, filename }) => ({ id, title, subdir, filename }));
+}
+
+function abortable<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(signal.reason);
+    signal.addEventListener("abort", abort, { once: true });
+    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", abort));
+  });
+}
+
+/** The vault's pictures, by name. */
+export async function loadImageCandidates(): Promise<readonly ReferenceCandidate[]> {
+  const assets = (await getWorkspaceScope().dataLayer?.listAssets()) ?? [];
+  return assets
+    .filter(({ filename }) => isImageTarget(filename))
+    .map(({ path, subdir, filename }) => ({ id: path, title: filename, subdir, filename, path }))
+    .sort((a, b) => compareNames.compare(a.title, b.title));
+}
+
+const compareNames = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
+
+interface ImageFile {
+  readonly path?: string;
+  readonly filename?: string;
+  readonly subdir?: string;
+}
+
+/** What an image property stores: the file's name, with as much of its folder as tells it from its namesakes. */
+export function imageReferenceValue(asset: ImageFile, all: readonly ImageFile[]): string {
+  const name = nameOf(asset);
+  const others = all.filter((other) => other.path !== asset.path && nameOf(other).toLowerCase() === name.toLowerCase());
+  const folder =
+    others.length > 0
+      ? shortestFolderQualifier(
+          { subdir: asset.subdir ?? "" },
+          others.map(({ subdir = "" }) => ({ subdir })),
+        )
+      : null;
+  return folder ? `${folder}/${name}` : name;
+}
+
+function nameOf({ filename, path = "" }: ImageFile): string {
+  return filename || path.slice(path.lastIndexOf("/") + 1);
+}
+
+/** Where the picture that an image property names lies. A name that fits no file is given back. */
+export function imageValuePath(value: string): string {
+  const found = openLinkData()?.resolveAssetSync?.(value);
+  return found?.state === "found" ? found.path : value;
+}
+
+/** The texts of candidates in lower case, made once for each list. */
+const searched = new WeakMap<readonly ReferenceCandidate[], readonly string[]>();
+
+function searchedTitles(candidates: readonly ReferenceCandidate[]): readonly string[] {
+  let titles = searched.get(candidates);
+  if (!titles) {
+    titles = candidates.map(({ title }) => title.toLocaleLowerCase());
+    searched.set(candidates, titles);
+  }
+  return titles;
+}
+
+/**
+ * The candidates that hold all words of the text, those first whose title begins with it, then those in which a word
+ * does. Within each kind they keep their order, so that many thousand are filtered at once.
+ */
+export function filterReferenceCandidates(
+  candidates: readonly ReferenceCandidate[],
+  text: string,
+  limit = Number.POSITIVE_INFINITY,
+): readonly ReferenceCandidate[] {
+  const query = text.trim().toLocaleLowerCase();
+  if (query === "") return candidates.length > limit ? candidates.slice(0, limit) : candidates;
+  const words = query.split(/\s+/);
+  const titles = searchedTitles(candidates);
+  const found: ReferenceCandidate[][] = [[], [], [], [], []];
+  candidates.forEach((candidate, index) => {
+    const title = titles[index]!;
+    const at = title.indexOf(query);
+    if (at >= 0) found[title === query ? 0 : at === 0 ? 1 : isWordStart(title, at) ? 2 : 3]!.push(candidate);
+    else if (holdsWords(`${candidate.subdir.toLocaleLowerCase()}/${title}`, words)) found[4]!.push(candidate);
+  });
+  return found.flat().slice(0, limit);
+}
+
+function isWordStart(title: string, at: number): boolean {
+  return /[^\p{L}\p{N}]/u.test(title[at - 1]!);
+}
+
+function holdsWords(text: string, words: readonly string[]): boolean {
+  return words.every((word) => text.includes(word));
+}
+
+/** The titles that several candidates share, in lower case. Only their folders tell these apart. */
+export function sharedTitles(candidates: readonly ReferenceCandidate[]): ReadonlySet<string> {
+  const seen = new Set<string>();
+  const shared = new Set<string>();
+  for (const title of searchedTitles(candidates)) (seen.has(title) ? shared : seen).add(title);
+  return shared;
+}

@@ -1,0 +1,81 @@
+import { buildElement } from "../../shell/kit/build-element";
+import { linkTargetForNote } from "../kit/block-links/link-text";
+import { openLinkData } from "../kit/preview/asset-links";
+import { createTaskLinkToggle, findNoteMeta, setWikilinkTaskState, taskStateOfMeta } from "../kit/preview/task-links";
+import type { HoverWikilink } from "./contracts";
+import { imageValuePath } from "./reference-candidates";
+import { installValueInteractions } from "./value-interactions";
+
+export interface ReferenceDisplay {
+  readonly el: HTMLElement;
+  destroy(): void;
+}
+
+/** The note that a reference names, as a link. */
+export function createReferenceDisplay(options: {
+  readonly value: unknown;
+  readonly onHoverWikilink?: HoverWikilink;
+}): ReferenceDisplay {
+  const { value, onHoverWikilink } = options;
+  const el = buildElement("span", { class: "reference-display md" });
+  if (typeof value === "string" && value !== "") el.append(createNoteLink(value));
+  return { el, destroy: installValueInteractions(el, { onHoverWikilink }) };
+}
+
+function createNoteLink(noteId: string): HTMLElement {
+  const data = openLinkData();
+  const meta = findNoteMeta(data, noteId);
+  const kind = { "data-wikilink-kind": "note", "data-wikilink-resolvable": "true" };
+  if (!meta) {
+    return buildElement("span", {
+      class: "md-wikilink md-wikilink--broken",
+      ...kind,
+      "data-wikilink-target": "",
+      "data-wikilink-raw": "",
+      "data-wikilink-broken-reason": "target",
+      title: "Referenced file no longer exists",
+      text: "Missing file",
+    });
+  }
+  const target = linkTargetForNote(meta);
+  const link = buildElement("span", {
+    class: "md-wikilink",
+    ...kind,
+    "data-wikilink-target": target,
+    "data-wikilink-note-target": target,
+    "data-wikilink-raw": target,
+    "data-wikilink-note-id": noteId,
+    title: meta.title,
+    text: meta.title,
+  });
+  const task = taskStateOfMeta(meta);
+  if (task) {
+    setWikilinkTaskState(link, task);
+    link.prepend(createTaskLinkToggle(task, { dataModule: data }));
+  }
+  return link;
+}
+
+/** The file that an image property names, as a link. */
+export function createImageReferenceDisplay({ value }: { readonly value: unknown }): ReferenceDisplay {
+  const el = buildElement("span", { class: "reference-display image-reference-display md" });
+  if (typeof value === "string" && value !== "") {
+    const path = imageValuePath(value);
+    el.append(
+      buildElement("span", {
+        class: "md-wikilink",
+        "data-wikilink-kind": "asset",
+        "data-wikilink-resolvable": "true",
+        "data-wikilink-target": path,
+        "data-wikilink-raw": path,
+        title: path,
+        text: imageDisplayName(path),
+      }),
+    );
+  }
+  return { el, destroy: installValueInteractions(el) };
+}
+
+export function imageDisplayName(path: string): string {
+  return path.slice(path.lastIndexOf("/") + 1) || path;
+}

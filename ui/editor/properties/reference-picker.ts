@@ -1,0 +1,392 @@
+import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
+import type { HoverWikilink } from "./contracts";
+import { type Dropdown, openDropdown } from "./dropdown";
+import {
+  filterReferenceCandidates,
+  imageReferenceValue,
+  loadImageCandidates,
+  loadReferenceCandidates,
+  type ReferenceCandidate,
+  sharedTitles,
+} from "./reference-candidates";
+import { createImageReferenceDisplay, createReferenceDisplay, type ReferenceDisplay } from "./reference-display";
+import "./reference-picker.css";
+
+export interface ReferencePickerOptions {
+  readonly value?: unknown;
+  /** Finds the notes to choose from. */
+  readonly query?: string;
+  readonly kind?: "reference" | "image";
+  readonly onChange?: (value: string) => void;
+  readonly onHoverWikilink?: HoverWikilink;
+  readonly autoOpen?: boolean;
+  readonly ariaLabel?: string;
+  readonly cancelOnDismiss?: boolean;
+  readonly onCancel?: () => void;
+  /** Lets a new picture be stored. The answer is the value to choose. */
+  readonly onUpload?: (file: File) => Promise<string | null | undefined>;
+  /** Every choice shows its folder. */
+  readonly showPaths?: boolean;
+  readonly loadCandidates?: (options: { readonly signal: AbortSignal }) => Promise<readonly ReferenceCandidate[]>;
+}
+
+const IMAGE_TYPES = "image/png,image/jpeg,image/gif,image/webp,image/bmp,image/avif,image/svg+xml";
+/** Heights of a row in pixels, which the style sheet takes from here. */
+const ROW_HEIGHT = 32;
+const STACKED_ROW_HEIGHT = 48;
+/** Rows drawn beyond what can be seen, so that scrolling shows no gaps. */
+const SPARE_ROWS = 6;
+/** What the filter and the buttons take of the popover. */
+const FRAME_HEIGHT = 100;
+const MIN_LIST_HEIGHT = 48;
+
+/** Shows the note or picture of a property, and lets another one be chosen. */
+export class ReferencePicker {
+  readonly el: HTMLElement;
+  private value: string;
+  private display: ReferenceDisplay | null = null;
+  private readonly valueArea = buildElement("span", { class: "reference-picker__value" });
+  private popup: PickerPopup | null = null;
+  private isDestroyed = false;
+  private readonly isImage: boolean;
+  private readonly label: string;
+
+  constructor(private readonly options: ReferencePickerOptions = {}) {
+    this.value = typeof options.value === "string" ? options.value : "";
+    this.isImage = options.kind === "image";
+    this.label = options.ariaLabel ?? "Reference";
+    this.el = buildElement(
+      "div",
+      {
+        class: "reference-picker",
+        role: "combobox",
+        "aria-haspopup": "listbox",
+        "aria-expanded": "false",
+        "aria-label": this.label,
+        tabindex: "0",
+        onMousedown: (event) => this.press(event),
+        onKeydown: (event) => this.takeKey(event),
+      },
+      this.valueArea,
+      buildElement("span", { class: "reference-picker__chevron", "aria-hidden": "true", text: "▾" }),
+    );
+    this.show();
+    if (options.autoOpen) queueMicrotask(() => this.open());
+  }
+
+  getValue(): string {
+    return this.value;
+  }
+
+  open(): void {
+    if (this.popup || this.isDestroyed) return;
+    const { options, isImage } = this;
+    const load = isImage
+      ? loadImageCandidates
+      : (options.loadCandidates ?? (({ signal }) => loadReferenceCandidates(options.query ?? "", { signal })));
+    this.popup = new PickerPopup({
+      field: this.el,
+      label: this.label,
+      showPaths: options.showPaths ?? false,
+      clearLabel: isImage ? "Clear image" : "Clear reference",
+      hasValue: this.value !== "",
+      load,
+      onChoose: (candidate, all) => this.choose(isImage ? imageReferenceValue(candidate, all) : candidate.id),
+      onClear: () => this.choose(""),
+      onDismiss: (how) => {
+        this.close(true);
+        if (how === "escape") this.el.focus();
+      },
+      onUpload: isImage && options.onUpload ? (file) => void this.upload(file) : undefined,
+    });
+    this.el.setAttribute("aria-expanded", "true");
+    this.el.setAttribute("aria-controls", this.popup.listId);
+  }
+
+  close(cancel = this.options.cancelOnDismiss ?? false): void {
+    const { popup } = this;
+    if (!popup) return;
+    this.popup = null;
+    popup.destroy();
+    this.el.setAttribute("aria-expanded", "false");
+    this.el.removeAttribute("aria-controls");
+    if (cancel) this.options.onCancel?.();
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    this.close(false);
+    this.display?.destroy();
+  }
+
+  private show(): void {
+    const { value, isImage } = this;
+    this.display?.destroy();
+    this.display = null;
+    if (value === "") {
+      const text = isImage ? "Select image…" : "Select file…";
+      this.valueArea.replaceChildren(buildElement("span", { class: "reference-picker__empty", text }));
+      return;
+    }
+    this.display = isImage
+      ? createImageReferenceDisplay({ value })
+      : createReferenceDisplay({ value, onHoverWikilink: this.options.onHoverWikilink });
+    this.valueArea.replaceChildren(this.display.el);
+  }
+
+  private choose(value: string): void {
+    this.value = value;
+    this.show();
+    this.close(false);
+    this.options.onChange?.(value);
+    if (this.el.isConnected) this.el.focus();
+  }
+
+  private async upload(file: File): Promise<void> {
+    this.close(false);
+    let value: string | null | undefined;
+    try {
+      value = await this.options.onUpload?.(file);
+    } catch (error) {
+      console.warn("[properties] a picture could not be stored:", error);
+    }
+    if (this.isDestroyed) return;
+    if (value) this.choose(value);
+    else if (this.options.cancelOnDismiss) this.options.onCancel?.();
+  }
+
+  private press(event: MouseEvent): void {
+    const isLink = (event.target as Element).closest(".md-wikilink, .task-link-toggle") !== null;
+    if (event.button !== 0 || isLink) return;
+    event.preventDefault();
+    if (this.popup) this.close(true);
+    else this.open();
+  }
+
+  private takeKey(event: KeyboardEvent): void {
+    if (event.target !== this.el || this.popup || !["Enter", " ", "ArrowDown"].includes(event.key)) return;
+    event.preventDefault();
+    this.open();
+  }
+}
+
+interface PopupOptions {
+  readonly field: HTMLElement;
+  readonly label: string;
+  readonly showPaths: boolean;
+  readonly clearLabel: string;
+  readonly hasValue: boolean;
+  readonly load: (options: { readonly signal: AbortSignal }) => Promise<readonly ReferenceCandidate[]>;
+  readonly onChoose: (candidate: ReferenceCandidate, all: readonly ReferenceCandidate[]) => void;
+  readonly onClear: () => void;
+  readonly onDismiss: (how: "press" | "escape") => void;
+  readonly onUpload: ((file: File) => void) | undefined;
+}
+
+/** The filter with its list. Of many thousand candidates only those in view are drawn. */
+class PickerPopup {
+  readonly listId = uniqueElementId("reference-list");
+  private readonly filter: HTMLInputElement;
+  private readonly list: HTMLElement;
+  private readonly rows = buildElement("div", { class: "reference-picker__rows", role: "presentation" });
+  private readonly status = buildElement("div", { role: "status" });
+  private readonly dropdown: Dropdown;
+  private readonly loading = new AbortController();
+  private readonly rowHeight: number;
+  private all: readonly ReferenceCandidate[] = [];
+  private found: readonly ReferenceCandidate[] = [];
+  private shared: ReadonlySet<string> = new Set();
+  private selected = 0;
+  private listHeight = MIN_LIST_HEIGHT;
+
+  constructor(private readonly options: PopupOptions) {
+    const { field, label, showPaths, onUpload } = options;
+    this.rowHeight = showPaths ? STACKED_ROW_HEIGHT : ROW_HEIGHT;
+    this.filter = buildElement("input", {
+      type: "text",
+      class: "reference-picker__filter kit-input",
+      placeholder: "Filter files…",
+      role: "searchbox",
+      "aria-label": `Filter ${label}`,
+      "aria-controls": this.listId,
+      autocomplete: "off",
+      spellcheck: "false",
+      onInput: () => this.search(),
+      onKeydown: (event) => this.takeKey(event),
+    });
+    this.list = buildElement(
+      "div",
+      { class: "reference-picker__list", role: "listbox", id: this.listId, "aria-label": label },
+      this.rows,
+    );
+    this.list.addEventListener("scroll", () => this.draw(), { passive: true });
+    this.list.addEventListener("mousedown", (event) => this.press(event));
+    const element = buildElement(
+      "div",
+      { class: "reference-picker__popover" },
+      this.filter,
+      this.status,
+      this.list,
+      buildElement(
+        "div",
+        { class: "reference-picker__footer" },
+        buildElement("button", {
+          type: "button",
+          class: "reference-picker__clear kit-button kit-button--quiet kit-button--small",
+          disabled: !options.hasValue,
+          text: options.clearLabel,
+          onClick: options.onClear,
+        }),
+        onUpload && createUploadButton(onUpload),
+      ),
+    );
+    element.style.setProperty("--reference-picker-row", `${this.rowHeight}px`);
+    this.dropdown = openDropdown({
+      field,
+      element,
+      minWidth: 288,
+      minHeight: 96,
+      onDismiss: options.onDismiss,
+      onPlace: (maxHeight) => {
+        this.listHeight = Math.max(MIN_LIST_HEIGHT, maxHeight - FRAME_HEIGHT);
+        element.style.setProperty("--reference-picker-list-max-height", `${this.listHeight}px`);
+        this.draw();
+      },
+    });
+    this.filter.focus();
+    void this.load();
+  }
+
+  destroy(): void {
+    this.loading.abort();
+    this.dropdown.close();
+  }
+
+  private async load(): Promise<void> {
+    const { signal } = this.loading;
+    this.tell("loading", "Loading files…");
+    try {
+      const all = await this.options.load({ signal });
+      if (signal.aborted) return;
+      this.all = all;
+      this.shared = sharedTitles(all);
+      this.search();
+    } catch {
+      if (!signal.aborted) this.tell("error", "Could not load files");
+    }
+  }
+
+  private tell(status: string, text: string): void {
+    this.status.className = text ? `reference-picker__status reference-picker__status--${status}` : "";
+    this.status.textContent = text;
+  }
+
+  private search(): void {
+    this.found = filterReferenceCandidates(this.all, this.filter.value);
+    this.selected = 0;
+    this.list.scrollTop = 0;
+    this.rows.style.height = `${this.found.length * this.rowHeight}px`;
+    if (this.found.length === 0) this.tell("empty", "No matching files");
+    else this.tell("", "");
+    this.draw();
+  }
+
+  private draw(): void {
+    const { found, rowHeight, selected } = this;
+    const first = Math.max(0, Math.floor(this.list.scrollTop / rowHeight) - SPARE_ROWS);
+    const last = Math.min(found.length, Math.ceil((this.list.scrollTop + this.listHeight) / rowHeight) + SPARE_ROWS);
+    this.rows.replaceChildren(
+      ...found.slice(first, last).map((candidate, offset) => this.buildOption(candidate, first + offset)),
+    );
+    if (found[selected]) this.filter.setAttribute("aria-activedescendant", `${this.listId}-option-${selected}`);
+    else this.filter.removeAttribute("aria-activedescendant");
+  }
+
+  private buildOption(candidate: ReferenceCandidate, index: number): HTMLElement {
+    const isSelected = index === this.selected;
+    const path = this.pathOf(candidate);
+    const option = buildElement(
+      "div",
+      {
+        id: `${this.listId}-option-${index}`,
+        class: [
+          "reference-picker__option",
+          this.options.showPaths && "reference-picker__option--stacked",
+          isSelected && "is-selected",
+        ]
+          .filter(Boolean)
+          .join(" "),
+        role: "option",
+        "aria-selected": String(isSelected),
+        "aria-setsize": this.found.length,
+        "aria-posinset": index + 1,
+        "data-index": index,
+      },
+      buildElement("span", { class: "reference-picker__option-title", text: candidate.title }),
+      path && buildElement("span", { class: "reference-picker__option-path", title: path.tooltip, text: path.text }),
+    );
+    option.style.top = `${index * this.rowHeight}px`;
+    return option;
+  }
+
+  /** Where the candidate lies, if that is asked for or tells it from another one. */
+  private pathOf({ title, subdir, filename }: ReferenceCandidate): { text: string; tooltip: string } | null {
+    if (this.options.showPaths) return subdir ? { text: subdir.split("/").join(" › "), tooltip: subdir } : null;
+    if (!this.shared.has(title.toLocaleLowerCase())) return null;
+    const text = subdir || filename;
+    return { text, tooltip: text };
+  }
+
+  private press(event: MouseEvent): void {
+    const option = (event.target as Element).closest<HTMLElement>("[data-index]");
+    if (!option || event.button !== 0) return;
+    event.preventDefault();
+    this.choose(Number(option.dataset.index));
+  }
+
+  private choose(index: number): void {
+    const candidate = this.found[index];
+    if (candidate) this.options.onChoose(candidate, this.all);
+  }
+
+  private takeKey(event: KeyboardEvent): void {
+    if (event.isComposing) return;
+    const count = Math.max(1, this.found.length);
+    if (event.key === "ArrowDown") this.select((this.selected + 1) % count);
+    else if (event.key === "ArrowUp") this.select((this.selected - 1 + count) % count);
+    else if ((event.key === "Enter" || (event.key === "Tab" && !event.shiftKey)) && this.found[this.selected]) {
+      this.choose(this.selected);
+    } else return;
+    event.preventDefault();
+  }
+
+  private select(index: number): void {
+    this.selected = index;
+    const top = index * this.rowHeight;
+    if (top < this.list.scrollTop) this.list.scrollTop = top;
+    else if (top + this.rowHeight > this.list.scrollTop + this.list.clientHeight) {
+      this.list.scrollTop = top + this.rowHeight - this.list.clientHeight;
+    }
+    this.draw();
+  }
+}
+
+function createUploadButton(onUpload: (file: File) => void): HTMLElement[] {
+  const input = buildElement("input", {
+    type: "file",
+    accept: IMAGE_TYPES,
+    hidden: true,
+    onChange: () => {
+      const file = input.files?.[0];
+      input.value = "";
+      if (file) onUpload(file);
+    },
+  });
+  const button = buildElement("button", {
+    type: "button",
+    class: "reference-picker__upload kit-button kit-button--quiet kit-button--small",
+    text: "Upload image…",
+    onClick: () => input.click(),
+  });
+  return [button, input];
+}
