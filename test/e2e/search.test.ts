@@ -1,0 +1,30 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const note = (id: string, title: string, text: string) => `---\nid: ${id}\ntitle: ${title}\n---\n${text}\n`;
+
+it("finds notes by the tags in their texts, also what another program writes, and still after a restart", async () => {
+  const application = await Application.start({
+    files: {
+      "Boat.md": note("boat", "The boat", "We sailed to Zanzibar #sea"),
+      "Home.md": note("home", "At home", "No `#sea` here."),
+    },
+  });
+  await application.page.getByRole("button", { name: "Get started" }).click();
+  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  const files = () => application.page.getByRole("complementary", { name: "Files" });
+  const search = async (query: string) => {
+    await files().getByRole("button", { name: "Search files and folders" }).click();
+    await files().getByRole("textbox", { name: "Search files and folders" }).fill(query);
+  };
+  const found = () => files().getByRole("treeitem").allInnerTexts();
+  await search("tag:sea");
+  await expect.poll(found, { timeout: 10_000 }).toEqual(["The boat"]);
+  await writeFile(path.join(application.vault, "Shell.md"), note("shell", "A shell", "Found by the #sea"));
+  await expect.poll(found, { timeout: 10_000 }).toEqual(["A shell", "The boat"]);
+  await application.restart();
+  await search("tag:sea");
+  await expect.poll(found, { timeout: 10_000 }).toEqual(["A shell", "The boat"]);
+});
