@@ -6,6 +6,8 @@ export interface EditorVaultData extends LinkData {
   getAssetUrl?(reference: string): Promise<string | null>;
   /** Stores a file. A name without a folder goes to the vault's folder for attachments. */
   saveAsset?(path: string, file: Blob): Promise<unknown>;
+  /** The places that people gave files in the navigation. */
+  getFilePlacements?(): Promise<{ readonly links?: readonly { readonly id: string; readonly target?: unknown }[] }>;
   /** What the note's blocks file holds, or null without one. */
   getNoteBlocks?(noteId: string): Promise<unknown>;
   putNoteBlocks?(noteId: string, blocks: unknown, options: { readonly source: string }): Promise<unknown>;

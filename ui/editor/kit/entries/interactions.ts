@@ -3,6 +3,7 @@ import { slashMenu } from "../../note-editor/slash-menu/slash-menu";
 import { tables } from "../../note-editor/tables/tables";
 import { imageEmbeds } from "../images/image-embeds";
 import { linkAliasButton, linkPreviews, pressesInText } from "../interactions/interaction-extensions";
+import { editorPasteDropHandlers } from "../paste/paste-drop";
 import type { KitEntries } from "../positions";
 
 // Clicks, paste and drop, images, tables, the slash menu and column regions.
@@ -13,6 +14,7 @@ export const noteEntries: NoteEditorEntries = {
   slashMenu,
   tables,
   images: imageEmbeds,
+  pasteAndDrop: editorPasteDropHandlers(),
   interactions: ({ options }) => pressesInText(options.onAskAi ?? null),
   linkHover: ({ options }) => linkPreviews(options.onHoverWikilink),
 };

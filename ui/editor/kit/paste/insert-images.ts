@@ -1,0 +1,65 @@
+import type { EditorView } from "@codemirror/view";
+import { openEditorData } from "../open-vault-data";
+import { showImageNameDialog } from "./image-name-dialog";
+import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
+
+/** Stores a picture with the vault's attachments and shows it at the caret. Nothing happens when the name is cancelled. */
+export async function saveImageAndEmbed(
+  view: EditorView,
+  anchor: HTMLElement | null,
+  file: File,
+  suffix = "",
+  asksForName = true,
+): Promise<void> {
+  const data = openEditorData();
+  if (!data?.saveAsset) throw new Error("The vault can't store images.");
+  const extension = getExtensionFromMime(file.type);
+  const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
+  const baseName = `image-${time}${suffix && `-${suffix}`}`;
+  const wanted = asksForName ? await showImageNameDialog(anchor, baseName, extension) : `${baseName}.${extension}`;
+  if (wanted === null) return;
+  const name = await findFreeName(wanted);
+  await data.saveAsset(name, file);
+  insertImageEmbed(view, name);
+}
+
+/** No other picture of that name may be replaced, or shown in place of the new one. */
+async function findFreeName(wanted: string): Promise<string> {
+  const data = openEditorData();
+  const dot = wanted.lastIndexOf(".");
+  for (let number = 1; ; number += 1) {
+    const name = number === 1 ? wanted : `${wanted.slice(0, dot)}-${number}${wanted.slice(dot)}`;
+    if (!(await data?.resolveAssetPath?.(name))) return name;
+  }
+}
+
+/** Stores all pictures of a paste or a drop. Only a single one is asked about. */
+export async function insertImageFiles(
+  view: EditorView,
+  anchor: HTMLElement | null,
+  source: DataTransfer | { readonly files: readonly File[] },
+): Promise<void> {
+  // A transfer is empty once its event is over, so its files are read before anything else.
+  const files = Array.isArray(source.files) ? (source.files as File[]) : imageFilesFromTransfer(source as DataTransfer);
+  const isOne = files.length === 1;
+  for (const [index, file] of files.entries()) {
+    await saveImageAndEmbed(view, anchor, file, isOne ? "" : String(index + 1), isOne);
+  }
+}
+
+/** Shows a picture of the vault on a line of its own. */
+export function insertImageEmbed(view: EditorView, name: string, position = view.state.selection.main.head): void {
+  const { doc } = view.state;
+  const at = Math.max(0, Math.min(position, doc.length));
+  const line = doc.lineAt(at);
+  const isBlank = line.text.trim() === "";
+  const from = isBlank ? at : line.to;
+  const insert = view.state.toText(`${isBlank ? "" : "\n"}![[${name}]]`);
+  view.dispatch({
+    changes: { from, insert },
+    selection: { anchor: from + insert.length },
+    scrollIntoView: true,
+    userEvent: "input.image",
+  });
+  view.focus();
+}

@@ -1,0 +1,127 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it, vi } from "vitest";
+import type { EditorVaultData } from "../contracts/vault-data";
+import { locateTextNear } from "../images/image-embeds";
+import { findImageEmbeds, transclusionTargetOf } from "../images/image-markup";
+import { openMarkedEditor, readMarked } from "../test-editor";
+import { insertImageEmbed, insertImageFiles } from "./insert-images";
+import { editorPasteDropHandlers } from "./paste-drop";
+import { imageFilesFromTransfer, imageUrlFromTransfer } from "./transfers";
+import { resolveSavedViewDragWidgets, resolveVaultDragTargets } from "./vault-drag-targets";
+
+let data: EditorVaultData | null = null;
+vi.mock("../open-vault-data", () => ({ openEditorData: () => data }));
+document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
+afterEach(() => {
+  data = null;
+  document.body.replaceChildren();
+});
+
+const picture = (name: string) => new File(["x"], name, { type: "image/png", lastModified: 1 });
+
+function transferOf(texts: Record<string, string>, files: File[] = []): DataTransfer {
+  const items = files.map((file) => ({ type: file.type, getAsFile: () => file }));
+  return { items, files, types: Object.keys(texts), getData: (type: string) => texts[type] ?? "" } as never;
+}
+
+function paste(marked: string, transfer: DataTransfer) {
+  const view = openMarkedEditor(marked, editorPasteDropHandlers());
+  const event = new Event("paste", { bubbles: true, cancelable: true });
+  Object.assign(event, { clipboardData: transfer });
+  view.contentDOM.dispatchEvent(event);
+  return view;
+}
+
+it.each([
+  ["a |word| b", "https://a.org/x_(y)", "a [word](https://a.org/x_%28y%29)| b"],
+  ["a |b\nc|", "https://a.org", "a https://a.org|"],
+  ["a |word|", "see https://a.org", "a see https://a.org|"],
+])("pastes over %j", (marked, text, expected) => {
+  expect(readMarked(paste(marked, transferOf({ "text/plain": text })))).toBe(expected);
+});
+
+it("stores every picture under a name that is free", async () => {
+  const stored = new Set<string>();
+  const saveAsset = vi.fn(async (name: string) => void stored.add(name));
+  data = { saveAsset, resolveAssetPath: async (name) => (stored.has(name) ? name : null) };
+  vi.setSystemTime(new Date("2024-05-01T12:30:45Z"));
+  const view = openMarkedEditor("te|xt\nend");
+  const files = [picture("a"), picture("b")];
+  await insertImageFiles(view, null, transferOf({}, files));
+  await insertImageFiles(view, null, { files });
+  vi.useRealTimers();
+  expect([...stored]).toEqual(
+    [1, 2].flatMap((time) => [1, 2].map((n) => `image-2024-05-01T12-30-45-${n}${time > 1 ? "-2" : ""}.png`)),
+  );
+  expect(readMarked(view)).toBe(`text\n${[...stored].map((name) => `![[${name}]]`).join("\n")}|\nend`);
+  insertImageEmbed(view, "x.png", 1e9);
+  expect(readMarked(view)).toContain("end\n![[x.png]]|");
+});
+
+it("reads what a transfer holds", () => {
+  const both = transferOf({}, [picture("a"), picture("a"), new File([""], "a.txt", { type: "text/plain" })]);
+  expect(imageFilesFromTransfer(both)).toHaveLength(1);
+  const html = transferOf({ "text/uri-list": "# x\nhttps://a.org/page/", "text/html": '<img src="../b.png">' });
+  expect(imageUrlFromTransfer(html)).toBe("https://a.org/b.png");
+  const bare = transferOf({ "text/plain": "https://a.org/photo" });
+  expect(imageUrlFromTransfer(bare)).toBeNull();
+  expect(imageUrlFromTransfer(bare, { allowExtensionless: true })).toBe("https://a.org/photo");
+});
+
+it("finds what dropped items stand for", async () => {
+  const links = [
+    { id: "l1", target: { kind: "note", id: "a" } },
+    { id: "l2", target: { kind: "file", path: "Folder" } },
+  ];
+  const items = [
+    { kind: "note", id: "a" },
+    { kind: "note", id: "gone" },
+    { kind: "file", path: "x.pdf" },
+    { kind: "link", id: "l1" },
+    { kind: "link", id: "l2" },
+    { kind: "folder", path: "F" },
+  ] as const;
+  const { targets, unavailable } = await resolveVaultDragTargets(items, {
+    getMetaById: (id) => id === "a",
+    getFilePlacements: async () => ({ links }),
+    statFile: async () => ({ kind: "directory" }),
+  });
+  expect(targets).toEqual([
+    { kind: "meta", id: "a" },
+    { kind: "asset", path: "x.pdf" },
+    { kind: "meta", id: "a" },
+  ]);
+  expect(unavailable).toBe(2);
+  const config = { query: "x", views: [] };
+  const record = { id: "v", name: " ", config, defaultPresentationId: "p" };
+  const views = await resolveSavedViewDragWidgets([{ kind: "saved-view", id: "v" }], {
+    getSavedView: async () => record,
+  });
+  expect(views.targets).toEqual([
+    { kind: "search-widget", id: "v", title: "Saved View", config: { ...config, activeView: "p" } },
+  ]);
+  expect(views.targets[0]!.config["views"]).not.toBe(config.views);
+});
+
+it.each([
+  ["![[photo.PNG]]", { filename: "photo.PNG", width: null }],
+  ["![[photo.png\\|300x200]]", { width: 300, height: 200, wikiSyntax: true }],
+  ['![a](<my photo.png> "Title")', { filename: "my photo.png", alt: "a", externalUrl: null }],
+  ["![](https://a.org/x)", { externalUrl: "https://a.org/x", alt: "https://a.org/x" }],
+])("finds the picture in %s", (line, expected) => {
+  expect(findImageEmbeds(`text ${line}`)).toEqual([expect.objectContaining({ index: 5, raw: line, ...expected })]);
+});
+
+it("tells pictures from embedded notes", () => {
+  expect(findImageEmbeds("![[photo.png|caption]] ![[Meeting notes]]")).toEqual([]);
+  expect(transclusionTargetOf("Meeting notes")).toEqual({ title: "Meeting notes" });
+  expect(transclusionTargetOf("Plan#Goals^b1")).toEqual({ title: "Plan", heading: "Goals", blockId: "b1" });
+  expect(transclusionTargetOf("photo.png|300")).toBeNull();
+});
+
+it("finds a text again at the nearest place", () => {
+  const { state } = openMarkedEditor("ab--ab--ab|");
+  expect(locateTextNear(state, 4, 6, "ab")).toEqual({ from: 4, to: 6 });
+  expect(locateTextNear(state, 2, 4, "ab")).toEqual({ from: 0, to: 2 });
+  expect(locateTextNear(state, 0, 1, "x")).toBeNull();
+});

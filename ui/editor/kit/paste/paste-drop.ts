@@ -1,0 +1,158 @@
+import type { Extension } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { showToast } from "../../../shell/kit/toast";
+import {
+  hasVaultDragPayload,
+  readVaultDragItems,
+  type VaultDragItem,
+} from "../../../shell/navigation-drawer/records/vault-drag";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { linkTargetForNote } from "../block-links/link-text";
+import { messageOf } from "../formatting/selection-actions";
+import { markdownLink } from "../interactions/link-alias";
+import { openEditorData } from "../open-vault-data";
+import { isImageTarget } from "../preview/asset-links";
+import { trackRange } from "../tracked-range";
+import { insertImageEmbed, insertImageFiles } from "./insert-images";
+import { draggedVaultFilePath, imageFilesFromTransfer } from "./transfers";
+import { resolveVaultDragTargets } from "./vault-drag-targets";
+
+/** Takes pictures, files and addresses into the text as they are meant there. */
+export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Extension {
+  return EditorView.domEventHandlers({
+    paste(event, view) {
+      const { clipboardData } = event;
+      if (!clipboardData || view.state.readOnly) return false;
+      const text = clipboardData.getData("text/plain").trim();
+      if (/^https?:\/\/\S+$/.test(text) && linkSelection(view, text)) return true;
+      // Spreadsheets and word processors add a picture of the text that is meant.
+      if (text !== "" || imageFilesFromTransfer(clipboardData).length === 0) return false;
+      event.stopPropagation();
+      void storeImages(view, anchor, clipboardData);
+      return true;
+    },
+    drop(event, view) {
+      const { dataTransfer } = event;
+      if (!dataTransfer || view.state.readOnly) return false;
+      const position = view.posAtCoords({ x: event.clientX, y: event.clientY }, false);
+      if (hasVaultDragPayload(dataTransfer)) {
+        void insertDraggedItems(view, readVaultDragItems(dataTransfer), position);
+        return true;
+      }
+      const path = draggedVaultFilePath(dataTransfer);
+      if (path) {
+        insertFile(view, path, position);
+        return true;
+      }
+      if (imageFilesFromTransfer(dataTransfer).length === 0) return false;
+      event.stopPropagation();
+      view.dispatch({ selection: { anchor: position } });
+      void storeImages(view, anchor, dataTransfer);
+      return true;
+    },
+  });
+}
+
+/** An address that is pasted over words becomes their link. */
+function linkSelection(view: EditorView, address: string): boolean {
+  const { from, to, empty } = view.state.selection.main;
+  const words = view.state.sliceDoc(from, to);
+  if (empty || words.includes("\n")) return false;
+  const insert = markdownLink(words, address);
+  view.dispatch({
+    changes: { from, to, insert },
+    selection: { anchor: from + insert.length },
+    scrollIntoView: true,
+    userEvent: "input.paste",
+  });
+  return true;
+}
+
+async function storeImages(
+  view: EditorView,
+  anchor: HTMLElement | null,
+  source: Parameters<typeof insertImageFiles>[2],
+) {
+  try {
+    await insertImageFiles(view, anchor, source);
+  } catch (error) {
+    showToast({ message: `The image could not be saved. ${messageOf(error)}` });
+  }
+}
+
+/** Pictures show, and all else becomes links. */
+async function insertDraggedItems(view: EditorView, items: readonly VaultDragItem[], position: number): Promise<void> {
+  const place = trackRange(view, { from: position, to: position });
+  const data = getWorkspaceScope().dataLayer;
+  const { targets, unavailable } = await resolveVaultDragTargets(items, {
+    getMetaById: (id) => data?.getDerivedReadableMetaById(id),
+    getFilePlacements: async () => (await openEditorData()?.getFilePlacements?.()) ?? {},
+  });
+  const at = place.read()?.from ?? view.state.doc.length;
+  place.release();
+  const texts = targets.map((target) => {
+    if (target.kind === "asset") return isImageTarget(target.path) ? `![[${target.path}]]` : fileLink(target.path);
+    return `[[${linkTargetForNote(data!.getDerivedReadableMetaById(target.id)!)}]]`;
+  });
+  const [first] = targets;
+  if (targets.length === 1 && first?.kind === "asset") insertFile(view, first.path, at);
+  else if (texts.length > 0) insertText(view, texts.join("\n"), at);
+  if (unavailable > 0) showToast({ message: "Some of what was dropped is no longer there." });
+}
+
+function insertFile(view: EditorView, path: string, position: number): void {
+  if (isImageTarget(path)) insertImageEmbed(view, path, position);
+  else insertText(view, fileLink(path), position);
+}
+
+function fileLink(path: string): string {
+  // Signs that mean something in a wikilink would lead it elsewhere.
+  return /[[\]|#^]/.test(path) ? markdownLink(path.slice(path.lastIndexOf("/") + 1), encodeURI(path)) : `[[${path}]]`;
+}
+
+/** Words on either side stay apart from what is put between them. */
+function insertText(view: EditorView, text: string, position: number): void {
+  const before = view.state.sliceDoc(position - 1, position);
+  const insert = (before === "" || /\s/.test(before) ? "" : " ") + text;
+  view.dispatch({
+    changes: { from: position, insert },
+    selection: { anchor: position + insert.length },
+    scrollIntoView: true,
+    userEvent: "input.drop",
+  });
+  view.focus();
+}
+
+/** Pastes without a key or a menu of the browser. True when there was something to paste. */
+export async function pasteFromClipboard(view: EditorView, anchor: HTMLElement = view.dom): Promise<boolean> {
+  const { clipboard } = navigator;
+  try {
+    const files = await readClipboardImages(clipboard);
+    if (files.length > 0) {
+      await insertImageFiles(view, anchor, { files });
+      return true;
+    }
+  } catch {
+    // There may still be a text.
+  }
+  try {
+    if (typeof clipboard?.readText !== "function") throw new Error("Clipboard read is not available.");
+    const text = await clipboard.readText();
+    if (text === "") return false;
+    view.dispatch(view.state.replaceSelection(text), { scrollIntoView: true, userEvent: "input.paste" });
+    view.focus();
+    return true;
+  } catch (error) {
+    showToast({ message: `Could not paste: ${messageOf(error)}` });
+    return false;
+  }
+}
+
+async function readClipboardImages(clipboard: Clipboard | undefined): Promise<File[]> {
+  const items = (await clipboard?.read?.()) ?? [];
+  const files = items.map(async (item) => {
+    const type = item.types.find((name) => name.startsWith("image/"));
+    return type ? new File([await item.getType(type)], "image", { type }) : null;
+  });
+  return (await Promise.all(files)).filter((file) => file !== null);
+}
