@@ -3,6 +3,7 @@ import { feedOperations } from "./feed";
 import { folderOperations } from "./folders";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { lifecycleOperations } from "./lifecycle";
+import { linkBindingOperations } from "./link-bindings";
 import { linkOperations } from "./links";
 import { moveOperations } from "./moves";
 import { noteOperations } from "./notes";
@@ -32,6 +33,7 @@ export const FAMILIES: readonly OperationFamily[] = [
   auditOperations,
   renameOperations,
   linkOperations,
+  linkBindingOperations,
   moveOperations,
   folderOperations,
 ];

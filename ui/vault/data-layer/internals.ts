@@ -5,6 +5,7 @@ import type { DataLayerDeps, LiveNotes, LockedNotes } from "./deps";
 import type { LifecyclePhases } from "./lifecycle-phases";
 import type { NameReservations } from "./name-reservations";
 import type { AuditOperations } from "./operations/audit";
+import type { LinkBindingOperations } from "./operations/bindings";
 import type {
   AssetOperations,
   RawFileOperations,
@@ -48,6 +49,7 @@ export interface DataLayerOperations
     FeedOperations,
     RenameOperations,
     LinkOperations,
+    LinkBindingOperations,
     MoveOperations,
     FolderOperations,
     ReferenceOperations,

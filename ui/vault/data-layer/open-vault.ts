@@ -73,7 +73,10 @@ async function openDataLayer(
 ): Promise<VaultDataLayer> {
   const { fs, watcher, vaultRoot, personalVaultIdentity, maintenancePolicy } = config;
   ports.startup.stage("data");
-  const index = createVaultIndex();
+  const index = createVaultIndex({
+    resolveWikilink: (sourceNoteId, target) =>
+      data._resolveWikilinkNoteId(target, { sourceNoteId, targetSpec: target }).noteId,
+  });
   const data: DataLayerInternals = createDataLayerInternals({
     ...ports.dataLayerExtras?.(config),
     fs,

@@ -6,10 +6,8 @@ import type { RenameOperations } from "./operations/renames";
 import { renameCore } from "./rename-core";
 import { resolveWikilink } from "./wikilink-resolution";
 
-type RenameFamily = Omit<RenameOperations, "_reconcileLinkBindingsForBodyChange" | "_resolveBoundWikilinkNoteId">;
-
 /** Renames notes, and keeps links on the notes they mean. */
-export function renameOperations(data: DataLayerInternals): RenameFamily {
+export function renameOperations(data: DataLayerInternals): RenameOperations {
   return {
     _renameCore: (...args) => renameCore(data, ...args),
     _refactorDeps: (...args) => linkRewritePort(data, ...args),

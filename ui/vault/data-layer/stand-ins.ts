@@ -10,8 +10,6 @@ import { DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
  */
 export function standInOperations(data: DataLayerInternals): Partial<DataLayerOperations> {
   return {
-    async _reconcileLinkBindingsForBodyChange() {},
-    _resolveBoundWikilinkNoteId: () => null,
     _drawingPathOf: (meta) => meta.drawingFile ?? pathBesideNote(notePath(meta), DRAWING_SUFFIX),
     _noteTrashFilename: (meta, path) => `${encodeURIComponent(meta.id)}__${encodeURIComponent(path)}`,
     getPropertyDefs: async () => ({}),

@@ -29,9 +29,13 @@ export async function openTestVault(
   };
   const fs = files instanceof MemoryVaultFs ? files : new MemoryVaultFs(files, { now });
   let ids = 0;
-  const data = createDataLayerInternals({
+  const data: DataLayerInternals = createDataLayerInternals({
     fs,
-    index: createVaultIndex({ now }),
+    index: createVaultIndex({
+      now,
+      resolveWikilink: (sourceNoteId, target) =>
+        data._resolveWikilinkNoteId(target, { sourceNoteId, targetSpec: target }).noteId,
+    }),
     history: new VersionHistory(fs, { now }),
     now,
     createId: () => `id-${++ids}`,

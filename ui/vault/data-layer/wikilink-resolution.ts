@@ -20,11 +20,13 @@ export function resolveWikilink(
     const bound = sourceNoteId === null ? null : data._resolveBoundWikilinkNoteId(sourceNoteId, spec);
     return bound ?? { noteId: index.lookupNoteIdByTitle(target.target), stable: false };
   }
-  if (sourceNoteId !== null && data.sharedScope?.resolveSharedLink) {
-    return { noteId: readable(data.sharedScope.resolveSharedLink(sourceNoteId, spec)), stable: true };
-  }
-  // Without a rule, a title that two notes share says nothing.
   const noteId = readable(index.lookupNoteIdByTitle(target.target));
+  if (sourceNoteId !== null) {
+    const { sharedScope } = data;
+    if (!sharedScope?.resolveSharedLink) return { noteId, stable: false };
+    return { noteId: readable(sharedScope.resolveSharedLink(sourceNoteId, spec)), stable: true };
+  }
+  // Without a source, a title that two notes share says nothing.
   const isOnlyOne = target.target.includes("/") || data.resolveAllForTitle(target.target).length === 1;
   return { noteId: isOnlyOne ? noteId : null, stable: false };
 }

@@ -23,6 +23,7 @@ export async function writeSliced(members: readonly SlicedMember[]): Promise<Uin
     const start = `${position === 0 ? "{" : ""}${JSON.stringify(member.name)}:`;
     if ("value" in member) {
       put(`${start}${JSON.stringify(member.value)}${end}`);
+      if (slices.due()) await slices.rest();
       continue;
     }
     const isMap = "entries" in member;

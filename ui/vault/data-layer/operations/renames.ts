@@ -1,4 +1,4 @@
-import type { LinkBindingRewrite, LinkRewritePort, LinkRewriteProgress } from "../../../note/links/ports";
+import type { LinkRewritePort, LinkRewriteProgress } from "../../../note/links/ports";
 import type { LinkTargetSpec, WikilinkTarget } from "../../../note/links/records";
 import type { IndexChangeBatch } from "../../index/changes";
 
@@ -37,8 +37,6 @@ export interface RenameOperations {
     target: WikilinkTarget,
     options?: { readonly targetNoteId?: string; readonly sourceNoteId?: string; readonly targetSpec?: LinkTargetSpec },
   ): WikilinkResolution;
-  /** Where the bindings of a personal vault lead the link; null where they have no say. */
-  _resolveBoundWikilinkNoteId(sourceNoteId: string, target: LinkTargetSpec): WikilinkResolution | null;
   /** Every body that the data layer writes passes through here. */
   _normalizeBlockIdsForWrite(body: string): string;
   /**
@@ -46,13 +44,6 @@ export interface RenameOperations {
    * the change came from such a run itself. Not to be called in a turn of any note's queue.
    */
   _followHeadingRenames(noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void>;
-  /** What the links of the note are bound to follows its new text. */
-  _reconcileLinkBindingsForBodyChange(
-    noteId: string,
-    oldBody: string,
-    newBody: string,
-    options?: { readonly bindingRewrites?: readonly LinkBindingRewrite[]; readonly force?: boolean },
-  ): Promise<void>;
   /**
    * To be called before a note of this title is there. What it gives keeps links that name the title on the notes
    * they lead to now, once the new note is there; null when no link names it.
