@@ -12,8 +12,8 @@ import { notePath } from "../index/path-rules";
 import type { DuplicateNoteIdEntry, NoteMeta } from "../index/records";
 import { Slices } from "../index/slices";
 import type { DataLayerInternals } from "./internals";
-import type { VaultLinkBindings } from "./link-bindings";
 import type { AmbiguousTitleBucket, SharingPreparationProgress, SharingPreparationReport } from "./operations/bindings";
+import type { VaultLinkBindings } from "./vault-link-bindings";
 
 export interface SharingPreparationOptions {
   readonly signal?: AbortSignal;
