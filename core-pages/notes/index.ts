@@ -9,12 +9,12 @@ import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-ac
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { createNoteList } from "./note-list";
-import { OpenNote } from "./open-note";
+import { type OpenNote, openNote } from "./open-note";
 import "./notes.css";
 
 const renderConnectView = createConnectView({ chooseVaultFolder: requestVaultFolder, canChooseFolder: isDesktop });
 
-/** The vault's notes in one list, and the chosen one as plain text beside it. */
+/** The vault's notes in one list, and the chosen one beside it. */
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   let editor: OpenNote | null = null;
   let noteId = readNoteId(ctx.initialParams);
@@ -59,8 +59,8 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     }
     ctx.setTitle(meta.title);
     ctx.setContext({ docId: meta.id, docType: "note" });
-    editor = new OpenNote(meta.id);
-    paper.replaceChildren(buildElement("h1", { class: "notes-title", text: meta.title }), editor.element);
+    paper.replaceChildren();
+    editor = openNote(paper, meta.id, data, ctx);
   }
 
   return {

@@ -1,77 +1,57 @@
-import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
-import type { NoteEditorView } from "../../ui/editor/note-editor/contracts";
-import { createEditor } from "../../ui/editor/note-editor/create-editor";
-import { buildElement } from "../../ui/shell/kit/build-element";
-import { createButton } from "../../ui/shell/kit/controls";
-import type { NoteSessionLease } from "../../ui/shell/note-session/lease";
-import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
+import { createEditorPane } from "../../ui/editor/pane/editor-pane";
+import { createBlockBacklinks, createNoteRename, createPaneData } from "../../ui/editor/pane/vault-pane-data";
+import { openReferenceSource } from "../../ui/shell/references-panel/open-reference-source";
+import { createFileReferencesPanel } from "../../ui/shell/references-panel/references-panel";
+import { createVaultReferencePorts } from "../../ui/shell/references-panel/vault-ports";
+import { type PageContext, workspaceActions } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 
-/** One note in an editor. The note's session saves what is typed, and brings what others write. */
-export class OpenNote {
-  readonly element = buildElement("div", { class: "notes-editor" });
-  private readonly problem = buildElement("div", {
-    class: "kit-notice kit-notice--warning",
-    role: "alert",
-    hidden: true,
-  });
-  private readonly closing = new AbortController();
-  private lease: NoteSessionLease | null = null;
-  private editor: NoteEditorView | null = null;
-  private wantsFocus = false;
+/** Where the width of the side panel is kept. */
+const WIDTH_KEY = "quimbel-left-panel-width";
 
-  constructor(readonly noteId: string) {
-    this.element.append(this.problem);
-    followLinks(this.element);
-    void this.open();
-  }
-
-  focus(): void {
-    this.wantsFocus = true;
-    this.editor?.focus();
-  }
-
-  close(): void {
-    this.closing.abort();
-    this.editor?.destroy();
-    void this.lease?.release();
-  }
-
-  private async open(): Promise<void> {
-    const { signal } = this.closing;
-    let lease: NoteSessionLease;
-    try {
-      lease = await acquireNoteSession(this.noteId, { signal });
-    } catch (error) {
-      if (!signal.aborted) this.showProblem(`This note can't be opened. ${messageOf(error)}`);
-      return;
-    }
-    if (signal.aborted) return;
-    this.lease = lease;
-    this.editor = createEditor({
-      el: this.element,
-      noteId: this.noteId,
-      ...(lease.ytext ? { ytext: lease.ytext } : { content: lease.getCurrent().body }),
-    });
-    lease.subscribeAuthority(({ readOnly }) => this.editor?.setReadOnly(readOnly));
-    lease.subscribePersistence(({ error }) => {
-      if (error) this.showProblem(`The note could not be saved. ${messageOf(error)}`, () => lease.flushPersistence());
-      else this.problem.hidden = true;
-    });
-    if (this.wantsFocus) this.editor.focus();
-  }
-
-  private showProblem(text: string, retry?: () => Promise<unknown>): void {
-    this.problem.replaceChildren(text);
-    if (retry) {
-      this.problem.append(
-        " ",
-        createButton({ label: "Try again", small: true, onClick: () => void retry().catch(() => {}) }),
-      );
-    }
-    this.problem.hidden = false;
-  }
+export interface OpenNote {
+  readonly noteId: string;
+  focus(): void;
+  close(): void;
 }
 
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
+/** Opens a note for editing. */
+export function openNote(el: HTMLElement, noteId: string, data: VaultDataLayer, ctx: PageContext): OpenNote {
+  const pane = createEditorPane({
+    el,
+    noteId,
+    data: createPaneData(data),
+    renameNote: createNoteRename(data),
+    blockBacklinks: createBlockBacklinks(data),
+    features: {
+      sidePanel: true,
+      sidePanelResizable: true,
+      sidePanelTabs: ["toc", "backlinks"],
+      sidePanelWidth: Number(localStorage.getItem(WIDTH_KEY)) || undefined,
+      inlineProperties: true,
+      fileWatch: true,
+    },
+    mountBacklinks(container, id) {
+      const panel = createFileReferencesPanel(createVaultReferencePorts(data), {
+        targets: [{ kind: "note", id }],
+        backlinks: true,
+        onOpen: openReferenceSource,
+      });
+      container.append(panel.el);
+      void panel.refresh();
+      return panel;
+    },
+    onNavigate: ({ id, lineNumber, highlightLine }) =>
+      workspaceActions.openItemToRight?.({ kind: "meta", id, lineNumber, highlightLine }),
+    onTitleChange: (title) => ctx.setTitle(title || "Untitled"),
+    onLocalDelete: () => ctx.closeSelf?.(),
+  });
+  return {
+    noteId,
+    focus: () => pane.focus(),
+    close() {
+      localStorage.setItem(WIDTH_KEY, String(pane.getSidePanelWidth()));
+      pane.destroy();
+    },
+  };
 }

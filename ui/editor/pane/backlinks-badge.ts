@@ -1,0 +1,36 @@
+import { buildElement } from "../../shell/kit/build-element";
+
+/** Says how many files refer to the note. Hidden while there are none. */
+export function createBacklinksBadge(count: () => Promise<number>, onClick: () => void) {
+  const element = buildElement("button", {
+    type: "button",
+    class: "editor-pane-backlinks-badge",
+    hidden: true,
+    onClick,
+  });
+  let isDestroyed = false;
+  let isRunning = false;
+  let isWanted = false;
+
+  async function refresh(): Promise<void> {
+    if (isDestroyed) return;
+    isWanted = isRunning;
+    if (isRunning) return;
+    isRunning = true;
+    const sources = await count().catch(() => 0);
+    isRunning = false;
+    if (isDestroyed) return;
+    element.hidden = sources === 0;
+    element.textContent = `${sources} ${sources === 1 ? "backlink" : "backlinks"}`;
+    element.setAttribute("aria-label", `References from ${sources} ${sources === 1 ? "source" : "sources"}`);
+    if (isWanted) await refresh();
+  }
+
+  return {
+    element,
+    refresh,
+    destroy() {
+      isDestroyed = true;
+    },
+  };
+}

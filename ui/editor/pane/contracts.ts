@@ -1,0 +1,189 @@
+import type { NoteFrontmatter } from "../../note/text/records";
+import type { NoteSessionLease } from "../../shell/note-session/lease";
+import type { NoteRecord } from "../../vault/data-layer/operations/notes";
+import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
+import type { ColumnsController } from "../kit/contracts/columns-controller";
+import type { AskAi } from "../kit/contracts/kit-options";
+import type { LinkPolicy } from "../kit/contracts/link-policy";
+import type { PropertyPort } from "../kit/contracts/property-port";
+import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
+import type { NoteEditorView, SelectionPositions, WatchedFlag } from "../note-editor/contracts";
+import type { PropertyDataApi } from "./note-property-write";
+import type { HeadingMoves } from "./table-of-contents";
+
+export type SideTab = "toc" | "properties" | "backlinks";
+
+export interface PaneFeatures {
+  readonly sidePanel?: boolean;
+  readonly sidePanelDefaultOpen?: boolean;
+  readonly sidePanelDefaultTab?: SideTab;
+  readonly sidePanelResizable?: boolean;
+  readonly sidePanelTabs?: readonly SideTab[];
+  /** In pixels. */
+  readonly sidePanelWidth?: number;
+  /** Properties in a section above the text, in place of the side panel. */
+  readonly inlineProperties?: boolean;
+  readonly inlineBacklinks?: boolean;
+  /** Tells when the note's file disappears. */
+  readonly fileWatch?: boolean;
+  /** A new title also renames the note's file. True unless given. */
+  readonly renameOnTitleChange?: boolean;
+}
+
+export interface NavigationTarget {
+  readonly id: string;
+  readonly type?: string;
+  /** Counted from 0. */
+  readonly lineNumber?: number;
+  readonly highlightLine?: boolean;
+}
+
+/** A panel that shows what refers to the note. */
+export interface BacklinksWidget {
+  setActive?(active: boolean): void;
+  destroy(): void;
+}
+
+export interface PaneNoteMeta {
+  readonly title: string;
+  readonly type?: string;
+  readonly filename: string;
+  readonly subdir: string;
+}
+
+/** What a pane needs of the open vault. */
+export interface PaneData extends PropertyDataApi {
+  get(noteId: string): Promise<NoteRecord | null>;
+  /** What is known of a note without reading it. */
+  getMeta(noteId: string): PaneNoteMeta | null;
+  getPropertyOrder?(noteId: string): Promise<readonly string[] | null>;
+  putPropertyOrder?(noteId: string, keys: readonly string[]): Promise<unknown>;
+  /** How many files refer to the note. */
+  countBacklinks?(noteId: string): Promise<number>;
+  onBacklinksChange?(noteId: string, listener: () => void): () => void;
+  /** Hears when the note's file goes. `internal`: it was deleted here, or by sync. */
+  onNoteDeleted?(noteId: string, listener: (event: { readonly internal: boolean }) => void): () => void;
+}
+
+export interface EditorPaneOptions {
+  readonly el: HTMLElement;
+  readonly noteId: string;
+  /** What the caller has read already. */
+  readonly initialNote?: NoteRecord;
+  readonly data: PaneData;
+  /** Renames the note and lets links follow. */
+  readonly renameNote: (noteId: string, title: string) => Promise<void>;
+  readonly acquireSession?: (noteId: string, options: { signal: AbortSignal }) => Promise<NoteSessionLease>;
+  readonly readOnly?: boolean;
+  /** The note may only be edited as a live document. */
+  readonly requireLiveDoc?: boolean;
+  readonly features?: PaneFeatures;
+  readonly linkPolicy?: LinkPolicy | null;
+  readonly blockBacklinks?: BlockBacklinks;
+  readonly readingMode?: WatchedFlag;
+  readonly mountBacklinks?: (
+    el: HTMLElement,
+    noteId: string,
+    onOpen: (target: NavigationTarget) => void,
+  ) => BacklinksWidget;
+  /** Shows the column regions of the note. */
+  readonly createColumnsController?: (parts: {
+    readonly noteId: string;
+    readonly session: NoteSessionLease;
+    readonly propertyPort: PropertyPort;
+    readonly onError: (error: { readonly reason?: string; readonly status?: string }) => void;
+  }) => PaneColumnsController;
+  /** Those who edit the note now. */
+  readonly presence?: { list(): readonly string[]; subscribe(listener: () => void): () => void };
+
+  readonly onHoverWikilink?: (element: HTMLElement, event: MouseEvent) => void;
+  readonly onNavigate?: (target: NavigationTarget) => void;
+  readonly onAskAi?: AskAi;
+  readonly onPropertyChange?: (key: string, value: unknown) => void;
+  readonly onTypeChange?: (type: string) => void;
+  readonly onTitleChange?: (title: string) => void;
+  readonly onContentChange?: () => void;
+  /** A text that was typed here is in the file. */
+  readonly onSaved?: (body: string) => void;
+  readonly onExternalDelete?: (actions: { readonly reSave: () => Promise<void> }) => void;
+  readonly onLocalDelete?: () => void;
+  readonly onExternalChange?: (
+    content: string | null,
+    where: { readonly editor: NoteEditorView; readonly noteId: string },
+  ) => void;
+
+  readonly tocActions?: HeadingMoves;
+  /** Takes the status line, in place of the pane's own bar. */
+  readonly topbarEl?: HTMLElement;
+  readonly addPropertyAction?: PropertyListAction;
+  readonly removePropertyAction?: PropertyRemoveAction;
+  readonly editPropertyAction?: PropertyEditAction;
+
+  readonly initialOutline?: boolean;
+  readonly autoHeight?: boolean;
+  readonly initialContentFilter?: ContentFilterCriterion | null;
+  readonly onContentFilterChange?: (state: ContentFilterSnapshot) => void;
+  readonly onContentFilterBlockedEdit?: () => void;
+}
+
+export interface PaneColumnsController extends ColumnsController {
+  /** True when the line stands in a column, which shows it. */
+  scrollToSourceLine?(line: number, options?: ScrollToLineOptions): boolean;
+  destroy(): void;
+}
+
+type Values = { [key: string]: unknown };
+export type PropertyListAction = (noteId: string, values: Values, custom: Values, refresh: () => void) => unknown;
+export type PropertyRemoveAction = (
+  noteId: string,
+  key: string,
+  values: Values,
+  custom: Values,
+  refresh: () => void,
+) => unknown;
+export type PropertyEditAction = (noteId: string, key: string, values: Values, refresh: () => void) => unknown;
+
+export interface ScrollToLineOptions {
+  readonly highlight?: boolean;
+  readonly zoom?: boolean;
+}
+
+/** One note, open for editing. Until its session is there, what concerns the text does nothing. */
+export interface EditorPane {
+  /** Saves what is being edited, then takes the pane away. */
+  destroy(): void;
+  /** The line counts from 0. True when it scrolled. */
+  scrollToLine(line: number, options?: ScrollToLineOptions): boolean;
+  getEditor(): NoteEditorView | null;
+  /** Draws anew what is derived from text and types. */
+  refresh(): void;
+  refreshProperties(): void;
+  /** The working copy itself: what a caller adds stays. */
+  getFrontmatter(): NoteFrontmatter;
+  isReadOnly(): boolean;
+  onReadOnlyChange(listener: (readOnly: boolean) => void): () => void;
+  /** Above the text, for what a page adds. */
+  getTopBlockEl(): HTMLElement;
+  /** Below the text. */
+  getBottomBlockEl(): HTMLElement;
+  getPaneEl(): HTMLElement;
+  getMainEl(): HTMLElement;
+  getEditorAreaEl(): HTMLElement;
+  getSidePanelWidth(): number;
+  getTopVisibleLine(): number;
+  focus(): void;
+  getSelectionPositions(): SelectionPositions | null;
+  /** True when the note has the block. */
+  revealBlock(blockId: string): boolean;
+  /** Settles once an input method has finished; null when nothing is being composed. */
+  whenCompositionEnded(signal?: AbortSignal): Promise<void> | null;
+
+  getContentFilterState(): ContentFilterSnapshot | null;
+  setContentFilter(filter: ContentFilterCriterion | null): ContentFilterSnapshot | null;
+  clearContentFilter(): ContentFilterSnapshot | null;
+  onContentFilterChange(listener: (state: ContentFilterSnapshot) => void): () => void;
+  setOutlinePresentation(on: boolean): boolean;
+  canPresentOutline(): boolean;
+  /** Takes over a value that somebody else has written already. */
+  updateProperty(key: string, value: unknown): void;
+}

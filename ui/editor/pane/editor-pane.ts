@@ -1,0 +1,713 @@
+import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
+import { noteFontPropertyKey } from "../../note/types/builtins";
+import { itemTypePresentation } from "../../note/types/presentation";
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton, createIconButton } from "../../shell/kit/controls";
+import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
+import { NoteSessionAcquisitionError } from "../../shell/note-session/errors";
+import type { NoteSessionLease } from "../../shell/note-session/lease";
+import { acquireNoteSession } from "../../shell/note-session/note-sessions";
+import type { NotePersistenceView, NoteSessionAuthority } from "../../shell/note-session/records";
+import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
+import { followLinks } from "../kit/interactions/follow-links";
+import { createNotePropertyPort } from "../kit/property-port";
+import { contentFilterReader } from "../kit/state-values";
+import type { NoteEditorView } from "../note-editor/contracts";
+import { createEditor } from "../note-editor/create-editor";
+import type { PropertyEditorHost } from "../properties/contracts";
+import { createPropertyEditorHost } from "../properties/property-editor-host";
+import { createBacklinksBadge } from "./backlinks-badge";
+import { chooseProperty } from "./choose-property";
+import type {
+  BacklinksWidget,
+  EditorPane,
+  EditorPaneOptions,
+  NavigationTarget,
+  PaneColumnsController,
+  PaneFeatures,
+  ScrollToLineOptions,
+  SideTab,
+} from "./contracts";
+import { FindBar } from "./find-bar";
+import { createInlineSection, type InlineSection } from "./inline-section";
+import { applyNoteFont } from "./note-font";
+import { type PropertyDataApi, writeNoteProperty } from "./note-property-write";
+import { createPaneFrame } from "./pane-frame";
+import { PaneMessages } from "./pane-messages";
+import { PaneProperties } from "./pane-properties";
+import { addPropertyToNote, removePropertyFromNote } from "./property-flows";
+import type { PropertyPanel } from "./property-panel";
+import { SidePanel } from "./side-panel";
+import { createPresenceLine, initialStatus, StatusLine } from "./status-line";
+import { createTableOfContents, type TableOfContents } from "./table-of-contents";
+import { createTitleInput } from "./title-input";
+
+export { buildNoteFrontmatter } from "./note-frontmatter";
+
+const HIGHLIGHT_MS = 10_000;
+/** The outline follows the text once nobody types for a moment. */
+const OUTLINE_DELAY_MS = 300;
+/** More properties than this would push the text out of sight. */
+const MAX_OPEN_PROPERTIES = 10;
+
+/** Shows one note for editing. */
+export function createEditorPane(options: EditorPaneOptions): EditorPane {
+  return new NotePane(options);
+}
+
+class NotePane implements EditorPane {
+  private readonly frame;
+  private readonly features: PaneFeatures;
+  private readonly messages: PaneMessages;
+  private readonly title;
+  private readonly properties: PaneProperties;
+  private readonly propertiesSection: InlineSection | null = null;
+  private readonly backlinksSection: InlineSection | null = null;
+  private readonly side: SidePanel | null = null;
+  private readonly find: FindBar;
+  private readonly badge;
+  private readonly presence = createPresenceLine();
+  private readonly host: PropertyEditorHost;
+  private readonly closing = new AbortController();
+  private readonly endings: (() => void)[] = [];
+  private readonly readOnlyListeners = new Set<(readOnly: boolean) => void>();
+  private readonly filterListeners = new Set<(state: ContentFilterSnapshot) => void>();
+
+  private session: NoteSessionLease | null = null;
+  private editor: NoteEditorView | null = null;
+  private columns: PaneColumnsController | null = null;
+  private status: StatusLine | null = null;
+  private endSession = () => {};
+  private authority: NoteSessionAuthority | null = null;
+  private isLockedBySync = false;
+  private wantsFocus = false;
+  private isDestroyed = false;
+
+  /** A title on its way to the file. */
+  private newTitle: string | null = null;
+  private highlight: { readonly line: number; readonly options: ScrollToLineOptions } | null = null;
+  private highlightTimer: ReturnType<typeof setTimeout> | undefined;
+  private outlineTimer: ReturnType<typeof setTimeout> | undefined;
+  private contents: TableOfContents | null = null;
+  private backlinks: BacklinksWidget | null = null;
+  private inlineBacklinks: BacklinksWidget | null = null;
+  private dropSaveNotice = () => {};
+
+  constructor(private readonly options: EditorPaneOptions) {
+    const { el, noteId, data } = options;
+    this.features = options.features ?? {};
+    this.frame = createPaneFrame(options);
+    const { root, main, head, context, body } = this.frame;
+    this.messages = new PaneMessages(main);
+    this.host = createPropertyEditorHost({
+      onHoverWikilink: options.onHoverWikilink,
+      linkPolicy: options.linkPolicy ?? null,
+    });
+
+    this.properties = new PaneProperties({
+      noteId,
+      data,
+      controls: () => ({
+        host: this.host,
+        sourceNoteId: noteId,
+        onHoverWikilink: options.onHoverWikilink,
+        resolveReferenceTitle: (id) => data.getMeta(id)?.title ?? "Missing file",
+      }),
+      isReadOnly: () => this.isReadOnly(),
+      getNoteType: () => this.noteType(),
+      getLiveDoc: () => (this.session?.frontmatter ? { frontmatter: this.session.frontmatter } : null),
+      changeType: (type) => void this.changeType(type),
+      addProperty: () => this.addProperty(),
+      removeProperty: (key) => this.removeProperty(key),
+      editProperty: (key) => options.editPropertyAction?.(noteId, key, this.properties.values, this.refreshProperties),
+      onValues: (keys, here) => this.takeChangedValues(keys, here),
+      onPropertyChange: (key, value) => options.onPropertyChange?.(key, value),
+      onRendered: (count) => {
+        this.propertiesSection?.setNote(count === 0 ? "" : String(count));
+        this.find?.scheduleRefresh();
+      },
+      showToast: (text) => this.messages.showToast(text),
+    });
+
+    this.title = createTitleInput({
+      getTitle: () => this.currentTitle(),
+      isReadOnly: () => this.isReadOnly(),
+      isDate: () => this.isJournalDate(),
+      onCommit: (title) => void this.rename(title),
+      onEnter: () => {
+        if (this.isReadOnly()) this.editor?.focus();
+        else this.editor?.insertBlankLineAtStart();
+      },
+    });
+    head.append(this.title.element);
+
+    if (this.features.inlineProperties) {
+      this.propertiesSection = createInlineSection({ label: "Properties", collapsed: true });
+      this.propertiesSection.element.classList.add("inline-section--properties");
+      this.propertiesSection.element.addEventListener("click", () => this.drawInlineProperties());
+      head.append(this.propertiesSection.element);
+    }
+    if (this.features.sidePanel) {
+      this.side = new SidePanel(this.features, {
+        fillTab: (id, contentEl) => this.fillTab(id, contentEl),
+        clearTab: () => this.clearTab(),
+        onToggle: (open) => toggle.setAttribute("aria-pressed", String(open)),
+      });
+      const toggle = createIconButton({
+        label: "Side panel",
+        icon: "panel-left",
+        pressed: false,
+        onClick: () => (this.side?.isOpen ? this.side.close() : this.side?.open()),
+      });
+      context.prepend(toggle);
+      body.prepend(this.side.element);
+    }
+    this.badge = createBacklinksBadge(
+      async () => data.countBacklinks?.(noteId) ?? 0,
+      () => this.showBacklinks(),
+    );
+    context.append(this.badge.element);
+    if (this.features.inlineBacklinks && options.mountBacklinks) {
+      this.backlinksSection = createInlineSection({
+        label: "Backlinks",
+        collapsed: true,
+        onToggle: (collapsed) => this.inlineBacklinks?.setActive?.(!collapsed),
+      });
+      this.frame.bottomBlock.after(this.backlinksSection.element);
+      this.inlineBacklinks = options.mountBacklinks(this.backlinksSection.body, noteId, (target) =>
+        options.onNavigate?.(target),
+      );
+      this.inlineBacklinks.setActive?.(false);
+    }
+
+    this.find = new FindBar({
+      main,
+      getEditor: () => this.editor,
+      getPanel: () => this.properties.rendered,
+      focusProperties: () => this.focusProperties(),
+    });
+    root.addEventListener("keydown", this.handleKey, { capture: true });
+    this.endings.push(followLinks(root));
+    this.frame.text.addEventListener("quimbel:addPropertyCommand", () => void this.addProperty());
+    window.addEventListener("quimbel:sync-state-detail", this.takeSyncState, { signal: this.closing.signal });
+    if (options.presence) {
+      const { presence } = options;
+      const show = () => this.presence.show(presence.list());
+      this.endings.push(presence.subscribe(show));
+      show();
+    }
+    if (data.onBacklinksChange) this.endings.push(data.onBacklinksChange(noteId, () => void this.badge.refresh()));
+    if (this.features.fileWatch && data.onNoteDeleted) {
+      this.endings.push(data.onNoteDeleted(noteId, ({ internal }) => this.handleDeletion(internal)));
+    }
+
+    this.showType();
+    el.append(root);
+    void this.openSession();
+  }
+
+  // What callers use.
+
+  getEditor = () => this.editor;
+  getFrontmatter = () => this.properties.values;
+  getTopBlockEl = () => this.frame.topBlock;
+  getBottomBlockEl = () => this.frame.bottomBlock;
+  getPaneEl = () => this.frame.root;
+  getMainEl = () => this.frame.main;
+  getEditorAreaEl = () => this.frame.text;
+  getSidePanelWidth = () => this.side?.getWidth() ?? 0;
+  getTopVisibleLine = () => this.editor?.getTopVisibleLine() ?? 0;
+  getSelectionPositions = () => this.editor?.getSelectionPositions() ?? null;
+  whenCompositionEnded = (signal?: AbortSignal) => this.editor?.whenCompositionEnded(signal) ?? null;
+
+  isReadOnly(): boolean {
+    return this.options.readOnly === true || (this.authority?.readOnly ?? true);
+  }
+
+  onReadOnlyChange(listener: (readOnly: boolean) => void): () => void {
+    this.readOnlyListeners.add(listener);
+    return () => this.readOnlyListeners.delete(listener);
+  }
+
+  focus(): void {
+    this.wantsFocus = true;
+    this.editor?.focus();
+  }
+
+  refresh(): void {
+    this.showType();
+    this.title.refresh();
+    this.contents?.refresh();
+    this.properties.refresh();
+    void this.badge.refresh();
+  }
+
+  refreshProperties = (): void => this.properties.refresh();
+
+  updateProperty(key: string, value: unknown): void {
+    this.properties.takeValue(key, value);
+    this.takeChangedValues([key], false);
+  }
+
+  scrollToLine(line: number, options: ScrollToLineOptions = {}): boolean {
+    if (options.highlight) {
+      clearTimeout(this.highlightTimer);
+      this.highlight = { line, options: { ...options } };
+      this.highlightTimer = setTimeout(() => {
+        this.highlight = null;
+      }, HIGHLIGHT_MS);
+    }
+    return this.columns?.scrollToSourceLine?.(line, options) || (this.editor?.scrollToLine(line, options) ?? false);
+  }
+
+  revealBlock(blockId: string): boolean {
+    const block = this.editor && findBlockByAnchor(this.editor.getContent(), blockId);
+    return block ? this.scrollToLine(block.lineStart, { highlight: true }) : false;
+  }
+
+  getContentFilterState(): ContentFilterSnapshot | null {
+    const state = this.editor?.getView().state;
+    return state ? state.facet(contentFilterReader)(state) : null;
+  }
+
+  setContentFilter(filter: ContentFilterCriterion | null): ContentFilterSnapshot | null {
+    return this.editor?.setContentFilter(filter) ?? null;
+  }
+
+  clearContentFilter(): ContentFilterSnapshot | null {
+    return this.editor?.clearContentFilter() ?? null;
+  }
+
+  onContentFilterChange(listener: (state: ContentFilterSnapshot) => void): () => void {
+    this.filterListeners.add(listener);
+    return () => this.filterListeners.delete(listener);
+  }
+
+  setOutlinePresentation(on: boolean): boolean {
+    return this.editor?.setOutlinePresentation(on) ?? false;
+  }
+
+  canPresentOutline(): boolean {
+    return this.editor !== null;
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    // What is being typed in a property or in the title belongs to the note: it goes out while the pane still writes.
+    this.title.commit();
+    this.host.destroy();
+    this.isDestroyed = true;
+    this.frame.root.removeEventListener("keydown", this.handleKey, { capture: true });
+    this.find.close();
+    clearTimeout(this.outlineTimer);
+    clearTimeout(this.highlightTimer);
+    this.side?.destroy();
+    this.inlineBacklinks?.destroy();
+    this.badge.destroy();
+    this.messages.destroy();
+    this.properties.destroy();
+    this.closing.abort();
+    for (const end of this.endings) end();
+    this.endSession();
+    this.frame.root.remove();
+  }
+
+  // The session and its editor.
+
+  private async openSession(): Promise<void> {
+    const { signal } = this.closing;
+    const { noteId, acquireSession = acquireNoteSession } = this.options;
+    try {
+      const session = await acquireSession(noteId, { signal });
+      if (this.isDestroyed) await session.release();
+      else this.attach(session);
+    } catch (error) {
+      if (signal.aborted) return;
+      this.frame.text.replaceChildren(
+        buildElement(
+          "div",
+          { class: "kit-notice kit-notice--warning", role: "alert" },
+          `This note can't be opened. ${messageOf(error)} `,
+          createButton({
+            label: "Try again",
+            small: true,
+            onClick: () => {
+              this.frame.text.replaceChildren();
+              void this.openSession();
+            },
+          }),
+        ),
+      );
+    }
+  }
+
+  private attach(session: NoteSessionLease): void {
+    const { options } = this;
+    const { noteId, data, onContentFilterChange } = options;
+    this.session = session;
+    this.authority = session.getAuthority();
+    const port = createNotePropertyPort(session, {
+      writeProperty: (id, key, value, request) =>
+        writeNoteProperty(id, key, value, { ...request, data: data as PropertyDataApi }),
+    });
+    this.properties.attach(port);
+    this.columns =
+      options.createColumnsController?.({
+        noteId,
+        session,
+        propertyPort: port,
+        onError: (error) =>
+          this.messages.showNotice(`Columns update failed: ${error.reason ?? error.status ?? "unknown error"}`),
+      }) ?? null;
+
+    this.showType();
+    this.title.refresh({ force: !this.title.element.matches(":focus") });
+    applyNoteFont(this.frame.root, this.properties.values[noteFontPropertyKey]);
+    this.frame.root.classList.toggle("editor-pane--workspace-readonly", this.isReadOnly());
+    this.openInlineProperties();
+
+    const { ytext } = session;
+    const editor = createEditor({
+      el: this.frame.text,
+      ...(ytext ? { ytext } : { content: session.getCurrent().body }),
+      noteId,
+      frontmatter: this.properties.values,
+      autoHeight: true,
+      initialOutline: options.initialOutline,
+      initialStatus: initialStatus(session.mode),
+      // Without a shared text there is nothing that could keep what is typed.
+      initialReadOnly: this.isReadOnly() || !ytext,
+      followReadingMode: true,
+      readingMode: options.readingMode,
+      blockBacklinks: options.blockBacklinks,
+      onOpenBlockBacklink: (target) => options.onNavigate?.(target),
+      propertyPort: port,
+      onFocusPropertyPanelRow: (key) => void this.focusProperties().then((panel) => panel?.focusRow(key)),
+      pluginExtensionContext: { noteType: this.noteType(), readOnly: this.isReadOnly() },
+      linkPolicy: options.linkPolicy,
+      onHoverWikilink: options.onHoverWikilink,
+      onAskAi: options.onAskAi,
+      initialContentFilter: options.initialContentFilter,
+      onContentFilterChange: (state) => {
+        onContentFilterChange?.(state);
+        for (const listener of [...this.filterListeners]) listener(state);
+      },
+      onContentFilterBlockedEdit: options.onContentFilterBlockedEdit,
+      columnsController: this.columns ?? undefined,
+    });
+    this.editor = editor;
+    this.status = new StatusLine(editor.statusEl, session.mode, {
+      parent: options.topbarEl ?? this.frame.context,
+      class: options.topbarEl ? "editor-topbar-status" : "editor-context-status",
+      presenceEl: this.presence.element,
+    });
+
+    const textChanged = () => this.handleTextChange();
+    ytext?.observe(textChanged);
+    const stopAuthority = session.subscribeAuthority((authority) => this.takeAuthority(authority), {
+      emitCurrent: false,
+    });
+    const stopPersistence = session.subscribePersistence((view) => this.takePersistence(view));
+    this.endSession = () => {
+      ytext?.unobserve(textChanged);
+      stopAuthority();
+      stopPersistence();
+      this.columns?.destroy();
+      this.status?.destroy();
+      editor.destroy();
+      this.editor = null;
+      port.release();
+      void session.release();
+    };
+
+    if (this.highlight) {
+      const { line, options: how } = this.highlight;
+      requestAnimationFrame(() => {
+        if (!this.isDestroyed && this.session === session) this.scrollToLine(line, how);
+      });
+    } else if (this.wantsFocus) editor.focus();
+    this.find.scheduleRefresh();
+    for (const listener of [...this.readOnlyListeners]) listener(this.isReadOnly());
+    // What nobody waits for comes after the text.
+    requestAnimationFrame(() => {
+      if (this.isDestroyed) return;
+      const { sidePanelDefaultOpen, sidePanelDefaultTab } = this.features;
+      if (sidePanelDefaultOpen) this.side?.open(sidePanelDefaultTab);
+      else this.contents?.refresh();
+      void this.badge.refresh();
+    });
+  }
+
+  private handleTextChange(): void {
+    this.find.scheduleRefresh();
+    this.options.onContentChange?.();
+    if (!this.contents) return;
+    clearTimeout(this.outlineTimer);
+    this.outlineTimer = setTimeout(() => this.contents?.refresh(), OUTLINE_DELAY_MS);
+  }
+
+  private takeAuthority(authority: NoteSessionAuthority): void {
+    const wasReadOnly = this.isReadOnly();
+    this.authority = authority;
+    const readOnly = this.isReadOnly();
+    this.applyReadOnly();
+    if (readOnly === wasReadOnly) return;
+    this.title.refresh({ force: true });
+    this.properties.refresh();
+    for (const listener of [...this.readOnlyListeners]) listener(readOnly);
+  }
+
+  private applyReadOnly(): void {
+    this.frame.root.classList.toggle("editor-pane--workspace-readonly", this.isReadOnly());
+    this.editor?.setReadOnly(this.isReadOnly() || this.isLockedBySync || !this.session?.ytext);
+  }
+
+  private wasDirty = false;
+
+  private takePersistence(view: NotePersistenceView): void {
+    this.status?.takePersistence(view);
+    if (this.wasDirty && !view.dirty && view.status === "idle") {
+      this.options.onSaved?.(this.session?.getCurrent().body ?? "");
+    }
+    this.wasDirty = view.dirty;
+    this.dropSaveNotice();
+    this.dropSaveNotice = () => {};
+    const { error } = view;
+    // A deleted note has a notice of its own.
+    if (!error || (error instanceof NoteSessionAcquisitionError && error.kind === "missing-note")) return;
+    this.dropSaveNotice = this.messages.showNotice(`The note could not be saved. ${messageOf(error)}`, [
+      { label: "Try again", onClick: () => this.session?.flushPersistence().catch(() => {}) },
+    ]);
+  }
+
+  private readonly takeSyncState = (event: Event): void => {
+    const { detail } = event as CustomEvent<unknown>;
+    if (!this.editor || typeof detail !== "object" || detail === null) return;
+    const { kind } = detail as { readonly kind?: unknown };
+    this.status?.takeSyncState(kind);
+    this.isLockedBySync = kind === "observer" || kind === "storage-unavailable";
+    this.applyReadOnly();
+  };
+
+  private handleDeletion(internal: boolean): void {
+    const { editor, session } = this;
+    if (!editor || !session || this.isDestroyed) return;
+    const { onExternalChange, onLocalDelete, onExternalDelete, noteId } = this.options;
+    if (!internal && this.authority?.reason === "viewer") {
+      this.messages.showNotice(
+        "This Viewer workspace changed outside Quimbel. The shared version stays read-only; export or copy the local file before restoring the owner-provided version.",
+      );
+      return;
+    }
+    if (onExternalChange || (internal && onLocalDelete)) {
+      if (onExternalChange) onExternalChange(null, { editor, noteId });
+      else onLocalDelete?.();
+      return;
+    }
+    const reSave = async () => {
+      session.replaceBody(editor.getContent(), { force: true, intent: "programmatic" });
+      await session.flushPersistence();
+      this.messages.showToast("File re-saved");
+    };
+    if (onExternalDelete) {
+      onExternalDelete({ reSave });
+      return;
+    }
+    this.messages.showNotice("This file was deleted outside Quimbel", [
+      // The status line tells of a failure, and the text stays here.
+      { label: "Re-save", onClick: () => void reSave().catch(() => this.handleDeletion(internal)) },
+    ]);
+  }
+
+  // Title and type.
+
+  private currentTitle(): string {
+    if (this.newTitle !== null) return this.newTitle;
+    const { title } = this.properties.values;
+    return this.options.data.getMeta(this.options.noteId)?.title ?? (typeof title === "string" ? title : "");
+  }
+
+  private noteType(): string {
+    const { type } = this.properties.values;
+    if (typeof type === "string" && type !== "") return type;
+    return this.options.data.getMeta(this.options.noteId)?.type || "note";
+  }
+
+  private isJournalDate(): boolean {
+    const { date } = this.properties.values;
+    return this.noteType() === "journal" && typeof date === "string" && date !== "" && date === this.currentTitle();
+  }
+
+  private async rename(title: string): Promise<void> {
+    const { options } = this;
+    const before = this.currentTitle();
+    this.newTitle = title;
+    options.onTitleChange?.(title);
+    try {
+      if (this.features.renameOnTitleChange !== false) await options.renameNote(options.noteId, title);
+      else await options.data.update(options.noteId, { title }, undefined, "manual");
+    } catch (error) {
+      this.messages.showNotice(`The note could not be renamed to “${title}”. ${messageOf(error)}`, [
+        { label: "Try again", onClick: () => this.rename(title) },
+      ]);
+    }
+    if (this.newTitle !== title) return;
+    this.newTitle = null;
+    if (this.isDestroyed) return;
+    this.title.refresh();
+    this.showType();
+    // The person may have changed their mind, or the name was taken.
+    if (this.currentTitle() !== title) options.onTitleChange?.(this.currentTitle() || before);
+  }
+
+  private showType(): void {
+    const meta = this.options.data.getMeta(this.options.noteId);
+    const path = meta ? [meta.subdir, meta.filename].filter(Boolean).join("/") : "";
+    const look = itemTypePresentation({ type: this.noteType(), filename: meta?.filename, path }, 14);
+    const icon = buildElement("span", {
+      class: "editor-context-icon",
+      "data-icon": look.iconType || look.type,
+      "aria-hidden": "true",
+    });
+    icon.innerHTML = look.icon;
+    if (look.color) icon.style.color = look.color;
+    this.frame.typeLabel.dataset.fileType = look.type;
+    this.frame.typeLabel.replaceChildren(icon, buildElement("span", { text: look.label }));
+  }
+
+  private async changeType(type: unknown): Promise<void> {
+    void type;
+  }
+
+  // Properties.
+
+  private takeChangedValues(keys: readonly string[], here: boolean): void {
+    if (keys.includes(noteFontPropertyKey)) {
+      applyNoteFont(this.frame.root, this.properties.values[noteFontPropertyKey]);
+    }
+    if (keys.includes("title") && !here) this.options.onTitleChange?.(this.currentTitle());
+    if (keys.includes("type") && !here) {
+      this.showType();
+      this.editor?.setPluginExtensionContext({ noteType: this.noteType() });
+      this.options.onTypeChange?.(this.noteType());
+    }
+    if (["title", "date", "type"].some((key) => keys.includes(key))) this.title.refresh();
+    this.find.scheduleRefresh();
+  }
+
+  private openInlineProperties(): void {
+    const section = this.propertiesSection;
+    if (!section) return;
+    const count = this.properties.countFields();
+    section.setNote(count === 0 ? "" : String(count));
+    section.setCollapsed(count === 0 || count > MAX_OPEN_PROPERTIES);
+    this.drawInlineProperties();
+  }
+
+  private drawInlineProperties(): void {
+    const section = this.propertiesSection;
+    if (section && !section.isCollapsed() && section.body.childElementCount === 0) {
+      this.properties.renderInto(section.body);
+    }
+  }
+
+  /** Brings the panel into view, wherever this pane has it. */
+  private async focusProperties(): Promise<PropertyPanel | null> {
+    if (this.propertiesSection) {
+      this.propertiesSection.setCollapsed(false);
+      this.drawInlineProperties();
+    } else if (this.side?.tabIds.includes("properties")) this.side.open("properties");
+    return this.properties.rendered.catch(() => null);
+  }
+
+  private async addProperty(): Promise<void> {
+    if (this.isReadOnly()) {
+      const isViewer = this.authority?.reason === "viewer";
+      this.messages.showNotice(
+        isViewer ? "This shared workspace is read-only for your Viewer role." : "This embedded editor is read-only.",
+      );
+      return;
+    }
+    await this.focusProperties();
+    const { noteId, addPropertyAction, data } = this.options;
+    const { values, custom } = this.properties;
+    const ports = {
+      data: data as PropertyDataApi,
+      openPropertyConfigPanel: chooseProperty,
+      setNoteType: (type: string) => this.changeType(type),
+    };
+    await this.reporting(
+      () =>
+        addPropertyAction?.(noteId, values, custom, this.refreshProperties) ??
+        addPropertyToNote(ports, noteId, values, custom, this.refreshProperties),
+    );
+  }
+
+  private async removeProperty(key: string): Promise<void> {
+    const { noteId, removePropertyAction, data } = this.options;
+    const { values, custom } = this.properties;
+    await this.reporting(
+      () =>
+        removePropertyAction?.(noteId, key, values, custom, this.refreshProperties) ??
+        removePropertyFromNote({ data: data as PropertyDataApi }, noteId, key, values, custom, this.refreshProperties),
+    );
+  }
+
+  private async reporting(work: () => unknown): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      this.messages.showToast(`Save failed: ${messageOf(error)}`);
+    }
+  }
+
+  // Side panel.
+
+  private fillTab(id: SideTab, contentEl: HTMLElement): void {
+    if (id === "properties") this.properties.renderInto(contentEl);
+    else if (id === "backlinks") {
+      const { mountBacklinks, noteId } = this.options;
+      this.backlinks =
+        mountBacklinks?.(contentEl, noteId, (target: NavigationTarget) => this.options.onNavigate?.(target)) ?? null;
+    } else {
+      this.contents = createTableOfContents({
+        ...this.options.tocActions,
+        el: contentEl,
+        getContent: () => this.editor?.getContent() ?? null,
+        onScrollTo: (line) => this.scrollToLine(line),
+        onFocusNode: (lineStart) => this.editor?.focusNode({ lineStart }),
+      });
+    }
+  }
+
+  private clearTab(): void {
+    this.contents?.destroy();
+    this.contents = null;
+    this.backlinks?.destroy();
+    this.backlinks = null;
+    if (!this.propertiesSection) this.properties.renderInto(null);
+  }
+
+  private showBacklinks(): void {
+    if (this.backlinksSection) {
+      this.backlinksSection.setCollapsed(false);
+      this.inlineBacklinks?.setActive?.(true);
+      this.backlinksSection.element.scrollIntoView({ block: "nearest" });
+    } else if (this.side?.tabIds.includes("backlinks")) this.side.open("backlinks");
+  }
+
+  private readonly handleKey = (event: KeyboardEvent): void => {
+    const { key, shiftKey, altKey, ctrlKey, metaKey } = event;
+    const isFind = (ctrlKey || metaKey) && !shiftKey && !altKey && key.toLowerCase() === "f";
+    const isClose = key === "Escape" && this.find.isOpen && !ctrlKey && !metaKey && !altKey && !hasOpenKeyLayer();
+    if (!isFind && !isClose) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (isFind) this.find.open();
+    else this.find.close({ focusEditor: true });
+  };
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,78 @@
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton, createIconButton } from "../../shell/kit/controls";
+
+export interface NoticeAction {
+  readonly label: string;
+  readonly onClick: () => unknown;
+}
+
+const TOAST_IN_MS = 10;
+const TOAST_MS = 3000;
+const TOAST_OUT_MS = 300;
+
+/** What a pane has to say about its note: notices above the text, and short messages below. */
+export class PaneMessages {
+  private toast: HTMLElement | null = null;
+  private readonly timers = new Set<ReturnType<typeof setTimeout>>();
+
+  constructor(private readonly main: HTMLElement) {}
+
+  /** Stays until somebody answers it. The same text is shown once. The answer takes it away. */
+  showNotice(text: string, actions: readonly NoticeAction[] = []): () => void {
+    for (const shown of this.main.querySelectorAll<HTMLElement>(":scope > .editor-pane-notice")) {
+      if (shown.dataset.text === text) shown.remove();
+    }
+    const notice = buildElement(
+      "div",
+      { class: "editor-pane-notice kit-notice kit-notice--warning", role: "alert", "data-text": text },
+      buildElement("span", { class: "editor-pane-notice-text", text }),
+      actions.map(({ label, onClick }) =>
+        createButton({
+          label,
+          small: true,
+          attributes: { class: "kit-button kit-button--secondary kit-button--small editor-pane-notice-btn" },
+          onClick: () => {
+            notice.remove();
+            onClick();
+          },
+        }),
+      ),
+      createIconButton({ label: "Dismiss", icon: "close", onClick: () => notice.remove() }),
+    );
+    this.main.prepend(notice);
+    return () => notice.remove();
+  }
+
+  showToast(text: string): void {
+    this.clearToast();
+    const toast = buildElement("div", { class: "editor-pane-toast", role: "status", text });
+    this.toast = toast;
+    this.main.append(toast);
+    this.after(TOAST_IN_MS, () => {
+      toast.classList.add("editor-pane-toast--visible");
+      this.after(TOAST_MS, () => {
+        toast.classList.remove("editor-pane-toast--visible");
+        this.after(TOAST_OUT_MS, () => toast.remove());
+      });
+    });
+  }
+
+  destroy(): void {
+    this.clearToast();
+  }
+
+  private clearToast(): void {
+    for (const timer of this.timers) clearTimeout(timer);
+    this.timers.clear();
+    this.toast?.remove();
+    this.toast = null;
+  }
+
+  private after(ms: number, run: () => void): void {
+    const timer = setTimeout(() => {
+      this.timers.delete(timer);
+      run();
+    }, ms);
+    this.timers.add(timer);
+  }
+}

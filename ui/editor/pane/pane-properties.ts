@@ -1,0 +1,251 @@
+import { isPlainObject } from "../../../shared/json/values";
+import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { buildNotePropertySchema } from "../../note/properties/schema";
+import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
+import { isBuiltinProperty } from "../../note/types/builtins";
+import type { PropertyPort, PropertyPortEvent, PropertySnapshot } from "../kit/contracts/property-port";
+import { changedPropertyKeys, changesSchema } from "../kit/property-port";
+import type { PropertyControlOptions } from "../properties/contracts";
+import type { PaneData } from "./contracts";
+import { type PropertyDataApi, writeNoteProperty } from "./note-property-write";
+import { createPropertyPanel, type PropertyPanel } from "./property-panel";
+
+export interface PanePropertiesPorts {
+  readonly noteId: string;
+  readonly data: PaneData;
+  readonly controls: () => Omit<PropertyControlOptions, "renderer" | "anchor" | "ariaLabel">;
+  readonly isReadOnly: () => boolean;
+  readonly getNoteType: () => string;
+  readonly getLiveDoc: () => { readonly frontmatter: { get(key: string): unknown } } | null;
+  readonly changeType: (type: unknown) => void;
+  readonly addProperty: () => unknown;
+  readonly removeProperty: (key: string) => unknown;
+  readonly editProperty: (key: string) => unknown;
+  /** A value is another one now; `here` when somebody changed it in this pane. */
+  readonly onValues: (keys: readonly string[], here: boolean) => void;
+  readonly onPropertyChange: (key: string, value: unknown) => void;
+  readonly onRendered: (fieldCount: number) => void;
+  readonly showToast: (text: string) => void;
+}
+
+/** The properties of the pane's note: the working copy, its panel, and the way of each change to the file. */
+export class PaneProperties {
+  /** What the pane shows: the file's values, and what was changed here a moment ago. */
+  readonly values: NoteFrontmatter = Object.create(null);
+  readonly custom: NoteFrontmatter = Object.create(null);
+  private panel: PropertyPanel | null = null;
+  private container: HTMLElement | null = null;
+  private stopListening = () => {};
+  private seen: PropertySnapshot["values"] = {};
+  private signature = "";
+  /** How many writes of a key are under way. */
+  private readonly writing = new Map<string, number>();
+  private generation = 0;
+  private isDestroyed = false;
+  private readonly order: Promise<readonly string[] | null>;
+  private savedOrder: readonly string[] | null = null;
+  /** The panel that is being drawn or was drawn last. */
+  rendered: Promise<PropertyPanel | null> = Promise.resolve(null);
+
+  constructor(private readonly ports: PanePropertiesPorts) {
+    const { data, noteId } = ports;
+    this.order = (data.getPropertyOrder?.(noteId) ?? Promise.resolve(null)).then(
+      (keys) => {
+        this.savedOrder = keys;
+        return keys;
+      },
+      () => null,
+    );
+  }
+
+  attach(port: PropertyPort): void {
+    this.stopListening();
+    this.seen = { ...port.snapshot().values };
+    for (const key of Object.keys(this.values)) if (!Object.hasOwn(this.seen, key)) this.take(key, undefined);
+    for (const [key, value] of Object.entries(this.seen)) if (value !== null) this.take(key, value);
+    this.stopListening = port.subscribe((event) => this.hear(event), { emitCurrent: false });
+  }
+
+  /** Draws the panel anew, into the given element or where it was. */
+  async render(container: HTMLElement | null = this.container): Promise<PropertyPanel | null> {
+    const generation = ++this.generation;
+    this.container = container;
+    if (!container) {
+      this.dropPanel();
+      return null;
+    }
+    // Once the order is known, the rows stand there without a wait: nothing below them moves.
+    if (this.savedOrder === null && this.ports.data.getPropertyOrder) {
+      await this.order;
+      if (this.isDestroyed || generation !== this.generation) return this.panel;
+    }
+    this.dropPanel();
+    container.replaceChildren();
+    const fields = this.fields();
+    this.signature = signatureOf(fields);
+    const isReadOnly = this.ports.isReadOnly();
+    const { putPropertyOrder } = this.ports.data;
+    this.panel = createPropertyPanel({
+      el: container,
+      values: this.values,
+      schema: isReadOnly
+        ? fields.map((field) => ({ ...field, readOnly: true, removable: false, editable: false }))
+        : fields,
+      controls: this.ports.controls(),
+      onChange: (key, value) => this.edit(key, value),
+      ...(!isReadOnly && {
+        onAddProperty: () => void this.ports.addProperty(),
+        onRemove: (key: string) => void this.ports.removeProperty(key),
+        onEdit: (key: string) => void this.ports.editProperty(key),
+        ...(putPropertyOrder && {
+          onReorderProperties: (keys: readonly string[]) => {
+            this.savedOrder = keys;
+            void putPropertyOrder(this.ports.noteId, keys).catch(() => {});
+          },
+        }),
+      }),
+    });
+    this.ports.onRendered(fields.length);
+    return this.panel;
+  }
+
+  renderInto(container: HTMLElement | null): void {
+    this.rendered = this.render(container);
+  }
+
+  refresh(): void {
+    if (this.container) this.renderInto(this.container);
+  }
+
+  getPanel(): PropertyPanel | null {
+    return this.panel;
+  }
+
+  showTypeState(state: { readonly pending: boolean; readonly error: string | null }): void {
+    this.panel?.setFieldState("type", state);
+    if (state.error) this.panel?.setValues({ type: this.ports.getNoteType() });
+  }
+
+  countFields(): number {
+    return this.fields().length;
+  }
+
+  /** Takes over what somebody else has written already. */
+  takeValue(key: string, value: unknown): void {
+    this.take(key, value as FrontmatterValue | undefined);
+    this.panel?.setValues({ [key]: value });
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    this.generation += 1;
+    this.stopListening();
+    this.dropPanel();
+  }
+
+  private edit(key: string, value: unknown): void {
+    // A value that a field gives back while the pane closes is the last thing that was typed: it is written.
+    if (this.ports.isReadOnly()) return;
+    if (key === "type") {
+      this.ports.changeType(value);
+      return;
+    }
+    const before = this.values[key];
+    this.take(key, value as FrontmatterValue | undefined);
+    void this.write(key, value as FrontmatterValue | undefined, before);
+    this.ports.onValues([key], true);
+    this.ports.onPropertyChange(key, value);
+  }
+
+  private async write(
+    key: string,
+    value: FrontmatterValue | undefined,
+    currentValue: FrontmatterValue | undefined,
+  ): Promise<void> {
+    const { noteId, data, showToast } = this.ports;
+    this.writing.set(key, (this.writing.get(key) ?? 0) + 1);
+    try {
+      const result = await writeNoteProperty(noteId, key, value, {
+        data: data as PropertyDataApi,
+        liveDoc: this.ports.getLiveDoc(),
+        noteType: this.ports.getNoteType(),
+        repeat: this.values["repeat"],
+        currentValue,
+      });
+      if (result.status === "written" && result.occurrence && isPlainObject(result.note)) {
+        this.takeOccurrence(result.note);
+      }
+    } catch (error) {
+      showToast(`Save failed: ${error instanceof Error ? error.message : error}`);
+      console.warn("property write failed", key, error);
+    } finally {
+      const others = (this.writing.get(key) ?? 1) - 1;
+      if (others > 0) this.writing.set(key, others);
+      else this.writing.delete(key);
+    }
+  }
+
+  /** A repeating task went on to its next date. */
+  private takeOccurrence(note: Record<string, unknown>): void {
+    const custom = note["customProperties"];
+    const next = {
+      status: note["status"] ?? "",
+      due: note["due"] ?? "",
+      repeat: isPlainObject(custom) ? custom["repeat"] : undefined,
+    };
+    for (const [key, value] of Object.entries(next)) this.take(key, value as FrontmatterValue | undefined);
+    if (this.isDestroyed) return;
+    this.panel?.setValues(next);
+    this.ports.onPropertyChange("status", next.status);
+    this.ports.onPropertyChange("due", next.due);
+  }
+
+  private hear({ kind, snapshot }: PropertyPortEvent): void {
+    if (this.isDestroyed) return;
+    if (kind === "schema") {
+      if (this.container && signatureOf(this.fields()) !== this.signature) this.refresh();
+      return;
+    }
+    if (kind !== "value") return;
+    const before = this.seen;
+    const after = snapshot.values;
+    this.seen = { ...after };
+    // A value that is on its way to the file is newer than what the file has just told.
+    const changed = changedPropertyKeys(before, after).filter((key) => !this.writing.has(key));
+    if (changed.length === 0) return;
+    for (const key of changed) this.take(key, after[key]);
+    this.ports.onValues(changed, false);
+    if (changesSchema(changed, before, after) && signatureOf(this.fields()) !== this.signature) this.refresh();
+    else this.panel?.setValues(Object.fromEntries(changed.map((key) => [key, after[key]])));
+  }
+
+  private take(key: string, value: FrontmatterValue | undefined): void {
+    for (const record of isBuiltinProperty(key) ? [this.values] : [this.values, this.custom]) {
+      if (value === undefined) delete record[key];
+      else record[key] = value;
+    }
+  }
+
+  private fields(): readonly PropertyFieldSpec[] {
+    const schema = buildNotePropertySchema({
+      noteType: this.ports.getNoteType(),
+      frontmatter: this.values,
+      customValues: this.custom,
+      readOnly: this.ports.isReadOnly(),
+      mode: "panel",
+      savedOrder: this.savedOrder,
+      noteId: this.ports.noteId,
+    });
+    // The title stands above the text.
+    return schema.fields.filter(({ key }) => key !== "title");
+  }
+
+  private dropPanel(): void {
+    this.panel?.destroy();
+    this.panel = null;
+  }
+}
+
+function signatureOf(fields: readonly PropertyFieldSpec[]): string {
+  return JSON.stringify(fields);
+}

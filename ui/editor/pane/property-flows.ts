@@ -1,0 +1,90 @@
+import { builtinFieldFor } from "../../note/properties/builtin-fields";
+import type { PropertyDefinition } from "../../note/properties/definition";
+import { isDerivedProperty } from "../../note/properties/derived";
+import { defaultPropertyValue } from "../../note/properties/field-specs";
+import { ownValue } from "../../note/properties/plain-data";
+import { getPropertyDefinitionStore } from "../../note/properties/services";
+import type { FrontmatterValue } from "../../note/text/records";
+import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
+import { editorServices } from "../kit/services";
+import { isLiveDocUnavailableError, type PropertyDataApi, patchNote, writeNoteProperty } from "./note-property-write";
+import type { OpenPropertyConfigPanel } from "./property-config";
+
+type Values = { [key: string]: unknown };
+
+export interface PropertyFlowPorts {
+  readonly data: PropertyDataApi;
+  readonly openPropertyConfigPanel: OpenPropertyConfigPanel;
+  readonly setNoteType: (type: string) => Promise<unknown> | unknown;
+}
+
+const NEVER_OFFERED: readonly string[] = ["id", "title", "created", "updated"];
+
+/** Asks for a property and gives it to the note. */
+export async function addPropertyToNote(
+  { data, openPropertyConfigPanel, setNoteType }: PropertyFlowPorts,
+  noteId: string,
+  values: Values,
+  customValues: Values,
+  refresh: () => void,
+): Promise<void> {
+  const store = getPropertyDefinitionStore();
+  await store.loadDefs();
+  const taken = new Set([...NEVER_OFFERED, ...Object.keys(values), ...Object.keys(customValues)]);
+  const type = typeof values["type"] === "string" ? values["type"] : "note";
+  const builtins = Object.keys(BUILTIN_PROPERTY_FIELDS).flatMap((key) => {
+    const def = taken.has(key) ? null : builtinFieldFor(type, {}, key);
+    return def && !def.readOnly && !def.hidden ? [{ key, def }] : [];
+  });
+  const release = editorServices().holdActiveNoteOpen?.(document.body, noteId);
+  let chosen: Awaited<ReturnType<OpenPropertyConfigPanel>>;
+  try {
+    chosen = await openPropertyConfigPanel(taken, { builtins });
+  } finally {
+    release?.();
+  }
+  if (!chosen) return;
+  const { name, def, builtin = false } = chosen;
+  if (!builtin) await store.savePropertyDefinition(name, def);
+  if (isComputed(def)) return refresh();
+
+  const value = (
+    name === "type" ? "note" : (def.type as string) === "tags" ? [] : defaultPropertyValue(def.type, def)
+  ) as FrontmatterValue;
+  values[name] = value;
+  if (!builtin) customValues[name] = value;
+  if (name === "type") await setNoteType("note");
+  else await writeNoteProperty(noteId, name, value, { data, creating: true });
+  refresh();
+}
+
+/** Takes a property off the note. One that is calculated goes from the vault: no note holds it. */
+export async function removePropertyFromNote(
+  { data }: Pick<PropertyFlowPorts, "data">,
+  noteId: string,
+  key: string,
+  values: Values,
+  customValues: Values,
+  refresh: () => void,
+): Promise<void> {
+  const store = getPropertyDefinitionStore();
+  const definition = ownValue(store.getPropertyDefinitionsSnapshot(), key);
+  if (definition && isComputed(definition)) {
+    await store.deletePropertyDefinition(key);
+    return refresh();
+  }
+  delete customValues[key];
+  delete values[key];
+  try {
+    if (data.deleteProperty) await data.deleteProperty(noteId, key);
+    else await patchNote(data, noteId, { [key]: undefined });
+  } catch (error) {
+    if (!isLiveDocUnavailableError(error)) throw error;
+    await patchNote(data, noteId, { [key]: undefined });
+  }
+  refresh();
+}
+
+function isComputed(definition: PropertyDefinition): boolean {
+  return definition.type === "calculated" || isDerivedProperty(definition);
+}

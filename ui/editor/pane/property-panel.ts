@@ -1,0 +1,189 @@
+import { jsonEqual } from "../../../shared/json/values";
+import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
+import { findTextMatches } from "../kit/find-text-matches";
+import { createPropertyRow, type PropertyRow, type PropertyRowOptions } from "./property-row";
+import "./property-panel.css";
+
+export interface PropertyMatch {
+  readonly kind: "frontmatter";
+  readonly key: string;
+  readonly from: number;
+  readonly to: number;
+}
+
+export interface PropertyPanelOptions extends PropertyRowOptions {
+  readonly el: HTMLElement;
+  readonly values: Readonly<Record<string, unknown>>;
+  /** The rows, in order. */
+  readonly schema: readonly PropertyFieldSpec[];
+  readonly onAddProperty?: (anchor: HTMLElement) => void;
+  /** Hears the new order. Without it, rows stay where they are. */
+  readonly onReorderProperties?: (keys: readonly string[]) => void;
+}
+
+/** The properties of one note, one below the other. */
+export interface PropertyPanel {
+  /** Changes the given values; undefined empties one. */
+  setValues(values: Readonly<Record<string, unknown>>): void;
+  setFieldState(key: string, state: { readonly pending?: boolean; readonly error?: string | null }): void;
+  getSearchMatches(query: string): readonly PropertyMatch[];
+  clearSearchHighlight(): void;
+  focusSearchMatch(match: PropertyMatch): void;
+  /** True when there is such a row. */
+  focusRow(key: string): boolean;
+  destroy(): void;
+}
+
+const FOUND = "prop-row--found";
+
+export function createPropertyPanel(options: PropertyPanelOptions): PropertyPanel {
+  const values: Record<string, unknown> = { ...options.values };
+  const rows = new Map<string, PropertyRow>();
+  /** What the row last said itself; its own echo must not disturb who goes on typing. */
+  const told = new Map<string, unknown>();
+  /** Values that came from elsewhere for a row that is being edited. */
+  const waiting = new Map<string, unknown>();
+  const list = buildElement("div", { class: "prop-list-rows" });
+  const element = buildElement("div", { class: "prop-panel" }, list);
+
+  for (const field of options.schema) {
+    const { key } = field;
+    const row = createPropertyRow(field, values[key], {
+      ...options,
+      onChange(changedKey, value) {
+        values[changedKey] = value;
+        told.set(changedKey, value);
+        waiting.delete(changedKey);
+        options.onChange(changedKey, value);
+      },
+    });
+    row.rowEl.addEventListener("focusout", () => setTimeout(() => settle(key)));
+    if (options.onReorderProperties && key !== "type") makeMovable(row.rowEl, key);
+    rows.set(key, row);
+    list.append(row.rowEl);
+  }
+  if (options.schema.length === 0) {
+    list.append(buildElement("p", { class: "prop-panel-empty", text: "No properties yet." }));
+  }
+  const { onAddProperty } = options;
+  if (onAddProperty) {
+    const button = createButton({
+      label: "Add property",
+      icon: "add",
+      kind: "quiet",
+      small: true,
+      onClick: () => onAddProperty(button),
+    });
+    element.append(button);
+  }
+  options.el.append(element);
+
+  /** The person has left the row: it shows what came meanwhile. */
+  function settle(key: string): void {
+    const row = rows.get(key);
+    if (!row || row.rowEl.contains(document.activeElement)) return;
+    if (waiting.has(key)) {
+      row.update(waiting.get(key));
+      waiting.delete(key);
+    }
+    row.rowEl.dispatchEvent(new CustomEvent("property-edit-end", { bubbles: true, detail: { key } }));
+  }
+
+  function makeMovable(rowEl: HTMLElement, key: string): void {
+    const label = rowEl.querySelector<HTMLElement>(".prop-label");
+    if (!label) return;
+    label.draggable = true;
+    label.addEventListener("dragstart", (event) => {
+      event.dataTransfer?.setData("text/x-quimbel-property", key);
+      rowEl.classList.add("prop-row--dragging");
+    });
+    label.addEventListener("dragend", () => rowEl.classList.remove("prop-row--dragging"));
+    // The keyboard's way to the same.
+    rowEl.addEventListener("keydown", (event) => {
+      if (!event.altKey || (event.key !== "ArrowUp" && event.key !== "ArrowDown")) return;
+      event.preventDefault();
+      const { activeElement } = document;
+      const neighbour = event.key === "ArrowUp" ? rowEl.previousElementSibling : rowEl.nextElementSibling;
+      if (!(neighbour instanceof HTMLElement) || neighbour.dataset.propertyKey === "type") return;
+      if (event.key === "ArrowUp") neighbour.before(rowEl);
+      else neighbour.after(rowEl);
+      if (activeElement instanceof HTMLElement) activeElement.focus();
+      tellOrder();
+    });
+    rowEl.addEventListener("dragover", (event) => {
+      const dragged = list.querySelector<HTMLElement>(".prop-row--dragging");
+      if (!dragged || dragged === rowEl) return;
+      event.preventDefault();
+      const { top, height } = rowEl.getBoundingClientRect();
+      if (event.clientY < top + height / 2) rowEl.before(dragged);
+      else rowEl.after(dragged);
+    });
+    rowEl.addEventListener("drop", (event) => {
+      if (!list.querySelector(".prop-row--dragging")) return;
+      event.preventDefault();
+      tellOrder();
+    });
+  }
+
+  function tellOrder(): void {
+    const keys = [...list.querySelectorAll<HTMLElement>(":scope > .prop-row")].map((row) => row.dataset.propertyKey);
+    options.onReorderProperties?.(keys.filter((key) => key !== undefined));
+  }
+
+  return {
+    setValues(changed) {
+      for (const [key, value] of Object.entries(changed)) {
+        const row = rows.get(key);
+        const isEcho = told.has(key) && jsonEqual(told.get(key), value);
+        values[key] = value;
+        if (!row || isEcho) continue;
+        told.delete(key);
+        if (row.rowEl.contains(document.activeElement)) waiting.set(key, value);
+        else row.update(value);
+      }
+    },
+    setFieldState(key, { pending = false, error = null }) {
+      const row = rows.get(key);
+      row?.rowEl.classList.toggle("prop-row--pending", pending);
+      row?.rowEl.setAttribute("aria-busy", String(pending));
+      row?.control.setError(error ? new Error(error) : null);
+    },
+    getSearchMatches: (query) =>
+      options.schema.flatMap(({ key }) =>
+        findTextMatches(searchableText(values[key]), query).map(
+          ({ from, to }): PropertyMatch => ({ kind: "frontmatter", key, from, to }),
+        ),
+      ),
+    clearSearchHighlight,
+    focusSearchMatch({ key }) {
+      clearSearchHighlight();
+      const row = rows.get(key)?.rowEl;
+      row?.classList.add(FOUND);
+      row?.scrollIntoView({ block: "nearest" });
+    },
+    focusRow(key) {
+      const row = rows.get(key);
+      if (!row) return false;
+      row.rowEl.scrollIntoView({ block: "nearest" });
+      row.control.focus();
+      return true;
+    },
+    destroy() {
+      for (const row of rows.values()) row.cleanup();
+      rows.clear();
+      element.remove();
+    },
+  };
+
+  function clearSearchHighlight(): void {
+    for (const row of list.querySelectorAll(`.${FOUND}`)) row.classList.remove(FOUND);
+  }
+}
+
+function searchableText(value: unknown): string {
+  if (value === null || value === undefined || typeof value === "boolean") return "";
+  if (Array.isArray(value)) return value.map(searchableText).join(" ");
+  return typeof value === "object" ? "" : String(value);
+}

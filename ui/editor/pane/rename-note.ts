@@ -1,0 +1,98 @@
+import type { LinkRewriteProgress } from "../../note/links/ports";
+import { showConfirmDialog } from "../../shell/kit/dialogs";
+import { showToast } from "../../shell/kit/toast";
+import { openRenameProgress } from "./rename-progress";
+
+export interface RenameVault {
+  getMeta(noteId: string): {
+    readonly title: string;
+    readonly private?: boolean;
+    readonly subdir: string;
+    readonly filename: string;
+  } | null;
+  rename(
+    noteId: string,
+    title: string,
+    options?: { readonly skipSources?: ReadonlySet<string>; readonly progress?: LinkRewriteProgress },
+  ): Promise<unknown>;
+  countRenameLinkUpdates(noteId: string, title: string): number | Promise<number>;
+  /** The shared notes that link to this one. */
+  listSharedLinkSources?(noteId: string): readonly string[] | Promise<readonly string[]>;
+}
+
+/** Up to this many links are rewritten before anybody could read how far it is. */
+const QUIET_UPDATES = 20;
+
+/** Gives a note another title, and lets the links to it follow. */
+export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: string, newTitle: string): Promise<void> {
+  const meta = vault.getMeta(noteId);
+  const oldTitle = meta?.title ?? "";
+  if (!meta || oldTitle === newTitle) {
+    await vault.rename(noteId, newTitle);
+    return;
+  }
+  const skipSources = await chooseSkippedSources(vault, noteId, newTitle, meta.private === true);
+  if (!skipSources) return;
+  const options = skipSources.size > 0 ? { skipSources } : {};
+  const count = await vault.countRenameLinkUpdates(noteId, newTitle);
+  if (count <= QUIET_UPDATES) {
+    await vault.rename(noteId, newTitle, options);
+    tellRenamed(oldTitle, newTitle, count);
+    return;
+  }
+
+  const progress = openRenameProgress({ total: count, oldTitle, newTitle });
+  let updated = 0;
+  const labelOf = (sourceId: string) => {
+    const source = vault.getMeta(sourceId);
+    return source ? [source.subdir, source.filename].filter(Boolean).join("/") : sourceId;
+  };
+  try {
+    await vault.rename(noteId, newTitle, {
+      ...options,
+      progress: {
+        onStart: (total) => progress.setTotal(total),
+        onProgress(done, sourceId) {
+          updated = done;
+          progress.update(done, labelOf(sourceId));
+        },
+        shouldCancel: () => progress.cancelRequested(),
+      },
+    });
+  } catch (error) {
+    progress.close();
+    showToast({ message: `Rename failed: ${error instanceof Error ? error.message : error}`, duration: 8000 });
+    throw error;
+  }
+  if (progress.cancelRequested()) {
+    progress.showCancelled();
+    return;
+  }
+  progress.close();
+  tellRenamed(oldTitle, newTitle, updated);
+}
+
+/** The notes whose links stay as they are; null when the note keeps its title after all. */
+async function chooseSkippedSources(
+  vault: RenameVault,
+  noteId: string,
+  newTitle: string,
+  isPrivate: boolean,
+): Promise<ReadonlySet<string> | null> {
+  const shared = isPrivate ? ((await vault.listSharedLinkSources?.(noteId)) ?? []) : [];
+  if (shared.length === 0) return new Set();
+  const who = shared.length === 1 ? "1 shared note links" : `${shared.length} shared notes link`;
+  const answer = await showConfirmDialog({
+    heading: "Update shared notes?",
+    message: `${who} to this private note. If you update them, people with access will see the new title "${newTitle}".`,
+    confirmText: "Update shared notes",
+    extraChoices: [{ text: "Leave shared notes unchanged", value: "leave" as const }],
+  });
+  if (answer === "leave") return new Set(shared);
+  return answer === true ? new Set() : null;
+}
+
+function tellRenamed(oldTitle: string, newTitle: string, count: number): void {
+  const links = count > 0 ? ` and updated ${count} incoming ${count === 1 ? "link" : "links"}` : "";
+  showToast({ message: `Renamed "${oldTitle}" to "${newTitle}"${links}.`, duration: 5000 });
+}

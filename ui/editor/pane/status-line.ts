@@ -1,0 +1,103 @@
+import { buildElement } from "../../shell/kit/build-element";
+import type { NotePersistenceView, NoteSessionMode } from "../../shell/note-session/records";
+
+const SYNC_TEXTS: Readonly<Record<string, string>> = {
+  initializing: "Connecting…",
+  scanning: "Connecting…",
+  syncing: "Syncing…",
+  online: "Synced",
+  offline: "Offline",
+  observer: "Editing locked",
+  "storage-unavailable": "Storage unavailable",
+  error: "Sync issue",
+};
+
+/**
+ * Says what became of the text. A text that isn't saved yet, or couldn't be, comes before all that sync has to
+ * tell: nothing reads "Synced" that is only on the screen.
+ */
+export class StatusLine {
+  private persistence: NotePersistenceView | null = null;
+  /** What is true once everything is saved. */
+  private settled: string;
+
+  constructor(
+    private readonly statusEl: HTMLElement,
+    mode: NoteSessionMode,
+    place: { readonly parent: HTMLElement; readonly class: string; readonly presenceEl: HTMLElement },
+  ) {
+    this.settled = initialStatus(mode);
+    statusEl.classList.add(place.class);
+    statusEl.setAttribute("role", "status");
+    statusEl.setAttribute("aria-live", "polite");
+    statusEl.setAttribute("aria-atomic", "true");
+    place.parent.append(statusEl, place.presenceEl);
+    this.show();
+  }
+
+  takePersistence(view: NotePersistenceView): void {
+    const wasBusy = this.persistence !== null && isUnsaved(this.persistence);
+    this.persistence = view;
+    if (wasBusy && !isUnsaved(view)) this.settled = "Saved";
+    this.show();
+  }
+
+  takeSyncState(kind: unknown): void {
+    const text = typeof kind === "string" && Object.hasOwn(SYNC_TEXTS, kind) ? SYNC_TEXTS[kind] : undefined;
+    if (text) this.settled = text;
+    this.show();
+  }
+
+  destroy(): void {
+    this.statusEl.remove();
+  }
+
+  private show(): void {
+    const view = this.persistence;
+    const text = view?.status === "error" ? "Save failed" : view && isUnsaved(view) ? "Saving…" : this.settled;
+    if (this.statusEl.textContent !== text) this.statusEl.textContent = text;
+    const state = classifyStatus(text);
+    if (state) this.statusEl.dataset.state = state;
+    else delete this.statusEl.dataset.state;
+  }
+}
+
+export function initialStatus(mode: NoteSessionMode): string {
+  return mode === "live" ? "Synced" : "Saved";
+}
+
+/** How a status text is coloured; null for one without a meaning of its own. */
+export function classifyStatus(text: string): "success" | "progress" | "warning" | "error" | null {
+  const words = text.trim().toLowerCase();
+  if (words === "saved" || words === "synced") return "success";
+  if (/^(?:saving|syncing|connecting)/.test(words)) return "progress";
+  if (words === "offline" || words === "editing locked") return "warning";
+  return /failed|issue|unavailable/.test(words) ? "error" : null;
+}
+
+/** Who else edits the note: the text, and all names where it has only their number. */
+export function describePresence(names: readonly string[]): { readonly text: string; readonly title: string } {
+  const people = [...new Set(names)];
+  const [first, second] = people;
+  if (people.length === 0) return { text: "", title: "" };
+  if (people.length === 1) return { text: `${first} is editing`, title: "" };
+  if (people.length === 2) return { text: `${first} and ${second} are editing`, title: "" };
+  return { text: `${people.length} people are editing`, title: people.join(", ") };
+}
+
+export function createPresenceLine(): { readonly element: HTMLElement; show(names: readonly string[]): void } {
+  const element = buildElement("span", { class: "editor-context-presence", hidden: true });
+  return {
+    element,
+    show(names) {
+      const { text, title } = describePresence(names);
+      element.textContent = text;
+      element.title = title;
+      element.hidden = text === "";
+    },
+  };
+}
+
+function isUnsaved({ dirty, status }: NotePersistenceView): boolean {
+  return dirty || status !== "idle";
+}

@@ -1,0 +1,70 @@
+import { buildElement } from "../../shell/kit/build-element";
+
+export interface TitleInputPorts {
+  /** The title as the note has it. */
+  readonly getTitle: () => string;
+  readonly isReadOnly: () => boolean;
+  /** The title is the date of a journal entry. */
+  readonly isDate: () => boolean;
+  readonly onCommit: (title: string) => void;
+  /** Enter was pressed: the text follows. */
+  readonly onEnter: () => void;
+}
+
+const DIRTY = "inline-filename-header-input--dirty";
+const FIXED = "inline-filename-header-input--readonly";
+
+/** The note's title, large above its text. It takes as many lines as it needs. */
+export function createTitleInput(ports: TitleInputPorts) {
+  const input = buildElement("textarea", {
+    class: "inline-filename-header-input",
+    rows: 1,
+    spellcheck: "true",
+    autocomplete: "off",
+    onInput: () => {
+      // A title is one line, also when several are pasted.
+      if (/[\r\n]/.test(input.value)) input.value = input.value.replace(/[\r\n]+/g, " ");
+      input.classList.add(DIRTY);
+    },
+    onBlur: commit,
+    onKeydown: (event: KeyboardEvent) => {
+      if (event.isComposing) return;
+      if (event.key === "Enter") {
+        event.preventDefault();
+        commit();
+        ports.onEnter();
+      } else if (event.key === "Escape") {
+        event.preventDefault();
+        refresh({ force: true });
+        input.blur();
+      }
+    },
+  });
+  refresh({ force: true });
+
+  /** What is being typed stays, unless forced. */
+  function refresh({ force = false } = {}): void {
+    const isFixed = ports.isDate();
+    input.readOnly = isFixed || ports.isReadOnly();
+    input.classList.toggle(FIXED, isFixed);
+    input.placeholder = isFixed ? "" : "Untitled";
+    input.setAttribute("aria-label", isFixed ? "Journal file header date" : "Filename header");
+    if (!force && !isFixed && input.classList.contains(DIRTY)) return;
+    input.classList.remove(DIRTY);
+    if (input.value !== ports.getTitle()) input.value = ports.getTitle();
+  }
+
+  function commit(): void {
+    const wasTyped = input.classList.contains(DIRTY);
+    const title = input.value.trim();
+    const isRefused = ports.isReadOnly() || ports.isDate() || title === "" || title === ports.getTitle();
+    if (isRefused) {
+      refresh({ force: true });
+      return;
+    }
+    input.classList.remove(DIRTY);
+    if (wasTyped) ports.onCommit(title);
+  }
+
+  return { element: input, refresh, commit };
+}

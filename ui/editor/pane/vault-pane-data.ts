@@ -1,0 +1,58 @@
+import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
+import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occurrences";
+import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
+import type { PaneData } from "./contracts";
+import { renameNoteWithLinkUpdates } from "./rename-note";
+
+type OpenVault = VaultDataLayer & Pick<DataLayerInternals, "index">;
+
+/** The open vault as panes read and write it. */
+export function createPaneData(vault: VaultDataLayer): PaneData {
+  const data = vault as OpenVault;
+  return {
+    get: (noteId) => data.get(noteId),
+    getMeta: (noteId) => data.getDerivedReadableMetaById(noteId) ?? null,
+    update: (noteId, fields, body, source) => data.update(noteId, fields, body, source),
+    async countBacklinks(noteId) {
+      const { sourceCount } = await data.getFileReferences([{ kind: "note", id: noteId }], { limit: 0 });
+      return sourceCount;
+    },
+    onBacklinksChange: (noteId, listener) => data.index.links.watchBacklinks(noteId, listener),
+    onNoteDeleted: (noteId, listener) =>
+      data.onVaultChange(({ changes }) => {
+        const change = changes.find(({ id, kind }) => id === noteId && kind === "deleted");
+        // Other programs and other devices don't sign what they delete.
+        if (change) {
+          listener({ internal: change.origin !== undefined && change.origin !== "sync" });
+        }
+      }),
+  };
+}
+
+/** Renames notes of the vault, and lets links follow. */
+export function createNoteRename(vault: VaultDataLayer): (noteId: string, title: string) => Promise<void> {
+  const data = vault as OpenVault;
+  const ports = {
+    getMeta: (id: string) => data.getDerivedReadableMetaById(id),
+    rename: data.rename.bind(data),
+    countRenameLinkUpdates: (id: string) =>
+      data.index.links.listBacklinks(id).reduce((total, { count }) => total + count, 0),
+  };
+  return (noteId, title) => renameNoteWithLinkUpdates(ports, noteId, title);
+}
+
+/** Which notes link to single blocks. */
+export function createBlockBacklinks(vault: VaultDataLayer): BlockBacklinks {
+  const data = vault as OpenVault;
+  const { links } = data.index;
+  const readable = {
+    links,
+    get: (id: string) => data.get(id),
+    isReadable: (id: string) => Boolean(data.getDerivedReadableMetaById(id)),
+  };
+  return {
+    list: (noteId, blockId) => links.listFragmentBacklinks(noteId, "block", blockId),
+    load: (noteId, blockId) => refreshBacklinkOccurrences(() => readable, noteId, { blockId }),
+    watch: (noteId, listener) => links.watchBacklinks(noteId, listener),
+  };
+}
