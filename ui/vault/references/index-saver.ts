@@ -15,6 +15,8 @@ export class ReferenceIndexSaver {
   private progressSaving: Promise<void> | null = null;
   private progressVersion = 0;
   private persistedProgressVersion = 0;
+  /** How many unfinished sources the stored list names. */
+  private storedUnfinished = 0;
 
   constructor(
     private readonly ports: FileReferenceSourcePort,
@@ -77,6 +79,7 @@ export class ReferenceIndexSaver {
     this.dirty.clear();
     this.progressVersion = 0;
     this.persistedProgressVersion = 0;
+    this.storedUnfinished = 0;
   }
 
   private async saveDirty(): Promise<void> {
@@ -101,11 +104,15 @@ export class ReferenceIndexSaver {
   private async savePending(once: boolean): Promise<void> {
     const { ports } = this;
     const epoch = ports.epoch();
+    // Sources that turn out to be as they were leave the list without a word.
+    if (this.storedUnfinished > 0) this.progressVersion += 1;
     while (ports.epoch() === epoch && this.persistedProgressVersion !== this.progressVersion) {
       const version = this.progressVersion;
       const unfinished = new Set([...this.pendingPaths(), ...this.dirty.keys(), ...this.table.failed]);
       await ports.saveProgress!([...unfinished].sort(compareText));
-      if (ports.epoch() === epoch) this.persistedProgressVersion = version;
+      if (ports.epoch() !== epoch) return;
+      this.persistedProgressVersion = version;
+      this.storedUnfinished = unfinished.size;
       if (once) return;
     }
   }

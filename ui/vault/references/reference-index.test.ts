@@ -235,3 +235,18 @@ describe("what a card of a canvas shows", () => {
     ]);
   });
 });
+
+it("leaves nothing to do for the next start when progress was saved in the middle of this one", async () => {
+  const vault = new TestVault({ "A.md": "[[B]]", "B.md": "" });
+  await new ReferenceIndex(vault).ensurePrepared();
+  const index = new ReferenceIndex(vault);
+  const look = vault.sourceMetadata.bind(vault);
+  let saving: Promise<void> | null = null;
+  vault.sourceMetadata = async (source) => {
+    saving ??= index.persistProgress();
+    await saving;
+    return look(source);
+  };
+  await index.ensurePrepared();
+  expect(vault.storedProgress).toEqual([]);
+});
