@@ -26,6 +26,10 @@ export function whenVaultOpens(listener: (data: VaultDataLayer) => void): () => 
 export const workspaceVault: WorkspaceVault = {
   getMetaById: (id) => openVaultData()?.getDerivedReadableMetaById(id),
   listAllMeta: () => openVaultData()?.listAllMeta() ?? [],
+  resolveTitle: (title) => openVaultData()?.resolveTitle(title),
+  resolveBlock: async (noteId, blockId) => openVaultData()?.resolveBlock(noteId, blockId),
+  resolveWikilinkTarget: async (target, { targetNoteId, sourceNoteId }) =>
+    openVaultData()?.resolveWikilinkTarget(target, { targetNoteId, ...(sourceNoteId && { sourceNoteId }) }),
   whenDataLayerReady: (callback) => whenVaultOpens(() => callback()),
   vaultChangeFeed() {
     const data = openVaultData();

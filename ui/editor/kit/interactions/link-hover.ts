@@ -63,10 +63,9 @@ export function linkHoverTarget(link: HTMLElement): HoverPayload | null {
   return link.matches(".cm-md-link, .cm-url-link") ? null : wikilinkHoverTarget(link);
 }
 
+/** With the note that the link means, where that is known: another one may have the same title. */
 export function wikilinkHoverTarget(link: HTMLElement): HoverPayload | null {
-  const { wikilinkPolicyTarget, wikilinkBlock, wikilinkHeading } = link.dataset;
-  const isPlain = wikilinkPolicyTarget !== "true" && !wikilinkBlock && !wikilinkHeading;
-  return isPlain ? readWikilinkTarget(link) : readWikilinkClickDetail(link);
+  return readWikilinkTarget(link) && readWikilinkClickDetail(link);
 }
 
 type EditAlias = (view: EditorView, link: EditorLinkRange) => unknown;

@@ -102,7 +102,8 @@ function insertLines(view: EditorView, text: string): number {
   const isBlank = line.text.trim() === "";
   const hasTextAbove = isBlank ? line.number > 1 && doc.line(line.number - 1).text.trim() !== "" : true;
   const above = isBlank ? (hasTextAbove ? "\n" : "") : "\n\n";
-  const below = line.number < doc.lines && doc.line(line.number + 1).text.trim() === "" ? "" : "\n";
+  const hasRoomBelow = line.number < doc.lines && doc.line(line.number + 1).text.trim() === "";
+  const below = hasRoomBelow ? "" : line.number < doc.lines ? "\n" : "\n\n";
   const from = isBlank ? line.from : line.to;
   const insert = view.state.toText(above + text + below);
   view.dispatch({

@@ -1,3 +1,4 @@
+import type { Text } from "@codemirror/state";
 import { type EditorView, type KeyBinding, runScopeHandlers } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
 import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
@@ -319,8 +320,7 @@ export class TableGrid {
     this.finish(keepText);
     const range = this.locate(this.element);
     if (range) {
-      const { doc } = this.view.state;
-      const anchor = forward ? Math.min(range.to + 1, doc.length) : Math.max(range.from - 1, 0);
+      const anchor = forward ? placeBelow(this.view.state.doc, range.to) : Math.max(range.from - 1, 0);
       this.view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: "select" });
     }
     this.view.focus();
@@ -386,6 +386,13 @@ function columnWidths({ headers, rows }: TableModel): string {
       return `${(2 + Math.min(length, MAX_COLUMN_LENGTH) * 0.55).toFixed(1)}em`;
     })
     .join(" ");
+}
+
+/** Where to go on writing after a table: apart from it, where there is room. */
+function placeBelow(doc: Text, tableEnd: number): number {
+  const line = doc.lineAt(Math.min(tableEnd + 1, doc.length));
+  const next = line.number < doc.lines ? doc.line(line.number + 1) : line;
+  return line.text.trim() === "" && next.text.trim() === "" ? next.from : line.from;
 }
 
 function addressOf(cell: Element): CellAddress {

@@ -100,16 +100,21 @@ export function editTable(view: EditorView, from: number, first = true): void {
   }
 }
 
-/** What is typed beside a table goes on a line of its own: as a part of the last row nobody would see it. */
+/**
+ * What is typed beside a table goes on a line of its own: as a part of the last row nobody would see it. Right below
+ * the table an empty line comes first, as other programs would take the text for a row.
+ */
 const typeBesideTables = EditorView.inputHandler.of((view, from, to, text) => {
-  if (from !== to || view.state.readOnly || view.composing) return false;
-  const table = tableAt(view, from);
-  if (!table || isShownAsText(view.state, table)) return false;
-  const isAfter = from === table.to;
-  if (!isAfter && from !== table.from) return false;
+  const { state } = view;
+  if (from !== to || state.readOnly || view.composing) return false;
+  const line = state.doc.lineAt(from);
+  const isBelow = line.text === "" && line.from > 0;
+  const table = tableAt(view, from) ?? (isBelow ? tableAt(view, line.from - 1) : null);
+  if (!table || isShownAsText(state, table) || (from !== table.from && from < table.to)) return false;
+  const before = from === table.from ? "" : from === table.to ? "\n\n" : "\n";
   view.dispatch({
-    changes: { from, insert: isAfter ? `\n\n${text}` : `${text}\n` },
-    selection: { anchor: from + text.length + (isAfter ? 2 : 0) },
+    changes: { from, insert: before + text + (before === "" ? "\n" : "") },
+    selection: { anchor: from + before.length + text.length },
     scrollIntoView: true,
     userEvent: "input.type",
   });
