@@ -25,7 +25,7 @@ import { listenToDrags } from "./tree-drag";
 import { listenToTree } from "./tree-input";
 import { createVaultHeader } from "./vault-header";
 import { type FileBrowserSessionState, focusOf, NO_FOCUS, viewFromStored, wasPinned } from "./view-state";
-import { createZoomBar } from "./zoom-bar";
+import { createZoomBar, folderCrumbs, type ZoomCrumb } from "./zoom-bar";
 import "./file-panel.css";
 
 const PINNED_KEY = "file-panel-pinned";
@@ -56,6 +56,7 @@ export class FilePanel {
   readonly element: HTMLElement;
   readonly tree: FileTree;
   private readonly actions: PanelActions;
+  private readonly placements: PlacementActions;
   private readonly menus: PanelMenus;
   private readonly search = new PanelSearch(() => this.tree.render());
   private readonly searchBox: SearchBox;
@@ -115,6 +116,7 @@ export class FilePanel {
       closeTemporary,
       pickPlacement: (options) => showFilePlacementPickerDialog({ ...options, getFolderTree, getPlacements }),
     });
+    this.placements = placements;
     const menus = new PanelMenus({ tree, actions, placements, hasPage });
     this.menus = menus;
     this.header = createVaultHeader({ vaults: ports.vaults, showRoot: () => tree.zoomTo(null) });
@@ -141,7 +143,7 @@ export class FilePanel {
     const newButton = createIconButton({
       label: "New",
       icon: "add",
-      onClick: () => this.menus.openNew(this.tree.root?.path ?? "", newButton),
+      onClick: () => this.menus.openNew(this.tree.folder, newButton),
       attributes: { id: "file-panel-new", "aria-haspopup": "menu" },
     });
     const collapse = createIconButton({
@@ -284,44 +286,65 @@ export class FilePanel {
 
   private treeRendered(): void {
     const { tree, search, zoomSlot } = this;
-    const zoomed = tree.view.zoomedFolderPath;
-    if (zoomSlot.dataset.path !== (zoomed ?? "")) {
-      zoomSlot.dataset.path = zoomed ?? "";
-      zoomSlot.replaceChildren(...(zoomed === null ? [] : [this.createZoomBar(zoomed)]));
+    const { zoomedFolderPath, zoomedCollectionId } = tree.view;
+    const crumbs = this.zoomCrumbs();
+    const shown = JSON.stringify([zoomedFolderPath, zoomedCollectionId, crumbs]);
+    if (zoomSlot.dataset.crumbs !== shown) {
+      zoomSlot.dataset.crumbs = shown;
+      zoomSlot.replaceChildren(...(crumbs.length > 0 ? [this.createZoomBar(crumbs)] : []));
     }
     this.searchBox.drawStatus(search.status);
-    if (this.vault) this.emptySlot.replaceChildren(...this.createEmptyState(zoomed));
+    if (this.vault) this.emptySlot.replaceChildren(...this.createEmptyState());
     clearTimeout(this.savingFocus);
     this.savingFocus = setTimeout(() => this.saveFocus(), FOCUS_SAVED_AFTER_MS);
   }
 
-  private createZoomBar(folder: string): HTMLElement {
-    return createZoomBar(folder, {
-      zoomTo: (path) => this.tree.zoomTo(path),
+  /** Collections stand in folders or in each other. */
+  private zoomCrumbs(): ZoomCrumb[] {
+    const { tree } = this;
+    const { zoomedFolderPath: path, zoomedCollectionId: id } = tree.view;
+    const inFolder = (folder: string) => folderCrumbs(folder, (above) => tree.zoomTo(above));
+    if (id === null) return inFolder(path ?? "");
+    const collections = tree.placed?.pathTo(id) ?? [];
+    const outer = collections[0]?.parent;
+    return [
+      ...inFolder(outer?.kind === "folder" ? outer.path : ""),
+      ...collections.map((each) => ({ name: each.name, zoom: () => tree.zoomToCollection(each.id) })),
+    ];
+  }
+
+  private createZoomBar(crumbs: readonly ZoomCrumb[]): HTMLElement {
+    return createZoomBar(crumbs, {
+      zoomOut: () => this.tree.zoomTo(null),
       showMenu: (event) => {
         event.preventDefault();
         event.stopPropagation();
-        if (this.tree.root) this.menus.openFolder(this.tree.root, { x: event.clientX, y: event.clientY });
+        if (this.tree.root) this.menus.openContainer(this.tree.root, { x: event.clientX, y: event.clientY });
       },
     });
   }
 
   /** Nothing while the tree has rows, and for an empty vault. */
-  private createEmptyState(zoomed: string | null): HTMLElement[] {
-    const { search, searchBox } = this;
-    if (this.tree.rows.length > 0 || (!search.isActive && zoomed === null)) return [];
+  private createEmptyState(): HTMLElement[] {
+    const { search, searchBox, tree } = this;
+    const { root } = tree;
+    if (tree.rows.length > 0 || (!search.isActive && root === tree.tree?.root)) return [];
+    const kind = root?.kind === "collection" ? "collection" : "folder";
     const found = search.isRunning ? "Searching…" : `No files or folders match “${searchBox.text}”.`;
     const newNote = createButton({
       label: "New note",
       small: true,
-      onClick: () => this.actions.newNote(zoomed ?? ""),
+      onClick: () => {
+        if (root?.kind === "collection" && root.collection) this.placements.newNoteIn(root.collection);
+        else this.actions.newNote(tree.folder);
+      },
     });
     newNote.classList.add("fp-empty-action");
     return [
       buildElement(
         "section",
-        { class: "fp-empty", "aria-label": search.isActive ? "No search matches" : "Empty folder" },
-        buildElement("p", { text: search.isActive ? found : "This folder is empty." }),
+        { class: "fp-empty", "aria-label": search.isActive ? "No search matches" : `Empty ${kind}` },
+        buildElement("p", { text: search.isActive ? found : `This ${kind} is empty.` }),
         !search.isActive && newNote,
       ),
     ];

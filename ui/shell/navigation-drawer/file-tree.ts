@@ -2,7 +2,7 @@ import type { DeviceStore } from "../../vault/startup/device-keys";
 import { buildElement } from "../kit/build-element";
 import { FolderSorting } from "./folder-sorting";
 import { createNameField, type NameCommit } from "./name-field";
-import type { FileItem, FolderItem, PanelItem } from "./panel-items";
+import type { FileItem, PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { isPlaced, type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import { PlacementSource } from "./placement-source";
@@ -19,7 +19,7 @@ import "./file-tree.css";
 export interface FileTreeOptions {
   readonly canOpen: (item: PanelItem) => boolean;
   /** What the search box narrows the tree to, if it has anything. */
-  readonly search: (root: FolderItem, placed: PlacedItems | null) => SearchScope | null;
+  readonly search: (root: ContainerItem, placed: PlacedItems | null) => SearchScope | null;
   /** Called when the vault has changed, before the tree shows it. */
   readonly onVaultRead: () => void;
   /** Called after each drawing of the tree. */
@@ -123,14 +123,21 @@ export class FileTree {
     this.render();
   }
 
-  /** The folder whose content is shown: the vault's root, or the one that the tree is narrowed to. */
-  get root(): FolderItem | null {
-    const { tree } = this;
+  /** What the tree shows the content of: the vault's root, or what it is narrowed to. */
+  get root(): ContainerItem | null {
+    const { tree, state } = this;
     if (!tree) return null;
-    const { zoomedFolderPath: zoomed } = this.state;
-    const folder = zoomed === null ? null : tree.folder(zoomed);
-    if (!folder) this.state.zoomedFolderPath = null;
-    return folder ?? tree.root;
+    const { zoomedFolderPath: path, zoomedCollectionId: id } = state;
+    const collection = id === null ? null : this.placed?.collection(id);
+    if (!collection && this.placements?.isLoaded !== false) state.zoomedCollectionId = null;
+    const folder = path === null ? null : tree.folder(path);
+    if (!folder) state.zoomedFolderPath = null;
+    return collection ?? folder ?? tree.root;
+  }
+
+  /** Where new things go that were asked for nowhere in particular. */
+  get folder(): string {
+    return this.root?.kind === "folder" ? this.root.path : "";
   }
 
   render(): void {
@@ -245,24 +252,39 @@ export class FileTree {
 
   collapseAll(): void {
     this.state.expandedFolders = new Set([""]);
+    this.state.expandedCollections = new Set();
     this.render();
   }
 
+  /** Opens everything in what the tree shows. */
   expandAll(): void {
-    const { root, state } = this;
-    if (!root) return;
-    const rest = [root];
-    for (let folder = rest.pop(); folder; folder = rest.pop()) {
-      state.expandedFolders.add(folder.path);
-      for (const child of folder.folders) rest.push(child);
+    const { root, placed, state } = this;
+    const seen = new Set<string>();
+    const rest = root ? [root] : [];
+    for (let container = rest.pop(); container; container = rest.pop()) {
+      if (seen.has(container.key)) continue;
+      seen.add(container.key);
+      if (container.kind === "folder") {
+        state.expandedFolders.add(container.path);
+        for (const child of container.folders) rest.push(child);
+      } else if (container.collection) state.expandedCollections.add(container.collection.id);
+      rest.push(...(placed?.in(container.key).collections ?? []));
     }
     this.render();
   }
 
   zoomTo(folder: string | null): void {
     this.state.zoomedFolderPath = folder || null;
+    this.state.zoomedCollectionId = null;
     // On the way back it is open where it stands.
     if (folder) expandPath(this.state, folder);
+    this.element.scrollTop = 0;
+    this.render();
+  }
+
+  zoomToCollection(id: string): void {
+    this.state.zoomedFolderPath = null;
+    this.state.zoomedCollectionId = id;
     this.element.scrollTop = 0;
     this.render();
   }
@@ -272,6 +294,7 @@ export class FileTree {
     const folder = this.tree?.folderOf(key);
     if (!folder) return false;
     const { state } = this;
+    state.zoomedCollectionId = null;
     if (state.zoomedFolderPath !== folder.path) state.zoomedFolderPath = null;
     expandPath(state, folder.path);
     state.selectedFiles = new Set([key]);

@@ -6,6 +6,7 @@ import type { PanelActions } from "./panel-actions";
 import type { FileItem, FolderItem, PanelItem } from "./panel-items";
 import { targetOf } from "./placed-items";
 import type { PlacementActions } from "./placement-actions";
+import type { ContainerItem } from "./search-scope";
 
 export interface PanelMenuPorts {
   readonly tree: FileTree;
@@ -26,6 +27,11 @@ export class PanelMenus {
     if (item.kind === "folder") this.openFolder(item, anchor);
     else if (selected.length > 1 && selected.includes(item)) this.openSelection(selected, anchor);
     else this.openFile(item, anchor);
+  }
+
+  openContainer(container: ContainerItem, anchor: PopoverAnchor): void {
+    if (container.kind === "folder") this.openFolder(container, anchor);
+    else this.ports.placements.openMenuFor(container, anchor);
   }
 
   openFolder(folder: FolderItem, anchor: PopoverAnchor): void {

@@ -1,9 +1,15 @@
 import { getSearchDateContext } from "../../search/dates/context";
 import { parseSearchQuery } from "../../search/language/parse";
 import { walkQueryNodes } from "../../search/language/walk";
-import type { FolderItem } from "./panel-items";
 import type { PlacedItems } from "./placed-items";
-import { computeSearchScope, keysMatcher, namesMatcher, type PanelMatcher, type SearchScope } from "./search-scope";
+import {
+  type ContainerItem,
+  computeSearchScope,
+  keysMatcher,
+  namesMatcher,
+  type PanelMatcher,
+  type SearchScope,
+} from "./search-scope";
 
 /** More files than anybody reads in a tree. The Search page shows the rest. */
 const SEARCH_LIMIT = 1000;
@@ -75,7 +81,7 @@ export class PanelSearch {
   private running: AbortController | null = null;
   private result: PanelSearchResult | null = null;
   private scope: {
-    readonly root: FolderItem;
+    readonly root: ContainerItem;
     readonly placed: PlacedItems | null;
     readonly matcher: PanelMatcher;
     readonly scope: SearchScope;
@@ -112,7 +118,7 @@ export class PanelSearch {
   }
 
   /** Null while nothing is searched. */
-  scopeIn(root: FolderItem, placed: PlacedItems | null): SearchScope | null {
+  scopeIn(root: ContainerItem, placed: PlacedItems | null): SearchScope | null {
     if (!this.isActive) return null;
     const { matcher } = this;
     if (this.scope?.root !== root || this.scope.placed !== placed || this.scope.matcher !== matcher) {

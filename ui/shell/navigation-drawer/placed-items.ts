@@ -59,6 +59,7 @@ export class PlacedItems {
   private readonly contents = new Map<string, Content>();
   private readonly tops: ReadonlySet<string>;
   private readonly links: ReadonlyMap<string, FileLink>;
+  private readonly items = new Map<string, CollectionItem>();
 
   constructor(
     private readonly tree: VaultTree,
@@ -84,7 +85,9 @@ export class PlacedItems {
     for (const collection of collections) {
       const { id, name, parent } = collection;
       const content = isInItself(collection) ? this.contentAt(UNPLACED_KEY) : home(parent);
-      content.collections.push({ kind: "collection", key: `collection:${id}`, name, collection });
+      const item = { kind: "collection", key: `collection:${id}`, name, collection } as const;
+      this.items.set(id, item);
+      content.collections.push(item);
     }
     const seen = new Set<string>();
     for (const link of [...links].sort((a, b) => (a.id < b.id ? -1 : 1))) {
@@ -111,6 +114,20 @@ export class PlacedItems {
   /** By the key of a folder or a Collection. */
   in(key: string): PlacedContent {
     return this.contents.get(key) ?? NOTHING;
+  }
+
+  collection(id: string): CollectionItem | null {
+    return this.items.get(id) ?? null;
+  }
+
+  /** The Collections in which one lies, and itself at the end. */
+  pathTo(id: string): readonly FileCollection[] {
+    const path: FileCollection[] = [];
+    for (let at = this.items.get(id)?.collection; at && !path.includes(at); ) {
+      path.unshift(at);
+      at = at.parent.kind === "collection" ? this.items.get(at.parent.id)?.collection : null;
+    }
+    return path;
   }
 
   link(id: string): FileLink | null {

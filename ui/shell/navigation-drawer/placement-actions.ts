@@ -10,7 +10,7 @@ import type { FileItem } from "./panel-items";
 import { type CollectionItem, type LinkItem, type PlacedItem, type SavedViewItem, targetOf } from "./placed-items";
 import type { PlacementPickerOptions } from "./placement-picker";
 import type { PlacementVault } from "./placement-vault";
-import type { PlacementParent, PlacementTarget } from "./records/placements";
+import type { FileCollection, PlacementParent, PlacementTarget } from "./records/placements";
 
 export interface PlacementActionPorts {
   readonly tree: FileTree;
@@ -59,7 +59,8 @@ export class PlacementActions {
   }
 
   /** A new note, with a shortcut in the Collection. */
-  newNoteIn(parent: PlacementParent): void {
+  newNoteIn({ id: collectionId }: Pick<FileCollection, "id">): void {
+    const parent: PlacementParent = { kind: "collection", id: collectionId };
     this.ports.shell.newNoteFromShell?.({
       onCreated: ({ id }) => {
         this.ports.shell.navigateToNote?.(id);
@@ -163,8 +164,14 @@ export class PlacementActions {
     if (!collection) return [];
     const { id, name } = collection;
     const inside: PlacementParent = { kind: "collection", id };
+    const { tree } = this.ports;
+    const zoomedHere = tree.view.zoomedCollectionId === id;
     return [
-      { label: "New note", icon: "new-file", onSelect: () => this.newNoteIn(inside) },
+      zoomedHere
+        ? { label: "Zoom out", onSelect: () => tree.zoomTo(null) }
+        : { label: "Zoom in", onSelect: () => tree.zoomToCollection(id) },
+      "separator",
+      { label: "New note", icon: "new-file", onSelect: () => this.newNoteIn(collection) },
       { label: "New Collection", icon: "board", onSelect: () => void this.newCollection(inside) },
       "separator",
       { label: "Rename Collection", icon: "edit", onSelect: () => void this.renameCollection(id, name) },

@@ -13,6 +13,7 @@ export class PlacementSource {
   private savedViews: readonly SavedViewRecord[] = [];
   private placed: { readonly tree: VaultTree; readonly items: PlacedItems } | null = null;
   private generation = 0;
+  private loaded = false;
   private timer: ReturnType<typeof setTimeout> | null = null;
   private readonly stopListening: readonly (() => void)[];
 
@@ -37,6 +38,7 @@ export class PlacementSource {
       this.placements = placements;
       this.savedViews = savedViews;
       this.placed = null;
+      this.loaded = true;
       this.onChange();
     } catch (error) {
       console.error("[file-panel] Failed to load links and Collections:", error);
@@ -50,8 +52,9 @@ export class PlacementSource {
     return this.placed.items;
   }
 
-  get collections(): FilePlacements["collections"] {
-    return this.placements.collections;
+  /** Until then, nothing can be said to be gone. */
+  get isLoaded(): boolean {
+    return this.loaded;
   }
 
   dispose(): void {

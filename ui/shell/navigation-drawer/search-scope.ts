@@ -16,7 +16,11 @@ export interface PanelMatcher {
   leaf(leaf: LeafItem): boolean;
 }
 
-export function computeSearchScope(root: FolderItem, matcher: PanelMatcher, placed?: PlacedItems | null): SearchScope {
+export function computeSearchScope(
+  root: ContainerItem,
+  matcher: PanelMatcher,
+  placed?: PlacedItems | null,
+): SearchScope {
   const containers = new Map<string, "match" | "contains">();
   const leaves = new Set<string>();
   // Damaged placements may have Collections in each other.

@@ -54,7 +54,8 @@ export function listenToTree({ tree, actions, menus, placements }: TreeInputPort
       if (again) tree.zoomTo(item.path);
       else tree.toggle(item);
     } else if (isPlaced(item)) {
-      if (!again || item.kind === "collection") placements.open(item);
+      if (again && item.kind === "collection") tree.zoomToCollection(item.collection?.id ?? "");
+      else if (!again) placements.open(item);
     } else if (isFileItem(item)) {
       // The second click of a pair has nothing left to open.
       if (again) return;
@@ -80,7 +81,7 @@ export function listenToTree({ tree, actions, menus, placements }: TreeInputPort
     const at = { x: event.clientX, y: event.clientY };
     const row = tree.rowAt(event.target);
     if (!row || row.item.kind === "new-folder") {
-      if (tree.root) menus.openFolder(tree.root, at);
+      if (tree.root) menus.openContainer(tree.root, at);
       return;
     }
     tree.focusRow(row.key);

@@ -1,5 +1,5 @@
 import { compareNames, type FolderSorting } from "./folder-sorting";
-import type { FileItem, FolderItem, PanelItem } from "./panel-items";
+import type { FileItem, PanelItem } from "./panel-items";
 import { type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import type { ContainerItem, LeafItem, SearchScope } from "./search-scope";
 import type { FilePanelViewState } from "./view-state";
@@ -30,7 +30,7 @@ export interface NewFolder {
 export const NEW_FOLDER_KEY = "new-folder";
 
 export interface TreeRowsOptions {
-  readonly root: FolderItem;
+  readonly root: ContainerItem;
   readonly view: FilePanelViewState;
   readonly sorting: Pick<FolderSorting, "filesOf">;
   readonly placed?: PlacedItems | null;

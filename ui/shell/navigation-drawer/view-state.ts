@@ -1,11 +1,14 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { isInFolder, splitPath } from "../../vault/index/path-rules";
 import { validFolder } from "./folder-sorting";
+import type { PlacementParent } from "./records/placements";
 
 /** What one view of the tree remembers. The docked panel and the one that slides over the workspace have one each. */
 export interface FilePanelViewState {
   /** The folder that the tree is narrowed to; null shows the whole vault. */
   zoomedFolderPath: string | null;
+  /** The same for a Collection. At most one of the two is set. */
+  zoomedCollectionId: string | null;
   /** The vault's root, "", is always among them. */
   expandedFolders: Set<string>;
   /** By their ids. */
@@ -19,6 +22,7 @@ export interface FilePanelViewState {
 export function createViewState(): FilePanelViewState {
   return {
     zoomedFolderPath: null,
+    zoomedCollectionId: null,
     expandedFolders: new Set([""]),
     expandedCollections: new Set(),
     selectedFiles: new Set(),
@@ -29,7 +33,7 @@ export function createViewState(): FilePanelViewState {
 
 /** The part of a view that outlives the window, and that saved sessions hold. */
 export interface PanelFocus {
-  readonly focused: { readonly kind: "folder"; readonly path: string } | null;
+  readonly focused: PlacementParent | null;
   readonly expanded: { readonly folders: readonly string[]; readonly collections: readonly string[] };
 }
 
@@ -40,9 +44,9 @@ export interface FileBrowserSessionState extends PanelFocus {
 }
 
 export function focusOf(view: FilePanelViewState): PanelFocus {
-  const { zoomedFolderPath: path, expandedFolders, expandedCollections } = view;
+  const { zoomedFolderPath: path, zoomedCollectionId: id, expandedFolders, expandedCollections } = view;
   return {
-    focused: path === null ? null : { kind: "folder", path },
+    focused: path !== null ? { kind: "folder", path } : id !== null ? { kind: "collection", id } : null,
     expanded: { folders: [...expandedFolders], collections: [...expandedCollections] },
   };
 }
@@ -67,6 +71,7 @@ export function viewFromStored(value: unknown): FilePanelViewState {
   const zoomed = old ? stored["zoomedFolderPath"] : focus["kind"] === "folder" ? focus["path"] : null;
   view.zoomedFolderPath = validFolder(zoomed);
   if (view.zoomedFolderPath) expandPath(view, view.zoomedFolderPath);
+  if (focus["kind"] === "collection" && typeof focus["id"] === "string") view.zoomedCollectionId = focus["id"];
   return view;
 }
 
