@@ -5,6 +5,8 @@ export interface ActiveNoteTarget {
   ownsEventTarget?(node: EventTarget | null): boolean;
   /** False once the editor is gone or shows another note. */
   isAlive?(): boolean;
+  /** Keeps a floating pane open until the answer is called. Other panes have no need of it. */
+  holdOpen?(): (() => void) | undefined;
   /** True when the editor ran the command. */
   runSlashCommand?(commandId: string): unknown;
 }
@@ -13,4 +15,14 @@ export interface ActiveNoteTarget {
 export function getActiveNoteTarget(): ActiveNoteTarget | null {
   const { __quimbelActiveNoteTarget: target } = globalThis as { __quimbelActiveNoteTarget?: ActiveNoteTarget };
   return target && target.isAlive?.() !== false ? target : null;
+}
+
+/**
+ * Keeps the active note's floating pane open while something that belongs to it lies outside: a list below one of its
+ * fields, a dialog. The answer lets it go.
+ */
+export function holdActiveNoteOpen(element: EventTarget | null, noteId: string | null = null): () => void {
+  const target = getActiveNoteTarget();
+  const isMeant = target?.ownsEventTarget?.(element) || (noteId !== null && target?.noteId === noteId);
+  return (isMeant && target?.holdOpen?.()) || (() => {});
 }

@@ -6,6 +6,7 @@ import { assetPageRoute } from "./asset-page-route";
 import { provideBuiltInCommands } from "./built-in-commands";
 import { shellCommands } from "./commands";
 import { isDesktop, startDesktopPlatform } from "./desktop";
+import { installVaultEditorServices } from "./editor-services";
 import { createButton } from "./kit/controls";
 import { getThemePreset, readStoredTheme, switchTheme } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
@@ -238,9 +239,12 @@ function fillShellActions(): void {
 function listenToTheWindow(): void {
   const followShortcuts = keepShortcuts(shortcutRegistry, localStorage);
   let forgetSchema = () => {};
+  let forgetEditorServices = () => {};
   whenVaultOpens((data) => {
     forgetSchema();
     forgetSchema = installVaultSchema(data);
+    forgetEditorServices();
+    forgetEditorServices = installVaultEditorServices(data, activeVaultKey());
     void followShortcuts(data);
     void followVaultSettings(data);
   });

@@ -1,3 +1,4 @@
+import { ensureIconsLoaded } from "../editor/properties/icon-data";
 import { PropertyDefinitionStore } from "../note/properties/definition-store";
 import { installPropertyServices } from "../note/properties/services";
 import { NOTE_TYPE_REGISTRY_PATH, PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
@@ -33,6 +34,7 @@ export function installVaultSchema(vault: VaultDataLayer): () => void {
     },
     customProperties: store,
     markPropertyDefinitionsChanged: () => store.markPropertyDefinitionsChanged(),
+    ensureVectorIconData: ensureIconsLoaded,
   });
   const endings = [
     installPropertyServices({

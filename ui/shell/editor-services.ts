@@ -1,0 +1,44 @@
+import { isPlainObject } from "../../shared/json/values";
+import { installEditorServices } from "../editor/kit/services";
+import { enhanceColorInput } from "../editor/properties/color-picker";
+import { TAG_REGISTRY_PATH } from "../note/registry-files";
+import type { TagData } from "../note/tags/records";
+import { TagRegistryCache } from "../note/tags/tag-registry-cache";
+import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
+import { holdActiveNoteOpen } from "./active-note-target";
+
+type Documents = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced">;
+
+const INLINE_TAGS_KEY = "quimbel-inline-tags:";
+
+/** Gives editors the tags of a vault, and the window's colour picker. The answer takes them back. */
+export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: string): () => void {
+  const tags = new TagRegistryCache({
+    data: tagDataOf(vault as Documents, INLINE_TAGS_KEY + vaultKey),
+    events: document,
+  });
+  return installEditorServices({ tags: () => tags, enhanceColorInput, holdActiveNoteOpen });
+}
+
+function tagDataOf(data: Documents, countsKey: string): TagData {
+  let index: typeof import("../search/index/installed") | null = null;
+  void import("../search/index/installed").then((loaded) => {
+    index = loaded;
+  });
+  return {
+    getTagRegistry: () => data._readJson(TAG_REGISTRY_PATH, {}),
+    putTagRegistry: (registry) => data._writeJsonSynced(TAG_REGISTRY_PATH, registry),
+    // Each device counts for itself, so that counting changes no file of the vault.
+    async getInlineTags() {
+      const stored: unknown = JSON.parse(localStorage.getItem(countsKey) ?? "null");
+      return isPlainObject(stored) ? (stored as Record<string, number>) : null;
+    },
+    async putInlineTags(counts) {
+      localStorage.setItem(countsKey, JSON.stringify(counts));
+    },
+    listAllMeta: () => data.listAllMeta(),
+    get: (noteId) => data.get(noteId),
+    getNoteInlineTags: (noteId) => index?.getNoteInlineTags(noteId),
+    getSearchIndexStatus: () => index?.getSearchIndexStatus() ?? { state: "loading" },
+  };
+}
