@@ -70,6 +70,8 @@ async function prepareOnce(query: string, options: SearchOptions, scope: Workspa
   // Only the pages after the first belong to an earlier search.
   if (known && offset > 0 && known.generation === data.getSourceGeneration()) return known;
   const prepared = await prepareSearch(query, options, scope);
+  // Each holds on to the vault's records as they were.
+  for (const [old, { generation }] of searches) if (generation !== prepared.generation) searches.delete(old);
   searches.delete(key);
   if (prepared.state) searches.set(key, prepared);
   const [oldest] = searches.keys();

@@ -6,14 +6,6 @@ import { MAX_CACHED_PREVIEWS, PREVIEW_READ_CONCURRENCY } from "./limits";
 import { buildPreviewText } from "./preview-text";
 import type { SearchIndex } from "./search-index";
 
-interface Preview {
-  readonly revision: string;
-  readonly text: string;
-}
-
-/** By vault, so that nothing of a closed one is kept. */
-const previews = new WeakMap<object, Map<string, Preview>>();
-
 interface PreviewOptions {
   readonly includePrivate?: boolean;
   readonly signal?: AbortSignal;
@@ -22,7 +14,7 @@ interface PreviewOptions {
 /** The preview of a note if it is known already, for the first look at a list. */
 export function peekPreviewText(noteId: string): string | undefined {
   const data = getWorkspaceScope().dataLayer;
-  const known = data ? previews.get(data)?.get(noteId) : undefined;
+  const known = searchIndex.shownPreviews.get(noteId);
   return known && known.revision === data?.getSearchRevision(noteId) ? known.text : undefined;
 }
 
@@ -30,13 +22,12 @@ export function peekPreviewText(noteId: string): string | undefined {
 export async function loadNotePreviewTexts(
   noteIds: readonly string[],
   { includePrivate = false, signal }: PreviewOptions = {},
-  index: Pick<SearchIndex, "owner" | "texts" | "previews"> = searchIndex,
+  index: Pick<SearchIndex, "owner" | "texts" | "previews" | "shownPreviews"> = searchIndex,
 ): Promise<Record<string, string>> {
   const scope = getWorkspaceScope();
   const data = scope.dataLayer;
   if (!data) return {};
-  const cache = previews.get(data) ?? new Map<string, Preview>();
-  previews.set(data, cache);
+  const cache = index.shownPreviews;
   const found = new Map<string, string>();
   const missing = new Map<string, string>();
   const take = (id: string, revision: string, text: string) => {
@@ -69,10 +60,10 @@ export async function loadNotePreviewTexts(
   const read = async () => {
     for (const [id, revision] of waiting) {
       signal?.throwIfAborted();
-      const note = await withSearchTimeout(data.get(id, { backgroundIo: true }), signal).catch(() => null);
+      const body = await withSearchTimeout(data.readNoteBody(id, { backgroundIo: true }), signal).catch(() => null);
       assertWorkspaceScopeCurrent(scope);
-      if (!note || !isShown(data, id, includePrivate)) continue;
-      const text = buildPreviewText(note.content);
+      if (body === null || !isShown(data, id, includePrivate)) continue;
+      const text = buildPreviewText(body);
       if (data.getSearchRevision(id) === revision) take(id, revision, text);
       else found.set(id, text);
     }

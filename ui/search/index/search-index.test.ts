@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { createIndexChangeBatch } from "../../vault/index/change-batch";
 import type { SearchTextStore } from "./ports";
 import { loadNotePreviewTexts } from "./previews";
 import type { SearchDocument } from "./records";
@@ -53,6 +54,21 @@ it("follows the notes, and knows the tags in their texts at once", async () => {
   await data.delete_("b");
   expect(index.getInlineTags("b")).toBeUndefined();
   await vi.waitFor(() => expect(held.has("b")).toBe(false));
+});
+
+it("lets everybody look again once it knows the tags of many new notes", async () => {
+  const { data, fs, index } = await openWorld();
+  const events: boolean[] = [];
+  data.onVaultChange(({ changes, indexChanged }) => events.push(indexChanged && changes.length === 0));
+  const batch = createIndexChangeBatch();
+  for (let at = 0; at < 120; at++) {
+    await fs.write(`N${at}.md`, new TextEncoder().encode(noteText(`n${at}`, "N", "#new")));
+    await data.index.reindexVaultPath(fs, `N${at}.md`, "created", batch);
+  }
+  data.index.commitIndexChanges(batch);
+  expect(index.getInlineTags("n7")).toBeUndefined();
+  await vi.waitFor(() => expect(events.at(-1)).toBe(true), 5000);
+  expect([...(index.getInlineTags("n7") ?? [])]).toEqual(["new"]);
 });
 
 it("closes with the vault", async () => {

@@ -28,6 +28,8 @@ export interface SearchIndexPorts {
 /** The full-text index of the open vault: opened, kept up to date and closed with it. */
 export class SearchIndex implements SearchIndexPort {
   readonly texts = new NoteTextCache();
+  /** The first words of notes that were shown, with the revisions that they belong to. */
+  readonly shownPreviews = new Map<string, { readonly revision: string; readonly text: string }>();
   private coordinator: SearchIndexCoordinator | null = null;
   private ownerLayer: VaultDataLayer | null = null;
   private workspaceKey = "";
@@ -40,6 +42,8 @@ export class SearchIndex implements SearchIndexPort {
   private readonly statusListeners = new Set<(status: SearchIndexStatus) => void>();
   /** Its own announcement is no change that the index has to follow. */
   private isAnnouncing = false;
+  /** Notes have changed whose tags come only with the index. */
+  private lacksTags = false;
   private known: {
     readonly data: object;
     readonly generation: number;
@@ -138,9 +142,9 @@ export class SearchIndex implements SearchIndexPort {
     this.coordinator = coordinator;
     this.stopListening = [
       dataLayer.onIndexedDocuments((documents) => this.takeTexts(dataLayer, documents)),
-      dataLayer.onVaultChange(() => {
+      dataLayer.onVaultChange(({ changes, fullReset }) => {
         if (this.isAnnouncing) return;
-        this.forgetGoneNotes(dataLayer);
+        this.forgetGoneNotes(dataLayer, fullReset ? [...this.inlineTags.keys()] : changes.map(({ id }) => id));
         coordinator.invalidate();
       }),
     ];
@@ -163,9 +167,11 @@ export class SearchIndex implements SearchIndexPort {
     this.ownerLayer = null;
     this.workspaceKey = "";
     this.isReady = false;
+    this.lacksTags = false;
     this.known = null;
     this.inlineTags.clear();
     this.texts.clear();
+    this.shownPreviews.clear();
   }
 
   private current(): SearchIndexCoordinator {
@@ -209,11 +215,12 @@ export class SearchIndex implements SearchIndexPort {
   }
 
   private take(status: SearchIndexStatus): void {
-    const becomesReady = status.state === "ready" && !this.isReady;
+    const isNews = status.state === "ready" && (!this.isReady || this.lacksTags);
     if (status.state === "ready") this.isReady = true;
     if (status.state === "error" || status.state === "paused") this.isReady = false;
     this.publish(status);
-    if (!becomesReady) return;
+    if (!isNews) return;
+    this.lacksTags = false;
     this.isAnnouncing = true;
     try {
       this.ownerLayer?.announceSearchIndex();
@@ -251,8 +258,8 @@ export class SearchIndex implements SearchIndexPort {
     return this.known.sources;
   }
 
-  private forgetGoneNotes(data: VaultDataLayer): void {
-    for (const id of this.inlineTags.keys()) {
+  private forgetGoneNotes(data: VaultDataLayer, noteIds: readonly string[]): void {
+    for (const id of noteIds) {
       const meta = data.getDerivedReadableMetaById(id);
       if (!meta || meta.locked) this.forget(id);
     }
@@ -261,6 +268,7 @@ export class SearchIndex implements SearchIndexPort {
   private forget(id: string): void {
     this.inlineTags.delete(id);
     this.texts.forget({ id });
+    this.shownPreviews.delete(id);
   }
 
   /** Keeps the texts that were just written, and tells whose tags or mentions changed by it. */
@@ -268,6 +276,7 @@ export class SearchIndex implements SearchIndexPort {
     if (documents.length > MAX_TEXTS_AT_ONCE) {
       // They are read again for the index, which then knows their tags.
       for (const { id } of documents) this.forget(id);
+      this.lacksTags = true;
       return undefined;
     }
     return documents.flatMap((document) => {
