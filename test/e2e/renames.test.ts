@@ -1,0 +1,43 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const note = (id: string, title: string, body: string) => `---\nid: ${id}\ntitle: ${title}\n---\n${body}\n`;
+
+it("lets an open note follow what is renamed in the file browser, with what is typed meanwhile", async () => {
+  const application = await Application.start({
+    files: {
+      "Work/Plan.md": note("plan", "Plan", "# Goals\n\n[[Plan]]"),
+      "A.md": note("a", "A", "[[Plan#Goals|x]] ![[Plan]] [p](Work/Plan.md) [[Work/Plan]]"),
+    },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("button", { name: "A", exact: true }).click();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  const type = async (words: string) => {
+    await text.click();
+    await page.keyboard.press("Control+End");
+    await page.keyboard.type(words);
+  };
+  const files = page.getByRole("tree", { name: "Files" });
+  const rename = async (name: RegExp, newName: string) => {
+    await files.getByRole("treeitem", { name }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: /^Rename/ }).click();
+    await page.keyboard.press("Control+A");
+    await page.keyboard.type(newName);
+    await page.keyboard.press("Enter");
+  };
+  const saved = (path: string) => expect.poll(() => application.read(path), { timeout: 5000 });
+
+  await type("first ");
+  await rename(/Work/, "Job");
+  await saved("A.md").toContain("[p](Job/Plan.md) [[Job/Plan]]");
+  await files.getByRole("treeitem", { name: /Job/ }).click();
+  await rename(/Plan/, "Road");
+  await saved("A.md").toContain("[[Road#Goals|x]] ![[Road]] [p](Job/Road.md) [[Job/Road]]");
+  await saved("Job/Road.md").toContain("[[Road]]");
+  await type("second");
+  await saved("A.md").toContain("first second");
+  expect(await application.read("Work/Plan.md")).toBeNull();
+});
