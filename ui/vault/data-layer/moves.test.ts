@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { noteText, openTestVault, type TestVault } from "./test-vault";
 
 const opened: TestVault[] = [];
@@ -168,4 +169,22 @@ it("leaves everything where it is when a note can't be moved", async () => {
   expect(await files(vault)).toEqual(["A.md", "Plan.md"]);
   expect(await vault.text("A.md")).toContain("[[Plan]]");
   await expect(data.rename("a", "Plan: two")).rejects.toThrow("Titles can't contain");
+});
+
+it.each([
+  ["renamed", (data: TestVault["data"]) => data.rename("a", "Road")],
+  ["moved", (data: TestVault["data"]) => data.moveFile("a", "Work")],
+])("never parts a note from its blocks when the application dies while it is %s", async (_, change) => {
+  const disk = { "Plan.md": noteText("a", "Plan", "Text"), "Plan.blocks.json": "blocks" };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(disk);
+    // Never shut down: it is dead.
+    const { data } = await openTestVault(fs);
+    const isDone = await Promise.race([change(data).then(() => true), fs.stopAt(step).then(() => false)]);
+    const later = await open(fs.restart());
+    const [blocks, note, ...others] = await files(later);
+    expect(others, `killed before step ${step}`).toEqual([]);
+    expect(blocks, `killed before step ${step}`).toBe(note!.replace(".md", ".blocks.json"));
+    if (isDone) break;
+  }
 });

@@ -1,11 +1,13 @@
 import { findMoveConflicts, moveFiles } from "./batch-moves";
 import type { DataLayerInternals } from "./internals";
+import { finishInterruptedMoves } from "./interrupted-moves";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
 import type { MoveOperations } from "./operations/moves";
 import { referenceMoves } from "./reference-moves";
 import { moveVaultFile, renameVaultFile } from "./vault-file-moves";
 
 export function moveOperations(data: DataLayerInternals): MoveOperations {
+  data.phases.onChange((phase) => (phase === "active" ? finishInterruptedMoves(data) : undefined));
   return {
     ...referenceMoves(data),
     rename: (...args) => renameNote(data, ...args),

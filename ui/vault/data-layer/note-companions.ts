@@ -1,20 +1,39 @@
 import type { IndexChangeBatch } from "../index/changes";
+import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
+import { withMoveRecord } from "./interrupted-moves";
 import { requireNote } from "./note-store";
 
 /** The files that belong to a note, as they were before the note moved. */
-export interface NoteCompanions {
+interface NoteCompanions {
   readonly sidecars: ReadonlyMap<string, Uint8Array>;
   readonly drawing: Uint8Array | null;
 }
 
-export async function readCompanions(data: DataLayerInternals, meta: NoteMeta): Promise<NoteCompanions> {
+async function readCompanions(data: DataLayerInternals, meta: NoteMeta): Promise<NoteCompanions> {
   return { sidecars: await data._readAttachedSidecars(meta), drawing: await readDrawing(data, meta) };
 }
 
+/** Moves a note's file with `move`, and then the files that belong to it. `to` is where the note is to go. */
+export async function moveWithCompanions(
+  data: DataLayerInternals,
+  before: NoteMeta,
+  to: string,
+  batch: IndexChangeBatch,
+  move: () => Promise<unknown>,
+): Promise<void> {
+  const companions = await readCompanions(data, before);
+  const run = async () => {
+    await move();
+    await moveCompanions(data, before, companions, batch);
+  };
+  if (companions.sidecars.size === 0) return run();
+  await withMoveRecord(data, { noteId: before.id, from: notePath(before), to }, run);
+}
+
 /** Lets the files of a note follow it to where it is now. `before` is the note as they know it. */
-export async function moveCompanions(
+async function moveCompanions(
   data: DataLayerInternals,
   before: NoteMeta,
   { sidecars, drawing }: NoteCompanions,

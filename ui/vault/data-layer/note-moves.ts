@@ -7,7 +7,7 @@ import type { NoteMeta } from "../index/records";
 import { folderPathOf } from "./folder-listings";
 import type { DataLayerInternals } from "./internals";
 import { prepareLinkMove } from "./moved-links";
-import { moveCompanions, readCompanions } from "./note-companions";
+import { moveWithCompanions } from "./note-companions";
 import { addFolders } from "./note-creation";
 import { knownFolder } from "./note-names";
 import { moveFileByRenameOrCopy } from "./note-renames";
@@ -88,13 +88,13 @@ export async function moveFileCore(
   if (ink) await ink.movePair(noteId, before.title, folder);
   else {
     const links = options.skipRefactor ? null : await prepareLinkMove(data, [before]);
-    const companions = await readCompanions(data, before);
-    await moveNoteFile(data, before, folder, batch);
-    if (links) data._afterLockedWrite(noteId, () => links.rewrite());
     try {
-      await moveCompanions(data, before, companions, batch);
+      await moveWithCompanions(data, before, joinPath(folder, before.filename), batch, async () => {
+        await moveNoteFile(data, before, folder, batch);
+        if (links) data._afterLockedWrite(noteId, () => links.rewrite());
+      });
     } catch (error) {
-      await finishNoteMove(data, before, batch, context);
+      if (data.index.getNoteMeta(noteId) !== before) await finishNoteMove(data, before, batch, context);
       throw error;
     }
   }

@@ -5,7 +5,7 @@ import { joinPath, notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
 import { type RememberedLinks, rememberLinks, rewriteRemembered } from "./link-upkeep";
-import { moveCompanions, readCompanions } from "./note-companions";
+import { moveWithCompanions } from "./note-companions";
 import { requireNote } from "./note-store";
 import type { RenameContext, RenameOptions } from "./operations/renames";
 
@@ -29,15 +29,15 @@ export async function renameCore(
   const links = ink ? null : await rememberLinks(data, [before], [newTitle]);
   if (ink) await ink.movePair(noteId, newTitle, before.subdir);
   else {
-    const companions = await readCompanions(data, before);
-    await data._renameFile(noteId, before, newTitle);
-    // The note is renamed, whatever becomes of the files beside it.
-    if (links) data._afterLockedWrite(noteId, () => followRename(data, before, newTitle, links, options));
-    data.index.links.refreshLinksForTitle(noteId, before.title, newTitle);
     try {
-      await moveCompanions(data, before, companions, batch);
+      await moveWithCompanions(data, before, path, batch, async () => {
+        await data._renameFile(noteId, before, newTitle);
+        // The note is renamed, whatever becomes of the files beside it.
+        if (links) data._afterLockedWrite(noteId, () => followRename(data, before, newTitle, links, options));
+        data.index.links.refreshLinksForTitle(noteId, before.title, newTitle);
+      });
     } catch (error) {
-      await finishNoteMove(data, before, batch, context);
+      if (data.index.getNoteMeta(noteId) !== before) await finishNoteMove(data, before, batch, context);
       throw error;
     }
   }
