@@ -1,12 +1,12 @@
 import { EditorState, type Extension, Prec, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
+import { linkPreviews, pressesInText } from "../kit/interactions/interaction-extensions";
 import { inlineEditorExtensions } from "../kit/nested-editors";
 import { editorLinkPolicy, editorPropertyPort, editorSourceNoteId, editorTagInputMode } from "../kit/state-values";
 import { editSharedText } from "../note-editor/shared-text";
 import type { PropertyEdit, PropertyEditOptions, PropertyEditorHost, PropertyEditorHostOptions } from "./contracts";
 import { openFieldLayer } from "./field-layer";
-import { installValueInteractions } from "./value-interactions";
 import "./property-editor.css";
 
 /** A pause in typing this long commits the text. */
@@ -27,7 +27,7 @@ interface ActiveEdit {
   readonly target: HTMLElement;
   readonly options: PropertyEditOptions;
   readonly view: EditorView;
-  readonly endings: readonly (() => void)[];
+  readonly leaveKeys: () => void;
   /** The text that was committed last. */
   committed: string;
   timer: ReturnType<typeof setTimeout> | undefined;
@@ -57,16 +57,12 @@ class EditorHost implements PropertyEditorHost {
         extensions: this.extensionsFor(options),
       }),
     });
-    const interactions = installValueInteractions(view.dom, {
-      sourceNoteId: options.sourceNoteId,
-      onHoverWikilink: this.options.onHoverWikilink,
-    });
     const leaveKeys = hasOpenKeyLayer() ? openFieldLayer(target, target) : () => {};
     const edit: ActiveEdit = {
       target,
       options,
       view,
-      endings: [interactions, leaveKeys],
+      leaveKeys,
       committed: text,
       timer: undefined,
     };
@@ -116,7 +112,7 @@ class EditorHost implements PropertyEditorHost {
   private tearDown(edit: ActiveEdit): void {
     clearTimeout(edit.timer);
     this.active = null;
-    for (const end of edit.endings) end();
+    edit.leaveKeys();
     edit.view.destroy();
     tell(edit.options.onDetached);
   }
@@ -148,6 +144,8 @@ class EditorHost implements PropertyEditorHost {
         ),
       }),
       ytext ? [EditorState.lineSeparator.of("\n"), editSharedText(ytext)] : [],
+      pressesInText(null),
+      linkPreviews(this.options.onHoverWikilink),
       editorLinkPolicy.of(linkPolicy),
       editorSourceNoteId.of(options.sourceNoteId || null),
       editorPropertyPort.of(options.propertyPort ?? this.options.propertyPort ?? null),

@@ -103,7 +103,7 @@ export function summarizeRepeatRule(value: unknown): string {
 function monthPlaceOf(rule: StoredRule): string {
   const place = rule["ordinalWeekday"];
   if (!isPlainObject(place)) return `day ${wholeNumber(rule["monthDay"], 1, 1, 31)}`;
-  const ordinal = ORDINAL_LABELS.get(wholeNumber(place["ordinal"], 1, -1, 5)) ?? "First";
+  const ordinal = ORDINAL_LABELS.get(Math.trunc(Number(place["ordinal"] ?? 1))) ?? "First";
   return `${ordinal} ${WEEKDAY_LABELS[asWeekday(place["weekday"]) ?? "MO"]}`;
 }
 

@@ -1,0 +1,167 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it, vi } from "vitest";
+import { renderIconRef } from "../../note/types/icons";
+import { createModalShell } from "../../shell/kit/modal-shell";
+import { enhanceColorInput } from "./color-picker";
+import { hexToHsv, hsvToHex, isLightColor } from "./color-space";
+import { placeDropdown } from "./dropdown";
+import { loadEmoji, loadIconSet } from "./icon-data";
+import { ListPropertyPicker } from "./list-property-picker";
+import { searchNamedColors } from "./named-colors";
+import { filterReferenceCandidates, imageReferenceValue, type ReferenceCandidate } from "./reference-candidates";
+import { ReferencePicker } from "./reference-picker";
+
+afterEach(() => document.body.replaceChildren());
+
+function press(target: Element, key: string): KeyboardEvent {
+  const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true });
+  target.dispatchEvent(event);
+  return event;
+}
+
+const note = (id: string, title: string, subdir = ""): ReferenceCandidate => ({
+  id,
+  title,
+  subdir,
+  filename: `${title}.md`,
+});
+
+it.each([
+  [
+    "at the right edge",
+    { left: 900, top: 10, bottom: 30, width: 200 },
+    { left: 704, width: 288, top: 34, bottom: null },
+  ],
+  ["with no room below", { left: 20, top: 550, bottom: 580, width: 300 }, { left: 20, top: null, bottom: 54 }],
+])("keeps a list within the window: %s", (_, field, box) => {
+  expect(placeDropdown(field, { width: 1000, height: 600 }, { minWidth: 288, minHeight: 96 })).toMatchObject(box);
+});
+
+it("finds the best titles first, and notes by their folder", () => {
+  const notes = [
+    note("1", "My plan", "a"),
+    note("2", "Explanation"),
+    note("3", "Plan B"),
+    note("4", "plan"),
+    note("5", "x", "plan"),
+  ];
+  expect(filterReferenceCandidates(notes, " PLAN").map(({ id }) => id)).toEqual(["4", "3", "1", "2", "5"]);
+});
+
+it("names a picture by as much of its folder as it needs", () => {
+  const files = [
+    { path: "cat.png", filename: "cat.png", subdir: "" },
+    { path: "photos/Cat.png", filename: "Cat.png", subdir: "photos" },
+  ];
+  expect(files.map((file) => imageReferenceValue(file, files))).toEqual(["cat.png", "photos/Cat.png"]);
+});
+
+it("chooses among 20,000 notes by keyboard, and draws only those in view", async () => {
+  const notes = Array.from({ length: 20_000 }, (_, index) => note(String(index), `Note ${index}`));
+  const onChange = vi.fn();
+  const picker = new ReferencePicker({ loadCandidates: async () => notes, onChange });
+  document.body.append(picker.el);
+  press(picker.el, "Enter");
+  const filter = document.querySelector<HTMLInputElement>(".reference-picker__filter")!;
+  await vi.waitFor(() => expect(document.querySelectorAll('[role="option"]').length).toBeGreaterThan(5));
+  expect(document.querySelectorAll('[role="option"]').length).toBeLessThan(60);
+  press(filter, "ArrowUp");
+  expect(document.getElementById(filter.getAttribute("aria-activedescendant")!)?.textContent).toBe("Note 19999");
+  filter.value = "note 777";
+  filter.dispatchEvent(new Event("input"));
+  press(filter, "Enter");
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("777");
+  expect(document.activeElement).toBe(picker.el);
+  expect(document.querySelector(".reference-picker__popover")).toBeNull();
+});
+
+it("closes only what lies on top by Escape", () => {
+  const onDialogCancel = vi.fn();
+  const onCancel = vi.fn();
+  const dialog = createModalShell({ testIdPrefix: "test", onCancel: onDialogCancel });
+  const picker = new ListPropertyPicker({ options: ["a", "b"], onCancel });
+  dialog.body.append(picker.el);
+  picker.input.focus();
+  expect(document.querySelector('[role="listbox"]')).not.toBeNull();
+  press(picker.input, "Escape");
+  expect(document.querySelector('[role="listbox"]')).toBeNull();
+  expect(onCancel).toHaveBeenCalledOnce();
+  expect(onDialogCancel).not.toHaveBeenCalled();
+  press(picker.input, "Escape");
+  expect(onDialogCancel).toHaveBeenCalledOnce();
+});
+
+it("adds an option, unless one of that name is there, and says why it could not", async () => {
+  const onChange = vi.fn();
+  const onAddOption = vi.fn(async (text: string) => {
+    if (text === "bad") throw new Error("No more options fit.");
+    return { value: text };
+  });
+  const picker = new ListPropertyPicker({ options: ["", "Café"], allowNewOptions: true, onAddOption, onChange });
+  document.body.append(picker.el);
+  const type = (text: string) => {
+    picker.input.value = text;
+    picker.input.dispatchEvent(new Event("input"));
+    return [...document.querySelectorAll('[role="option"]')].map((option) => option.textContent);
+  };
+  picker.input.focus();
+  expect(type("cafe")).toEqual(["Café"]);
+  expect(type("bad")).toEqual(["Add new “bad”"]);
+  press(picker.input, "Enter");
+  await vi.waitFor(() => expect(document.querySelector('[role="alert"]')?.textContent).toBe("No more options fit."));
+  expect(type("Tea")).toEqual(["Add new “Tea”"]);
+  press(picker.input, "Enter");
+  await vi.waitFor(() => expect(onChange).toHaveBeenCalledExactlyOnceWith("Tea"));
+  expect(picker.getOptions().map(({ value }) => value)).toEqual(["", "Café", "Tea"]);
+});
+
+it.each(["#ff0000", "#3f7fd0", "#808080", "#0a0b0c", "#fffffe"])(
+  "keeps a colour on its way through the picker: %s",
+  (color) => {
+    expect(hsvToHex(hexToHsv(color))).toBe(color);
+  },
+);
+
+it("knows light colours and named ones", () => {
+  expect(["#ffffff", "#808080", "#ffff00", "#0000ff", "red"].map(isLightColor)).toEqual([
+    true,
+    false,
+    true,
+    false,
+    false,
+  ]);
+  expect(searchNamedColors("Rod").map(({ name }) => name)).toEqual([
+    "Dark Golden Rod",
+    "Golden Rod",
+    "Light Golden Rod Yellow",
+    "Pale Golden Rod",
+  ]);
+});
+
+it("gives back the colour from before by Escape", async () => {
+  const input = document.createElement("input");
+  input.type = "color";
+  input.value = "#112233";
+  document.body.append(input);
+  const closed = vi.fn();
+  input.addEventListener("quimbel:color-picker-close", closed);
+  enhanceColorInput(input);
+  input.click();
+  const area = document.querySelector('[role="slider"]')!;
+  press(area, "ArrowRight");
+  expect(input.value).not.toBe("#112233");
+  press(area, "Escape");
+  expect(input.value).toBe("#112233");
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
+  expect(document.querySelector(".quimbel-color-picker")).toBeNull();
+});
+
+it("draws icons of the set once they are loaded", async () => {
+  const icons = await loadIconSet();
+  const emoji = await loadEmoji();
+  expect(icons.length).toBeGreaterThan(1500);
+  expect(emoji.length).toBeGreaterThan(1500);
+  const plain = renderIconRef("asset");
+  expect(icons.filter(({ ref }) => renderIconRef(ref) === plain).map(({ ref }) => ref)).toEqual(["lucide:file"]);
+  expect(renderIconRef("lucide:arrow-down-0-1")).not.toBe(plain);
+});

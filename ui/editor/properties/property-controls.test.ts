@@ -1,0 +1,203 @@
+// @vitest-environment happy-dom
+import { EditorView } from "@codemirror/view";
+import { afterEach, expect, it, vi } from "vitest";
+import { Doc } from "yjs";
+import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import "../note-editor/create-editor";
+import type { PropertyControlOptions } from "./contracts";
+import { createPropertyControlAdapter } from "./property-control-adapter";
+import { createPropertyEditorHost } from "./property-editor-host";
+
+// This document tells of selections while they are made; a browser does so afterwards.
+document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
+
+const hosts: { destroy(): void }[] = [];
+afterEach(() => {
+  for (const host of hosts.splice(0)) host.destroy();
+  document.body.replaceChildren();
+  vi.useRealTimers();
+});
+
+function openHost() {
+  const host = createPropertyEditorHost();
+  hosts.push(host);
+  return host;
+}
+
+function openControl(field: Partial<PropertyFieldSpec>, value: unknown, options: PropertyControlOptions = {}) {
+  const onChange = vi.fn();
+  const spec = { key: "p", label: "P", type: "text", ...field } as PropertyFieldSpec;
+  const adapter = createPropertyControlAdapter(document.body, spec, value, onChange, options);
+  const query = <T extends HTMLElement = HTMLInputElement>(selector: string) => adapter.el.querySelector<T>(selector)!;
+  return { adapter, onChange, query };
+}
+
+function press(target: Element, key: string, more: KeyboardEventInit = {}): KeyboardEvent {
+  const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true, ...more });
+  target.dispatchEvent(event);
+  return event;
+}
+
+function type(input: HTMLInputElement, text: string): void {
+  input.value = text;
+  input.dispatchEvent(new Event("input", { bubbles: true }));
+}
+
+/** The one small editor that is open. */
+function editor(): EditorView {
+  const views = document.querySelectorAll<HTMLElement>(".cm-editor");
+  expect(views).toHaveLength(1);
+  return EditorView.findFromDOM(views[0]!)!;
+}
+
+function write(text: string): void {
+  const view = editor();
+  view.dispatch({ changes: { from: 0, to: view.state.doc.length, insert: text }, userEvent: "input.type" });
+}
+
+it("edits a text in the row's own place, and hands it over whatever ends the edit", () => {
+  const host = openHost();
+  const first = openControl({}, "one", { host });
+  const second = openControl({}, "two", { host });
+  press(first.query(".prop-field"), "Enter");
+  write("[[Plan]]");
+  press(second.query(".prop-field"), "Enter");
+  expect(first.onChange).toHaveBeenCalledExactlyOnceWith("p", "[[Plan]]");
+  expect(first.query(".md-wikilink").textContent).toBe("Plan");
+
+  write("by key");
+  press(editor().contentDOM, "Enter");
+  expect(second.onChange).toHaveBeenLastCalledWith("p", "by key");
+  expect(document.activeElement).toBe(second.query(".prop-field"));
+
+  press(second.query(".prop-field"), "Enter");
+  write("given up");
+  press(editor().contentDOM, "Escape");
+  expect(second.onChange).toHaveBeenCalledOnce();
+
+  press(second.query(".prop-field"), "Enter");
+  write("at the end");
+  host.destroy();
+  expect(second.onChange).toHaveBeenLastCalledWith("p", "at the end");
+  expect(() => host.attach(document.body, { onCommit: () => {} })).toThrow("PropertyEditorHost is destroyed");
+});
+
+it("hands over what is being typed after a pause, and when the window is hidden", () => {
+  vi.useFakeTimers();
+  const { query, onChange } = openControl({}, "", { host: openHost() });
+  press(query(".prop-field"), " ");
+  write("a");
+  vi.advanceTimersByTime(1000);
+  expect(onChange).toHaveBeenLastCalledWith("p", "a");
+  write("ab");
+  window.dispatchEvent(new Event("pagehide"));
+  expect(onChange).toHaveBeenLastCalledWith("p", "ab");
+  expect(editor().state.doc.toString()).toBe("ab");
+});
+
+it("edits shared text directly", () => {
+  const text = new Doc().getText("p");
+  text.insert(0, "shared");
+  const { query, onChange } = openControl({}, "", { host: openHost(), getYText: () => text });
+  press(query(".prop-field"), "Enter");
+  write("together");
+  press(editor().contentDOM, "Enter");
+  expect(text.toString()).toBe("together");
+  expect(onChange).not.toHaveBeenCalled();
+  expect(query(".prop-field-display").textContent).toBe("together");
+});
+
+it("keeps a number that doesn't fit in the field, and says why", () => {
+  const onError = vi.fn();
+  const { adapter, query, onChange } = openControl({ type: "number", decimals: 1, max: 10 }, 0, { onError });
+  const input = query("input");
+  expect([input.value, input.step]).toEqual(["0", "0.1"]);
+  type(input, "11");
+  input.dispatchEvent(new Event("blur"));
+  expect(onChange).not.toHaveBeenCalled();
+  expect(query('[role="alert"]').textContent).toBe("Enter 10 or less.");
+  expect(input.getAttribute("aria-invalid")).toBe("true");
+  type(input, "2.25");
+  adapter.commit();
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", 2.3);
+  expect(input.hasAttribute("aria-invalid")).toBe(false);
+  expect(onError).toHaveBeenLastCalledWith(null);
+});
+
+it("takes a date that is typed when the field is left, and one that is picked at once", () => {
+  const { query, onChange } = openControl({ type: "formatted-date", dateFormat: "iso" }, "2024-05-01");
+  const input = query("input");
+  const set = (date: string) => {
+    input.value = date;
+    input.dispatchEvent(new Event("change"));
+  };
+  press(input, "2");
+  set("0002-05-01");
+  set("2026-05-01");
+  expect(onChange).not.toHaveBeenCalled();
+  input.dispatchEvent(new Event("blur"));
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "2026-05-01");
+  set("");
+  expect(onChange).toHaveBeenLastCalledWith("p", "");
+  expect(query(".prop-date-display").textContent).toBe("No date");
+});
+
+it("keeps the form in which a time is stored", () => {
+  const { query, onChange } = openControl({ type: "datetime" }, "2024-05-01T10:00:00.000Z");
+  const input = query("input");
+  const shown = new Date(input.value).toISOString();
+  expect(shown).toBe("2024-05-01T10:00:00.000Z");
+  input.dispatchEvent(new Event("change"));
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "2024-05-01T10:00:00.000Z");
+});
+
+it("edits a list item by item", () => {
+  const { query, onChange } = openControl({ type: "list" }, ["a"]);
+  query(".prop-list-add").click();
+  const input = document.activeElement as HTMLInputElement;
+  expect(input.getAttribute("aria-label")).toBe("P item 2");
+  type(input, " b ");
+  press(input, "Enter");
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", ["a", "b"]);
+  query(".prop-list-remove").click();
+  expect(onChange).toHaveBeenLastCalledWith("p", ["b"]);
+});
+
+it("hands over its text and goes on by Tab within a line", () => {
+  const onNavigate = vi.fn();
+  const { query, onChange } = openControl({ type: "tags" }, ["work"], { renderer: "inline", onNavigate });
+  const input = query("input");
+  expect(input.value).toBe("#work");
+  type(input, "#work; home,home");
+  expect(press(input, "Tab", { shiftKey: true }).defaultPrevented).toBe(true);
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", ["work", "home"]);
+  expect(onNavigate).toHaveBeenCalledExactlyOnceWith(-1);
+});
+
+it("shows what the page's dialog answers, and keeps the value when it was cancelled", async () => {
+  const answers = [undefined, null, { enabled: true, frequency: "daily" }];
+  const onEditRepeat = vi.fn(async () => answers.shift());
+  const { query, onChange } = openControl({ type: "repeat" }, { enabled: true, frequency: "yearly" }, { onEditRepeat });
+  const button = query<HTMLButtonElement>("button");
+  for (const text of ["Yearly", "Does not repeat", "Daily"]) {
+    button.click();
+    expect(button.disabled).toBe(true);
+    await vi.waitFor(() => expect(button.disabled).toBe(false));
+    expect(button.textContent).toBe(text);
+  }
+  expect(onChange).not.toHaveBeenCalled();
+});
+
+it.each([
+  [{ type: "select", options: ["", "a"], optionLabels: { a: "A" } }, "a", "A"],
+  [{ type: "checkbox" }, 1, "true"],
+  [{ type: "list" }, ["a", "b"], "a\nb"],
+  [{ type: "tags" }, ["work", "@ann"], "#work @ann"],
+  [{ type: "formatted-date", dateFormat: "iso" }, null, "No date"],
+  [{ type: "icon" }, "lucide:sun", "lucide:sun"],
+  [{ type: "habit-schedule" }, null, "No habit schedule"],
+] as const)("shows a value that can't be edited here: %j", (field, value, text) => {
+  const { adapter, query } = openControl(field as Partial<PropertyFieldSpec>, value, { readOnly: true });
+  expect(query(".prop-readonly-value").textContent).toBe(text);
+  expect(adapter.el.getAttribute("aria-readonly")).toBe("true");
+});
