@@ -34,6 +34,8 @@ export function listenForHovers(
     const row = tree.rows.elementOf(key);
     // A Markdown file of another program would have to become a note first.
     if (!item || !row || item.kind === "bare" || !canOpen(item)) return;
+    // What is open needs no preview.
+    if (row.hasAttribute("aria-current")) return;
     const target = item.kind === "note" ? { noteId: item.meta.id } : { filePath: item.path };
     shell.openHoverFloat?.(item.name, row.getBoundingClientRect(), null, target);
   }

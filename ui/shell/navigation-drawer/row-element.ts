@@ -1,3 +1,4 @@
+import { ArrowUpRight } from "lucide";
 import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
 import { buildElement } from "../kit/build-element";
 import { createIcon, type IconName } from "../kit/icons";
@@ -110,7 +111,18 @@ function updateLeaf(element: HTMLElement, item: LeafItem, ports: RowElementPorts
     "aria-label",
     openable ? `${action} ${look.label}: ${item.name}` : `${look.label} asset: ${item.name}. Preview unavailable.`,
   );
-  showIcon(element, look.icon, () => iconFromMarkup(look.icon));
+  if (item.kind === "link") showIcon(element, `link:${look.icon}`, () => shortcutIcon(look.icon));
+  else showIcon(element, look.icon, () => iconFromMarkup(look.icon));
+}
+
+/** A shortcut looks like its file, with an arrow to it. */
+function shortcutIcon(markup: string): Node {
+  const icon = document.createDocumentFragment();
+  icon.append(
+    iconFromMarkup(markup),
+    buildElement("span", { class: "fp-link-badge", "aria-hidden": "true" }, createIcon(ArrowUpRight, 9)),
+  );
+  return icon;
 }
 
 function presentable(item: FileItem): PresentableItem {
