@@ -182,6 +182,13 @@ class Lifecycle {
         else report({ kind: "repairing", reason: "startup-reconciliation-incomplete" });
       },
     );
+    // That compares every file with what is known of its references, so no other program's change is missing.
+    const covered = references.ensurePrepared().then(() => {
+      check();
+      references.markDiscoveryCovered();
+    });
+    // Whoever asks for references gets the error.
+    covered.catch(() => {});
   }
 
   /**
