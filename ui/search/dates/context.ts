@@ -77,6 +77,14 @@ function acceptedTimeZone(name: unknown): string | null {
   return accepted ? name : null;
 }
 
+/** Asking the platform takes a millisecond, and every search does it. People travel more slowly. */
+const DEVICE_ZONE_LASTS_MS = 10_000;
+let deviceZone = { name: "", until: 0 };
+
 function deviceTimeZone(): string {
-  return new Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const now = performance.now();
+  if (now >= deviceZone.until) {
+    deviceZone = { name: new Intl.DateTimeFormat().resolvedOptions().timeZone, until: now + DEVICE_ZONE_LASTS_MS };
+  }
+  return deviceZone.name;
 }

@@ -25,21 +25,26 @@ export async function evaluateTextNode(
 ): Promise<Evaluation> {
   const expression = textOnlyFtsExpression(node);
   if (expression === null) return NOTHING;
-  const { recordsById, noteIds } = state.universe;
-  // The same set each time lets the index see at once that it is asked about all notes.
-  const isWhole = ids === state.universe.ids;
-  const some = new Set<string>();
-  const others: string[] = [];
-  for (const id of ids) {
-    if (!noteIds.has(id)) others.push(id);
-    else if (!isWhole) some.add(id);
-  }
-  const notes = isWhole ? noteIds : some;
+  const { recordsById } = state.universe;
+  const { notes, others } = splitCandidates(ids, state);
   const textMatches = await findInNotes(node, expression, notes, state);
   for (const id of others) {
     if (textNodeMatches(node, recordsById.get(id)?.title ?? "", "")) textMatches.set(id, { rank: 0, snippet: "" });
   }
   return { ids: new Set(textMatches.keys()), textMatches };
+}
+
+function splitCandidates(ids: ReadonlySet<string>, { universe }: SearchEvaluationState) {
+  const { noteIds, fileIds } = universe;
+  // The same set each time lets the index see at once that it is asked about all notes.
+  if (ids === universe.ids) return { notes: noteIds, others: fileIds };
+  const notes = new Set<string>();
+  const others: string[] = [];
+  for (const id of ids) {
+    if (noteIds.has(id)) notes.add(id);
+    else others.push(id);
+  }
+  return { notes, others };
 }
 
 /** What the index knows, with the notes read that it doesn't hold. */

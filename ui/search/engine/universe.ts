@@ -11,6 +11,8 @@ export interface SearchUniverse {
   /** Notes alone. */
   readonly noteMetaById: ReadonlyMap<string, NoteMeta>;
   readonly noteIds: ReadonlySet<string>;
+  /** Everything else. */
+  readonly fileIds: readonly string[];
   /** Notes come first, then bare Markdown files, then other files. */
   readonly orderById: ReadonlyMap<string, number>;
 }
@@ -76,7 +78,9 @@ async function collect(
     if (++count % 512 === 0 && slices.due()) await slices.rest();
     add(toAssetSearchRecord(asset));
   }
-  return { ids, recordsById, noteMetaById, noteIds: new Set(noteMetaById.keys()), orderById };
+  const noteIds = new Set(noteMetaById.keys());
+  const fileIds = [...ids].slice(noteIds.size);
+  return { ids, recordsById, noteMetaById, noteIds, fileIds, orderById };
 }
 
 export function toBareSearchRecord(file: BareFileMeta): SearchRecord {
