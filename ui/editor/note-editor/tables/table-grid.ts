@@ -3,6 +3,8 @@ import { type EditorView, type KeyBinding, runScopeHandlers } from "@codemirror/
 import { buildElement } from "../../../shell/kit/build-element";
 import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
 import { showToast } from "../../../shell/kit/toast";
+import { editorPropertyPort } from "../../kit/state-values";
+import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { minimalContentChange } from "../minimal-change";
 import { isAtEdge, openCellEditor } from "./cell-editor";
 import { cellContext, renderTableCell } from "./render-cell";
@@ -50,6 +52,7 @@ export class TableGrid {
   private model: TableModel;
   private session: TableEditSession | null = null;
   private pointed: HTMLElement | null = null;
+  private readonly endings: readonly ((() => void) | undefined)[];
 
   constructor(
     private readonly view: EditorView,
@@ -73,6 +76,11 @@ export class TableGrid {
     );
     grids.set(this.element, this);
     this.drawAll();
+    // What links lead to may not be known yet when a note opens, and changes with other notes.
+    const stopWatching = whenVaultChanges(() => this.redrawCellsWith("[["));
+    const port = view.state.facet(editorPropertyPort);
+    const stopListening = port?.subscribeProperties(() => this.redrawCellsWith("{="));
+    this.endings = [stopWatching, stopListening];
   }
 
   get columnCount(): number {
@@ -125,8 +133,8 @@ export class TableGrid {
 
   /** Begins to edit a cell. A cell that isn't there changes nothing. */
   edit({ row, column }: CellAddress, point?: Point): boolean {
-    const cell = (row < 0 ? this.head.children[0] : this.body.children[row])?.children[column];
-    if (!(cell instanceof HTMLElement) || this.view.state.readOnly) return false;
+    const cell = this.cellAt({ row, column });
+    if (!cell || this.view.state.readOnly) return false;
     if (this.session?.cell === cell) return true;
     this.finish();
     const original = this.textAt({ row, column });
@@ -148,6 +156,7 @@ export class TableGrid {
   }
 
   destroy(): void {
+    for (const end of this.endings) end?.();
     this.session?.editor.destroy();
     this.session = null;
   }
@@ -194,6 +203,21 @@ export class TableGrid {
     this.table.style.setProperty("--cm-table-columns", isLong ? columnWidths(this.model) : "");
     this.head.replaceChildren(this.createRow(this.model.headers, "th"));
     this.body.replaceChildren(...this.model.rows.map((texts) => this.createRow(texts, "td")));
+  }
+
+  private redrawCellsWith(sign: string): void {
+    const context = cellContext(this.view.state);
+    [this.model.headers, ...this.model.rows].forEach((texts, index) => {
+      texts.forEach((text, column) => {
+        const cell = text.includes(sign) ? this.cellAt({ row: index - 1, column }) : null;
+        if (cell && cell !== this.session?.cell) renderTableCell(cell, text, context);
+      });
+    });
+  }
+
+  private cellAt({ row, column }: CellAddress): HTMLElement | null {
+    const cells = row < 0 ? this.head.children[0] : this.body.children[row];
+    return (cells?.children[column] as HTMLElement | undefined) ?? null;
   }
 
   private createRow(texts: readonly string[], tag: "th" | "td"): HTMLElement {

@@ -116,3 +116,15 @@ it("renders markup within markup in a cell", () => {
   expect(cell.querySelector(".cm-tag-pill")?.textContent).toBe("#tag");
   expect(cell.querySelector("br")).not.toBeNull();
 });
+
+it("shows a table as text while it is typed, and where something was found in it", () => {
+  const { getView, setSelectionPositions, revealBodyFindRange } = open("| a | b |\n| - | -\nend");
+  const isDrawn = () => document.querySelector(".cm-table") !== null;
+  expect(isDrawn()).toBe(true);
+  getView().dispatch({ changes: { from: 17, insert: " |" }, selection: { anchor: 19 }, userEvent: "input.type" });
+  expect(isDrawn()).toBe(false);
+  setSelectionPositions({ anchor: 21, head: 21 });
+  expect(isDrawn()).toBe(true);
+  revealBodyFindRange({ from: 2, to: 3 });
+  expect(isDrawn()).toBe(false);
+});

@@ -40,7 +40,7 @@ class TableWidget extends WidgetType {
   }
 }
 
-/** The table that is being typed, by its start: it stays text until the caret has left it. */
+/** A place in a table that shows as text: it is being typed, or something was found there. Until the caret leaves it. */
 const typedTable = StateField.define<number | null>({
   create: () => null,
   update(value, transaction) {
@@ -48,6 +48,7 @@ const typedTable = StateField.define<number | null>({
     if (!docChanged && !transaction.selection) return value;
     const { head } = state.selection.main;
     const isTyping = docChanged && isTyped(transaction);
+    if (transaction.isUserEvent("select.search")) return head;
     if (transaction.isUserEvent("input.paste") || transaction.isUserEvent("input.drop")) return null;
     const line = state.doc.lineAt(head);
     if (isTyping && line.text.includes("|")) return head;

@@ -1,0 +1,52 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const note = `---
+id: trip
+title: Trip
+---
+To pack:
+
+| Thing | Count |
+| --- | ---: |
+| **Tent** | 1 |
+
+See [[Call Ana]].
+`;
+const other = "---\nid: call\ntitle: Call Ana\n---\nHi\n";
+
+it("edits a table in place, and makes a new one by a command", async () => {
+  const application = await Application.start({ files: { "Trip.md": note, "Call Ana.md": other } });
+  const { page } = application;
+  const body = async () => (await application.read("Trip.md"))?.split("---\n").slice(2).join("---\n");
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("button", { name: "Trip" }).first().click();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await text.getByRole("cell", { name: "Tent" }).click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" | pegs");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("[[Cal");
+  await page.getByRole("option", { name: /^Call Ana/ }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("ArrowDown");
+  const table = `| Thing            | Count |
+| ---------------- | ----: |
+| **Tent** \\| pegs | 1     |
+| [[Call Ana]]     |       |`;
+  await expect.poll(body, { timeout: 5000 }).toContain(`\n\n${table}\n\nSee`);
+
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("/tab");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("New");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.type("Below");
+  await expect.poll(body, { timeout: 5000 }).toMatch(/\n\n\| New \|.*\|\n\| --- \|.*\|\n\| {5}\|.*\|\n\nBelow\n*$/);
+
+  await text.getByRole("cell", { name: "Call Ana" }).locator(".cm-wikilink").click();
+  await page.getByRole("tab", { name: "Call Ana" }).waitFor();
+});
