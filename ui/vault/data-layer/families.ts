@@ -8,6 +8,7 @@ import { linkOperations } from "./links";
 import { moveOperations } from "./moves";
 import { noteOperations } from "./notes";
 import { auditOperations } from "./property-audit";
+import { propertyDefinitionOperations } from "./property-definitions";
 import { referenceRepairOperations } from "./reference-repair";
 import { referenceOperations } from "./references";
 import { renameOperations } from "./renames";
@@ -31,6 +32,7 @@ export const FAMILIES: readonly OperationFamily[] = [
   referenceOperations,
   referenceRepairOperations,
   auditOperations,
+  propertyDefinitionOperations,
   renameOperations,
   linkOperations,
   linkBindingOperations,

@@ -12,8 +12,6 @@ export function standInOperations(data: DataLayerInternals): Partial<DataLayerOp
   return {
     _drawingPathOf: (meta) => meta.drawingFile ?? pathBesideNote(notePath(meta), DRAWING_SUFFIX),
     _noteTrashFilename: (meta, path) => `${encodeURIComponent(meta.id)}__${encodeURIComponent(path)}`,
-    getPropertyDefs: async () => ({}),
-    registerPropertyDefs: async () => [],
     async _upgradeFilePlacementTarget() {},
     async _rewriteFilePlacementPaths() {},
     async _rewriteSavedViewFolderPaths() {},
