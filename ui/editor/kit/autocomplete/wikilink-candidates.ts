@@ -1,5 +1,6 @@
 import { shortestFolderQualifier } from "../../../note/links/wikilinks";
 import type { AssetMeta } from "../../../vault/index/records";
+import { Slices } from "../../../vault/index/slices";
 import { findTrustedFolder, listTrustedFolders } from "../../surfaces/folder-trust";
 import { type LinkVault, openLinkVault } from "../block-links/link-vault";
 import type { LinkCandidate, LinkPolicy } from "../contracts/link-policy";
@@ -50,11 +51,13 @@ export async function getWikilinkCandidates({
 
 async function loadCandidates(vault: LinkVault): Promise<readonly LinkCandidate[]> {
   const candidates: LinkCandidate[] = [];
-  for (const { id, title, type, subdir, filename, lastModified, custom, private: isPrivate } of vault.listAllMeta?.() ??
-    []) {
-    if (isPrivate) continue;
+  const slices = new Slices();
+  for (const meta of vault.listAllMeta?.() ?? []) {
+    const { id, title, type, subdir, filename, lastModified, custom } = meta;
+    if (meta.private) continue;
     const ownType = typeof custom?.type === "string" ? custom.type : type;
     candidates.push({ id, title, type: ownType, subdir, lastModified, filename, kind: kindOf(type) });
+    if (candidates.length % 256 === 0 && slices.due()) await slices.rest();
   }
   for (const { title, subdir, filename, lastModified, private: isPrivate } of vault.listBare?.() ?? []) {
     if (isPrivate) continue;

@@ -20,9 +20,11 @@ import { ListMenu, type ListMenuRow } from "./list-menu";
 import { getWikilinkCandidates } from "./wikilink-candidates";
 import { insertFragmentWikilink, insertTyped, insertWikilinkCandidate } from "./wikilink-insertion";
 import { renderLinkRow, renderWikilinkItem } from "./wikilink-rows";
-import { filterWikilinkItems, latestFirst, prepareWikilinkItems } from "./wikilink-search";
+import { filterWikilinkItems, prepareWikilinkItems } from "./wikilink-search";
 
-const SHOWN_ROWS = 30;
+const SHOWN_ROWS = 20;
+/** More than are shown, for some may be private by now. */
+const CONSIDERED = 200;
 
 interface FragmentList {
   readonly note: LinkCandidate;
@@ -58,7 +60,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
 
   function showTargets(all: readonly LinkCandidate[]): void {
     const wanted = query.trim();
-    const found = wanted === "" ? all : filterWikilinkItems(all, wanted);
+    const found = wanted === "" ? all : filterWikilinkItems(all, wanted, embed ? all.length : CONSIDERED);
     const rows = firstOffered(found, embed ? sourceNoteId : null, embed).map(
       (candidate): ListMenuRow => ({
         element: renderWikilinkItem(candidate),
@@ -119,8 +121,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
 
   async function load(): Promise<void> {
     const linkPolicy = view.state.facet(editorLinkPolicy);
-    const loaded = latestFirst(await getWikilinkCandidates({ linkPolicy, sourceNoteId }));
-    await prepareWikilinkItems(loaded);
+    const loaded = await prepareWikilinkItems(await getWikilinkCandidates({ linkPolicy, sourceNoteId }));
     if (isClosed) return;
     candidates = loaded;
     show();

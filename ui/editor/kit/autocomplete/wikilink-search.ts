@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../../shared/fs/next-turn";
 import { inSlices } from "../../../vault/index/slices";
 import type { LinkCandidate } from "../contracts/link-policy";
 
@@ -9,7 +10,8 @@ class LinkTargetSearch {
   /** Folder and title of each target. */
   private readonly keys: string[] = [];
   private readonly titleStarts: Uint32Array;
-  private last: { readonly query: string; readonly found: readonly number[] } | null = null;
+  /** What each query on the way to the last one found, so that taking letters back costs nothing. */
+  private readonly trail: { readonly query: string; readonly found: readonly number[] }[] = [];
 
   constructor(private readonly candidates: readonly LinkCandidate[]) {
     this.titleStarts = new Uint32Array(candidates.length);
@@ -27,21 +29,35 @@ class LinkTargetSearch {
     }
   }
 
-  find(query: string): LinkCandidate[] {
+  /** The best matches. Only `limit` of each rank are looked at closely, for the list's order decides among them. */
+  find(query: string, limit: number): LinkCandidate[] {
     for (const _ of this.prepare());
+    while (this.trail.length > 0 && !query.startsWith(this.trail.at(-1)!.query)) this.trail.pop();
+    const last = this.trail.at(-1);
     const terms = query.split(/\s+/).filter(Boolean);
     const ranks: number[][] = [[], [], [], [], [], []];
+    const found = last?.query === query ? last.found : this.matching(terms, last?.found);
+    if (last?.query !== query) this.trail.push({ query, found });
+    for (const index of found) {
+      const rank = ranks[rankOf(this.keys[index]!, this.titleStarts[index]!, query, terms)]!;
+      if (rank.length < limit) rank.push(index);
+    }
+    return ranks
+      .flat()
+      .slice(0, limit)
+      .map((index) => this.candidates[index]!);
+  }
+
+  private matching(terms: readonly string[], among: readonly number[] | undefined): number[] {
+    const { keys } = this;
     const found: number[] = [];
-    const look = (index: number) => {
-      const key = this.keys[index]!;
-      for (const term of terms) if (!key.includes(term)) return;
-      found.push(index);
-      ranks[rankOf(key, this.titleStarts[index]!, query, terms)]!.push(index);
-    };
-    if (this.last && query.startsWith(this.last.query)) this.last.found.forEach(look);
-    else for (let index = 0; index < this.keys.length; index += 1) look(index);
-    this.last = { query, found };
-    return ranks.flat().map((index) => this.candidates[index]!);
+    const count = among?.length ?? keys.length;
+    for (let at = 0; at < count; at += 1) {
+      const index = among ? among[at]! : at;
+      const key = keys[index]!;
+      if (terms.every((term) => key.includes(term))) found.push(index);
+    }
+    return found;
   }
 }
 
@@ -70,17 +86,33 @@ function searchIn(candidates: readonly LinkCandidate[]): LinkTargetSearch {
 }
 
 /** The targets that match a query, the best first. Among equals the order of the list holds. */
-export function filterWikilinkItems(candidates: readonly LinkCandidate[], query: string): LinkCandidate[] {
-  return searchIn(candidates).find(searchKey(query.trim()));
+export function filterWikilinkItems(
+  candidates: readonly LinkCandidate[],
+  query: string,
+  limit = Number.POSITIVE_INFINITY,
+): LinkCandidate[] {
+  return searchIn(candidates).find(searchKey(query.trim()), limit);
 }
 
-/** Makes a long list ready for the first letter, without holding up what is typed meanwhile. */
-export function prepareWikilinkItems(candidates: readonly LinkCandidate[]): Promise<void> {
-  return inSlices(searchIn(candidates).prepare());
+const prepared = new WeakMap<readonly LinkCandidate[], readonly LinkCandidate[]>();
+
+/**
+ * The targets that changed last first, ready for the first letter. What is typed meanwhile isn't held up, however
+ * many there are.
+ */
+export async function prepareWikilinkItems(candidates: readonly LinkCandidate[]): Promise<readonly LinkCandidate[]> {
+  let ordered = prepared.get(candidates);
+  if (!ordered) {
+    await nextTurn();
+    ordered = latestFirst(candidates);
+    prepared.set(candidates, ordered);
+    await nextTurn();
+  }
+  await inSlices(searchIn(ordered).prepare());
+  return ordered;
 }
 
-/** The same targets, those that changed last first. */
-export function latestFirst(candidates: readonly LinkCandidate[]): LinkCandidate[] {
+function latestFirst(candidates: readonly LinkCandidate[]): LinkCandidate[] {
   // Plain numbers sort many times faster than records: the second of the change, and the place in the list.
   const places = 2 ** 20;
   if (candidates.length > places) return [...candidates];

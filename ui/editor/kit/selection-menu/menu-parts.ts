@@ -85,7 +85,9 @@ export function selectionMenuTooltipView(
         view.focus();
       };
       dom.addEventListener("keydown", leave);
-      releases.push(trackMenuReposition(view), () => dom.removeEventListener("keydown", leave));
+      releases.push(trackMenuReposition(view), hideWithoutFocus(view, dom), () => {
+        dom.removeEventListener("keydown", leave);
+      });
       const hold = editorServices().holdActiveNoteOpen?.(view.dom, view.state.facet(editorSourceNoteId));
       if (hold) releases.push(hold);
     },
@@ -93,6 +95,22 @@ export function selectionMenuTooltipView(
       for (const release of releases.splice(0)) release();
     },
   };
+}
+
+/** A selection outlasts the focus, but its menu would lie over whatever the person goes on to. */
+function hideWithoutFocus(view: EditorView, dom: HTMLElement): () => void {
+  const listeners = new AbortController();
+  const check = () =>
+    setTimeout(() => {
+      const focused = document.activeElement;
+      const isNear = view.dom.contains(focused) || dom.contains(focused);
+      dom.hidden = !isNear && !focused?.closest(".quimbel-color-picker");
+    });
+  for (const element of [view.dom, dom]) {
+    element.addEventListener("focusin", check, { signal: listeners.signal });
+    element.addEventListener("focusout", check, { signal: listeners.signal });
+  }
+  return () => listeners.abort();
 }
 
 /** Keeps the menu at its text when something around the editor scrolls. The answer ends that. */
