@@ -1,4 +1,4 @@
-import { LINK_BINDINGS_PATH, PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
+import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
 import { hashOf } from "../index/note-source";
 import { isNotePath, notePath } from "../index/path-rules";
 import type { ReferenceQueryResult, ReferenceTarget } from "../references/records";
@@ -85,9 +85,12 @@ class VaultReferences {
       const { data } = this;
       this.index = new ReferenceIndex(createReferencePort(data, this.sources, this.targets, this.views, this.stats));
       data.index.onIndexedPaths((paths, fullReset) => this.followIndex(paths, fullReset));
-      for (const path of [PROPERTY_DEFINITIONS_PATH, LINK_BINDINGS_PATH]) {
-        data.index.subscribeVaultFile(path, () => this.meaningsChanged());
-      }
+      data.index.subscribeVaultFile(PROPERTY_DEFINITIONS_PATH, () => this.meaningsChanged());
+      data.onLinkBindingsChange((noteId) => {
+        const note = noteId === null ? null : data.index.getNoteMeta(noteId);
+        if (noteId === null) this.meaningsChanged();
+        else if (note) this.index?.invalidateResolution(notePath(note));
+      });
     }
     return this.index;
   }
