@@ -9,6 +9,7 @@ import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
 import type { NoteEditorView, SelectionPositions, WatchedFlag } from "../note-editor/contracts";
 import type { PropertyDataApi } from "./note-property-write";
+import type { TypeChangeResult } from "./note-type-change";
 import type { HeadingMoves } from "./table-of-contents";
 
 export type SideTab = "toc" | "properties" | "backlinks";
@@ -56,6 +57,7 @@ export interface PaneData extends PropertyDataApi {
   get(noteId: string): Promise<NoteRecord | null>;
   /** What is known of a note without reading it. */
   getMeta(noteId: string): PaneNoteMeta | null;
+  commitNoteTypeChange?(noteId: string, plan: unknown, options: unknown): Promise<TypeChangeResult>;
   getPropertyOrder?(noteId: string): Promise<readonly string[] | null>;
   putPropertyOrder?(noteId: string, keys: readonly string[]): Promise<unknown>;
   /** How many files refer to the note. */

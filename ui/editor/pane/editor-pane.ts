@@ -1,6 +1,7 @@
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import { noteFontPropertyKey } from "../../note/types/builtins";
 import { itemTypePresentation } from "../../note/types/presentation";
+import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton, createIconButton } from "../../shell/kit/controls";
 import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
@@ -32,6 +33,8 @@ import { FindBar } from "./find-bar";
 import { createInlineSection, type InlineSection } from "./inline-section";
 import { applyNoteFont } from "./note-font";
 import { type PropertyDataApi, writeNoteProperty } from "./note-property-write";
+import { noteFrontmatterRecord } from "./note-type-backfill";
+import { createNoteTypeChangeController, type NoteTypeChangeController } from "./note-type-change";
 import { createPaneFrame } from "./pane-frame";
 import { PaneMessages } from "./pane-messages";
 import { PaneProperties } from "./pane-properties";
@@ -83,6 +86,8 @@ class NotePane implements EditorPane {
   private wantsFocus = false;
   private isDestroyed = false;
 
+  private readonly typeChange: NoteTypeChangeController | null;
+  private toldType = "";
   /** A title on its way to the file. */
   private newTitle: string | null = null;
   private highlight: { readonly line: number; readonly options: ScrollToLineOptions } | null = null;
@@ -201,6 +206,7 @@ class NotePane implements EditorPane {
       this.endings.push(data.onNoteDeleted(noteId, ({ internal }) => this.handleDeletion(internal)));
     }
 
+    this.typeChange = this.createTypeChange();
     this.showType();
     el.append(root);
     void this.openSession();
@@ -306,6 +312,7 @@ class NotePane implements EditorPane {
     this.badge.destroy();
     this.messages.destroy();
     this.properties.destroy();
+    this.typeChange?.destroy();
     this.closing.abort();
     for (const end of this.endings) end();
     this.endSession();
@@ -351,6 +358,7 @@ class NotePane implements EditorPane {
         writeNoteProperty(id, key, value, { ...request, data: data as PropertyDataApi }),
     });
     this.properties.attach(port);
+    this.toldType = this.noteType();
     this.columns =
       options.createColumnsController?.({
         noteId,
@@ -576,7 +584,36 @@ class NotePane implements EditorPane {
   }
 
   private async changeType(type: unknown): Promise<void> {
-    void type;
+    if (typeof type !== "string" || type === "" || this.isReadOnly()) return;
+    await this.typeChange?.apply(type);
+    // A refused or cancelled change leaves the type as it was.
+    if (!this.isDestroyed) this.properties.showType(this.noteType());
+  }
+
+  private createTypeChange(): NoteTypeChangeController | null {
+    const { noteId, data, onPropertyChange } = this.options;
+    const { commitNoteTypeChange } = data;
+    if (!commitNoteTypeChange) return null;
+    return createNoteTypeChangeController({
+      noteId,
+      data: { commitNoteTypeChange },
+      async getFrontmatter() {
+        const note = await data.get(noteId);
+        if (!note) throw new Error("The note no longer exists.");
+        return noteFrontmatterRecord(note);
+      },
+      onStateChange: ({ pending, error }) => {
+        this.properties.showTypeState({ pending, error: error?.message ?? null });
+        if (error) this.messages.showNotice(`Type change failed: ${error.message}`);
+      },
+      onCommitted: ({ plan }) => {
+        // What else changed with the type comes from the file.
+        this.properties.takeValue("type", plan.newType);
+        this.takeChangedValues(["type"], false);
+        this.properties.refresh();
+        onPropertyChange?.("type", plan.newType);
+      },
+    });
   }
 
   // Properties.
@@ -586,7 +623,8 @@ class NotePane implements EditorPane {
       applyNoteFont(this.frame.root, this.properties.values[noteFontPropertyKey]);
     }
     if (keys.includes("title") && !here) this.options.onTitleChange?.(this.currentTitle());
-    if (keys.includes("type") && !here) {
+    if (keys.includes("type") && !here && this.toldType !== this.noteType()) {
+      this.toldType = this.noteType();
       this.showType();
       this.editor?.setPluginExtensionContext({ noteType: this.noteType() });
       this.options.onTypeChange?.(this.noteType());
@@ -600,7 +638,8 @@ class NotePane implements EditorPane {
     if (!section) return;
     const count = this.properties.countFields();
     section.setNote(count === 0 ? "" : String(count));
-    section.setCollapsed(count === 0 || count > MAX_OPEN_PROPERTIES);
+    const { propertiesOpen } = getNoteTypeRegistry().resolve(this.noteType());
+    section.setCollapsed(!(propertiesOpen ?? (count > 0 && count <= MAX_OPEN_PROPERTIES)));
     this.drawInlineProperties();
   }
 

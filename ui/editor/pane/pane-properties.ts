@@ -123,7 +123,10 @@ export class PaneProperties {
 
   showTypeState(state: { readonly pending: boolean; readonly error: string | null }): void {
     this.panel?.setFieldState("type", state);
-    if (state.error) this.panel?.setValues({ type: this.ports.getNoteType() });
+  }
+
+  showType(type: string): void {
+    this.panel?.resetValue("type", type);
   }
 
   countFields(): number {

@@ -27,6 +27,8 @@ export interface PropertyPanelOptions extends PropertyRowOptions {
 export interface PropertyPanel {
   /** Changes the given values; undefined empties one. */
   setValues(values: Readonly<Record<string, unknown>>): void;
+  /** Shows a value in place of what was chosen here. */
+  resetValue(key: string, value: unknown): void;
   setFieldState(key: string, state: { readonly pending?: boolean; readonly error?: string | null }): void;
   getSearchMatches(query: string): readonly PropertyMatch[];
   clearSearchHighlight(): void;
@@ -143,6 +145,12 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
         if (row.rowEl.contains(document.activeElement)) waiting.set(key, value);
         else row.update(value);
       }
+    },
+    resetValue(key, value) {
+      told.delete(key);
+      waiting.delete(key);
+      values[key] = value;
+      rows.get(key)?.update(value);
     },
     setFieldState(key, { pending = false, error = null }) {
       const row = rows.get(key);

@@ -13,6 +13,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     get: (noteId) => data.get(noteId),
     getMeta: (noteId) => data.getDerivedReadableMetaById(noteId) ?? null,
     update: (noteId, fields, body, source) => data.update(noteId, fields, body, source),
+    commitNoteTypeChange: (noteId, plan, options) => data.commitNoteTypeChange(noteId, plan, options),
     async countBacklinks(noteId) {
       const { sourceCount } = await data.getFileReferences([{ kind: "note", id: noteId }], { limit: 0 });
       return sourceCount;

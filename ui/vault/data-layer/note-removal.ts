@@ -7,7 +7,8 @@ import { decodeNoteText } from "./note-files";
 import { requireNote } from "./note-store";
 import { DRAWING_SUFFIX, pathBesideNote, TRASH_FOLDER } from "./vault-files";
 
-export async function deleteNote(data: DataLayerInternals, noteId: string, origin?: string): Promise<void> {
+/** Its origin tells open editors that the note wasn't deleted by another program. */
+export async function deleteNote(data: DataLayerInternals, noteId: string, origin = "delete"): Promise<void> {
   data._assertNoteMutation(requireNote(data, noteId), "trash");
   data.triggerDeferredScan();
   await data._lockedWrite(noteId, async () => {
@@ -21,7 +22,7 @@ export async function deleteNote(data: DataLayerInternals, noteId: string, origi
     data.index.links.removeNoteLinks(noteId);
     data.index.links.refreshLinksForTitle(noteId, meta.title, null);
     batch.indexedDocuments.set(noteId, { kind: "delete", id: noteId });
-    recordNoteDeleted(batch, meta, { ...(origin !== undefined && { origin }) });
+    recordNoteDeleted(batch, meta, { origin });
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     data.deps.onNoteDeleted?.(noteId);
   });

@@ -380,5 +380,6 @@ function noteRecordOf(frontmatter: NoteFrontmatter, content: string, meta: NoteM
       Object.entries(frontmatter).filter(([key, entry]) => entry !== undefined && isCustomPropertyEntry(key, entry)),
     ),
     frontmatterKeys: Object.keys(frontmatter),
+    frontmatter,
   };
 }

@@ -36,6 +36,8 @@ export interface NoteRecord extends Nullable<Omit<HabitFields, "habitScheduleLeg
   readonly subdir: string;
   readonly customProperties: NoteFrontmatter;
   readonly frontmatterKeys: readonly string[];
+  /** The header as the file has it. */
+  readonly frontmatter: NoteFrontmatter;
 }
 
 type Nullable<T> = { readonly [K in keyof T]-?: Exclude<T[K], undefined> | null };
