@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { applyFavouritesEdit } from "../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../favourites/replica";
 import { createIndexChangeBatch, recordPathRename } from "../index/change-batch";
@@ -114,6 +115,36 @@ it("finishes after a crash in the middle of a move, and after a source that coul
   await data.retryFileReferenceRepair();
   expect(await text("C.md")).toContain("pics/c.png");
   expect((await data.getFileReferenceRepair())?.stage).toBe("complete");
+});
+
+it("mends every link after a folder's rename, wherever the application died in it", async () => {
+  const files = {
+    "Work/Plan.md": noteText("plan", "Plan", "[back](../A.md) ![x](b.png)"),
+    "Work/b.png": "png",
+    "A.md": noteText("a", "A", "[p](Work/Plan.md)"),
+  };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(files);
+    // Never shut down: it is dead.
+    const { data } = await openTestVault(fs);
+    await data._referenceSources().ensurePrepared();
+    const renamed = data.renameFolder("Work", "Job");
+    const isDone = await Promise.race([renamed.then(() => true), fs.stopAt(step).then(() => false)]);
+    const later = await open(fs.restart());
+    await later.data.retryFileReferenceRepair();
+    const folder = (await later.text("Job/Plan.md")) === null ? "Work" : "Job";
+    const state = [
+      await later.text("A.md"),
+      await later.text(`${folder}/Plan.md`),
+      await later.text(`${folder}/b.png`),
+    ];
+    expect(state, `killed before step ${step}`).toEqual([
+      expect.stringContaining(`[p](${folder}/Plan.md)`),
+      expect.stringContaining("[back](../A.md) ![x](b.png)"),
+      "png",
+    ]);
+    if (isDone) break;
+  }
 });
 
 it("leaves a repair for review when nobody knows where the files are", async () => {
