@@ -9,6 +9,7 @@ import {
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { linkTargetForNote } from "../block-links/link-text";
 import { messageOf } from "../formatting/selection-actions";
+import { wordRangeAt } from "../formatting/text-ranges";
 import { markdownLink } from "../interactions/link-alias";
 import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
@@ -110,13 +111,16 @@ function fileLink(path: string): string {
   return /[[\]|#^]/.test(path) ? markdownLink(path.slice(path.lastIndexOf("/") + 1), encodeURI(path)) : `[[${path}]]`;
 }
 
-/** Words on either side stay apart from what is put between them. */
+/** Puts a text between words, never into one. */
 function insertText(view: EditorView, text: string, position: number): void {
-  const before = view.state.sliceDoc(position - 1, position);
-  const insert = (before === "" || /\s/.test(before) ? "" : " ") + text;
+  const word = wordRangeAt(view.state, position);
+  const at = word && word.from < position ? word.to : position;
+  const isBlank = (sign: string) => sign === "" || /\s/.test(sign);
+  const before = isBlank(view.state.sliceDoc(at - 1, at)) ? "" : " ";
+  const after = word && at === word.from ? " " : "";
   view.dispatch({
-    changes: { from: position, insert },
-    selection: { anchor: position + insert.length },
+    changes: { from: at, insert: before + text + after },
+    selection: { anchor: at + before.length + text.length },
     scrollIntoView: true,
     userEvent: "input.drop",
   });
