@@ -90,10 +90,13 @@ it("shows what the last query found, and picks by keys", async () => {
   searches[0]!.finish();
   await Promise.resolve();
   expect(rows()).toHaveLength(shown);
+  search.value = "item";
+  search.dispatchEvent(new Event("input"));
+  expect(rows().map((row) => row.textContent)).toEqual(["itemList item · Plan · B / A"]);
   const press = (key: string) => search.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
   press("ArrowDown");
   press("Enter");
-  expect(onPick).toHaveBeenCalledTimes(1);
+  expect(onPick.mock.calls.map(([{ label }]) => label)).toEqual(["item"]);
   expect(element.isConnected).toBe(false);
 });
 

@@ -41,6 +41,7 @@ export function BlockPicker(options: BlockPickerOptions): BlockPickerHandle {
   let shown: readonly BlockPickerItem[] = [];
   let selectedKey: string | null = null;
   let loading = new AbortController();
+  let isLoading = false;
 
   const shell = openModalFrame({ testIdPrefix: "block-picker", onKey: handleKey, onCancel: end });
   const listId = uniqueElementId("block-picker-list");
@@ -77,21 +78,29 @@ export function BlockPicker(options: BlockPickerOptions): BlockPickerHandle {
     loading.abort();
     loading = new AbortController();
     const { signal } = loading;
-    // What is there stays until there is something else: a list that blinks with every key can't be read.
-    if (shown.length === 0) showStatus("Loading blocks...");
+    isLoading = true;
+    // What is known already answers at once, so that Enter takes what was typed and never what was there before.
+    show();
     try {
       const query = scope === "vault" ? search.value : "";
       const items = await loadBlockPickerItems({ noteId, scope, query, dataModule, dateContext, signal });
       if (signal.aborted) return;
+      isLoading = false;
       loaded = items;
       show();
     } catch {
-      if (!signal.aborted) showStatus("Could not load blocks");
+      if (signal.aborted) return;
+      isLoading = false;
+      showStatus("Could not load blocks");
     }
   }
 
   function show(): void {
     const found = filterBlockPickerItems(loaded, search.value);
+    if (found.length === 0 && isLoading) {
+      showStatus("Loading blocks...");
+      return;
+    }
     if (found.length === 0) {
       showStatus(loaded.length === 0 ? "No blocks found" : "No matching blocks", "quimbel-block-picker-empty");
       return;
