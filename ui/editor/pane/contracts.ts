@@ -58,6 +58,7 @@ export interface PaneData extends PropertyDataApi {
   /** What is known of a note without reading it. */
   getMeta(noteId: string): PaneNoteMeta | null;
   commitNoteTypeChange?(noteId: string, plan: unknown, options: unknown): Promise<TypeChangeResult>;
+  updateTaskRepeat?(noteId: string, rule: unknown, options: { readonly source: string }): Promise<unknown>;
   getPropertyOrder?(noteId: string): Promise<readonly string[] | null>;
   putPropertyOrder?(noteId: string, keys: readonly string[]): Promise<unknown>;
   /** How many files refer to the note. */

@@ -1,4 +1,5 @@
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
+import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
@@ -9,14 +10,16 @@ import { NoteSessionAcquisitionError } from "../../shell/note-session/errors";
 import type { NoteSessionLease } from "../../shell/note-session/lease";
 import { acquireNoteSession } from "../../shell/note-session/note-sessions";
 import type { NotePersistenceView, NoteSessionAuthority } from "../../shell/note-session/records";
+import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
 import { followLinks } from "../kit/interactions/follow-links";
 import { createNotePropertyPort } from "../kit/property-port";
 import { contentFilterReader } from "../kit/state-values";
 import type { NoteEditorView } from "../note-editor/contracts";
 import { createEditor } from "../note-editor/create-editor";
-import type { PropertyEditorHost } from "../properties/contracts";
+import type { PropertyControlOptions, PropertyDialogRequest, PropertyEditorHost } from "../properties/contracts";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
+import { showRecurrenceDialog } from "../properties/repeat-dialog";
 import { createBacklinksBadge } from "./backlinks-badge";
 import { chooseProperty } from "./choose-property";
 import type {
@@ -32,12 +35,14 @@ import type {
 import { FindBar } from "./find-bar";
 import { createInlineSection, type InlineSection } from "./inline-section";
 import { applyNoteFont } from "./note-font";
-import { type PropertyDataApi, writeNoteProperty } from "./note-property-write";
+import { createNoteHeader, type NoteHeader } from "./note-header";
+import { type PropertyDataApi, patchNote, writeNoteProperty } from "./note-property-write";
 import { noteFrontmatterRecord } from "./note-type-backfill";
 import { createNoteTypeChangeController, type NoteTypeChangeController } from "./note-type-change";
 import { createPaneFrame } from "./pane-frame";
 import { PaneMessages } from "./pane-messages";
 import { PaneProperties } from "./pane-properties";
+import { rememberPropertiesOpen, wasPropertiesOpen } from "./properties-fold";
 import { addPropertyToNote, removePropertyFromNote } from "./property-flows";
 import type { PropertyPanel } from "./property-panel";
 import { SidePanel } from "./side-panel";
@@ -63,6 +68,8 @@ class NotePane implements EditorPane {
   private readonly features: PaneFeatures;
   private readonly messages: PaneMessages;
   private readonly title;
+  private readonly header: NoteHeader;
+  private readonly controlContext: PropertyControlOptions;
   private readonly properties: PaneProperties;
   private readonly propertiesSection: InlineSection | null = null;
   private readonly backlinksSection: InlineSection | null = null;
@@ -77,6 +84,7 @@ class NotePane implements EditorPane {
   private readonly filterListeners = new Set<(state: ContentFilterSnapshot) => void>();
 
   private session: NoteSessionLease | null = null;
+  private port: PropertyPort | null = null;
   private editor: NoteEditorView | null = null;
   private columns: PaneColumnsController | null = null;
   private status: StatusLine | null = null;
@@ -109,15 +117,15 @@ class NotePane implements EditorPane {
       linkPolicy: options.linkPolicy ?? null,
     });
 
+    this.controlContext = {
+      onHoverWikilink: options.onHoverWikilink,
+      resolveReferenceTitle: (id) => data.getMeta(id)?.title ?? "Missing file",
+      onEditRepeat: (request) => this.editRepeat(request as Partial<PropertyDialogRequest>),
+    };
     this.properties = new PaneProperties({
       noteId,
       data,
-      controls: () => ({
-        host: this.host,
-        sourceNoteId: noteId,
-        onHoverWikilink: options.onHoverWikilink,
-        resolveReferenceTitle: (id) => data.getMeta(id)?.title ?? "Missing file",
-      }),
+      controls: () => ({ ...this.controlContext, host: this.host, sourceNoteId: noteId }),
       isReadOnly: () => this.isReadOnly(),
       getNoteType: () => this.noteType(),
       getLiveDoc: () => (this.session?.frontmatter ? { frontmatter: this.session.frontmatter } : null),
@@ -144,12 +152,25 @@ class NotePane implements EditorPane {
         else this.editor?.insertBlankLineAtStart();
       },
     });
-    head.append(this.title.element);
+    this.header = createNoteHeader({
+      getPort: () => this.port,
+      resolveType: (type) => getNoteTypeRegistry().resolve(type),
+      host: this.host,
+      noteId,
+      controls: this.controlContext,
+      onError: (message) => this.messages.showToast(message),
+    });
+    head.append(this.title.element, this.header.el);
 
     if (this.features.inlineProperties) {
-      this.propertiesSection = createInlineSection({ label: "Properties", collapsed: true });
-      this.propertiesSection.element.classList.add("inline-section--properties");
-      this.propertiesSection.element.addEventListener("click", () => this.drawInlineProperties());
+      this.propertiesSection = createInlineSection({
+        label: "Properties",
+        collapsed: true,
+        onToggle: (collapsed) => {
+          rememberPropertiesOpen(this.noteType(), !collapsed);
+          this.drawInlineProperties();
+        },
+      });
       head.append(this.propertiesSection.element);
     }
     if (this.features.sidePanel) {
@@ -311,6 +332,7 @@ class NotePane implements EditorPane {
     this.inlineBacklinks?.destroy();
     this.badge.destroy();
     this.messages.destroy();
+    this.header.destroy();
     this.properties.destroy();
     this.typeChange?.destroy();
     this.closing.abort();
@@ -357,6 +379,9 @@ class NotePane implements EditorPane {
       writeProperty: (id, key, value, request) =>
         writeNoteProperty(id, key, value, { ...request, data: data as PropertyDataApi }),
     });
+    this.port = port;
+    // The header shows the new values before the panel is drawn anew.
+    port.subscribe(() => this.header.refresh());
     this.properties.attach(port);
     this.toldType = this.noteType();
     this.columns =
@@ -390,6 +415,7 @@ class NotePane implements EditorPane {
       blockBacklinks: options.blockBacklinks,
       onOpenBlockBacklink: (target) => options.onNavigate?.(target),
       propertyPort: port,
+      propertyControlContext: { onEditRepeat: this.controlContext.onEditRepeat },
       onFocusPropertyPanelRow: (key) => void this.focusProperties().then((panel) => panel?.focusRow(key)),
       pluginExtensionContext: { noteType: this.noteType(), readOnly: this.isReadOnly() },
       linkPolicy: options.linkPolicy,
@@ -424,6 +450,7 @@ class NotePane implements EditorPane {
       this.status?.destroy();
       editor.destroy();
       this.editor = null;
+      this.port = null;
       port.release();
       void session.release();
     };
@@ -639,7 +666,9 @@ class NotePane implements EditorPane {
     const count = this.properties.countFields();
     section.setNote(count === 0 ? "" : String(count));
     const { propertiesOpen } = getNoteTypeRegistry().resolve(this.noteType());
-    section.setCollapsed(!(propertiesOpen ?? (count > 0 && count <= MAX_OPEN_PROPERTIES)));
+    // What the header shows already need not stand there twice.
+    const isUseful = count > 0 && count <= MAX_OPEN_PROPERTIES && this.header.el.hidden;
+    section.setCollapsed(!(propertiesOpen ?? wasPropertiesOpen(this.noteType()) ?? isUseful));
     this.drawInlineProperties();
   }
 
@@ -675,11 +704,30 @@ class NotePane implements EditorPane {
       openPropertyConfigPanel: chooseProperty,
       setNoteType: (type: string) => this.changeType(type),
     };
-    await this.reporting(
-      () =>
-        addPropertyAction?.(noteId, values, custom, this.refreshProperties) ??
-        addPropertyToNote(ports, noteId, values, custom, this.refreshProperties),
-    );
+    await this.reporting(async () => {
+      if (addPropertyAction) return addPropertyAction(noteId, values, custom, this.refreshProperties);
+      const key = await addPropertyToNote(ports, noteId, values, custom, this.refreshProperties);
+      if (key) (await this.properties.rendered)?.focusRow(key);
+    });
+  }
+
+  /** Gives the stored rule, or undefined when the person changed their mind. */
+  private async editRepeat({ value, sourceNoteId }: Partial<PropertyDialogRequest>): Promise<unknown> {
+    const { noteId, data, onPropertyChange } = this.options;
+    const id = sourceNoteId || noteId;
+    const isOwn = id === noteId;
+    const note = isOwn ? this.properties.values : await data.get(id);
+    // Habits have a schedule of their own.
+    if (!note || (isOwn ? this.noteType() : note.type) === "habit") return undefined;
+    const rule = await showRecurrenceDialog({ repeat: value, due: note.due });
+    if (rule === undefined) return undefined;
+    if (data.updateTaskRepeat) await data.updateTaskRepeat(id, rule, { source: "manual" });
+    else await patchNote(data, id, { repeat: (rule ?? undefined) as FrontmatterValue | undefined });
+    if (isOwn) {
+      this.properties.takeValue("repeat", rule ?? undefined);
+      onPropertyChange?.("repeat", rule);
+    }
+    return rule;
   }
 
   private async removeProperty(key: string): Promise<void> {

@@ -20,14 +20,14 @@ export interface PropertyFlowPorts {
 
 const NEVER_OFFERED: readonly string[] = ["id", "title", "created", "updated"];
 
-/** Asks for a property and gives it to the note. */
+/** Asks for a property and gives it to the note. Answers with its key, or null when nothing was added. */
 export async function addPropertyToNote(
   { data, openPropertyConfigPanel, setNoteType }: PropertyFlowPorts,
   noteId: string,
   values: Values,
   customValues: Values,
   refresh: () => void,
-): Promise<void> {
+): Promise<string | null> {
   const store = getPropertyDefinitionStore();
   await store.loadDefs();
   const taken = new Set([...NEVER_OFFERED, ...Object.keys(values), ...Object.keys(customValues)]);
@@ -43,10 +43,13 @@ export async function addPropertyToNote(
   } finally {
     release?.();
   }
-  if (!chosen) return;
+  if (!chosen) return null;
   const { name, def, builtin = false } = chosen;
   if (!builtin) await store.savePropertyDefinition(name, def);
-  if (isComputed(def)) return refresh();
+  if (isComputed(def)) {
+    refresh();
+    return name;
+  }
 
   const value = (
     name === "type" ? "note" : (def.type as string) === "tags" ? [] : defaultPropertyValue(def.type, def)
@@ -56,6 +59,7 @@ export async function addPropertyToNote(
   if (name === "type") await setNoteType("note");
   else await writeNoteProperty(noteId, name, value, { data, creating: true });
   refresh();
+  return name;
 }
 
 /** Takes a property off the note. One that is calculated goes from the vault: no note holds it. */

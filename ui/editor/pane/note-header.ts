@@ -1,0 +1,319 @@
+import { jsonEqual } from "../../../shared/json/values";
+import type { ColorPair } from "../../note/properties/definition";
+import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import type { FrontmatterValue } from "../../note/text/records";
+import type { HeaderOptions, ResolvedNoteType } from "../../note/types/note-type";
+import { buildElement } from "../../shell/kit/build-element";
+import type { PropertyPort, PropertySnapshot } from "../kit/contracts/property-port";
+import type { PropertyControlOptions, PropertyEditorHost } from "../properties/contracts";
+import { createPropertyControlAdapter } from "../properties/property-control-adapter";
+import { attachInlineCellEditor } from "../properties/property-editor-host";
+import "./note-header.css";
+
+type Values = PropertySnapshot["values"];
+type HeaderProperty = HeaderOptions & { readonly key: string };
+
+/** What a feature adds to the headers of its own type of note. */
+export interface HeaderDomain {
+  colors?(key: string, value: unknown, values: Values): ColorPair | null | undefined;
+  /** True when it has written the value itself. */
+  interceptWrite?(key: string, value: unknown, values: Values): boolean | Promise<boolean>;
+}
+
+export interface NoteHeaderOptions {
+  readonly getPort: () => PropertyPort | null;
+  readonly resolveType: (type: string) => Pick<ResolvedNoteType, "headerProperties"> | null;
+  readonly host: PropertyEditorHost;
+  readonly noteId: string;
+  readonly getDomain?: (type: string) => HeaderDomain | null;
+  readonly controls?: Pick<
+    PropertyControlOptions,
+    "onEditRepeat" | "onEditHabitSchedule" | "onUploadImage" | "onHoverWikilink" | "resolveReferenceTitle"
+  >;
+  readonly onError: (message: string) => void;
+}
+
+export interface NoteHeader {
+  readonly el: HTMLElement;
+  refresh(): void;
+  destroy(): void;
+}
+
+/** One property in the header, drawn anew only when something about it has changed. */
+interface Entry {
+  readonly element: HTMLElement;
+  readonly signature: string;
+  isEditing(): boolean;
+  focus(): void;
+  cleanUp(): void;
+}
+
+interface ShownProperty {
+  readonly property: HeaderProperty;
+  readonly field: PropertyFieldSpec;
+  readonly label: string;
+  readonly value: FrontmatterValue | undefined;
+  readonly colors: ColorPair | null;
+  readonly isBlock: boolean;
+  readonly signature: string;
+}
+
+const DEFAULT_LINES = 4;
+const MAX_EXPANDED = 200;
+/** The blocks that were unfolded, of all notes of the window. */
+const expandedBlocks = new Set<string>();
+
+/** The properties that a note's type puts above the text: short ones as chips, long ones as blocks. */
+export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
+  const { getPort, noteId } = options;
+  const chips = buildElement("div", { class: "note-header-chips" });
+  const blocks = buildElement("div", { class: "note-header-blocks" });
+  const el = buildElement("div", { class: "note-header", hidden: true }, chips, blocks);
+  const entries = new Map<string, Entry>();
+  let isDestroyed = false;
+
+  function refresh(): void {
+    if (isDestroyed) return;
+    const port = getPort();
+    const shown = port ? listShown(port) : [];
+    const keys = new Set(shown.map(({ field }) => field.key));
+    for (const [key, entry] of entries) {
+      if (keys.has(key) || entry.isEditing()) continue;
+      entry.cleanUp();
+      entries.delete(key);
+    }
+    // Who has just chosen a value by keyboard goes on from there.
+    const focused = [...entries].find(([, { element }]) => element.contains(document.activeElement))?.[0];
+    const inChips: HTMLElement[] = [];
+    const inBlocks: HTMLElement[] = [];
+    for (const property of shown) {
+      const { key } = property.field;
+      let entry = entries.get(key);
+      if (!entry || (entry.signature !== property.signature && !entry.isEditing())) {
+        entry?.cleanUp();
+        entry = isText(property.field) ? createTextEntry(property) : createChip(property);
+        entries.set(key, entry);
+      }
+      (property.isBlock ? inBlocks : inChips).push(entry.element);
+    }
+    setChildren(chips, inChips);
+    setChildren(blocks, inBlocks);
+    el.hidden = inChips.length + inBlocks.length === 0;
+    const wanted = focused === undefined ? undefined : entries.get(focused);
+    if (wanted && !wanted.element.contains(document.activeElement)) wanted.focus();
+  }
+
+  function listShown(port: PropertyPort): ShownProperty[] {
+    const { values } = port.snapshot();
+    const type = typeOf(values);
+    const domain = options.getDomain?.(type);
+    return (options.resolveType(type)?.headerProperties ?? []).flatMap((property: HeaderProperty) => {
+      const field = port.resolve(property.key);
+      if (!field || field.hidden) return [];
+      const value = port.get(property.key);
+      const isChoice = field.type === "select" || field.type === "list-select";
+      const colors =
+        domain?.colors?.(property.key, value, values) ??
+        (isChoice && typeof value === "string" ? field.optionColors?.[value] : null) ??
+        null;
+      const label = property.headerLabel || field.label || property.key;
+      const isBlock = isText(field) && property.headerDisplay === "block";
+      const { headerDisplay, headerMaxLines, headerLabel, headerShowLabel } = property;
+      const signature = JSON.stringify(
+        [
+          field.type,
+          field.label,
+          field.readOnly === true,
+          field.options,
+          field.optionIcons,
+          field.optionColors,
+          colors,
+          value,
+          headerDisplay,
+          headerMaxLines,
+          headerLabel,
+          headerShowLabel,
+        ].map((part) => part ?? null),
+      );
+      return [{ property, field, label, value, colors, isBlock, signature }];
+    });
+  }
+
+  function createChip({ property, field, label, value, colors, signature }: ShownProperty): Entry {
+    const isEmpty = value === undefined || value === null || value === "";
+    const isSelfExplaining = ["repeat", "select", "list-select"].includes(field.type);
+    const valueEl = buildElement("span", { class: "note-header-value" });
+    const element = buildElement(
+      "span",
+      { class: `note-header-chip${colors ? " note-header-chip--colored" : ""}`, "data-property-key": field.key },
+      (showsLabel(property, field) || (isEmpty && !isSelfExplaining)) &&
+        buildElement("span", { class: "note-header-label", text: label }),
+      valueEl,
+    );
+    if (colors?.bg) element.style.setProperty("--note-header-chip-bg", colors.bg);
+    if (colors?.color) element.style.setProperty("--note-header-chip-fg", colors.color);
+    const control = createPropertyControlAdapter(
+      valueEl,
+      field,
+      value,
+      (key, next) => void write(key ?? field.key, next as FrontmatterValue),
+      {
+        ...options.controls,
+        renderer: "inline",
+        host: options.host,
+        sourceNoteId: noteId,
+        ariaLabel: label,
+        readOnly: field.readOnly,
+      },
+    );
+    return {
+      element,
+      signature,
+      // A control that is being used stays: what was typed there is told with its own change.
+      isEditing: () => valueEl.contains(document.activeElement) && valueEl.querySelector(".cm-editor") !== null,
+      focus: () => control.focus(),
+      cleanUp: () => control.destroy(),
+    };
+  }
+
+  function createTextEntry({ property, field, label, value, isBlock, signature }: ShownProperty): Entry {
+    const text = value === undefined || value === null ? "" : String(value);
+    const blockKey = `${noteId}\0${field.key}`;
+    const textEl = buildElement("div", { class: `note-header-text${text === "" ? " note-header-text--empty" : ""}` });
+    const more = buildElement("button", { type: "button", class: "note-header-more", hidden: true });
+    const element = buildElement(
+      "div",
+      {
+        class: isBlock ? "note-header-block" : "note-header-chip note-header-chip--text",
+        "data-property-key": field.key,
+      },
+      (isBlock || showsLabel(property, field)) && buildElement("span", { class: "note-header-label", text: label }),
+      textEl,
+    );
+    const placeholder = `Add ${label.toLowerCase()}`;
+    let isEditing = false;
+    let isGone = false;
+
+    const display = field.readOnly
+      ? buildElement("div", { class: "note-header-text-display", text })
+      : buildElement("button", {
+          type: "button",
+          class: "note-header-text-display",
+          "aria-label": `Edit ${label}`,
+          text: text || placeholder,
+          onClick: edit,
+        });
+    showText();
+
+    function showText(): void {
+      textEl.classList.remove("note-header-text--editing");
+      textEl.replaceChildren(display);
+      if (!isBlock) return;
+      display.style.setProperty("--note-header-lines", String(property.headerMaxLines ?? DEFAULT_LINES));
+      element.append(more);
+      showFold();
+      requestAnimationFrame(() => {
+        if (!isDestroyed && !isGone && more.isConnected) showFold();
+      });
+    }
+
+    function showFold(): void {
+      const isExpanded = expandedBlocks.has(blockKey);
+      display.classList.toggle("note-header-text-display--clamped", !isExpanded);
+      more.hidden = !isExpanded && display.scrollHeight <= display.clientHeight + 1;
+      more.textContent = isExpanded ? "Show less" : "Show more";
+    }
+
+    more.addEventListener("click", () => {
+      if (!expandedBlocks.delete(blockKey)) {
+        expandedBlocks.add(blockKey);
+        const [oldest] = expandedBlocks;
+        if (expandedBlocks.size > MAX_EXPANDED && oldest !== undefined) expandedBlocks.delete(oldest);
+      }
+      showFold();
+    });
+
+    function edit(event: MouseEvent): void {
+      const port = getPort();
+      if (!port || isEditing) return;
+      isEditing = true;
+      more.remove();
+      const editorEl = buildElement("div", { class: "note-header-editor" });
+      textEl.replaceChildren(editorEl);
+      textEl.classList.add("note-header-text--editing");
+      attachInlineCellEditor(
+        options.host,
+        text,
+        editorEl,
+        {
+          sourceNoteId: noteId,
+          propertyPort: port,
+          onCommit(next: string) {
+            display.textContent = next || placeholder;
+            void write(field.key, next);
+          },
+          onDetached() {
+            isEditing = false;
+            if (isGone) return;
+            showText();
+            refresh();
+          },
+        },
+        event,
+        { singleLine: false, blockMarkdown: true },
+      );
+    }
+
+    return {
+      element,
+      signature,
+      isEditing: () => isEditing,
+      focus: () => display.focus(),
+      cleanUp() {
+        isGone = true;
+        if (isEditing) options.host.detach();
+      },
+    };
+  }
+
+  async function write(key: string, value: FrontmatterValue): Promise<void> {
+    const port = getPort();
+    if (!port || jsonEqual(port.get(key), value)) return;
+    const { values } = port.snapshot();
+    if (await options.getDomain?.(typeOf(values))?.interceptWrite?.(key, value, values)) return;
+    const result = await port.write(key, value, { source: "inline" });
+    if (result.status === "written") return;
+    const message = result.status === "rejected" ? result.error.message : "";
+    options.onError(message || "That property changed elsewhere. Try again.");
+  }
+
+  return {
+    el,
+    refresh,
+    destroy() {
+      isDestroyed = true;
+      for (const entry of entries.values()) entry.cleanUp();
+      entries.clear();
+      el.remove();
+    },
+  };
+}
+
+function typeOf({ type }: Values): string {
+  return typeof type === "string" && type !== "" ? type : "note";
+}
+
+function isText({ type }: PropertyFieldSpec): boolean {
+  return type === "text" || type === "wikitext";
+}
+
+function showsLabel({ headerShowLabel }: HeaderProperty, { type }: PropertyFieldSpec): boolean {
+  return headerShowLabel ?? (type !== "select" && type !== "list-select");
+}
+
+/** Moving a child takes the focus from it, so those that stand right stay. */
+function setChildren(parent: HTMLElement, children: readonly HTMLElement[]): void {
+  const isSame =
+    parent.children.length === children.length && children.every((child, i) => parent.children[i] === child);
+  if (!isSame) parent.replaceChildren(...children);
+}
