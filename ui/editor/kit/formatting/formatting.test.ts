@@ -19,6 +19,8 @@ it.each([
   ["takes italic from bold italic", "italic", "***|word|***", "**|word|**"],
   ["starts behind the signs of the block", "bold", "|> - [ ] do it|", "> - [ ] **|do it|**"],
   ["leaves those signs alone", "bold", "|## |Title", "|## |Title"],
+  ["takes the colour of a highlight along", "highlight", `a ==|word|==${RED} b`, "a |word| b"],
+  ["also when its signs are selected", "highlight", `a |==word==|${RED} b`, "a |word| b"],
   ["keeps the anchor outside", "bold", "|words <!--^=abcdefgh-->|", "**|words|** <!--^=abcdefgh-->"],
 ] as const)("formats the selection: %s", (_, kind, before, after) => {
   const view = openMarkedEditor(before);

@@ -1,4 +1,4 @@
-import { EditorSelection } from "@codemirror/state";
+import { EditorSelection, type TransactionSpec } from "@codemirror/state";
 import type { Command, EditorView } from "@codemirror/view";
 import { type InlineMarkupKind, toggleInlineMarkup } from "../commands/inline-text";
 import type { TextRange } from "../contracts/view-modes";
@@ -24,7 +24,7 @@ export function toggleInlineMarker(view: EditorView, kind: InlineMarkupKind): vo
   if (main.empty || marker === null || state.readOnly) return;
   const segments = formatSegments(state, main).flatMap((segment) => withoutBlanks(state, segment) ?? []);
   if (state.doc.lineAt(main.from).number === state.doc.lineAt(main.to).number) {
-    if (segments[0]) toggleRange(view, segments[0], kind, marker);
+    if (segments[0]) view.dispatch(toggleRange(view, segments[0], kind, marker));
     return;
   }
   const changes = segments.flatMap(({ from, to }) => [
@@ -35,28 +35,45 @@ export function toggleInlineMarker(view: EditorView, kind: InlineMarkupKind): vo
 }
 
 /** The new selection covers the words alone, so that the same key takes the markers away again. */
-function toggleRange(view: EditorView, { from, to }: TextRange, kind: InlineMarkupKind, marker: string): void {
-  const { state } = view;
+function toggleRange(
+  view: EditorView,
+  { from, to }: TextRange,
+  kind: InlineMarkupKind,
+  marker: string,
+): TransactionSpec {
   const { length } = marker;
-  if (isEnclosed(view, from, to, kind, marker)) {
-    view.dispatch({
+  const text = view.state.sliceDoc(from, to);
+  const userEvent = "input.format";
+  // Either the words are selected and their markers stand around them, or the markers are selected too.
+  const outside = isEnclosed(view, from, to, kind, marker) ? length : 0;
+  if (outside === 0 && toggleInlineMarkup(text, kind).length > text.length) {
+    return {
       changes: [
-        { from: from - length, to: from },
-        { from: to, to: to + length },
+        { from, insert: marker },
+        { from: to, insert: marker },
       ],
-      selection: { anchor: from - length, head: to - length },
-      userEvent: "input.format",
-    });
-    return;
+      selection: { anchor: from + length, head: to + length },
+      userEvent,
+    };
   }
-  const text = state.sliceDoc(from, to);
-  const insert = toggleInlineMarkup(text, kind);
-  const start = insert.length > text.length ? from + length : from;
-  view.dispatch({
-    changes: { from, to, insert },
-    selection: { anchor: start, head: start + Math.min(text.length, insert.length) },
-    userEvent: "input.format",
-  });
+  const start = from - outside;
+  const end = to + outside;
+  return {
+    changes: [
+      { from: start, to: start + length },
+      { from: end - length, to: endOfMarkup(view, end, kind) },
+    ],
+    selection: { anchor: start, head: end - 2 * length },
+    userEvent,
+  };
+}
+
+/** The colour of a highlight stands behind its closing signs and goes with them. */
+function endOfMarkup({ state }: EditorView, closedAt: number, kind: string): number {
+  const line = state.doc.lineAt(closedAt);
+  return kind === "highlight"
+    ? closedAt + readHighlightColorMarker(line.text, closedAt - line.from).markerLength
+    : closedAt;
 }
 
 function isEnclosed({ state }: EditorView, from: number, to: number, kind: string, marker: string): boolean {
@@ -86,8 +103,7 @@ function toggleAtCaret(view: EditorView, kind: InlineMarkupKind): void {
   } else if (word && word.from < head && head < word.to) {
     const { from, to } = word;
     const shift = isEnclosed(view, from, to, kind, marker) ? -length : length;
-    toggleRange(view, word, kind, marker);
-    view.dispatch({ selection: { anchor: head + shift } });
+    view.dispatch({ ...toggleRange(view, word, kind, marker), selection: { anchor: head + shift } });
   } else {
     view.dispatch({
       changes: { from: head, insert: marker + marker },
