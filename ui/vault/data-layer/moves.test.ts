@@ -188,3 +188,25 @@ it.each([
     if (isDone) break;
   }
 });
+
+it.each([
+  ["a note is renamed", (data: TestVault["data"]) => data.rename("a", "Road"), /\[\[(Plan|Road)\|x\]\]/],
+  ["its folder is renamed", (data: TestVault["data"]) => data.renameFolder("Work", "Job"), /\[\[Plan\|x\]\]/],
+])("lets links follow at the next start when the application dies while %s", async (_, change, byTitle) => {
+  const disk = {
+    "Work/Plan.md": noteText("a", "Plan", "[[Work/Plan]]"),
+    "A.md": noteText("b", "A", "[[Plan|x]] [[Work/Plan]]"),
+    "B.md": noteText("c", "B", "[[Work/Plan]]"),
+  };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(disk);
+    const { data } = await openTestVault(fs);
+    const isDone = await Promise.race([change(data).then(() => true), fs.stopAt(step).then(() => false)]);
+    const later = await open(fs.restart());
+    const targets = () =>
+      ["a", "b", "c"].flatMap((id) => later.data.index.links.getOutgoingLinks(id).map(({ targetId }) => targetId));
+    await expect.poll(targets, { message: `killed before step ${step}` }).toEqual(["a", "a", "a", "a"]);
+    expect(await later.text("A.md")).toMatch(byTitle);
+    if (isDone) break;
+  }
+});

@@ -1,13 +1,22 @@
 import { findMoveConflicts, moveFiles } from "./batch-moves";
 import type { DataLayerInternals } from "./internals";
 import { finishInterruptedMoves } from "./interrupted-moves";
+import { followInterruptedLinks, listInterruptedLinks } from "./link-journal";
+import { followInterrupted } from "./moved-links";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
 import type { MoveOperations } from "./operations/moves";
 import { referenceMoves } from "./reference-moves";
 import { moveVaultFile, renameVaultFile } from "./vault-file-moves";
 
 export function moveOperations(data: DataLayerInternals): MoveOperations {
-  data.phases.onChange((phase) => (phase === "active" ? finishInterruptedMoves(data) : undefined));
+  const leave = data.phases.onChange(async (phase) => {
+    if (phase !== "active") return;
+    leave();
+    await finishInterruptedMoves(data);
+    const records = await listInterruptedLinks(data);
+    // Links can wait for the vault to be open.
+    if (records.length > 0) setTimeout(() => followLinks(data, records));
+  });
   return {
     ...referenceMoves(data),
     rename: (...args) => renameNote(data, ...args),
@@ -20,4 +29,10 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
     _moveFileCore: (...args) => moveFileCore(data, ...args),
     _withInkReferenceChange: (...args) => withReferenceChange(data, ...args),
   };
+}
+
+function followLinks(data: DataLayerInternals, records: readonly string[]): void {
+  followInterruptedLinks(data, records, (interrupted) => followInterrupted(data, interrupted)).catch((error) => {
+    console.warn("Some links could not follow renamed notes yet", error);
+  });
 }

@@ -4,7 +4,7 @@ import type { IndexChangeBatch } from "../index/changes";
 import { joinPath, notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
-import { type RememberedLinks, rememberLinks, rewriteRemembered } from "./link-upkeep";
+import { prepareLinkRename } from "./moved-links";
 import { moveWithCompanions } from "./note-companions";
 import { requireNote } from "./note-store";
 import type { RenameContext, RenameOptions } from "./operations/renames";
@@ -26,14 +26,14 @@ export async function renameCore(
   if (before.title === newTitle && !ink) return;
 
   const batch = context.changeSet ?? createIndexChangeBatch(context.origin);
-  const links = ink ? null : await rememberLinks(data, [before], [newTitle]);
+  const links = ink ? null : await prepareLinkRename(data, before, newTitle, options);
   if (ink) await ink.movePair(noteId, newTitle, before.subdir);
   else {
     try {
       await moveWithCompanions(data, before, path, batch, async () => {
         await data._renameFile(noteId, before, newTitle);
         // The note is renamed, whatever becomes of the files beside it.
-        if (links) data._afterLockedWrite(noteId, () => followRename(data, before, newTitle, links, options));
+        if (links) data._afterLockedWrite(noteId, () => links.rewrite());
         data.index.links.refreshLinksForTitle(noteId, before.title, newTitle);
       });
     } catch (error) {
@@ -62,28 +62,4 @@ export async function finishNoteMove(
     });
   }
   if (!context.changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-}
-
-async function followRename(
-  data: DataLayerInternals,
-  { id, title }: NoteMeta,
-  newTitle: string,
-  links: RememberedLinks,
-  { progress, skipSources }: RenameOptions,
-): Promise<void> {
-  const sourceIds = links.sourceIds.filter((sourceId) => !skipSources?.has(sourceId));
-  try {
-    await rewriteRemembered(
-      data,
-      { ...links, sourceIds },
-      {
-        isTouched: (targetId) => targetId === id,
-        rewrite: (maintenance, port, rewriting) =>
-          maintenance.rewriteLinksForRename(id, title, newTitle, port, rewriting),
-        progress,
-      },
-    );
-  } catch (error) {
-    console.warn("rename refactor failed; rename itself succeeded", error);
-  }
 }

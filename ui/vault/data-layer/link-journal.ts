@@ -1,0 +1,111 @@
+import { linkIntentKey } from "../../note/links/link-text";
+import { noteTitleKey } from "../../note/title-key";
+import type { NoteMeta } from "../index/records";
+import type { DataLayerInternals } from "./internals";
+import type { RememberedLinks } from "./link-upkeep";
+import { STATE_FOLDER } from "./vault-files";
+
+const LINKS_FOLDER = `${STATE_FOLDER}/links`;
+
+type ChangedNote = Pick<NoteMeta, "id" | "title" | "subdir">;
+
+/** A change of notes whose links in other notes are still to follow. */
+export interface InterruptedLinks {
+  /** As they were before it. */
+  readonly notes: readonly ChangedNote[];
+  readonly links: RememberedLinks;
+}
+
+/**
+ * Keeps on the disk what links mean, before notes change their titles or folders: afterwards nobody could tell. The
+ * answer is to be called once the links have followed.
+ */
+export async function keepLinkMeanings(
+  data: DataLayerInternals,
+  notes: readonly NoteMeta[],
+  links: RememberedLinks,
+  newTitle?: string,
+): Promise<() => Promise<void>> {
+  const intents = meaningsAtStake(data, notes, links, newTitle);
+  if (intents.length === 0) return async () => {};
+  const { sessionId, keepsOthers } = links;
+  const changed = notes.map(({ id, title, subdir }) => ({ id, title, subdir }));
+  const path = `${LINKS_FOLDER}/${crypto.randomUUID()}.json`;
+  const text = JSON.stringify({ notes: changed, sessionId, keepsOthers, intents });
+  await data.fs.writeNew(path, new TextEncoder().encode(text));
+  return () => data.fs.delete(path).catch(() => {});
+}
+
+type Meaning = readonly [sourceId: string, raw: string, targetId: string];
+
+/** Most links name a moved note by a title that no other note has. They lead there whatever happens. */
+function meaningsAtStake(
+  { index }: DataLayerInternals,
+  notes: readonly NoteMeta[],
+  { sourceIds, intentMap }: RememberedLinks,
+  newTitle: string | undefined,
+): Meaning[] {
+  const changed = new Set(notes.map(({ id }) => id));
+  const sharedTitles = new Set(newTitle === undefined ? [] : [noteTitleKey(newTitle)]);
+  if (newTitle === undefined) {
+    const seen = new Set<string>();
+    for (const { title } of index.listNoteMeta()) {
+      const key = noteTitleKey(title);
+      if (seen.has(key)) sharedTitles.add(key);
+      seen.add(key);
+    }
+  }
+  const found: Meaning[] = [];
+  for (const sourceId of sourceIds) {
+    for (const [raw, { qualified, normalized }] of index.links.getOutgoingLinkMap(sourceId)) {
+      const target = intentMap.get(linkIntentKey(sourceId, raw)) ?? null;
+      if (target === null) continue;
+      const follows = changed.has(target) && (qualified || newTitle !== undefined);
+      if (follows || sharedTitles.has(normalized)) found.push([sourceId, raw, target]);
+    }
+  }
+  return found;
+}
+
+/** The records of changes that a crash interrupted. To be asked before anything changes in this run. */
+export async function listInterruptedLinks({ fs }: DataLayerInternals): Promise<readonly string[]> {
+  const records: string[] = [];
+  if (!(await fs.stat(LINKS_FOLDER))) return records;
+  for await (const { kind, path } of fs.list(LINKS_FOLDER)) if (kind === "file") records.push(path);
+  return records;
+}
+
+/** Hands over the changes of these records, one by one. Each is forgotten once `follow` is done with it. */
+export async function followInterruptedLinks(
+  data: DataLayerInternals,
+  records: readonly string[],
+  follow: (interrupted: InterruptedLinks) => Promise<void>,
+): Promise<void> {
+  // Where the notes are now, only the vault tells.
+  await data.reconcileStartupSources();
+  for (const path of records) {
+    const interrupted = await readRecord(data, path);
+    if (interrupted) await follow(interrupted);
+    await data.fs.delete(path);
+  }
+}
+
+async function readRecord({ fs }: DataLayerInternals, path: string): Promise<InterruptedLinks | null> {
+  try {
+    const { notes, sessionId, keepsOthers, intents } = JSON.parse(new TextDecoder().decode(await fs.read(path))) as {
+      notes: ChangedNote[];
+      sessionId: string;
+      keepsOthers: boolean;
+      intents: Meaning[];
+    };
+    const intentMap = new Map(intents.map(([source, raw, target]) => [linkIntentKey(source, raw), target]));
+    const sourceIds = [...new Set(intents.map(([source]) => source))];
+    return {
+      notes: notes.map(({ id, title, subdir }) => ({ id, title, subdir })),
+      links: { sessionId, keepsOthers, intentMap, sourceIds },
+    };
+  } catch {
+    // It was being written when the application ended, so nothing had changed yet.
+    return null;
+  }
+}
