@@ -1,6 +1,7 @@
 import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
 import { hashOf } from "../index/note-source";
 import { isNotePath, notePath } from "../index/path-rules";
+import { Slices } from "../index/slices";
 import type { ReferenceQueryResult, ReferenceTarget } from "../references/records";
 import { ReferenceIndex } from "../references/reference-index";
 import { BulkStats } from "./bulk-stats";
@@ -53,6 +54,9 @@ export function referenceOperations(data: DataLayerInternals): ReferenceFamily {
   };
 }
 
+/** Few enough to be taken in at once. */
+const FOLLOWED_AT_ONCE = 200;
+
 class VaultReferences {
   readonly views: OpenReferenceViews;
   readonly targets: ReferenceTargets;
@@ -63,6 +67,9 @@ class VaultReferences {
   private readonly seen = new Map<string, string>();
 
   private observed: ReadonlySet<string> = new Set();
+  /** The paths that changed and aren't taken in yet, from the given place on. */
+  private unfollowed: readonly string[] = [];
+  private followed = 0;
 
   constructor(private readonly data: DataLayerInternals) {
     this.views = new OpenReferenceViews(data);
@@ -70,6 +77,7 @@ class VaultReferences {
     this.sources = new ReferenceSourceFiles(data);
     this.stats = new BulkStats(data.backgroundFs, data.monotonicNow);
     data.workspace.onReset((reset) => {
+      this.unfollowed = [];
       this.index?.reset();
       this.targets.forget();
       this.stats.clear();
@@ -92,6 +100,7 @@ class VaultReferences {
         else if (note) this.index?.invalidateResolution(notePath(note));
       });
     }
+    this.followNow();
     return this.index;
   }
 
@@ -114,6 +123,7 @@ class VaultReferences {
     assertWorkspace();
     await this.lookAtOpenViews(service);
     assertWorkspace();
+    this.followNow();
     await service.flush();
     assertWorkspace();
     return service.query(targets, query.deletedOwnerPaths, query.offset, query.limit);
@@ -147,37 +157,73 @@ class VaultReferences {
   }
 
   private followIndex(paths: readonly string[], fullReset: boolean): void {
-    const { index: service, data, targets } = this;
+    const { index: service } = this;
     if (!service) return;
     if (fullReset) {
-      targets.forget();
+      this.unfollowed = [];
+      this.targets.forget();
       this.stats.clear();
       service.reset();
       return;
     }
-    for (const path of paths) {
-      this.stats.forget(path);
-      const known = service.index.get(path)?.source;
-      const note = data.index.getNoteMetaByPath(path);
-      // Most changes are to a text. Where references lead is the same then.
-      const isSame = isNotePath(path)
-        ? known !== undefined && known.noteId === note?.id && known.title === note?.title
-        : !targets.update(path);
-      if (!isSame) {
-        for (const source of service.index.dependingOnPath(path)) service.invalidateResolution(source);
-        const ids = new Set([known?.noteId, note?.id]);
-        for (const id of ids) {
-          if (id === undefined) continue;
-          for (const source of service.index.dependingOnNote(id)) service.invalidateResolution(source);
-        }
-        for (const title of new Set([known?.title, note?.title])) {
-          if (title !== undefined) this.titleChanged(service, title);
-        }
-      }
-      if (!this.observed.has(path)) service.invalidate(path);
-      // A new note may have brought its other files along. They are found by way of the note.
-      if (note && !isSame) for (const source of this.sources.besides(note)) service.invalidate(source.path);
+    if (this.observed.size > 0) {
+      for (const path of paths) this.followPath(service, path);
+      return;
     }
+    // The move of a folder names thousands of paths. Whoever asks for references meanwhile has them followed at once.
+    const isRunning = this.unfollowed.length > 0;
+    this.unfollowed = [...this.unfollowed.slice(this.followed), ...paths];
+    this.followed = 0;
+    if (isRunning) return;
+    this.followNow(FOLLOWED_AT_ONCE);
+    if (this.unfollowed.length > 0) void this.followInSlices();
+  }
+
+  /** Takes in what changed. */
+  private followNow(atMost = Number.POSITIVE_INFINITY): void {
+    const { index: service } = this;
+    for (let count = 0; service && count < atMost; count += 1) {
+      const path = this.unfollowed[this.followed];
+      if (path === undefined) break;
+      this.followed += 1;
+      this.followPath(service, path);
+    }
+    if (this.followed < this.unfollowed.length) return;
+    this.unfollowed = [];
+    this.followed = 0;
+  }
+
+  private async followInSlices(): Promise<void> {
+    const slices = new Slices();
+    while (this.unfollowed.length > 0) {
+      await slices.rest();
+      while (this.unfollowed.length > 0 && !slices.due()) this.followNow(1);
+    }
+  }
+
+  private followPath(service: ReferenceIndex, path: string): void {
+    const { data, targets } = this;
+    this.stats.forget(path);
+    const known = service.index.get(path)?.source;
+    const note = data.index.getNoteMetaByPath(path);
+    // Most changes are to a text. Where references lead is the same then.
+    const isSame = isNotePath(path)
+      ? known !== undefined && known.noteId === note?.id && known.title === note?.title
+      : !targets.update(path);
+    if (!isSame) {
+      for (const source of service.index.dependingOnPath(path)) service.invalidateResolution(source);
+      const ids = new Set([known?.noteId, note?.id]);
+      for (const id of ids) {
+        if (id === undefined) continue;
+        for (const source of service.index.dependingOnNote(id)) service.invalidateResolution(source);
+      }
+      for (const title of new Set([known?.title, note?.title])) {
+        if (title !== undefined) this.titleChanged(service, title);
+      }
+    }
+    if (!this.observed.has(path)) service.invalidate(path);
+    // A new note may have brought its other files along. They are found by way of the note.
+    if (note && !isSame) for (const source of this.sources.besides(note)) service.invalidate(source.path);
   }
 
   private titleChanged(service: ReferenceIndex, title: string): void {
