@@ -3,14 +3,6 @@ import type { TagRegistryCache } from "../../note/tags/tag-registry-cache";
 import type { SlashServices } from "./contracts/slash-services";
 import type { TextRange } from "./contracts/view-modes";
 
-export interface ColorInputOptions {
-  /** Where the picker is placed; at the input itself by default. */
-  readonly getAnchor?: () => Element | null;
-  /** Given, the picker offers to go back to the default look. */
-  readonly onClear?: () => void;
-  readonly clearLabel?: string;
-}
-
 /** Moves selected text into other notes. */
 export interface SelectionExtraction<Destination = unknown> {
   /** Null when the person changed their mind. */
@@ -36,8 +28,6 @@ export interface SelectionExtraction<Destination = unknown> {
 
 /** What the menus of editors take from the application around them. What is missing is not offered. */
 export interface EditorServices extends SlashServices {
-  /** Lets a colour input open the application's own picker. The answer takes that back. */
-  readonly enhanceColorInput?: (input: HTMLInputElement, options: ColorInputOptions) => () => void;
   /** The tags of the open vault. */
   readonly tags?: () => Pick<
     TagRegistryCache,

@@ -4,13 +4,12 @@ import { showToast } from "../../../shell/kit/toast";
 import { cleanLinkAlias } from "../block-links/link-text";
 import { selectedMarkdownWithLinks } from "../commands/inline-text";
 import type { TextRange } from "../contracts/view-modes";
-import { canPickHighlightColor, openHighlightColorPicker } from "../highlights/color-picker";
+import { openHighlightColorPicker } from "../highlights/color-picker";
 import { applyHighlightColor } from "../highlights/highlight-commands";
 import { findHighlightAtSelection } from "../markdown/highlight-markup";
 import { editorServices, type SelectionExtraction } from "../services";
 import { editorSourceNoteId } from "../state-values";
 import { trackRange } from "../tracked-range";
-import { toggleInlineMarker } from "./inline-formatting";
 import type { UrlRange } from "./text-ranges";
 
 /** Highlights the selection in a colour that the person picks at the anchor. */
@@ -18,11 +17,6 @@ export function highlightSelectionWithColour(view: EditorView, anchor: HTMLEleme
   const { state } = view;
   const { from, to, empty } = state.selection.main;
   if (empty || state.readOnly) return;
-  if (!canPickHighlightColor()) {
-    toggleInlineMarker(view, "highlight");
-    view.focus();
-    return;
-  }
   const line = state.doc.lineAt(from);
   openHighlightColorPicker(anchor, {
     initialColor: to <= line.to ? (findHighlightAtSelection(line.text, line.from, from, to)?.color ?? null) : null,

@@ -1,6 +1,6 @@
 import { buildElement } from "../../../shell/kit/build-element";
+import { enhanceColorInput } from "../../properties/color-picker";
 import { normalizeHighlightColor } from "../markdown/highlight-markup";
-import { editorServices } from "../services";
 
 /** What the picker hangs at: an element, or a place in the text. */
 export interface PickerAnchor {
@@ -24,11 +24,7 @@ export interface HighlightColorPicker {
 }
 
 const DEFAULT_COLOR = "#ffe000";
-
-/** Whether the application has a colour picker at hand. */
-export function canPickHighlightColor(): boolean {
-  return editorServices().enhanceColorInput !== undefined;
-}
+const READY_COLORS = ".quimbel-color-picker__swatch, .quimbel-color-picker__result, .quimbel-color-picker__search";
 
 /** Lets the person choose the colour of a highlight. Escape leaves it as it was. */
 export function openHighlightColorPicker(
@@ -49,18 +45,23 @@ export function openHighlightColorPicker(
   });
   document.body.append(input);
 
+  // The picker goes back to the first colour at the same key; this is to be known before.
   const noteEscape = (event: KeyboardEvent) => {
     if (event.key === "Escape") isCancelled = true;
   };
-  document.addEventListener("keydown", noteEscape, true);
+  window.addEventListener("keydown", noteEscape, true);
   input.addEventListener("input", () => {
     const picked = normalizeHighlightColor(input.value);
     if (picked === null) return;
     color = picked;
     hasChanged = picked !== initial;
   });
+  // A ready colour is a whole answer; on the scales one goes on looking.
+  input.addEventListener("change", () => {
+    if (document.activeElement?.matches(READY_COLORS)) close(true);
+  });
   input.addEventListener("quimbel:color-picker-close", end);
-  const detach = editorServices().enhanceColorInput?.(input, {
+  const detach = enhanceColorInput(input, {
     // The picker asks an anchor for nothing but its place.
     getAnchor: () => anchor as unknown as Element,
     ...(options.allowDefault && {
@@ -68,6 +69,7 @@ export function openHighlightColorPicker(
       onClear: () => {
         color = null;
         hasChanged = true;
+        close(true);
       },
     }),
   });
@@ -76,21 +78,21 @@ export function openHighlightColorPicker(
   function end(): void {
     if (hasEnded) return;
     hasEnded = true;
-    document.removeEventListener("keydown", noteEscape, true);
-    detach?.();
+    window.removeEventListener("keydown", noteEscape, true);
+    detach();
     input.remove();
     if (hasChanged && !isCancelled) options.onSelect(color);
     options.onClose?.();
   }
 
-  return {
-    close(restoreFocus = false) {
-      if (hasEnded) return;
-      detach?.();
-      end();
-      if (!restoreFocus) return;
-      if (options.restoreFocus) options.restoreFocus();
-      else if (anchor.isConnected) anchor.focus();
-    },
-  };
+  function close(restoreFocus = false): void {
+    if (hasEnded) return;
+    detach();
+    end();
+    if (!restoreFocus) return;
+    if (options.restoreFocus) options.restoreFocus();
+    else if (anchor.isConnected) anchor.focus();
+  }
+
+  return { close };
 }

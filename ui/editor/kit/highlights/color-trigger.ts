@@ -7,7 +7,7 @@ import {
   readHighlightColorMarker,
 } from "../markdown/highlight-markup";
 import { getStructureIndex } from "../structure/structure-index";
-import { canPickHighlightColor, type HighlightColorPicker, openHighlightColorPicker } from "./color-picker";
+import { type HighlightColorPicker, openHighlightColorPicker } from "./color-picker";
 
 /** An opening "==" that was just typed. */
 interface HighlightOpening {
@@ -48,7 +48,7 @@ export class HighlightColorTrigger {
       return;
     }
     const opening = findHighlightOpening(state);
-    if (!opening || this.picker || this.openingFrom >= 0 || !canPickHighlightColor()) return;
+    if (!opening || this.picker || this.openingFrom >= 0) return;
     this.openingFrom = opening.from;
     this.timer = setTimeout(() => this.openPicker(opening), PAUSE_MS);
   }
@@ -96,6 +96,8 @@ export class HighlightColorTrigger {
         },
       },
     );
+    // The next letter belongs to the text, and closes the picker.
+    view.focus();
   }
 
   private isAtOpening({ from, to }: HighlightOpening): boolean {

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { ColorInputEnhancement } from "../../properties/color-picker";
 import { installHighlightActions } from "../hover-actions/highlight-actions";
 import { installTagPillActions } from "../hover-actions/tag-pill-actions";
-import { type ColorInputOptions, installEditorServices } from "../services";
+import { installEditorServices } from "../services";
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { openHighlightColorPicker } from "./color-picker";
 import { highlightColorTrigger } from "./color-trigger";
@@ -12,9 +13,9 @@ const RED = "<!--quimbel-highlight:#ff0000-->";
 /** The application's picker, as far as this module sees it. */
 class FakePicker {
   input: HTMLInputElement | null = null;
-  options: ColorInputOptions = {};
+  options: ColorInputEnhancement = {};
 
-  readonly enhance = (input: HTMLInputElement, options: ColorInputOptions) => {
+  readonly enhance = (input: HTMLInputElement, options: ColorInputEnhancement) => {
     this.input = input;
     this.options = options;
     return () => {};
@@ -32,6 +33,11 @@ class FakePicker {
 }
 
 let picker: FakePicker;
+
+vi.mock("../../properties/color-picker", () => ({
+  enhanceColorInput: (input: HTMLInputElement, options: ColorInputEnhancement) => picker.enhance(input, options),
+}));
+
 let uninstall: () => void;
 const tags = {
   loadTagRegistry: async () => ({}),
@@ -45,7 +51,7 @@ const tags = {
 beforeEach(() => {
   vi.useFakeTimers();
   picker = new FakePicker();
-  uninstall = installEditorServices({ enhanceColorInput: picker.enhance, tags: () => tags });
+  uninstall = installEditorServices({ tags: () => tags });
 });
 
 afterEach(() => {
@@ -77,7 +83,6 @@ it("tells the last colour once, and none after Escape", () => {
   expect(cancelled).not.toHaveBeenCalled();
   const cleared = open();
   picker.options.onClear?.();
-  picker.close();
   expect(cleared).toHaveBeenCalledWith(null);
 });
 

@@ -2,7 +2,7 @@ import type { EditorView } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
 import type { TextRange } from "../contracts/view-modes";
-import { canPickHighlightColor, type HighlightColorPicker, openHighlightColorPicker } from "../highlights/color-picker";
+import { type HighlightColorPicker, openHighlightColorPicker } from "../highlights/color-picker";
 import { normalizeHighlightColor } from "../markdown/highlight-markup";
 import { installHoverPopup } from "./hover-popup";
 
@@ -40,7 +40,6 @@ export function installHighlightActions(root: unknown, options: HighlightActions
     },
     onShow(highlight) {
       dot.style.background = normalizeHighlightColor(highlight.dataset.highlightColor) ?? "var(--color-mark)";
-      colorButton.hidden = !canPickHighlightColor();
     },
   });
 

@@ -1,6 +1,7 @@
 import type { TagRegistryEntry } from "../../../note/tags/records";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
+import { enhanceColorInput } from "../../properties/color-picker";
 import { editorServices } from "../services";
 import { installHoverPopup } from "./hover-popup";
 
@@ -64,12 +65,12 @@ export function installTagPillActions(root: HTMLElement, options: TagPillActions
     onShow(pill) {
       const tags = editorServices().tags?.();
       const entry = tags?.getCachedTagRegistry()[pillKey(pill)];
-      input.hidden = !tags || !editorServices().enhanceColorInput;
+      input.hidden = !tags;
       if (!input.hidden) input.value = entry?.color ?? defaultTagColor(pillKey(pill));
     },
   });
 
-  const detach = editorServices().enhanceColorInput?.(input, {
+  const detach = enhanceColorInput(input, {
     clearLabel: "Default colour",
     onClear() {
       if (!popup.current) return;
@@ -100,7 +101,7 @@ export function installTagPillActions(root: HTMLElement, options: TagPillActions
   void paintKnownTags();
 
   return () => {
-    detach?.();
+    detach();
     isPicking = false;
     popup.destroy();
   };
