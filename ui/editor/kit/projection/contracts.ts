@@ -1,4 +1,4 @@
-import type { MarkdownBlockKind } from "../../../note/structure/markdown-blocks";
+import type { MarkdownBlock, MarkdownBlockKind } from "../../../note/structure/markdown-blocks";
 
 /** A part of a note: the whole body, what stands under a heading, or the block that carries an anchor. */
 export type NoteProjectionDescriptor =
@@ -103,3 +103,28 @@ export interface UnresolvedProjection extends ResolutionFields {
 }
 
 export type ProjectionResolution = ResolvedProjection | UnresolvedProjection;
+
+export interface ProjectionHeading {
+  readonly level: number;
+  /** As readers see it, without anchors. */
+  readonly text: string;
+  readonly sourceText: string;
+  readonly lineStart: number;
+}
+
+export type AnchoredBlock = Pick<MarkdownBlock, "kind" | "lineStart" | "lineEnd">;
+
+/** What is looked up to find the parts of one body. */
+export interface ProjectionIndex {
+  readonly source: string;
+  readonly lines: readonly string[];
+  readonly lineStarts: readonly number[];
+  readonly headings: readonly ProjectionHeading[];
+  readonly headingsByIdentity: ReadonlyMap<string, readonly ProjectionHeading[]>;
+  readonly headingsByLine: ReadonlyMap<number, ProjectionHeading>;
+  readonly headingIndexes: ReadonlyMap<ProjectionHeading, number>;
+  readonly blocksByAnchor: ReadonlyMap<string, readonly AnchoredBlock[]>;
+  readonly anchorsById: ReadonlyMap<string, readonly AnchorOccurrence[]>;
+  /** By their place in the body. */
+  readonly anchorOccurrences: readonly AnchorOccurrence[];
+}

@@ -4,12 +4,13 @@ import type {
   IdentityEvidence,
   NoteProjectionDescriptor,
   ProjectionFailure,
+  ProjectionIndex,
   ProjectionResolution,
   ProtectedSpan,
   ReplacementRules,
   UnresolvedProjection,
 } from "./contracts";
-import { buildProjectionIndex, headingIdentity, type ProjectionIndex } from "./projection-index";
+import { buildProjectionIndex, headingIdentity } from "./projection-index";
 
 const MAX_HEADING_LENGTH = 512;
 const BLOCK_ID = /^[A-Za-z0-9_-]{1,128}$/;
@@ -20,7 +21,7 @@ export class ProjectionUnresolvedError extends Error {
 
   constructor(
     readonly status: string,
-    readonly reason: ProjectionFailure | null,
+    readonly reason: ProjectionFailure | "source-changed-before-write" | null,
   ) {
     super(`This part of the note can't be found (${reason ?? status}).`);
   }

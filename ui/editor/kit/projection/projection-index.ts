@@ -1,30 +1,7 @@
 import { type AnchorIndex, buildAnchorIndex } from "../../../note/structure/block-anchors";
-import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
 import { parseAtxHeadingLine } from "../../../note/text/headings";
-import type { AnchorOccurrence } from "./contracts";
-
-export interface ProjectionHeading {
-  readonly level: number;
-  /** As readers see it, without anchors. */
-  readonly text: string;
-  readonly sourceText: string;
-  readonly lineStart: number;
-}
-
-/** What is looked up to find the parts of one body. */
-export interface ProjectionIndex {
-  readonly source: string;
-  readonly lines: readonly string[];
-  readonly lineStarts: readonly number[];
-  readonly headings: readonly ProjectionHeading[];
-  readonly headingsByIdentity: ReadonlyMap<string, readonly ProjectionHeading[]>;
-  readonly headingsByLine: ReadonlyMap<number, ProjectionHeading>;
-  readonly headingIndexes: ReadonlyMap<ProjectionHeading, number>;
-  readonly blocksByAnchor: ReadonlyMap<string, readonly MarkdownBlock[]>;
-  readonly anchorsById: ReadonlyMap<string, readonly AnchorOccurrence[]>;
-  /** By their place in the body. */
-  readonly anchorOccurrences: readonly AnchorOccurrence[];
-}
+import type { AnchoredBlock, AnchorOccurrence, ProjectionIndex } from "./contracts";
+import { followTyping } from "./follow-typing";
 
 /** Two headings with the same key are one to a link. */
 export function headingIdentity(text: string): string {
@@ -34,15 +11,23 @@ export function headingIdentity(text: string): string {
 /** As many bodies as a page with embeds shows parts of at a time. */
 const KEPT_INDEXES = 8;
 const kept = new Map<string, ProjectionIndex>();
+/** Below this size, a new index is as fast as looking what changed. */
+const LONG_BODY = 10_000;
 
 /** The index of a body. All embeds of one note share it. */
 export function buildProjectionIndex(text: string | null | undefined): ProjectionIndex {
   const source = text ?? "";
-  const index = kept.get(source) ?? createIndex(source);
+  const index = kept.get(source) ?? followLongBody(source) ?? createIndex(source);
   kept.delete(source);
   kept.set(source, index);
   if (kept.size > KEPT_INDEXES) kept.delete(kept.keys().next().value!);
   return index;
+}
+
+function followLongBody(source: string): ProjectionIndex | null {
+  if (source.length < LONG_BODY) return null;
+  const before = [...kept.values()].findLast((index) => Math.abs(index.source.length - source.length) < 100);
+  return before ? followTyping(before, source) : null;
 }
 
 function createIndex(source: string): ProjectionIndex {
@@ -62,7 +47,7 @@ function createIndex(source: string): ProjectionIndex {
     headingsByIdentity: groupBy(headings, ({ text }) => headingIdentity(text)),
     headingsByLine: new Map(headings.map((heading) => [heading.lineStart, heading])),
     headingIndexes: new Map(headings.map((heading, index) => [heading, index])),
-    blocksByAnchor: withMarkedHeadings(anchors, markers),
+    blocksByAnchor: locateBlocks(anchors, markers),
     anchorsById: groupBy(inLookupOrder, ({ id }) => id),
     anchorOccurrences: occurrences.sort((a, b) => a.from - b.from),
   });
@@ -87,18 +72,23 @@ function findMindMapMarkers({ source, lines, starts }: AnchorIndex): AnchorOccur
   });
 }
 
-/** A heading carries the id of its marker as it carries that of its anchor. */
-function withMarkedHeadings(
-  { blocksByAnchor, headings, lines }: AnchorIndex,
+/** Where the blocks with an id stand. A heading carries the id of its marker as it carries that of its anchor. */
+function locateBlocks(
+  { blocksByAnchor, headings }: AnchorIndex,
   markers: readonly AnchorOccurrence[],
-): ReadonlyMap<string, readonly MarkdownBlock[]> {
-  if (markers.length === 0) return blocksByAnchor;
-  const all = new Map(blocksByAnchor);
-  const headingLines = new Set(headings.map(({ line }) => line));
+): ReadonlyMap<string, readonly AnchoredBlock[]> {
+  const all = new Map<string, readonly AnchoredBlock[]>();
+  for (const [id, blocks] of blocksByAnchor) {
+    all.set(
+      id,
+      blocks.map(({ kind, lineStart, lineEnd }) => ({ kind, lineStart, lineEnd })),
+    );
+  }
+  const headingLines = new Set(markers.length > 0 ? headings.map(({ line }) => line) : []);
   for (const { id, line } of markers) {
-    if (!headingLines.has(line)) continue;
-    const block: MarkdownBlock = { kind: "heading", lineStart: line, lineEnd: line, text: lines[line]!, anchorId: id };
-    all.set(id, [...(all.get(id) ?? []), block]);
+    if (headingLines.has(line)) {
+      all.set(id, [...(all.get(id) ?? []), { kind: "heading", lineStart: line, lineEnd: line }]);
+    }
   }
   return all;
 }
