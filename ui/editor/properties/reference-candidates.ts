@@ -17,7 +17,7 @@ export interface ReferenceCandidate {
 
 const DEFAULT_QUERY = "type:note";
 const CACHE_LIFETIME_MS = 10_000;
-const ALL = 1_000_000;
+const PAGE_SIZE = 2_000;
 
 interface CachedCandidates {
   readonly candidates: readonly ReferenceCandidate[];
@@ -57,16 +57,18 @@ export async function loadReferenceCandidates(
   return signal ? abortable(load, signal) : load;
 }
 
+/** Page by page, so that the window can answer in between. */
 async function searchReferenceCandidates(query: string): Promise<readonly ReferenceCandidate[]> {
-  const { results, error } = await searchVault(query, {
-    limit: ALL,
-    offset: 0,
-    includeBare: false,
-    includeAssets: false,
-    dateContext: getSearchDateContext(),
-  });
-  if (error) throw new Error("The search for notes failed.");
-  return results.map(({ id, title, subdir, filename }) => ({ id, title, subdir, filename }));
+  const dateContext = getSearchDateContext();
+  const found = new Map<string, ReferenceCandidate>();
+  for (let offset = 0; ; offset += PAGE_SIZE) {
+    const page = { limit: PAGE_SIZE, offset, includeBare: false, includeAssets: false, dateContext };
+    const { results, total, error } = await searchVault(query, page);
+    if (error) throw new Error("The search for notes failed.");
+    for (const { id, title, subdir, filename } of results) found.set(id, { id, title, subdir, filename });
+    if (results.length === 0 || offset + PAGE_SIZE >= total) return [...found.values()];
+    await new Promise((resolve) => setTimeout(resolve));
+  }
 }
 
 function abortable<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {

@@ -142,7 +142,7 @@ function createForm(initial: RepeatRuleForm) {
   const endCount = input("number", initial.endCount, { min: 1, max: MAX_END_COUNT });
 
   const rows = {
-    preset: row("Repeat", preset),
+    preset: row("How often", preset),
     interval: row("Every", customInterval),
     frequency: row("Unit", customFrequency),
     weekdays: groupRow(
