@@ -371,7 +371,8 @@ export class TableGrid {
     if (!address || !(event.ctrlKey || event.metaKey) || !/^[zy]$/i.test(event.key)) return false;
     this.finish();
     runScopeHandlers(this.view, event, "editor");
-    this.edit(address);
+    const row = Math.min(address.row, this.rowCount - 1);
+    if (!this.element.isConnected || !this.edit({ ...address, row })) this.view.focus();
     return true;
   }
 

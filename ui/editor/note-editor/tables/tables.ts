@@ -1,4 +1,4 @@
-import { type EditorState, type Extension, StateField, type Transaction } from "@codemirror/state";
+import { type EditorState, type Extension, Prec, StateField, type Transaction } from "@codemirror/state";
 import { EditorView, keymap, WidgetType } from "@codemirror/view";
 import { editorPropertyPort, propertySchemaRevision } from "../../kit/state-values";
 import { blockReplacements } from "../../live-preview/block-replacements";
@@ -144,8 +144,10 @@ export const tables: Extension = [
   typedTable,
   tableWidgetField,
   typeBesideTables,
-  keymap.of([
-    { key: "Backspace", run: (view) => enterBeside(view, false) },
-    { key: "Delete", run: (view) => enterBeside(view, true) },
-  ]),
+  Prec.high(
+    keymap.of([
+      { key: "Backspace", run: (view) => enterBeside(view, false) },
+      { key: "Delete", run: (view) => enterBeside(view, true) },
+    ]),
+  ),
 ];
