@@ -1,5 +1,6 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import { isPlainObject } from "../../../shared/json/values";
+import { Slices } from "../index/slices";
 import { MAX_CACHE_FILE_BYTES, MAX_PENDING_JSON_LENGTH, MAX_PENDING_PATH_LENGTH, MAX_PENDING_PATHS } from "./limits";
 import type { ReferenceSourceRecord } from "./records";
 import { readReferenceRecords } from "./stored-records";
@@ -35,7 +36,11 @@ export class ReferenceCacheFiles {
       const paths = changes.get(shard) ?? new Map<string, ReferenceSourceRecord | null>();
       changes.set(shard, paths.set(path, record));
     };
-    for (const record of records) change(record.source.path, record);
+    const slices = new Slices();
+    for (const record of records) {
+      change(record.source.path, record);
+      if (slices.due()) await slices.rest();
+    }
     for (const path of deletedPaths) change(path, null);
 
     for (const [shard, changed] of changes) {

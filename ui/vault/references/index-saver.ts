@@ -1,4 +1,5 @@
 import { compareText } from "../../../shared/json/values";
+import { Slices } from "../index/slices";
 import { withoutFile } from "./freshness";
 import { PROGRESS_SAVE_DELAY_MS } from "./limits";
 import type { FileReferenceSourcePort } from "./ports";
@@ -85,6 +86,7 @@ export class ReferenceIndexSaver {
   private async saveDirty(): Promise<void> {
     const { dirty, ports, table } = this;
     const epoch = ports.epoch();
+    const slices = new Slices();
     while (dirty.size > 0 && ports.epoch() === epoch) {
       const saved = [...dirty];
       const records: ReferenceSourceRecord[] = [];
@@ -93,7 +95,9 @@ export class ReferenceIndexSaver {
         const record = table.get(path);
         if (record) records.push(ports.hasLiveSource(record.source) ? withoutFile(record) : record);
         else deleted.push(path);
+        if (slices.due()) await slices.rest();
       }
+      if (ports.epoch() !== epoch) return;
       await ports.save(records, deleted);
       if (ports.epoch() !== epoch) return;
       for (const [path, serial] of saved) if (dirty.get(path) === serial) dirty.delete(path);
