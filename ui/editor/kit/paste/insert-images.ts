@@ -3,6 +3,9 @@ import { openEditorData } from "../open-vault-data";
 import { showImageNameDialog } from "./image-name-dialog";
 import { getExtensionFromMime, imageFilesFromTransfer } from "./transfers";
 
+/** Where the vault keeps files that are given without a folder. */
+const ATTACHMENTS_FOLDER = "assets";
+
 /** Stores a picture with the vault's attachments and shows it at the caret. Nothing happens when the name is cancelled. */
 export async function saveImageAndEmbed(
   view: EditorView,
@@ -29,7 +32,9 @@ async function findFreeName(wanted: string): Promise<string> {
   const dot = wanted.lastIndexOf(".");
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? wanted : `${wanted.slice(0, dot)}-${number}${wanted.slice(dot)}`;
-    if (!(await data?.resolveAssetPath?.(name))) return name;
+    const places = name.includes("/") ? [name] : [name, `${ATTACHMENTS_FOLDER}/${name}`];
+    const found = await Promise.all(places.map((place) => data?.resolveAssetPath?.(place)));
+    if (!found.some(Boolean)) return name;
   }
 }
 
