@@ -42,6 +42,11 @@ it("links, tags and formats what is typed and selected", async () => {
   await expect.poll(body, { timeout: 5000 }).toMatch(/^\*\*Ask\*\* for/);
   await page.keyboard.press("Control+b");
   await expect.poll(body, { timeout: 5000 }).toMatch(/^Ask for/);
+  await menu.getByRole("button", { name: "Highlight" }).click();
+  await page.getByRole("button", { name: "Red" }).click();
+  await expect.poll(body, { timeout: 5000 }).toMatch(/^==Ask==<!--quimbel-highlight:#\w{6}--> for/);
+  await page.keyboard.press("Control+Shift+h");
+  await expect.poll(body, { timeout: 5000 }).toMatch(/^Ask for/);
 
   await menu.getByRole("button", { name: "Link" }).hover();
   await menu.getByRole("menuitem", { name: "Link to block…" }).click();

@@ -56,8 +56,9 @@ export function installHoverPopup(root: HTMLElement, options: HoverPopupOptions)
   root.addEventListener(
     "pointerover",
     (event) => {
-      // While the button is down somebody selects text.
-      const target = event.buttons === 0 ? targetOf(event) : null;
+      // Whoever selects text, or has a menu over it, wants no other popup there.
+      const isBusy = event.buttons !== 0 || document.querySelector(".cm-selection-menu:not([hidden])") !== null;
+      const target = isBusy ? null : targetOf(event);
       if (target) show(target);
     },
     { signal },
