@@ -32,7 +32,7 @@ export interface LinkData {
 }
 
 export type LinkedMeta = Pick<NoteMeta, "id" | "type" | "title"> &
-  Partial<Pick<NoteMeta, "status" | "priority" | "custom">>;
+  Partial<Pick<NoteMeta, "status" | "priority" | "custom" | "locked">>;
 
 /** One plug-in block that is shown in a preview. */
 export interface MountedBlock {
@@ -67,6 +67,38 @@ export interface PropertyTokens {
   format(field: PropertyFieldSpec, value: unknown): string;
 }
 
+/** Opens locked notes for reading. */
+export interface Locker {
+  getLockerStatus(): { readonly state: "unconfigured" | "locked" | "unlocked" };
+  onLockerChange(listener: () => void): () => void;
+  /** Fails with a `LockedNoteError`, or with "LockerNotUnlockedError" when the locker was locked meanwhile. */
+  readLockedNoteContent(noteId: string): Promise<{ readonly content: string }>;
+  /** Asks for the password. True once the locker is open. */
+  ensureLockerUnlocked(): Promise<boolean>;
+}
+
+export interface SearchView {
+  mountSearchView(
+    element: HTMLElement,
+    config: unknown,
+    onConfigChange: null,
+    serialized: string,
+    options: { readonly noteId?: string; readonly includePrivate: boolean; readonly readOnly: boolean },
+  ): MountedBlock | null;
+}
+
+export interface AggregateView {
+  mountAggregateWidget(
+    element: HTMLElement,
+    options: {
+      readonly config: unknown;
+      readonly noteId: string | null;
+      readonly widgetId: string;
+      readonly hostKind: "canvas-preview";
+    },
+  ): MountedBlock | null;
+}
+
 /** What previews take from the application around them. Each is read when it is needed. */
 export interface PreviewServices {
   readonly markdownBlockHost?: () => MarkdownBlockHost | null;
@@ -77,4 +109,8 @@ export interface PreviewServices {
   readonly openAsset?: (target: string, options: Readonly<Record<string, unknown>>) => boolean | Promise<boolean>;
   /** A button that lists what refers to a file. It calls `beforeOpening` first. */
   readonly createReferencesButton?: (path: string, beforeOpening: () => void) => HTMLElement;
+  readonly locker?: () => Locker | null;
+  /** Live searches and figures, loaded when a preview first shows one. */
+  readonly loadSearchView?: () => Promise<SearchView>;
+  readonly loadAggregateView?: () => Promise<AggregateView>;
 }

@@ -1,6 +1,6 @@
 import type { Text as SharedText } from "yjs";
 import type { NoteBodyHistory, NoteBodyHistoryOptions } from "../../../shell/note-session/lease";
-import type { NoteSessionAuthority } from "../../../shell/note-session/records";
+import type { NotePersistenceView, NoteSessionAuthority } from "../../../shell/note-session/records";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import type { NoteProjectionDescriptor, ProjectionResolution } from "../../kit/projection/contracts";
 
@@ -78,5 +78,9 @@ export interface NoteProjection {
   canHold(text: string): boolean;
   createBodyHistory(options?: NoteBodyHistoryOptions): NoteBodyHistory;
   createPropertyPort(): PropertyPort | null;
+  /** Hears how saving the note goes. */
+  subscribePersistence(listener: (view: NotePersistenceView) => void): () => void;
+  /** Saves the note now. Rejects when that fails. */
+  flushPersistence(): Promise<unknown>;
   release(): Promise<void>;
 }

@@ -162,6 +162,16 @@ class LeaseProjection implements NoteProjection {
     return port;
   }
 
+  subscribePersistence: NoteProjection["subscribePersistence"] = (listener) => {
+    this.assertOpen();
+    return this.lease.subscribePersistence(listener);
+  };
+
+  flushPersistence(): Promise<unknown> {
+    this.assertOpen();
+    return this.lease.flushPersistence();
+  }
+
   release(): Promise<void> {
     this.released ??= this.close();
     return this.released;

@@ -1,0 +1,79 @@
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
+import { describeLockedNoteError } from "../../vault/locked/records/locked-note-error";
+import { renderMarkdown } from "../kit/preview/render-markdown";
+import { previewServices } from "../kit/preview/services";
+
+export interface LockedTransclusionOptions {
+  readonly noteId: string;
+  readonly title: string;
+  /** The embed asks for a part, which is never opened for that alone. */
+  readonly partial?: boolean;
+  readonly onOpen?: () => void;
+}
+
+/** Fills an embed with a locked note: what it says while the locker is open, and a way to open it. */
+export function mountLockedTransclusion(
+  element: HTMLElement,
+  { noteId, title, partial = false, onOpen = () => {} }: LockedTransclusionOptions,
+): { destroy(): void } {
+  const locker = previewServices().locker?.() ?? null;
+  let generation = 0;
+
+  const showMessage = (text: string, button?: HTMLElement) => {
+    element.replaceChildren(buildElement("span", { class: "cm-transclusion-locked-message", text }), button ?? "");
+  };
+
+  const render = async () => {
+    generation += 1;
+    const mine = generation;
+    const state = locker?.getLockerStatus().state ?? "unconfigured";
+    if (!locker || state !== "unlocked") {
+      showMessage(`“${title}” is locked.`, locker && state === "locked" ? createUnlockButton() : undefined);
+      return;
+    }
+    if (partial) {
+      showMessage("Open this locked note to read this section.");
+      return;
+    }
+    try {
+      const { content } = await locker.readLockedNoteContent(noteId);
+      if (mine !== generation) return;
+      const text = buildElement("div", { class: "cm-transclusion-locked-content" });
+      element.replaceChildren(text);
+      void renderMarkdown(text, content);
+    } catch (error) {
+      if (mine !== generation || (error as Error | null)?.name === "LockerNotUnlockedError") return;
+      const reason = error instanceof Error ? error.message : String(error);
+      const known = describeLockedNoteError((error as { code?: unknown } | null)?.code);
+      showMessage(known ?? `Could not read this locked note: ${reason}`);
+    }
+  };
+
+  const createUnlockButton = () => {
+    const button = createButton({ label: "Unlock", small: true });
+    button.classList.add("cm-transclusion-unlock");
+    button.addEventListener("mousedown", (event) => event.stopPropagation());
+    button.addEventListener("click", (event) => {
+      event.preventDefault();
+      event.stopPropagation();
+      void locker?.ensureLockerUnlocked();
+    });
+    return button;
+  };
+
+  const press = ({ target }: MouseEvent) => {
+    if (!(target instanceof Element && target.closest("button"))) onOpen();
+  };
+  element.addEventListener("click", press);
+  const stopFollowing = locker?.onLockerChange(() => void render());
+  void render();
+  return {
+    destroy() {
+      generation += 1;
+      stopFollowing?.();
+      element.removeEventListener("click", press);
+      element.replaceChildren();
+    },
+  };
+}

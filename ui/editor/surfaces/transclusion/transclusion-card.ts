@@ -1,0 +1,231 @@
+import type { EditorView } from "@codemirror/view";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createButton } from "../../../shell/kit/controls";
+import { NoteSessionAcquisitionError } from "../../../shell/note-session/errors";
+import { tell } from "../../kit/interactions/link-presses";
+import { nestedEditorExtensions } from "../../kit/nested-editors";
+import { openLinkData, resolveLinkTitle } from "../../kit/preview/asset-links";
+import { findNoteMeta } from "../../kit/preview/task-links";
+import { editorPropertyControls } from "../../kit/state-values";
+import { whenVaultChanges } from "../../live-preview/vault-changes";
+import { mountLockedTransclusion } from "../locked-transclusion";
+import type { NoteProjection } from "../projection/contracts";
+import { openNoteProjection } from "../projection/open-projection";
+import type { TransclusionRequest } from "./contracts";
+import { EmbeddedText } from "./embedded-text";
+import { embeddedPartOf } from "./transclusion-message";
+
+/** Deeper embeds are links. */
+export const MAX_TRANSCLUSION_DEPTH = 3;
+
+/** How high embeds were when last seen, so that the text around one doesn't jump while it loads. */
+const heights = new Map<string, number>();
+const MAX_HEIGHTS = 500;
+
+/** One embed: the target's title, and below it the text to read and edit. */
+export class TransclusionCard {
+  readonly element: HTMLElement;
+  private readonly body = buildElement("div", { class: "cm-transclusion-body" });
+  private readonly heightKey: string;
+  private text: EmbeddedText | null = null;
+  private loading = new AbortController();
+  /** The note that is shown or was looked for. */
+  private noteId: string | null = null;
+  private endContent = () => {};
+  private stopWatching = () => {};
+
+  constructor(
+    private readonly view: EditorView,
+    private readonly request: TransclusionRequest,
+  ) {
+    const { reference, behavior, depth } = request;
+    this.heightKey = JSON.stringify([reference, request.hostNoteId]);
+    const isHidden = behavior?.state === "unavailable";
+    const title = buildElement(
+      isHidden ? "span" : "button",
+      { class: "cm-transclusion-title", onClick: (event: Event) => this.open(event) },
+      reference.heading ? `${this.title} > ${reference.heading}` : this.title,
+    );
+    if (title instanceof HTMLButtonElement) title.type = "button";
+    this.element = buildElement(
+      "div",
+      { class: "cm-transclusion", contenteditable: "false" },
+      buildElement("div", { class: "cm-transclusion-header" }, title),
+      this.body,
+    );
+    if (isHidden) {
+      title.classList.add("cm-transclusion-title-unavailable");
+      this.element.classList.add("cm-transclusion-unresolved");
+      this.body.textContent = "Not shared";
+    } else if (depth >= MAX_TRANSCLUSION_DEPTH) this.showLink();
+    else {
+      void this.load();
+      this.stopWatching = whenVaultChanges(() => this.followVault());
+    }
+  }
+
+  setHostReadOnly(readOnly: boolean): void {
+    this.text?.setHostReadOnly(readOnly);
+  }
+
+  destroy(): void {
+    if (this.text) {
+      heights.delete(this.heightKey);
+      heights.set(this.heightKey, this.body.offsetHeight);
+      if (heights.size > MAX_HEIGHTS) heights.delete(heights.keys().next().value!);
+    }
+    this.stopWatching();
+    this.clear();
+  }
+
+  private get title(): string {
+    const { reference, hostNoteId } = this.request;
+    // "#Heading" alone names a part of the note itself.
+    return reference.title || (hostNoteId && findNoteMeta(openLinkData(), hostNoteId)?.title) || "This note";
+  }
+
+  private async load(): Promise<void> {
+    this.clear();
+    const loading = new AbortController();
+    this.loading = loading;
+    const { signal } = loading;
+    const { reference, hostNoteId, depth, ancestors, linkPolicy } = this.request;
+    const { element, body, view } = this;
+    for (const name of ["cm-transclusion-unresolved", "cm-transclusion-depth-limit"]) element.classList.remove(name);
+    delete element.dataset.projectionError;
+    body.style.minHeight = `${heights.get(this.heightKey) ?? 0}px`;
+    body.replaceChildren(buildElement("span", { class: "cm-transclusion-loading", text: "Loading…" }));
+    this.noteId = this.findTarget();
+    try {
+      const { noteId } = this;
+      if (!noteId) throw new NoteSessionAcquisitionError("missing-note", null);
+      if (this.isShownAround(noteId)) {
+        this.showLink();
+        return;
+      }
+      const part = embeddedPartOf(reference);
+      if (findNoteMeta(openLinkData(), noteId)?.locked) {
+        const partial = part.kind !== "whole";
+        const locked = mountLockedTransclusion(body, { noteId, title: this.title, partial, onOpen: () => this.open() });
+        this.endContent = () => locked.destroy();
+        return;
+      }
+      const projection = await openPart(noteId, part, signal);
+      if (signal.aborted) return;
+      const propertyPort = projection.createPropertyPort();
+      this.text = new EmbeddedText({
+        card: element,
+        parent: body,
+        projection,
+        reference,
+        title: this.title,
+        extensions: nestedEditorExtensions({
+          sourceId: noteId,
+          depth,
+          ancestors: hostNoteId ? [...ancestors.filter((id) => id !== hostNoteId), hostNoteId] : ancestors,
+          linkPolicy,
+          propertyPort,
+          propertyControlContext: view.state.facet(editorPropertyControls),
+        }),
+        isHostReadOnly: view.state.readOnly,
+        onResize: () => view.requestMeasure(),
+      });
+    } catch (error) {
+      if (signal.aborted) return;
+      // Also lets go of a note that was opened before the failure.
+      loading.abort();
+      this.showFailure(error);
+    } finally {
+      if (!signal.aborted || this.loading === loading) {
+        body.style.minHeight = "";
+        view.requestMeasure();
+      }
+    }
+  }
+
+  private clear(): void {
+    this.text?.destroy();
+    this.text = null;
+    this.endContent();
+    this.endContent = () => {};
+    this.loading.abort();
+  }
+
+  /** A title may lead to another note by now, or to one at last. */
+  private followVault(): void {
+    if (this.findTarget() !== this.noteId) void this.load();
+  }
+
+  private findTarget(): string | null {
+    const { reference, behavior, hostNoteId } = this.request;
+    if (behavior) return behavior.state === "target" ? behavior.target.noteId : null;
+    const { title: target, heading, blockId: block } = reference;
+    if (target === "") return hostNoteId;
+    const data = openLinkData();
+    const parts = { target, ...(heading && { heading }), ...(block && { block }) };
+    return resolveLinkTitle(data, parts, hostNoteId ?? "");
+  }
+
+  /** A note inside itself would have no end. Only the note itself may show another part of its own text. */
+  private isShownAround(noteId: string): boolean {
+    const { reference, hostNoteId, depth, ancestors } = this.request;
+    if (depth === 0 && (reference.heading || reference.blockId)) return false;
+    return noteId === hostNoteId || ancestors.includes(noteId);
+  }
+
+  private showLink(): void {
+    this.element.classList.add("cm-transclusion-depth-limit");
+    this.body.replaceChildren(
+      buildElement("a", {
+        class: "cm-transclusion-open-link",
+        href: "#",
+        text: `Open “${this.title}” in full editor`,
+        onClick: (event) => this.open(event),
+      }),
+    );
+  }
+
+  private showFailure(error: unknown): void {
+    const { kind, code, name } = (error ?? {}) as {
+      readonly kind?: string;
+      readonly code?: string;
+      readonly name?: string;
+    };
+    const { element, body } = this;
+    element.classList.add("cm-transclusion-unresolved");
+    element.dataset.projectionState = "error";
+    element.dataset.projectionError = code || name || "unknown";
+    if (kind === "missing-note") body.replaceChildren("Note not found");
+    else if (kind === "authorization" || kind === "policy") body.replaceChildren("Unavailable");
+    else {
+      const retry = createButton({ label: "Try again", small: true, onClick: () => void this.load() });
+      body.replaceChildren("Live editing is unavailable ", retry);
+    }
+  }
+
+  private open(event?: Event): void {
+    event?.preventDefault();
+    event?.stopPropagation();
+    const { reference, hostNoteId, behavior } = this.request;
+    if (behavior?.state === "unavailable") return;
+    const { title } = reference;
+    const noteId = behavior?.state === "target" ? behavior.target.noteId : title === "" ? hostNoteId : null;
+    const detail = { target: title, raw: title, sourceNoteId: hostNoteId, ...(noteId && { noteId }) };
+    tell(this.view.dom, "wikilinkClick", hostNoteId ? detail : title);
+  }
+}
+
+async function openPart(
+  noteId: string,
+  part: ReturnType<typeof embeddedPartOf>,
+  signal: AbortSignal,
+): Promise<NoteProjection> {
+  const projection = await openNoteProjection(noteId, part, { signal });
+  const { identityEvidence } = projection.getCurrent().resolution;
+  if (part.kind !== "anchor" || part.extent === "section") return projection;
+  if (identityEvidence.kind !== "anchor" || identityEvidence.blockKind !== "heading") return projection;
+  // Who embeds a heading by its anchor means what stands below it.
+  const section = await openNoteProjection(noteId, { ...part, extent: "section" }, { signal });
+  void projection.release();
+  return section;
+}
