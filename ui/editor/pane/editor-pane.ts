@@ -1,5 +1,4 @@
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
-import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
@@ -19,9 +18,7 @@ import type { NoteEditorView } from "../note-editor/contracts";
 import { createEditor } from "../note-editor/create-editor";
 import type { PropertyControlOptions, PropertyDialogRequest, PropertyEditorHost } from "../properties/contracts";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
-import { showRecurrenceDialog } from "../properties/repeat-dialog";
 import { createBacklinksBadge } from "./backlinks-badge";
-import { chooseProperty } from "./choose-property";
 import type {
   BacklinksWidget,
   EditorPane,
@@ -36,14 +33,12 @@ import { FindBar } from "./find-bar";
 import { createInlineSection, type InlineSection } from "./inline-section";
 import { applyNoteFont } from "./note-font";
 import { createNoteHeader, type NoteHeader } from "./note-header";
-import { type PropertyDataApi, patchNote, writeNoteProperty } from "./note-property-write";
-import { noteFrontmatterRecord } from "./note-type-backfill";
-import { createNoteTypeChangeController, type NoteTypeChangeController } from "./note-type-change";
+import { type PropertyDataApi, writeNoteProperty } from "./note-property-write";
 import { createPaneFrame } from "./pane-frame";
-import { PaneMessages } from "./pane-messages";
+import { messageOf, PaneMessages } from "./pane-messages";
 import { PaneProperties } from "./pane-properties";
 import { rememberPropertiesOpen, wasPropertiesOpen } from "./properties-fold";
-import { addPropertyToNote, removePropertyFromNote } from "./property-flows";
+import { PropertyActions } from "./property-actions";
 import type { PropertyPanel } from "./property-panel";
 import { SidePanel } from "./side-panel";
 import { createPresenceLine, initialStatus, StatusLine } from "./status-line";
@@ -55,6 +50,8 @@ export { buildNoteFrontmatter } from "./note-frontmatter";
 const HIGHLIGHT_MS = 10_000;
 /** The outline follows the text once nobody types for a moment. */
 const OUTLINE_DELAY_MS = 300;
+/** Below this width in pixels the page has no room to give away at its edges. */
+const NARROW = 560;
 /** More properties than this would push the text out of sight. */
 const MAX_OPEN_PROPERTIES = 10;
 
@@ -71,6 +68,7 @@ class NotePane implements EditorPane {
   private readonly header: NoteHeader;
   private readonly controlContext: PropertyControlOptions;
   private readonly properties: PaneProperties;
+  private readonly actions: PropertyActions;
   private readonly propertiesSection: InlineSection | null = null;
   private readonly backlinksSection: InlineSection | null = null;
   private readonly side: SidePanel | null = null;
@@ -94,7 +92,6 @@ class NotePane implements EditorPane {
   private wantsFocus = false;
   private isDestroyed = false;
 
-  private readonly typeChange: NoteTypeChangeController | null;
   private toldType = "";
   /** A title on its way to the file. */
   private newTitle: string | null = null;
@@ -117,10 +114,25 @@ class NotePane implements EditorPane {
       linkPolicy: options.linkPolicy ?? null,
     });
 
+    this.actions = new PropertyActions({
+      options,
+      messages: this.messages,
+      getProperties: () => this.properties,
+      getNoteType: () => this.noteType(),
+      isReadOnly: () => this.isReadOnly(),
+      isViewer: () => this.authority?.reason === "viewer",
+      focusProperties: () => this.focusProperties(),
+      onTypeChanged: (type) => {
+        this.properties.takeValue("type", type);
+        this.takeChangedValues(["type"], false);
+        this.properties.refresh();
+        options.onPropertyChange?.("type", type);
+      },
+    });
     this.controlContext = {
       onHoverWikilink: options.onHoverWikilink,
       resolveReferenceTitle: (id) => data.getMeta(id)?.title ?? "Missing file",
-      onEditRepeat: (request) => this.editRepeat(request as Partial<PropertyDialogRequest>),
+      onEditRepeat: (request) => this.actions.editRepeat(request as Partial<PropertyDialogRequest>),
     };
     this.properties = new PaneProperties({
       noteId,
@@ -129,9 +141,9 @@ class NotePane implements EditorPane {
       isReadOnly: () => this.isReadOnly(),
       getNoteType: () => this.noteType(),
       getLiveDoc: () => (this.session?.frontmatter ? { frontmatter: this.session.frontmatter } : null),
-      changeType: (type) => void this.changeType(type),
-      addProperty: () => this.addProperty(),
-      removeProperty: (key) => this.removeProperty(key),
+      changeType: (type) => void this.actions.changeType(type),
+      addProperty: () => this.actions.add(),
+      removeProperty: (key) => this.actions.remove(key),
       editProperty: (key) => options.editPropertyAction?.(noteId, key, this.properties.values, this.refreshProperties),
       onValues: (keys, here) => this.takeChangedValues(keys, here),
       onPropertyChange: (key, value) => options.onPropertyChange?.(key, value),
@@ -209,12 +221,15 @@ class NotePane implements EditorPane {
     this.find = new FindBar({
       main,
       getEditor: () => this.editor,
-      getPanel: () => this.properties.rendered,
+      getPanel: () => {
+        this.drawInlineProperties({ evenFolded: true });
+        return this.properties.rendered;
+      },
       focusProperties: () => this.focusProperties(),
     });
     root.addEventListener("keydown", this.handleKey, { capture: true });
     this.endings.push(followLinks(root));
-    this.frame.text.addEventListener("quimbel:addPropertyCommand", () => void this.addProperty());
+    this.frame.text.addEventListener("quimbel:addPropertyCommand", () => void this.actions.add());
     window.addEventListener("quimbel:sync-state-detail", this.takeSyncState, { signal: this.closing.signal });
     if (options.presence) {
       const { presence } = options;
@@ -227,7 +242,11 @@ class NotePane implements EditorPane {
       this.endings.push(data.onNoteDeleted(noteId, ({ internal }) => this.handleDeletion(internal)));
     }
 
-    this.typeChange = this.createTypeChange();
+    const resized = new ResizeObserver(([entry]) =>
+      root.classList.toggle("editor-pane--narrow", (entry?.contentRect.width ?? NARROW) < NARROW),
+    );
+    resized.observe(root);
+    this.endings.push(() => resized.disconnect());
     this.showType();
     el.append(root);
     void this.openSession();
@@ -334,7 +353,7 @@ class NotePane implements EditorPane {
     this.messages.destroy();
     this.header.destroy();
     this.properties.destroy();
-    this.typeChange?.destroy();
+    this.actions.destroy();
     this.closing.abort();
     for (const end of this.endings) end();
     this.endSession();
@@ -610,39 +629,6 @@ class NotePane implements EditorPane {
     this.frame.typeLabel.replaceChildren(icon, buildElement("span", { text: look.label }));
   }
 
-  private async changeType(type: unknown): Promise<void> {
-    if (typeof type !== "string" || type === "" || this.isReadOnly()) return;
-    await this.typeChange?.apply(type);
-    // A refused or cancelled change leaves the type as it was.
-    if (!this.isDestroyed) this.properties.showType(this.noteType());
-  }
-
-  private createTypeChange(): NoteTypeChangeController | null {
-    const { noteId, data, onPropertyChange } = this.options;
-    const { commitNoteTypeChange } = data;
-    if (!commitNoteTypeChange) return null;
-    return createNoteTypeChangeController({
-      noteId,
-      data: { commitNoteTypeChange },
-      async getFrontmatter() {
-        const note = await data.get(noteId);
-        if (!note) throw new Error("The note no longer exists.");
-        return noteFrontmatterRecord(note);
-      },
-      onStateChange: ({ pending, error }) => {
-        this.properties.showTypeState({ pending, error: error?.message ?? null });
-        if (error) this.messages.showNotice(`Type change failed: ${error.message}`);
-      },
-      onCommitted: ({ plan }) => {
-        // What else changed with the type comes from the file.
-        this.properties.takeValue("type", plan.newType);
-        this.takeChangedValues(["type"], false);
-        this.properties.refresh();
-        onPropertyChange?.("type", plan.newType);
-      },
-    });
-  }
-
   // Properties.
 
   private takeChangedValues(keys: readonly string[], here: boolean): void {
@@ -672,9 +658,9 @@ class NotePane implements EditorPane {
     this.drawInlineProperties();
   }
 
-  private drawInlineProperties(): void {
+  private drawInlineProperties({ evenFolded = false } = {}): void {
     const section = this.propertiesSection;
-    if (section && !section.isCollapsed() && section.body.childElementCount === 0) {
+    if (section && (evenFolded || !section.isCollapsed()) && section.body.childElementCount === 0) {
       this.properties.renderInto(section.body);
     }
   }
@@ -686,66 +672,6 @@ class NotePane implements EditorPane {
       this.drawInlineProperties();
     } else if (this.side?.tabIds.includes("properties")) this.side.open("properties");
     return this.properties.rendered.catch(() => null);
-  }
-
-  private async addProperty(): Promise<void> {
-    if (this.isReadOnly()) {
-      const isViewer = this.authority?.reason === "viewer";
-      this.messages.showNotice(
-        isViewer ? "This shared workspace is read-only for your Viewer role." : "This embedded editor is read-only.",
-      );
-      return;
-    }
-    await this.focusProperties();
-    const { noteId, addPropertyAction, data } = this.options;
-    const { values, custom } = this.properties;
-    const ports = {
-      data: data as PropertyDataApi,
-      openPropertyConfigPanel: chooseProperty,
-      setNoteType: (type: string) => this.changeType(type),
-    };
-    await this.reporting(async () => {
-      if (addPropertyAction) return addPropertyAction(noteId, values, custom, this.refreshProperties);
-      const key = await addPropertyToNote(ports, noteId, values, custom, this.refreshProperties);
-      if (key) (await this.properties.rendered)?.focusRow(key);
-    });
-  }
-
-  /** Gives the stored rule, or undefined when the person changed their mind. */
-  private async editRepeat({ value, sourceNoteId }: Partial<PropertyDialogRequest>): Promise<unknown> {
-    const { noteId, data, onPropertyChange } = this.options;
-    const id = sourceNoteId || noteId;
-    const isOwn = id === noteId;
-    const note = isOwn ? this.properties.values : await data.get(id);
-    // Habits have a schedule of their own.
-    if (!note || (isOwn ? this.noteType() : note.type) === "habit") return undefined;
-    const rule = await showRecurrenceDialog({ repeat: value, due: note.due });
-    if (rule === undefined) return undefined;
-    if (data.updateTaskRepeat) await data.updateTaskRepeat(id, rule, { source: "manual" });
-    else await patchNote(data, id, { repeat: (rule ?? undefined) as FrontmatterValue | undefined });
-    if (isOwn) {
-      this.properties.takeValue("repeat", rule ?? undefined);
-      onPropertyChange?.("repeat", rule);
-    }
-    return rule;
-  }
-
-  private async removeProperty(key: string): Promise<void> {
-    const { noteId, removePropertyAction, data } = this.options;
-    const { values, custom } = this.properties;
-    await this.reporting(
-      () =>
-        removePropertyAction?.(noteId, key, values, custom, this.refreshProperties) ??
-        removePropertyFromNote({ data: data as PropertyDataApi }, noteId, key, values, custom, this.refreshProperties),
-    );
-  }
-
-  private async reporting(work: () => unknown): Promise<void> {
-    try {
-      await work();
-    } catch (error) {
-      this.messages.showToast(`Save failed: ${messageOf(error)}`);
-    }
   }
 
   // Side panel.
@@ -793,8 +719,4 @@ class NotePane implements EditorPane {
     if (isFind) this.find.open();
     else this.find.close({ focusEditor: true });
   };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,5 +1,6 @@
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton, createIconButton } from "../../shell/kit/controls";
+import { showToast } from "../../shell/kit/toast";
 
 export interface NoticeAction {
   readonly label: string;
@@ -15,10 +16,13 @@ export class PaneMessages {
   private toast: HTMLElement | null = null;
   private readonly timers = new Set<ReturnType<typeof setTimeout>>();
 
+  private isDestroyed = false;
+
   constructor(private readonly main: HTMLElement) {}
 
   /** Stays until somebody answers it. The same text is shown once. The answer takes it away. */
   showNotice(text: string, actions: readonly NoticeAction[] = []): () => void {
+    if (this.isDestroyed) return this.tellWindow(text, actions);
     for (const shown of this.main.querySelectorAll<HTMLElement>(":scope > .editor-pane-notice")) {
       if (shown.dataset.text === text) shown.remove();
     }
@@ -44,6 +48,10 @@ export class PaneMessages {
   }
 
   showToast(text: string): void {
+    if (this.isDestroyed) {
+      this.tellWindow(text);
+      return;
+    }
     this.clearToast();
     const toast = buildElement("div", { class: "editor-pane-toast", role: "status", text });
     this.toast = toast;
@@ -58,7 +66,13 @@ export class PaneMessages {
   }
 
   destroy(): void {
+    this.isDestroyed = true;
     this.clearToast();
+  }
+
+  /** The pane is closed, but what went wrong with its last changes must still be heard. */
+  private tellWindow(message: string, [action]: readonly NoticeAction[] = []): () => void {
+    return showToast({ message, duration: 0, ...(action && { action }) });
   }
 
   private clearToast(): void {
@@ -75,4 +89,8 @@ export class PaneMessages {
     }, ms);
     this.timers.add(timer);
   }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
 }

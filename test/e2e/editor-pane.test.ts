@@ -1,0 +1,87 @@
+import { rm } from "node:fs/promises";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const plan = `---
+id: plan
+title: Plan
+type: task
+status: todo
+# Ask Ada first
+due: 2026-12-30
+author: Ada
+---
+# Aims
+
+Go by [[Road]].
+
+## First steps
+
+Walk.
+`;
+
+async function openVault(files: Record<string, string>): Promise<Application> {
+  const application = await Application.start({ files });
+  await application.page.getByRole("button", { name: "Get started" }).click();
+  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  return application;
+}
+
+const openNote = ({ page }: Application, name: string) =>
+  page.getByRole("navigation", { name: "Notes" }).getByRole("button", { name }).click();
+/** The lines of a file without its time of change. */
+const linesOf = (text: string | null) => (text ?? "").split("\n").filter((line) => !line.startsWith("updated:"));
+
+it("writes the properties that were changed, whatever is opened next", async () => {
+  const application = await openVault({ "Plan.md": plan, "Road.md": "---\nid: road\ntitle: Road\n---\nLong.\n" });
+  const { page } = application;
+  await openNote(application, "Plan");
+  await page.getByRole("combobox", { name: "Status" }).first().selectOption("done");
+  await expect.poll(() => application.read("Plan.md")).toContain("status: done");
+
+  await page.getByRole("button", { name: "Properties" }).click();
+  await page.locator('[data-property-key="author"] .prop-control').click();
+  await page.keyboard.type(" Lovelace");
+  await openNote(application, "Road");
+  await expect.poll(() => application.read("Plan.md")).toContain("author: Ada Lovelace");
+  const expected = plan.replace("status: todo", "status: done").replace("author: Ada", "author: Ada Lovelace");
+  // A save may put the header's lines in another order.
+  expect(linesOf(await application.read("Plan.md")).sort()).toEqual(linesOf(expected).sort());
+
+  const title = page.getByRole("textbox", { name: "Filename header" });
+  await title.fill("Long road");
+  await title.press("Enter");
+  await expect.poll(() => application.read("Plan.md")).toContain("[[Long road]]");
+  expect(await application.read("Long road.md")).toContain("title: Long road");
+  expect(await application.read("Road.md")).toBeNull();
+  await page.getByText('Renamed "Road" to "Long road" and updated 1 incoming link.').waitFor();
+});
+
+it("finds text without touching it, shows the way to headings, and saves a deleted note again", async () => {
+  const application = await openVault({ "Plan.md": plan });
+  const { page } = application;
+  await openNote(application, "Plan");
+  await page.getByRole("textbox", { name: "Note text" }).click();
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.press("Control+f");
+  const search = page.getByRole("search").getByRole("searchbox", { name: "Find in file" });
+  await search.fill("a");
+  await expect.poll(() => page.getByRole("search").innerText()).toContain("1 of 6");
+  // Enter goes from match to match, and never replaces the one that is selected.
+  for (let step = 0; step < 3; step += 1) await search.press("Enter");
+  await expect.poll(() => page.getByRole("search").innerText()).toContain("3 of 6");
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.getByRole("search").count()).toBe(0);
+
+  await page.getByRole("button", { name: "Side panel" }).click();
+  await page.getByRole("button", { name: "First steps" }).click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" to go");
+  await page.getByRole("button", { name: "First steps to go" }).waitFor();
+  await expect.poll(() => application.read("Plan.md"), { timeout: 5000 }).toContain("## First steps to go");
+
+  await rm(path.join(application.vault, "Plan.md"));
+  await page.getByRole("button", { name: "Re-save" }).click();
+  await expect.poll(() => application.read("Plan.md"), { timeout: 5000 }).toContain("## First steps to go");
+});

@@ -1,0 +1,132 @@
+import type { FrontmatterValue } from "../../note/text/records";
+import type { PropertyDialogRequest } from "../properties/contracts";
+import { showRecurrenceDialog } from "../properties/repeat-dialog";
+import { chooseProperty } from "./choose-property";
+import type { EditorPaneOptions } from "./contracts";
+import { patchNote } from "./note-property-write";
+import { noteFrontmatterRecord } from "./note-type-backfill";
+import { createNoteTypeChangeController, type NoteTypeChangeController } from "./note-type-change";
+import { messageOf, type PaneMessages } from "./pane-messages";
+import type { PaneProperties } from "./pane-properties";
+import { addPropertyToNote, removePropertyFromNote } from "./property-flows";
+import type { PropertyPanel } from "./property-panel";
+
+export interface PropertyActionPorts {
+  readonly options: EditorPaneOptions;
+  readonly messages: PaneMessages;
+  readonly getProperties: () => PaneProperties;
+  readonly getNoteType: () => string;
+  readonly isReadOnly: () => boolean;
+  /** The person may only look at this workspace. */
+  readonly isViewer: () => boolean;
+  readonly focusProperties: () => Promise<PropertyPanel | null>;
+  readonly onTypeChanged: (type: string) => void;
+}
+
+/** What a person does to a note's properties beyond changing a value: add, remove, repeat, another type. */
+export class PropertyActions {
+  private readonly typeChange: NoteTypeChangeController | null;
+  private isDestroyed = false;
+
+  constructor(private readonly ports: PropertyActionPorts) {
+    this.typeChange = this.createTypeChange();
+  }
+
+  async add(): Promise<void> {
+    const { options, messages, getProperties } = this.ports;
+    if (this.ports.isReadOnly()) {
+      messages.showNotice(
+        this.ports.isViewer()
+          ? "This shared workspace is read-only for your Viewer role."
+          : "This embedded editor is read-only.",
+      );
+      return;
+    }
+    await this.ports.focusProperties();
+    const { noteId, data, addPropertyAction } = options;
+    const properties = getProperties();
+    const { values, custom } = properties;
+    const refresh = () => properties.refresh();
+    await this.reporting(async () => {
+      if (addPropertyAction) {
+        await addPropertyAction(noteId, values, custom, refresh);
+        return;
+      }
+      const setNoteType = (type: string) => this.changeType(type);
+      const ports = { data, openPropertyConfigPanel: chooseProperty, setNoteType };
+      const key = await addPropertyToNote(ports, noteId, values, custom, refresh);
+      if (key) (await properties.rendered)?.focusRow(key);
+    });
+  }
+
+  async remove(key: string): Promise<void> {
+    const { noteId, data, removePropertyAction } = this.ports.options;
+    const properties = this.ports.getProperties();
+    const { values, custom } = properties;
+    const refresh = () => properties.refresh();
+    await this.reporting(async () => {
+      if (removePropertyAction) await removePropertyAction(noteId, key, values, custom, refresh);
+      else await removePropertyFromNote({ data }, noteId, key, values, custom, refresh);
+    });
+  }
+
+  /** Gives the stored rule, or undefined when the person changed their mind. */
+  async editRepeat({ value, sourceNoteId }: Partial<PropertyDialogRequest>): Promise<unknown> {
+    const { noteId, data, onPropertyChange } = this.ports.options;
+    const id = sourceNoteId || noteId;
+    const isOwn = id === noteId;
+    const note = isOwn ? this.ports.getProperties().values : await data.get(id);
+    // Habits have a schedule of their own.
+    if (!note || (isOwn ? this.ports.getNoteType() : note.type) === "habit") return undefined;
+    const rule = await showRecurrenceDialog({ repeat: value, due: note.due });
+    if (rule === undefined) return undefined;
+    if (data.updateTaskRepeat) await data.updateTaskRepeat(id, rule, { source: "manual" });
+    else await patchNote(data, id, { repeat: (rule ?? undefined) as FrontmatterValue | undefined });
+    if (isOwn) {
+      this.ports.getProperties().takeValue("repeat", rule ?? undefined);
+      onPropertyChange?.("repeat", rule);
+    }
+    return rule;
+  }
+
+  async changeType(type: unknown): Promise<void> {
+    if (typeof type !== "string" || type === "" || this.ports.isReadOnly()) return;
+    await this.typeChange?.apply(type);
+    // A refused or cancelled change leaves the type as it was.
+    if (!this.isDestroyed) this.ports.getProperties().showType(this.ports.getNoteType());
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    this.typeChange?.destroy();
+  }
+
+  private createTypeChange(): NoteTypeChangeController | null {
+    const { noteId, data } = this.ports.options;
+    const { commitNoteTypeChange } = data;
+    if (!commitNoteTypeChange) return null;
+    return createNoteTypeChangeController({
+      noteId,
+      data: { commitNoteTypeChange },
+      async getFrontmatter() {
+        const note = await data.get(noteId);
+        if (!note) throw new Error("The note no longer exists.");
+        return noteFrontmatterRecord(note);
+      },
+      onStateChange: ({ pending, error }) => {
+        this.ports.getProperties().showTypeState({ pending, error: error?.message ?? null });
+        if (error) this.ports.messages.showNotice(`Type change failed: ${error.message}`);
+      },
+      // What else changed with the type comes from the file.
+      onCommitted: ({ plan }) => this.ports.onTypeChanged(plan.newType),
+    });
+  }
+
+  private async reporting(work: () => Promise<void>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      this.ports.messages.showToast(`Save failed: ${messageOf(error)}`);
+    }
+  }
+}
