@@ -77,6 +77,9 @@ it("edits a text in the row's own place, and hands it over whatever ends the edi
 
   press(second.query(".prop-field"), "Enter");
   write("at the end");
+  // The window moves on by itself, unless somebody keeps the key.
+  expect(press(editor().contentDOM, "Tab").defaultPrevented).toBe(false);
+  expect(editor().state.doc.toString()).toBe("at the end");
   host.destroy();
   expect(second.onChange).toHaveBeenLastCalledWith("p", "at the end");
   expect(() => host.attach(document.body, { onCommit: () => {} })).toThrow("PropertyEditorHost is destroyed");

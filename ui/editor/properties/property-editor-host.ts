@@ -1,6 +1,7 @@
 import { EditorState, type Extension, Prec, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
+import { routeKeyToMenus } from "../kit/autocomplete/menu-host";
 import { linkPreviews, pressesInText } from "../kit/interactions/interaction-extensions";
 import { inlineEditorExtensions } from "../kit/nested-editors";
 import { editorLinkPolicy, editorPropertyPort, editorSourceNoteId, editorTagInputMode } from "../kit/state-values";
@@ -57,12 +58,17 @@ class EditorHost implements PropertyEditorHost {
         extensions: this.extensionsFor(options),
       }),
     });
-    const leaveKeys = hasOpenKeyLayer() ? openFieldLayer(target, target) : () => {};
+    const leaveLayer = hasOpenKeyLayer() ? openFieldLayer(target, target) : () => {};
+    const takeTab = (event: KeyboardEvent) => this.takeTab(event);
+    target.addEventListener("keydown", takeTab, true);
     const edit: ActiveEdit = {
       target,
       options,
       view,
-      leaveKeys,
+      leaveKeys() {
+        leaveLayer();
+        target.removeEventListener("keydown", takeTab, true);
+      },
       committed: text,
       timer: undefined,
     };
@@ -177,9 +183,16 @@ class EditorHost implements PropertyEditorHost {
     ];
   }
 
+  /** In a single line Tab goes on to the next field. The editor would indent the text, so it never hears of it. */
+  private takeTab(event: KeyboardEvent): void {
+    const edit = this.active;
+    if (event.key !== "Tab" || event.isComposing || !edit?.options.singleLine) return;
+    event.stopPropagation();
+    if (routeKeyToMenus(edit.view, event) || edit.options.onTab?.(event, edit.view)) event.preventDefault();
+  }
+
   private takeKey(event: KeyboardEvent, edit: ActiveEdit): boolean {
-    const { singleLine = false, onEnter, onTab } = edit.options;
-    if (event.key === "Tab") return singleLine && onTab?.(event, edit.view) === true;
+    const { singleLine = false, onEnter } = edit.options;
     const isEnter = event.key === "Enter" && !event.shiftKey && singleLine;
     if (!isEnter && event.key !== "Escape") return false;
     // Whatever holds the field has its own use for these keys.

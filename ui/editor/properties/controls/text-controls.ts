@@ -72,6 +72,9 @@ export const createTagsControl: CreateControl = (request) => {
     tags?.listTagsWithCounts().then(
       (counts) => {
         known = counts.map(({ tag }) => tag);
+        // They are offered for what was typed meanwhile, too.
+        const input = tagInput.el.querySelector("input");
+        if (input?.value) input.dispatchEvent(new Event("input"));
       },
       () => {},
     );
