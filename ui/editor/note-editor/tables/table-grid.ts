@@ -25,6 +25,8 @@ interface TableEditSession {
   readonly editor: EditorView;
   /** What Escape brings back. */
   readonly original: string;
+  /** What of it stands in the note. Others may have changed the cell since. */
+  saved: string;
 }
 
 type Point = { readonly x: number; readonly y: number };
@@ -150,7 +152,7 @@ export class TableGrid {
       onBlur: () => this.handleBlur(),
       ...(point && { point }),
     });
-    this.session = { cell, editor, original };
+    this.session = { cell, editor, original, saved: original };
     cell.scrollIntoView?.({ block: "nearest", inline: "nearest" });
     return true;
   }
@@ -170,13 +172,15 @@ export class TableGrid {
     this.session = null;
     session.editor.destroy();
     session.cell.classList.remove("cm-table-cell-editing");
-    this.writeCell(address, text);
+    this.save(session, text);
     renderTableCell(session.cell, this.textAt(address), cellContext(this.view.state));
   }
 
-  private writeCell(address: CellAddress, text: string): void {
-    if (text === this.textAt(address) || this.write(withCell(this.model, address.row, address.column, text))) return;
-    offerLostText(text);
+  private save(session: TableEditSession, text: string): void {
+    if (text === session.saved) return;
+    session.saved = text;
+    const { row, column } = addressOf(session.cell);
+    if (!this.write(withCell(this.model, row, column, text))) offerLostText(text);
   }
 
   /** Puts a table in place of this one's text. False when that is no longer what is shown here. */
@@ -239,11 +243,11 @@ export class TableGrid {
   }
 
   /** Somebody else removed the cell that is being edited. */
-  private loseSession({ editor, original }: TableEditSession): void {
+  private loseSession({ editor, saved }: TableEditSession): void {
     const text = textOf(editor);
     this.session = null;
     editor.destroy();
-    if (text !== original) offerLostText(text);
+    if (text !== saved) offerLostText(text);
   }
 
   private handleClick(event: MouseEvent): void {
@@ -261,9 +265,8 @@ export class TableGrid {
   private handleContextMenu(event: MouseEvent): void {
     const target = event.target as Element;
     const cell = target.closest("td, th");
-    if (event.shiftKey || !(cell instanceof HTMLElement) || target.closest(".cm-editor") !== this.view.dom) {
-      return;
-    }
+    const isOwn = cell instanceof HTMLElement && target.closest(".cm-editor") === this.view.dom;
+    if (!isOwn || event.shiftKey || this.view.state.readOnly) return;
     event.preventDefault();
     event.stopPropagation();
     this.openMenu(cell, { x: event.clientX, y: event.clientY });
@@ -279,7 +282,9 @@ export class TableGrid {
       ...(part && { part }),
       onChange: (change, removesCell) => {
         this.finish(!removesCell || this.session?.cell !== cell);
-        this.write(change(this.model));
+        // Rows may have moved while the menu was open.
+        const { row, column } = addressOf(cell);
+        if (cell.isConnected && row === address.row && column === address.column) this.write(change(this.model));
       },
     });
   }
@@ -288,7 +293,7 @@ export class TableGrid {
   private handleBlur(): void {
     const { session } = this;
     if (!session) return;
-    this.writeCell(addressOf(session.cell), textOf(session.editor));
+    this.save(session, textOf(session.editor));
     setTimeout(() => {
       const isBack = document.activeElement === session.editor.contentDOM;
       if (this.session === session && !isBack && !hasOpenKeyLayer()) this.finish();
@@ -301,7 +306,7 @@ export class TableGrid {
     { key: "Shift-Enter", run: (editor) => insertLineBreak(editor) },
     { key: "ArrowDown", run: (editor) => isAtEdge(editor, true) && this.moveDown(false) },
     { key: "ArrowUp", run: (editor) => isAtEdge(editor, false) && this.moveUp() },
-    { key: "Escape", run: () => this.leave(true, false) },
+    { key: "Escape", run: () => this.leave(true, true) },
     { key: "Mod-Shift-Backspace", run: () => this.deleteRow() },
     { key: "ContextMenu", run: () => this.openMenuByKey() },
     { key: "Shift-F10", run: () => this.openMenuByKey() },
@@ -339,13 +344,13 @@ export class TableGrid {
     return true;
   }
 
-  /** Back to the text around the table. */
-  private leave(forward: boolean, keepText = true): boolean {
-    this.finish(keepText);
+  /** Back to the text around the table. Whoever cancels goes on looking at the table. */
+  private leave(forward: boolean, cancels = false): boolean {
+    this.finish(!cancels);
     const range = this.locate(this.element);
     if (range) {
       const anchor = forward ? placeBelow(this.view.state.doc, range.to) : Math.max(range.from - 1, 0);
-      this.view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: "select" });
+      this.view.dispatch({ selection: { anchor }, scrollIntoView: !cancels, userEvent: "select" });
     }
     this.view.focus();
     return true;

@@ -74,6 +74,14 @@ it("takes what others write into a cell while another one is edited", async () =
   expect(getContent()).toBe(`${head}\n| 1   | 2!  |`);
 });
 
+it("leaves a cell that was only looked at as others have written it", () => {
+  const { getContent, setContent, click, press } = open(TABLE);
+  click(3);
+  setContent(TABLE.replace("2", "5"), { minimalChange: true });
+  press("ArrowDown");
+  expect(getContent()).toBe(TABLE.replace("2", "5"));
+});
+
 it("writes only into the table that it shows", async () => {
   const { getContent, getView, click, press, type } = open(`${TABLE}\n\ntext\n\n${TABLE}`);
   click(6);
