@@ -1,6 +1,5 @@
 import { isPlainObject } from "../../shared/json/values";
 import { installEditorServices } from "../editor/kit/services";
-import { enhanceColorInput } from "../editor/properties/color-picker";
 import { TAG_REGISTRY_PATH } from "../note/registry-files";
 import type { TagData } from "../note/tags/records";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
@@ -11,13 +10,13 @@ type Documents = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_write
 
 const INLINE_TAGS_KEY = "quimbel-inline-tags:";
 
-/** Gives editors the tags of a vault, and the window's colour picker. The answer takes them back. */
+/** Gives editors the tags of a vault. The answer takes them back. */
 export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: string): () => void {
   const tags = new TagRegistryCache({
     data: tagDataOf(vault as Documents, INLINE_TAGS_KEY + vaultKey),
     events: document,
   });
-  return installEditorServices({ tags: () => tags, enhanceColorInput, holdActiveNoteOpen });
+  return installEditorServices({ tags: () => tags, holdActiveNoteOpen });
 }
 
 function tagDataOf(data: Documents, countsKey: string): TagData {

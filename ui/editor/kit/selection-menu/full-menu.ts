@@ -75,33 +75,34 @@ export function buildFullSelectionMenu(
     copyLink,
   ];
   const canExtract = canChangeRange && editorServices().extraction !== undefined;
-  const menu = buildElement(
-    "div",
-    { class: "cm-selection-menu", role: "toolbar", "aria-label": "Selection" },
-    onAskAi && leaf("Ask AI", "ai", () => askAi(view, onAskAi, options, close)),
-    onAskAi && separator(),
+  const ask = onAskAi && (() => askAi(view, onAskAi, options, close));
+  const buttons = () => [
+    ask && [leaf("Ask AI", "ai", ask), separator()],
     canChangeRange && [createFormattingButtons(view), separator()],
     submenu("Link", "link", links),
     canExtract &&
       submenu("Extract", "new-file", [
         menuItem("To a new note", extract("new")),
         menuItem("To an existing note", extract("existing")),
-        menuItem(
-          "Lines to tasks",
-          thenClose(() => void selectionLinesToTasks(view, selection())),
-        ),
+        menuItem("Lines to tasks", () => {
+          void selectionLinesToTasks(view, selection());
+          close();
+        }),
       ]),
-    allowRangeActions &&
-      leaf("Copy", "copy", async () => {
-        if (await copySelectionText(view)) close();
-      }),
-    canChangeRange &&
-      leaf(
-        "Delete lines",
-        "delete",
-        thenClose(() => deleteLines(view)),
-      ),
-  );
+    leaf("Copy", "copy", async () => {
+      if (await copySelectionText(view)) close();
+    }),
+    canChangeRange && leaf("Delete lines", "delete", () => deleteLines(view)),
+  ];
+  // Without a selection there is so little to do that all of it can be read at once.
+  const menu = allowRangeActions
+    ? buildElement("div", { class: "cm-selection-menu", role: "toolbar", "aria-label": "Selection" }, buttons())
+    : buildElement(
+        "div",
+        { class: "cm-selection-menu cm-selection-menu-list", role: "menu", "aria-label": "Text" },
+        ask && menuItem("Ask AI", ask),
+        links,
+      );
   wireSubmenus(menu);
   return selectionMenuTooltipView(menu, {
     onSelectionChange: (state) => {

@@ -78,7 +78,8 @@ function handleKey(root: HTMLElement, event: KeyboardEvent): void {
 function moveFocus(root: HTMLElement, { key, target }: KeyboardEvent): void {
   const button = target as HTMLElement;
   const panel = button.closest<HTMLElement>(".cm-sel-submenu");
-  const isAcross = key === "ArrowLeft" || key === "ArrowRight";
+  const isSideways = key === "ArrowLeft" || key === "ArrowRight";
+  const isAcross = isSideways !== root.classList.contains("cm-selection-menu-list");
   const group = findSubmenuGroup(root, button);
   if (!panel && !isAcross) {
     if (!group) return;
@@ -86,7 +87,7 @@ function moveFocus(root: HTMLElement, { key, target }: KeyboardEvent): void {
     panelOf(group)?.querySelector("button")?.focus();
     return;
   }
-  if (panel && isAcross) return;
+  if (panel && isSideways) return;
   const selector = ":scope > button, :scope > .cm-sel-menu-group > button";
   const buttons = Array.from((panel ?? root).querySelectorAll<HTMLButtonElement>(selector)).filter(
     ({ disabled }) => !disabled,
