@@ -1,19 +1,24 @@
+import { assetOperations } from "./assets";
 import { discoveryOperations } from "./discovery";
 import { feedOperations } from "./feed";
 import { folderOperations } from "./folders";
+import { historyOperations } from "./history";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { lifecycleOperations } from "./lifecycle";
 import { linkBindingOperations } from "./link-bindings";
 import { linkOperations } from "./links";
 import { moveOperations } from "./moves";
 import { noteOperations } from "./notes";
+import { placementOperations } from "./placements";
 import { auditOperations } from "./property-audit";
-import { propertyDefinitionOperations } from "./property-definitions";
+import { rawFileOperations } from "./raw-files";
 import { referenceRepairOperations } from "./reference-repair";
 import { referenceOperations } from "./references";
 import { renameOperations } from "./renames";
+import { savedViewOperations } from "./saved-views";
 import { searchSourceOperations } from "./search-sources";
-import { standInOperations } from "./stand-ins";
+import { settingsOperations } from "./settings-documents";
+import { sidecarOperations } from "./sidecars";
 import { workspaceOperations } from "./workspace";
 import { writeOperations } from "./writes";
 
@@ -21,7 +26,6 @@ export type OperationFamily = (data: DataLayerInternals) => Partial<DataLayerOpe
 
 /** All families of the data layer. Where two have the same operation, the later one's counts. */
 export const FAMILIES: readonly OperationFamily[] = [
-  standInOperations,
   workspaceOperations,
   writeOperations,
   noteOperations,
@@ -32,7 +36,13 @@ export const FAMILIES: readonly OperationFamily[] = [
   referenceOperations,
   referenceRepairOperations,
   auditOperations,
-  propertyDefinitionOperations,
+  historyOperations,
+  settingsOperations,
+  sidecarOperations,
+  assetOperations,
+  rawFileOperations,
+  savedViewOperations,
+  placementOperations,
   renameOperations,
   linkOperations,
   linkBindingOperations,

@@ -4,23 +4,21 @@ import type { VaultIndex } from "../index/ports";
 import type { DataLayerDeps, LiveNotes, LockedNotes } from "./deps";
 import type { LifecyclePhases } from "./lifecycle-phases";
 import type { NameReservations } from "./name-reservations";
+import type { AssetOperations } from "./operations/assets";
 import type { AuditOperations } from "./operations/audit";
 import type { LinkBindingOperations } from "./operations/bindings";
-import type {
-  AssetOperations,
-  RawFileOperations,
-  SettingsOperations,
-  SidecarOperations,
-  ViewOperations,
-} from "./operations/documents";
-import type { HistoryOperations } from "./operations/history";
+import type { HistoryOperations, TrashEntry } from "./operations/history";
 import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
 import type { LinkOperations } from "./operations/links";
 import type { FolderOperations, MoveOperations } from "./operations/moves";
 import type { NoteOperations } from "./operations/notes";
+import type { RawFileOperations } from "./operations/raw-files";
 import type { ReferenceOperations } from "./operations/references";
 import type { RenameOperations } from "./operations/renames";
 import type { SearchSourceOperations } from "./operations/search-sources";
+import type { SettingsOperations } from "./operations/settings";
+import type { SidecarOperations } from "./operations/sidecars";
+import type { ViewOperations } from "./operations/views";
 import type { SharedScope, WorkspaceOperations } from "./operations/workspace";
 import type { WriteOperations } from "./operations/writes";
 import type { SyncWriteHook } from "./sync-write-hook";
@@ -96,10 +94,17 @@ export interface DataLayerFrame {
   structuredNotes?: object;
 }
 
-/** Moves and removals of handwritten notes, whose files only change together. */
+/** Changes of handwritten notes, whose files only change together. */
 export interface InkNotes {
   trashPair(noteId: string): Promise<readonly string[]>;
   movePair(noteId: string, title: string, folder: string): Promise<void>;
+  /** The notes whose files lie together in the trash. */
+  listTrash(): Promise<readonly TrashEntry[]>;
+  restoreTrash(entry: TrashEntry): Promise<string>;
+  /** Gives a note the handwriting of one of its versions. */
+  restoreVersion(noteId: string, filename: string): Promise<void>;
+  /** Writes a file beside the note, such as ".blocks.json". The caller has the note's turn. */
+  writeSidecar(noteId: string, suffix: string, kind: string, bytes: Uint8Array, source: string): Promise<void>;
   /** Tells open ink editors why they must stop or look again. */
   notifyEditors(event: { readonly kind: "authority-lost" | "conflict" }): void;
 }

@@ -49,8 +49,8 @@ export function snapshotNoteForSession(
   });
 }
 
-/** A file beside a note may not exist, and what it holds is never the note's own text: failures are let go. */
-export function snapshotSidecar(
+/** Keeps what a file beside a note holds. One that isn't there loses nothing. */
+export async function snapshotSidecar(
   data: DataLayerInternals,
   noteId: string,
   meta: NoteMeta,
@@ -58,13 +58,12 @@ export function snapshotSidecar(
   suffix: string,
   tag: string,
 ): Promise<void> {
-  return keep({ requireSnapshot: false }, async () => {
-    const bytes = await data.fs.read(pathBesideNote(notePath(meta), suffix));
-    await data.history.writeHistorySnapshot(noteId, decodeNoteText(bytes), source, {
-      dedupKey: `${noteId}:${suffix}`,
-      filenameTag: `${tag}-${source}`,
-      retentionDays: versionRetentionDays(data),
-    });
+  const path = pathBesideNote(notePath(meta), suffix);
+  if (!(await data.fs.stat(path))) return;
+  await data.history.writeHistorySnapshot(noteId, decodeNoteText(await data.fs.read(path)), source, {
+    dedupKey: `${noteId}:${suffix}`,
+    filenameTag: `${tag}-${source}`,
+    retentionDays: versionRetentionDays(data),
   });
 }
 

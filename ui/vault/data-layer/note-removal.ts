@@ -5,7 +5,7 @@ import type { NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
 import { decodeNoteText } from "./note-files";
 import { requireNote } from "./note-store";
-import { DRAWING_SUFFIX, pathBesideNote, TRASH_FOLDER } from "./vault-files";
+import { ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX, pathBesideNote, TRASH_FOLDER } from "./vault-files";
 
 /** Its origin tells open editors that the note wasn't deleted by another program. */
 export async function deleteNote(data: DataLayerInternals, noteId: string, origin = "delete"): Promise<void> {
@@ -66,7 +66,7 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes?: 
   const drawing = await readDrawing(data, meta);
   if (drawing) extras.push({ ...drawing, trashPath: pathBesideNote(trashPath, DRAWING_SUFFIX) });
 
-  await keepEarlierCopy(data, meta.id, trashPath);
+  await keepEarlierCopies(data, meta.id, note);
   for (const file of [note, ...extras]) await fs.write(file.trashPath, file.bytes);
 
   const files = [...extras, note];
@@ -88,11 +88,30 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes?: 
   return extras.map((file) => file.path);
 }
 
-/** A note that was deleted here before, and came back by another road than the trash, left a copy of that name. */
-async function keepEarlierCopy(data: DataLayerInternals, noteId: string, trashPath: string): Promise<void> {
-  if (!(await data.fs.stat(trashPath))) return;
-  const text = decodeNoteText(await data.fs.read(trashPath));
-  await data.history.writeHistorySnapshot(noteId, text, "trash", { retentionDays: data._versionRetentionDays() });
+/**
+ * A note that was deleted here before, and came back by another road than the trash, left copies of these names. All
+ * of them make room: an old file beside the new note would come back with it.
+ */
+async function keepEarlierCopies(data: DataLayerInternals, noteId: string, note: TrashedFile): Promise<void> {
+  const { fs } = data;
+  const suffixes = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX];
+  const present = await fs.statMany([
+    note.trashPath,
+    ...suffixes.map((suffix) => pathBesideNote(note.trashPath, suffix)),
+  ]);
+  for (const trashPath of present.keys()) {
+    const bytes = await fs.read(trashPath);
+    const suffix = suffixes.find((ending) => trashPath.endsWith(ending));
+    if (suffix) {
+      const path = pathBesideNote(note.path, suffix);
+      const reason = "replaced in the trash";
+      await data.preserveSyncPreimage({ path, bytes, source: "trash", reason, retention: "safety-trash" });
+      await fs.delete(trashPath);
+    } else {
+      const retentionDays = data._versionRetentionDays();
+      await data.history.writeHistorySnapshot(noteId, decodeNoteText(bytes), "trash", { retentionDays });
+    }
+  }
 }
 
 async function readDrawing(

@@ -2,7 +2,7 @@ import { isPlainObject } from "../../../shared/json/values";
 import type { PropertyDefinitions } from "../../note/properties/definition";
 import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
 import type { DataLayerInternals } from "./internals";
-import type { SettingsOperations } from "./operations/documents";
+import type { SettingsOperations } from "./operations/settings";
 
 const MAX_KEY_LENGTH = 200;
 

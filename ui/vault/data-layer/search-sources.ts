@@ -11,7 +11,6 @@ import type { OutgoingLinkTargets, SearchSourceOperations } from "./operations/s
 export function searchSourceOperations(data: DataLayerInternals): SearchSourceOperations {
   const { index } = data;
   return {
-    listAssets: async () => index.listAssetMeta().filter(({ path }) => isReadablePath(data, path)),
     getSearchRevision(noteId) {
       const meta = index.getNoteMeta(noteId);
       if (!meta) return null;

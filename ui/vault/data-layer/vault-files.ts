@@ -5,7 +5,16 @@ import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 export const FAVOURITES_PATH = `${VAULT_CONFIG_FOLDER}/favourites.json`;
 export const SHORTCUTS_PATH = `${VAULT_CONFIG_FOLDER}/shortcuts.json`;
 export const TASKS_VIEW_PATH = `${VAULT_CONFIG_FOLDER}/tasks-view.json`;
+export const VAULT_NAME_PATH = `${VAULT_CONFIG_FOLDER}/vault-name.json`;
+export const GENERAL_SETTINGS_PATH = `${VAULT_CONFIG_FOLDER}/general-settings.json`;
+export const STYLE_SETTINGS_PATH = `${VAULT_CONFIG_FOLDER}/style-settings.json`;
+/** Files that stand in the navigation where they don't lie, and the Collections that exist there alone. */
+export const PLACEMENTS_PATH = `${VAULT_CONFIG_FOLDER}/file-placements.json`;
 export const TRASH_FOLDER = `${VAULT_CONFIG_FOLDER}/trash`;
+/** Saved Views that were made into notes. */
+export const SAVED_VIEW_TRASH_FOLDER = `${TRASH_FOLDER}/saved-views`;
+/** Notes that shared their id with another one. */
+export const DUPLICATE_TRASH_FOLDER = `${TRASH_FOLDER}/duplicates`;
 /** The import routines, each with the file it reads. */
 export const IMPORT_ROUTINES_PATH = `${VAULT_CONFIG_FOLDER}/import-routines-v1.json`;
 /** Of this device and this moment. Sync leaves it out. */

@@ -1,3 +1,4 @@
+import type { ConflictReportArchiveResult, RetiredConflictReport } from "../../history/safety-trash";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { NoteMeta } from "../../index/records";
 
@@ -14,13 +15,56 @@ export interface ReplacedFile {
   readonly copyFromPath?: string;
 }
 
+export interface HistoryVersion {
+  /** The name of its file in the note's History. */
+  readonly filename: string;
+  /** ISO time. */
+  readonly timestamp: string;
+  readonly source: string;
+  readonly artifact?: "ink";
+  readonly sessionId?: string;
+  readonly preview: string;
+}
+
+export interface LatestVersion {
+  readonly filename: string;
+  readonly title: string;
+  readonly type: string;
+  readonly timestamp: number;
+}
+
+/** Something that can be brought back. Times are milliseconds since the epoch. */
+export interface TrashEntry {
+  readonly kind: "note-trash" | "saved-view-trash" | "sync-trash" | "duplicate-trash" | "orphan-version";
+  /** Its name in the trash folder of its kind. A note that only has its History has none. */
+  readonly trashFilename?: string;
+  readonly originalPath?: string;
+  readonly id?: string;
+  readonly type?: string;
+  readonly title?: string;
+  readonly deletedAt?: number;
+  readonly size?: number;
+  readonly hasDrawing?: boolean;
+  readonly latestVersionAt?: number;
+}
+
 /** Versions, the trash and the copies that sync keeps. */
 export interface HistoryOperations {
-  /** Once this returns, nobody loses the file. */
-  preserveSyncPreimage(file: ReplacedFile): Promise<void>;
+  /** The newest first. Versions older than the retention go as this is called. */
+  getVersions(noteId: string): Promise<readonly HistoryVersion[]>;
+  /** Gives a note the text of a version. What it holds now becomes a version first. */
+  restoreVersion(noteId: string, filename: string): Promise<void>;
+  /** Of a note's own texts, the newest that can be read. */
+  _readLatestVersion(noteId: string): Promise<LatestVersion | null>;
+  getVersionHistoryRetentionDays(): number;
+
+  /** The newest first. */
+  listTrash(): Promise<readonly TrashEntry[]>;
+  /** Gives the path of what came back. Nothing is ever replaced without a copy. */
+  restoreTrashEntry(entry: TrashEntry): Promise<string>;
   /** The name under which a note lies in the trash. */
   _noteTrashFilename(meta: NoteMeta, path: string): string;
-  /** Writes a note back, at its old path or a free one, and gives the path. */
+  /** Writes a note back, at its old path or a free one, and gives the path. Takes the note's turn. */
   _restoreNoteBytes(
     noteId: string,
     bytes: Uint8Array,
@@ -28,4 +72,12 @@ export interface HistoryOperations {
     originalPath?: string,
     sidecars?: ReadonlyMap<string, Uint8Array>,
   ): Promise<string>;
+
+  /** Once this returns, nobody loses the file. */
+  preserveSyncPreimage(file: ReplacedFile): Promise<void>;
+  /** Keeps a file that sync is about to delete. Null bytes: there is nothing to keep. */
+  trashSyncDeletedPath(path: string, bytes?: Uint8Array | null): Promise<void>;
+  archiveSyncConflictReport(report: RetiredConflictReport): Promise<ConflictReportArchiveResult>;
+  /** Deletes the safety copies that are older than 30 days, and counts them. */
+  purgeExpiredSafetyTrash(now?: number): Promise<{ readonly sync: number; readonly duplicates: number }>;
 }

@@ -1,10 +1,7 @@
 import type { IndexedDocumentHook } from "../../index/ports";
-import type { AssetMeta } from "../../index/records";
 
 /** What a search needs of the vault beyond the records of its notes. */
 export interface SearchSourceOperations {
-  /** The files that are no Markdown, as far as this workspace may see them. */
-  listAssets(): Promise<readonly AssetMeta[]>;
   /** Another one whenever the note's text may be another; at most 128 characters. Null for an unknown note. */
   getSearchRevision(noteId: string): string | null;
   /** The path or address of the picture that stands for the note in cards. */

@@ -49,6 +49,8 @@ export interface SharedScope {
   isVisibleChange(change: IndexChangeBatch["changes"][number]): boolean;
   /** What was known of a note that has just gone. */
   rememberedNote(noteId: string): { readonly path: string; readonly type: string } | null;
+  /** Why the content of a file beside a shared note can't be trusted; null when it can. */
+  sidecarProblem?(path: string, value: unknown): string | null;
   /** The note that a link of a shared note leads to, by the rules its owner shares. */
   resolveSharedLink?(sourceNoteId: string, target: LinkTargetSpec): string | null;
   loadCollaborativeNoteLinks(meta: NoteMeta, force?: boolean): Promise<void>;

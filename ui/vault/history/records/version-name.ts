@@ -21,9 +21,14 @@ export type HistoryVersionName =
 
 /** The folder with the versions of a note. Every path into the History starts here. */
 export function historyFolder(noteId: string): string {
-  // Ids come from people's files. One that no folder can be named after still gets a folder of its own.
+  return `${HISTORY_FOLDER}/${noteFolderName(noteId)}`;
+}
+
+/** A file name that stands for a note's id. */
+export function noteFolderName(noteId: string): string {
+  // Ids come from people's files. One that no folder can be named after still gets a name of its own.
   const isName = validateVaultRelativePath(noteId) !== null && !noteId.includes("/");
-  return `${HISTORY_FOLDER}/${isName ? noteId : `id-${sha256Hex(noteId)}`}`;
+  return isName ? noteId : `id-${sha256Hex(noteId)}`;
 }
 
 export function historyVersionPath(noteId: string, name: string): string {

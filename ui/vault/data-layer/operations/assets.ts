@@ -1,0 +1,55 @@
+import type { AssetLookup, AssetMeta } from "../../index/records";
+
+export type VaultReadErrorCode =
+  "cancelled" | "invalid-path" | "not-indexed" | "size-limit" | "type-mismatch" | "unavailable";
+
+/** A read with conditions was refused. */
+export class VaultReadError extends Error {
+  override readonly name = "VaultReadError";
+
+  constructor(
+    readonly code: VaultReadErrorCode,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export interface IndexedAsset {
+  readonly path: string;
+  readonly extension: string;
+  readonly lastModified: number;
+  readonly size: number;
+}
+
+export interface AssetReadOptions {
+  readonly maxBytes: number;
+  readonly signal?: AbortSignal;
+}
+
+/** The files that notes embed and link to. A reference is a whole path, or a name with or without the end of its folder. */
+export interface AssetOperations {
+  /** Answers at once. "unknown" also for HTML files, which only `resolveAssetPath` finds. */
+  resolveAssetSync(reference: string): AssetLookup;
+  resolveAssetPath(reference: string): Promise<string | null>;
+  /** An address under which the window can show a file. It holds until the file changes. */
+  getAssetUrl(reference: string): Promise<string | null>;
+  /** The files that are no Markdown, as far as this workspace may see them. */
+  listAssets(): Promise<readonly AssetMeta[]>;
+  listHtmlFiles(): Promise<readonly AssetMeta[]>;
+  /** Stores a file; a name without a folder goes to "assets". Another file of that name is kept in the safety trash. */
+  saveAsset(path: string, file: Blob): Promise<void>;
+
+  /** Stores a picture that stands for a value of a yes-or-no property, and gives its path. */
+  saveBooleanPropertyImage(file: Blob): Promise<string>;
+  deleteBooleanPropertyImage(path: string): Promise<void>;
+  getBooleanPropertyImageUrl(path: string): Promise<string | null>;
+
+  // For plug-ins, which see exactly the files that the index lists.
+
+  statIndexedPluginAsset(path: string, options?: { readonly signal?: AbortSignal }): Promise<IndexedAsset | null>;
+  readIndexedPluginAsset(path: string, options: AssetReadOptions): Promise<Uint8Array>;
+
+  /** Forgets what was read of an asset, or of all. */
+  _clearAssetCaches(path?: string): void;
+}

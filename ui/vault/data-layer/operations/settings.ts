@@ -1,0 +1,49 @@
+import type { PropertyDefinitions } from "../../../note/properties/definition";
+import type { NoteTypeFileSnapshot, NoteTypeSaveRequest } from "../../../note/types/note-type";
+import type { TasksViewConfig } from "../../../search/records/tasks-view";
+import type { FavouritesDocument, FavouritesEdit } from "../../favourites/favourites";
+
+type FlatSettings = Readonly<Record<string, unknown>>;
+
+/** The vault's own documents of settings, which go with it to every device. */
+export interface SettingsOperations {
+  /** A fresh map of the whole file. */
+  getPropertyDefs(): Promise<PropertyDefinitions>;
+  /** Adds the definitions whose keys are free, and gives those keys. */
+  registerPropertyDefs(definitions: PropertyDefinitions): Promise<readonly string[]>;
+  /** The order of a note's property rows; null for the usual one. */
+  getPropertyOrder(noteId: string): Promise<readonly string[] | null>;
+  putPropertyOrder(noteId: string, order: readonly string[]): Promise<void>;
+
+  getFavourites(): Promise<FavouritesDocument>;
+  updateFavourites(edit: FavouritesEdit): Promise<FavouritesDocument>;
+
+  /** Never rejects for a file that can't be read: the answer says so. */
+  getNoteTypeDefs(): Promise<NoteTypeFileSnapshot>;
+  /** Fails with a `NoteTypeRegistryError` when the file isn't what the edit began with. */
+  putNoteTypeDefs(request: NoteTypeSaveRequest): Promise<NoteTypeFileSnapshot>;
+  /** Replaces a malformed file. A copy stays in the safety trash. */
+  repairNoteTypeDefs(request: NoteTypeSaveRequest): Promise<NoteTypeFileSnapshot>;
+
+  /** Null without the file. */
+  readVaultTasksViewConfig(): Promise<TasksViewConfig | null>;
+  /** Brings `next` and what others have changed since `base` together. */
+  updateVaultTasksViewConfig(request: {
+    readonly base: TasksViewConfig | null;
+    readonly next: TasksViewConfig;
+  }): Promise<TasksViewConfig>;
+
+  getVaultName(): Promise<string | null>;
+  /** Blanks clear it. */
+  putVaultName(name: string): Promise<void>;
+  onVaultNameChange(listener: () => void): () => void;
+
+  /** The settings that the vault carries, by their dotted names. Null when it has none. */
+  getVaultGeneralSettings(): Promise<FlatSettings | null>;
+  putVaultGeneralSettings(flat: FlatSettings): Promise<void>;
+  getVaultStyleSettings(): Promise<FlatSettings | null>;
+  putVaultStyleSettings(flat: FlatSettings): Promise<void>;
+
+  /** Tells this workspace from the others whose settings the device keeps. */
+  getLocalSettingsScopeKey(): string;
+}

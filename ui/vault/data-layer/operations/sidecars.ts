@@ -1,0 +1,60 @@
+import type { DrawingScene } from "../../drawing/records/scene";
+import type { NoteMeta } from "../../index/records";
+
+export interface DrawingInput {
+  readonly title: string;
+  /** Without it the drawing goes where drawings go. */
+  readonly subdir?: string;
+  readonly scene?: unknown;
+  readonly tags?: readonly string[];
+}
+
+export interface PluginBlockEdit {
+  readonly blockId: string;
+  readonly type: string;
+  /** What the plug-in has read. */
+  readonly expectedConfig: unknown;
+  readonly config: Readonly<Record<string, unknown>>;
+}
+
+type WriteSource = { readonly source?: string };
+
+/** Files beside notes: blocks, canvases, drawings; and how a note was last looked at. */
+export interface SidecarOperations {
+  /** The scene file of a drawing note, also when the note doesn't name it. */
+  _drawingPathOf(meta: NoteMeta): string;
+
+  /** The JSON of the file beside a note with this ending; the fallback where there is none. */
+  getSidecar<T>(noteId: string, suffix: string, fallback: T): Promise<T>;
+  /** Takes the note's turn. `kind` is a word for the file, such as "canvas": it names the version in History. */
+  putSidecar(noteId: string, suffix: string, kind: string, value: unknown, options?: WriteSource): Promise<void>;
+  /** `putSidecar` for a caller that has the note's turn. */
+  _putSidecar(noteId: string, suffix: string, kind: string, value: unknown, source: string): Promise<void>;
+  /** What the note's blocks file holds, or null without one. `normalizeNoteBlocks` reads it. */
+  getNoteBlocks(noteId: string): Promise<unknown>;
+  putNoteBlocks(noteId: string, blocks: unknown, options?: WriteSource): Promise<void>;
+  /** As stored, or null without one. `normalizeCanvas` reads it. */
+  getCanvas(noteId: string): Promise<unknown>;
+  putCanvas(noteId: string, canvas: unknown, options?: WriteSource): Promise<void>;
+  /** "stale": the block isn't what the plug-in has read. */
+  updatePluginBlockConfig(
+    noteId: string,
+    edit: PluginBlockEdit,
+    options?: WriteSource,
+  ): Promise<{ readonly status: "updated" | "not-found" | "stale" }>;
+
+  createDrawing(input: DrawingInput): Promise<string>;
+  /** Makes a note for a scene file that has none. The file stays where it is. */
+  ingestExcalidraw(path: string): Promise<string>;
+  resolveDrawingPath(noteId: string): Promise<string>;
+  /** An empty scene when the file is gone. */
+  getDrawing(noteId: string): Promise<DrawingScene>;
+
+  /** Null when nothing was stored, or nothing that can be read. */
+  getViewState(noteId: string): Promise<ViewState | null>;
+  putViewState(noteId: string, state: ViewState): Promise<void>;
+  /** Changes the state in the note's turn, so that two views never undo each other's part of it. */
+  updateViewState(noteId: string, updater: (state: Record<string, unknown>) => unknown): Promise<ViewState>;
+}
+
+export type ViewState = Readonly<Record<string, unknown>>;

@@ -1,0 +1,88 @@
+import { isPlainObject, jsonEqual } from "../../../shared/json/values";
+import { INK_SIDECAR_SUFFIX } from "../../ink/records/constants";
+import { notePath } from "../index/path-rules";
+import { drawingOperations } from "./drawings";
+import type { DataLayerInternals } from "./internals";
+import { requireNote } from "./note-store";
+import type { PluginBlockEdit, SidecarOperations } from "./operations/sidecars";
+import { assertSharedSidecar } from "./shared-sidecars";
+import { pathBesideNote } from "./vault-files";
+import { viewStateOperations } from "./view-states";
+import { noteNotFoundError } from "./workspace";
+
+/** The words under which versions of these files stand in History, each with the ending of its file. */
+export const SIDECAR_KINDS = { canvas: ".canvas.json", blocks: ".blocks.json", links: ".links.json" } as const;
+
+export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
+  const { blocks, canvas } = SIDECAR_KINDS;
+  return {
+    ...drawingOperations(data),
+    ...viewStateOperations(data),
+    getSidecar: (noteId, suffix, fallback) => getSidecar(data, noteId, suffix, fallback),
+    putSidecar: (noteId, suffix, kind, value, options) =>
+      data._lockedWrite(noteId, () => putSidecar(data, noteId, suffix, kind, value, options?.source)),
+    _putSidecar: (...args) => putSidecar(data, ...args),
+    getNoteBlocks: (noteId) => data.getSidecar<unknown>(noteId, blocks, null),
+    putNoteBlocks: (noteId, value, options) => data.putSidecar(noteId, blocks, "blocks", value, options),
+    getCanvas: (noteId) => data.getSidecar<unknown>(noteId, canvas, null),
+    putCanvas: (noteId, value, options) => data.putSidecar(noteId, canvas, "canvas", value, options),
+    updatePluginBlockConfig: (noteId, edit, { source = "plugin-block-config" } = {}) =>
+      data._lockedWrite(noteId, () => updatePluginBlockConfig(data, noteId, edit, source)),
+  };
+}
+
+async function getSidecar<T>(data: DataLayerInternals, noteId: string, suffix: string, fallback: T): Promise<T> {
+  data.triggerDeferredScan();
+  const meta = data.getDerivedReadableMetaById(noteId);
+  if (!meta) throw noteNotFoundError(noteId);
+  data._assertNoteRead(meta, "sidecar");
+  const path = pathBesideNote(notePath(meta), suffix);
+  data.workspace.policy.assertCanRead(path, "sidecar");
+  const value = await data._readJson(path, fallback);
+  assertSharedSidecar(data, path, value);
+  return value;
+}
+
+async function putSidecar(
+  data: DataLayerInternals,
+  noteId: string,
+  suffix: string,
+  kind: string,
+  value: unknown,
+  source = "manual",
+): Promise<void> {
+  if (suffix.toLowerCase() === INK_SIDECAR_SUFFIX) throw new Error("Ink sidecars require conditional ink persistence.");
+  data._assertLockedForNote(noteId);
+  data.triggerDeferredScan();
+  const meta = requireNote(data, noteId);
+  const path = pathBesideNote(notePath(meta), suffix);
+  data._assertNoteMutation(meta, "sidecar");
+  data.workspace.policy.assertCanMutate(path, "sidecar");
+  const bytes = new TextEncoder().encode(JSON.stringify(value, null, 2));
+  if (meta.type === "ink" && data.ink) return data.ink.writeSidecar(noteId, suffix, kind, bytes, source);
+
+  await data._snapshotSidecar(noteId, meta, source, suffix, kind);
+  await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes));
+  data.index.notifyVaultFileChanged(path);
+}
+
+async function updatePluginBlockConfig(
+  data: DataLayerInternals,
+  noteId: string,
+  { blockId, type, expectedConfig, config }: PluginBlockEdit,
+  source: string,
+): Promise<{ readonly status: "updated" | "not-found" | "stale" }> {
+  requireNote(data, noteId);
+  const document = await data.getNoteBlocks(noteId);
+  const blocks = isPlainObject(document) ? document["blocks"] : null;
+  const block = isPlainObject(blocks) && Object.hasOwn(blocks, blockId) ? blocks[blockId] : null;
+  if (!isPlainObject(block) || block["id"] !== blockId || !isPlainObject(block["props"])) {
+    return { status: "not-found" };
+  }
+  const { props } = block;
+  if (block["type"] !== type || !jsonEqual(props["config"], expectedConfig)) return { status: "stale" };
+  const changed = { ...block, props: { ...props, config: { ...config } } };
+  const next = { ...(document as object), blocks: { ...(blocks as object), [blockId]: changed } };
+  await data._putSidecar(noteId, SIDECAR_KINDS.blocks, "blocks", next, source);
+  return { status: "updated" };
+}

@@ -1,0 +1,134 @@
+import { isPlainObject } from "../../../shared/json/values";
+import { inkSidecarPaths } from "../../ink/records/note-paths";
+import { declaredNoteType, noteTypeOf } from "../../note/types/type-names";
+import { historyVersionPath, parseHistoryVersionName } from "../history/records/version-name";
+import { listHistoryVersions, pruneHistoryVersions } from "../history/versions";
+import type { DataLayerInternals } from "./internals";
+import { parseNoteFile } from "./note-files";
+import { requireNote } from "./note-store";
+import type { HistoryOperations, HistoryVersion, LatestVersion } from "./operations/history";
+import { SIDECAR_KINDS } from "./sidecars";
+import { WorkspacePolicyError } from "./workspace-context";
+
+type VersionOperations = Pick<
+  HistoryOperations,
+  "getVersions" | "restoreVersion" | "_readLatestVersion" | "getVersionHistoryRetentionDays"
+>;
+
+/** What notes held before. */
+export function versionOperations(data: DataLayerInternals): VersionOperations {
+  return {
+    getVersions: (noteId) => getVersions(data, noteId),
+    restoreVersion: (noteId, filename) => restoreVersion(data, noteId, filename),
+    _readLatestVersion: (noteId) => readLatestVersion(data, noteId),
+    getVersionHistoryRetentionDays: () => data._versionRetentionDays(),
+  };
+}
+
+async function getVersions(data: DataLayerInternals, noteId: string): Promise<readonly HistoryVersion[]> {
+  if (!data.workspace.isPersonal) return [];
+  const meta = data.index.getNoteMeta(noteId);
+  if (meta) data._assertNoteRead(meta, "read");
+  await pruneHistoryVersions(data.fs, noteId, { retentionDays: data._versionRetentionDays(), now: data.now() });
+  const listed = await listHistoryVersions(data.fs, noteId).catch(() => []);
+  return listed
+    .map(({ name, parsed }): HistoryVersion => {
+      const { source, timestamp } = parsed;
+      const sessionId = parsed.version === "legacy" ? parsed.sessionId : undefined;
+      return {
+        filename: name,
+        timestamp: new Date(timestamp).toISOString(),
+        source,
+        ...(isInkSource(source) && { artifact: "ink" as const }),
+        ...(sessionId !== undefined && { sessionId }),
+        preview: "",
+      };
+    })
+    .sort((a, b) => compare(b.timestamp, a.timestamp) || compare(a.filename, b.filename));
+}
+
+function compare(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}
+
+function isInkSource(source: string): boolean {
+  return /^ink-[0-9a-f]{64}$/.test(source);
+}
+
+async function readLatestVersion(data: DataLayerInternals, noteId: string): Promise<LatestVersion | null> {
+  try {
+    for (const { filename, artifact, timestamp } of await getVersions(data, noteId)) {
+      if (artifact === "ink") continue;
+      const bytes = await data.fs.read(historyVersionPath(noteId, filename));
+      if (readSidecar(bytes)) continue;
+      const { frontmatter } = parseNoteFile(bytes);
+      const { title } = frontmatter;
+      return {
+        filename,
+        title: typeof title === "string" ? title : filename,
+        type: declaredNoteType(frontmatter),
+        timestamp: Date.parse(timestamp) || 0,
+      };
+    }
+  } catch {
+    // A History that can't be read has nothing to offer.
+  }
+  return null;
+}
+
+/** The versions of the files beside a note stand among its own. */
+function readSidecar(bytes: Uint8Array): object | null {
+  if (bytes[0] !== "{".charCodeAt(0)) return null;
+  try {
+    const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
+    return isPlainObject(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+async function restoreVersion(data: DataLayerInternals, noteId: string, filename: string): Promise<void> {
+  const parsed = parseHistoryVersionName(filename);
+  if (parsed?.source.startsWith("ink-")) {
+    if (!isInkSource(parsed.source)) throw new Error("Invalid ink History version identity.");
+    if (!data.ink) throw new Error("The ink note is not available for restore.");
+    return data.ink.restoreVersion(noteId, filename);
+  }
+  const meta = data.index.getNoteMeta(noteId);
+  if (meta) data._assertNoteMutation(meta, "restore");
+  else if (!data.workspace.isPersonal) throw new WorkspacePolicyError("outside-authorized-root", "restore");
+  if (!parsed || /[/\\]/.test(filename)) {
+    if (data.workspace.isPersonal) throw new Error("Invalid History version identity.");
+    throw new WorkspacePolicyError("invalid-path", "restore", filename);
+  }
+  const bytes = await data.fs.read(historyVersionPath(noteId, filename));
+  await data._lockedWrite(noteId, async () => {
+    const sidecar = readSidecar(bytes);
+    const kind = sidecar && sidecarKindOf(parsed.source);
+    if (kind) return data._putSidecar(noteId, SIDECAR_KINDS[kind], kind, sidecar, "restore");
+    return restoreText(data, noteId, bytes);
+  });
+}
+
+function sidecarKindOf(source: string): keyof typeof SIDECAR_KINDS | null {
+  const kinds = Object.keys(SIDECAR_KINDS) as (keyof typeof SIDECAR_KINDS)[];
+  return kinds.find((kind) => source.startsWith(`${kind}-`)) ?? null;
+}
+
+async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint8Array): Promise<void> {
+  const { frontmatter, content } = parseNoteFile(bytes);
+  const meta = requireNote(data, noteId);
+  data._assertNoteMutation(meta, "restore");
+  const { inkFile, ...fields } = frontmatter;
+  const isInk = meta.type === "ink";
+  if (isInk || noteTypeOf(frontmatter) === "ink") {
+    const present = inkSidecarPaths(meta);
+    const restored = inkSidecarPaths({ ...meta, type: noteTypeOf(frontmatter), inkFile });
+    const isSamePair = present !== null && present.sidecarPath === restored?.sidecarPath;
+    if (!isSamePair || frontmatter["id"] !== noteId) {
+      throw new Error("Restoring ink ownership requires the matching wrapper and ink pair.");
+    }
+  }
+  // What the note holds now becomes a version as it is replaced.
+  await data._doUpdate(noteId, isInk || inkFile === undefined ? fields : frontmatter, content, "restore");
+}
