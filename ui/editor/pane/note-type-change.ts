@@ -136,6 +136,7 @@ async function askForRemovals({ newResolution, newType, valuedRemovals }: Prepar
     heading: `Change type to ${newResolution.label || newType}?`,
     message: `This type doesn't have ${valuedRemovals.length === 1 ? "the property" : "the properties"} ${names}.`,
     confirmText: "Keep them",
+    cancelText: "Cancel",
     extraChoices: [{ text: "Remove them", value: "remove-all" as const }],
   });
   return answer === true ? "keep" : answer;

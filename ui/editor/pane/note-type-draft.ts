@@ -52,7 +52,7 @@ export function validateNoteTypeDraft(
     if (isBuiltinNoteType(parent)) problems.push(`Built-in type “${parent}” cannot be extended yet.`);
     else check(Object.hasOwn(definitions, parent), `The parent type “${parent}” does not exist.`);
   }
-  check(!hasCycle(name, parent, definitions), "The inheritance chain contains a cycle.");
+  check(parent === name || !hasCycle(name, parent, definitions), "The inheritance chain contains a cycle.");
   return [...problems, ...propertyProblems(draft.properties ?? [], propertyDefinitions)];
 }
 
@@ -82,12 +82,13 @@ function propertyProblems(
   });
 }
 
+/** The draft itself may not be among the definitions yet, and still close a ring with them. */
 function hasCycle(name: string, parent: string, definitions: NoteTypeDefinitions): boolean {
   const seen = new Set([name]);
-  for (let type = parent; type !== "note" && Object.hasOwn(definitions, type); ) {
+  for (let type = parent; type !== "note"; type = definitions[type]?.extends || "note") {
     if (seen.has(type)) return true;
+    if (!Object.hasOwn(definitions, type)) return false;
     seen.add(type);
-    type = definitions[type]?.extends ?? "note";
   }
   return false;
 }

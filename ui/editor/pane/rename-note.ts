@@ -86,6 +86,7 @@ async function chooseSkippedSources(
     heading: "Update shared notes?",
     message: `${who} to this private note. If you update them, people with access will see the new title "${newTitle}".`,
     confirmText: "Update shared notes",
+    cancelText: "Cancel",
     extraChoices: [{ text: "Leave shared notes unchanged", value: "leave" as const }],
   });
   if (answer === "leave") return new Set(shared);

@@ -1,0 +1,78 @@
+import { expect, it } from "vitest";
+import type { NoteFrontmatter } from "../../note/text/records";
+import type { PropertyPortEvent } from "./contracts/property-port";
+import { createNotePropertyPort, type PropertyWriteRequest } from "./property-port";
+
+/** An open note whose writes end when the test says so. */
+function openNote(values: NoteFrontmatter) {
+  let snapshot = { revision: 1, values };
+  let tell: (next: typeof snapshot) => void = () => {};
+  const requests: { key: string; request: PropertyWriteRequest; finish: () => void }[] = [];
+  const port = createNotePropertyPort(
+    {
+      identity: { noteId: "a" },
+      frontmatter: null,
+      getPropertySnapshot: () => snapshot,
+      subscribeProperties(listener) {
+        tell = listener;
+        return () => {};
+      },
+      getAuthority: () => ({ status: "writable", readOnly: false, reason: null }),
+      subscribeAuthority: () => () => {},
+    },
+    {
+      definitions: { getRevision: () => 1, subscribe: () => () => {} },
+      writeProperty: (_id, key, _value, request) =>
+        new Promise((resolve) => requests.push({ key, request, finish: () => resolve({ status: "written" }) })),
+    },
+  );
+  const change = (next: NoteFrontmatter) => {
+    snapshot = { revision: snapshot.revision + 1, values: next };
+    tell(snapshot);
+  };
+  return { port, change, requests };
+}
+
+it("tells what changed, and when other rows are needed", () => {
+  const { port, change } = openNote({ status: "todo", due: "x" });
+  const heard: Omit<PropertyPortEvent, "snapshot">[] = [];
+  port.subscribe(({ snapshot: _, ...event }) => heard.push(event), { emitCurrent: false });
+  change({ status: "done", due: "x" });
+  change({ status: "done", due: "x", priority: "high" });
+  change({ status: "todo", due: "y", priority: "high" });
+  expect(heard).toEqual([
+    { kind: "value", key: "status" },
+    { kind: "value", key: "priority" },
+    { kind: "schema", key: "priority" },
+    { kind: "value" },
+  ]);
+});
+
+it("writes one value of a key at a time", async () => {
+  const { port, requests } = openNote({ status: "todo", due: "x" });
+  const first = port.write("status", "done");
+  expect(await port.write("status", "todo")).toMatchObject({ status: "rejected", error: { code: "pending" } });
+  const other = port.write("due", "y");
+  for (const { finish } of requests) finish();
+  expect([await first, await other]).toMatchObject([{ status: "written" }, { status: "written" }]);
+  port.release();
+  expect(await port.write("due", "z")).toMatchObject({ status: "rejected", error: { code: "released" } });
+});
+
+it("takes only somebody else's value for a conflict, not what was written here meanwhile", async () => {
+  const { port, change, requests } = openNote({ status: "todo", due: "x" });
+  const due = { revision: 1, value: "x" };
+  const expectedOf = async (): Promise<unknown> => {
+    const done = port.write("due", "mine", { expected: due });
+    const { request, finish } = requests.at(-1)!;
+    finish();
+    await done;
+    return request.expected;
+  };
+  change({ status: "done", due: "x" });
+  expect(await expectedOf(), "Another property was written").toEqual({ revision: 2, value: "x" });
+  change({ status: "done", due: "mine" });
+  expect(await expectedOf(), "The value is the one from here").toEqual({ revision: 3, value: "mine" });
+  change({ status: "done", due: "theirs" });
+  expect(await expectedOf(), "Somebody else wrote it").toEqual(due);
+});

@@ -1,0 +1,83 @@
+import { expect, it, vi } from "vitest";
+import type { NotePropertyWriteContext, PropertyDataApi } from "./note-property-write";
+import { writeNoteProperty } from "./note-property-write";
+
+const OPERATIONS = [
+  "setStringProperty",
+  "setProperty",
+  "addTag",
+  "removeTag",
+  "updateFromEditor",
+  "update",
+  "completeTaskOccurrence",
+] as const;
+
+/** A vault that writes down what it is asked, and fails where told. */
+function recordingData(failures: Partial<Record<(typeof OPERATIONS)[number], Error>> = {}) {
+  const calls: unknown[][] = [];
+  const entries = OPERATIONS.map((name) => [
+    name,
+    async (_noteId: string, ...args: unknown[]) => {
+      calls.push([name, ...args]);
+      if (failures[name]) throw failures[name];
+    },
+  ]);
+  const data = { ...Object.fromEntries(entries), get: async () => ({ status: "todo" }) } as unknown as PropertyDataApi;
+  return { data, calls };
+}
+
+const repeating = { type: "task", repeat: '{"enabled":true}' };
+
+it.each<[string, string, unknown, Partial<NotePropertyWriteContext>, unknown[][]]>([
+  ["text", "status", "done", {}, [["setStringProperty", "status", "done"]]],
+  ["a number", "count", 3, {}, [["setProperty", "count", 3]]],
+  ["a list", "aliases", ["a"], {}, [["updateFromEditor", { aliases: ["a"] }]]],
+  [
+    "changed tags",
+    "tags",
+    ["b", "c"],
+    { currentValue: ["a", "b"] },
+    [
+      ["addTag", "c"],
+      ["removeTag", "a"],
+    ],
+  ],
+  ["the first tags", "tags", [], { creating: true, currentValue: [] }, [["updateFromEditor", { tags: [] }]]],
+  ["a repeating task", "status", "done", { note: repeating }, [["completeTaskOccurrence", { source: "manual" }]]],
+  [
+    "a task whose rule is off",
+    "status",
+    "done",
+    { note: { type: "task", repeat: { enabled: false } } },
+    [["setStringProperty", "status", "done"]],
+  ],
+])("writes %s", async (_, key, value, context, expected) => {
+  const { data, calls } = recordingData();
+  expect(await writeNoteProperty("a", key, value as string, { data, ...context })).toMatchObject({ status: "written" });
+  expect(calls).toEqual(expected);
+});
+
+it("patches the file where no live document can be had, and reports every other failure", async () => {
+  const offline = recordingData({ setStringProperty: new Error("openLiveDoc: sync runner not initialised") });
+  await writeNoteProperty("a", "due", "x", { data: offline.data });
+  expect(offline.calls.at(-1)).toEqual(["updateFromEditor", { due: "x" }]);
+
+  const update = vi.fn(async () => {});
+  await writeNoteProperty("a", "count", 1, { data: { update } });
+  expect(update).toHaveBeenCalledWith("a", { count: 1 }, undefined, "manual");
+
+  const broken = recordingData({ setStringProperty: new Error("disk full") });
+  await expect(writeNoteProperty("a", "due", "x", { data: broken.data })).rejects.toThrow("disk full");
+});
+
+it("writes nothing over a value that is another one by now, nor over title and type", async () => {
+  const { data, calls } = recordingData();
+  const snapshot = { revision: 2, values: { due: "new" } };
+  const expected = { revision: 2, value: "old" };
+  const result = await writeNoteProperty("a", "due", "mine", { data, expected, getSnapshot: () => snapshot });
+  expect(result).toEqual({ status: "conflict", current: snapshot });
+  await expect(writeNoteProperty("a", "title", "x", { data })).rejects.toMatchObject({
+    code: "note-property-write.rejected-key",
+  });
+  expect(calls).toEqual([]);
+});

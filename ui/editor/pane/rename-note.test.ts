@@ -1,0 +1,63 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it, vi } from "vitest";
+import { type RenameVault, renameNoteWithLinkUpdates } from "./rename-note";
+
+afterEach(() => document.body.replaceChildren());
+
+function vaultWith(links: number, options: { shared?: string[]; rename?: RenameVault["rename"] } = {}) {
+  const rename = vi.fn<RenameVault["rename"]>(options.rename ?? (async () => {}));
+  const vault: RenameVault = {
+    getMeta: (id) => ({ title: id, subdir: "Folder", filename: `${id}.md`, private: options.shared !== undefined }),
+    rename,
+    countRenameLinkUpdates: () => links,
+    listSharedLinkSources: () => options.shared ?? [],
+  };
+  return { vault, rename };
+}
+
+const press = async (name: string) => {
+  const button = await vi.waitFor(() => {
+    const found = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === name);
+    expect(found).toBeDefined();
+    return found!;
+  });
+  button.click();
+};
+
+it("renames at once where few links follow, and counts them", async () => {
+  const { vault, rename } = vaultWith(20);
+  await renameNoteWithLinkUpdates(vault, "Old", "New");
+  expect(rename).toHaveBeenCalledWith("Old", "New", {});
+  expect(document.body.textContent).toContain('Renamed "Old" to "New" and updated 20 incoming links.');
+});
+
+it("asks before people with access see the new title of a private note", async () => {
+  const { vault, rename } = vaultWith(3, { shared: ["x", "y"] });
+  const leaving = renameNoteWithLinkUpdates(vault, "Old", "New");
+  await press("Leave shared notes unchanged");
+  await leaving;
+  expect(rename).toHaveBeenCalledWith("Old", "New", { skipSources: new Set(["x", "y"]) });
+  const cancelled = renameNoteWithLinkUpdates(vault, "Old", "Newer");
+  await press("Cancel");
+  await cancelled;
+  expect(rename).toHaveBeenCalledTimes(1);
+});
+
+it("shows how far many links are, stops when told, and reports a failure", async () => {
+  const stopping = vaultWith(21, {
+    async rename(_id, _title, { progress } = {}) {
+      progress?.onStart?.(30);
+      progress?.onProgress?.(2, "Linking");
+      expect(document.body.textContent).toContain("2 of 30 notes with links updated: Folder/Linking.md");
+      await press("Stop");
+      expect(progress?.shouldCancel?.()).toBe(true);
+    },
+  });
+  await renameNoteWithLinkUpdates(stopping.vault, "Old", "New");
+  expect(document.body.textContent).toContain("2 of 30 notes link to the new title.");
+  expect(document.querySelector(".quimbel-toast")).toBeNull();
+
+  const failing = vaultWith(21, { rename: () => Promise.reject(new Error("disk full")) });
+  await expect(renameNoteWithLinkUpdates(failing.vault, "Old", "New")).rejects.toThrow("disk full");
+  expect(document.body.textContent).toContain("Rename failed: disk full");
+});
