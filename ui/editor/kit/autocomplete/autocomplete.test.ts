@@ -81,8 +81,10 @@ it("links to the chosen note, told from its namesake by its folder", async () =>
   await vi.waitFor(() => expect(rows(TITLES)).toEqual(["Plan", "Plan", "Planet"]));
   expect(rows(".cm-wikilink-menu-path")).toEqual(["work", "home", ""].filter(Boolean));
   expect(press(view, "ArrowDown")).toBe("handled");
+  // Somebody else writes in the same note.
+  view.dispatch({ changes: { from: 0, insert: "Do " } });
   expect(press(view, "Enter")).toBe("selected");
-  expect(readMarked(view)).toBe("see [[home/Plan]] |.");
+  expect(readMarked(view)).toBe("Do see [[home/Plan]] |.");
   expect(document.querySelector(".cm-wikilink-menu")).toBeNull();
 });
 

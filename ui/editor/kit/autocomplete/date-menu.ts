@@ -43,9 +43,11 @@ export function createEditorDateMenu(
   const list = new ListMenu(view, "cm-date-menu", "Dates");
   const formatted = formatWrittenDate(date);
   const choose = () => {
+    // Others may have changed the text before it meanwhile.
+    const start = matchDateTrigger(view.state)?.from ?? from;
     view.dispatch({
-      changes: { from, to, insert: formatted },
-      selection: { anchor: from + formatted.length },
+      changes: { from: start, to: start + to - from, insert: formatted },
+      selection: { anchor: start + formatted.length },
       scrollIntoView: true,
       userEvent: "input.complete",
     });

@@ -150,8 +150,10 @@ function nameRow({ className }: NameKind, title: string, dot?: HTMLElement): HTM
   );
 }
 
-function insertName(view: EditorView, { sign }: NameKind, name: string, from: number): void {
+function insertName(view: EditorView, { sign }: NameKind, name: string, typedFrom: number): void {
   const { head } = view.state.selection.main;
+  // Others may have changed the text before it meanwhile.
+  const from = (sign === "#" ? matchTagTrigger : matchMentionTrigger)(view.state)?.from ?? typedFrom;
   const hasBlank = /^[ \t]/.test(view.state.sliceDoc(head, head + 1));
   const insert = `${sign}${name}`;
   view.dispatch({

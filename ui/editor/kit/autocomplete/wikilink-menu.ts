@@ -21,6 +21,7 @@ import { getWikilinkCandidates } from "./wikilink-candidates";
 import { insertFragmentWikilink, insertTyped, insertWikilinkCandidate } from "./wikilink-insertion";
 import { renderLinkRow, renderWikilinkItem } from "./wikilink-rows";
 import { filterWikilinkItems, prepareWikilinkItems } from "./wikilink-search";
+import { matchWikilinkTrigger } from "./wikilink-trigger";
 
 const SHOWN_ROWS = 20;
 /** More than are shown, for some may be private by now. */
@@ -34,7 +35,7 @@ interface FragmentList {
 
 /** Lists what the typed link could lead to. Behind a "#" or "^" it lists the parts of the note before it. */
 export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): AutocompleteMenu {
-  const { from, embed } = trigger;
+  const { embed } = trigger;
   const list = new ListMenu(view, "cm-wikilink-menu", "Link to");
   const sourceNoteId = view.state.facet(editorSourceNoteId);
   let candidates: readonly LinkCandidate[] | null = null;
@@ -43,6 +44,11 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
   let named: { readonly name: string; readonly note: LinkCandidate | null } | null = null;
   let query = trigger.query;
   let isClosed = false;
+
+  /** Others may have changed the text before it meanwhile. */
+  function start(): number {
+    return matchWikilinkTrigger(view.state)?.from ?? trigger.from;
+  }
 
   function show(): void {
     if (!candidates) {
@@ -54,7 +60,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
       named = { name: wanted.noteQuery, note: findNote(candidates, wanted.noteQuery) };
     }
     const note = wanted && named?.note;
-    if (wanted && note) showFragments(note, wanted);
+    if (wanted && note) showFragments(candidates, note, wanted);
     else showTargets(candidates);
   }
 
@@ -64,7 +70,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
     const rows = firstOffered(found, embed ? sourceNoteId : null, embed).map(
       (candidate): ListMenuRow => ({
         element: renderWikilinkItem(candidate),
-        choose: () => insertWikilinkCandidate(view, candidate, from, all),
+        choose: () => insertWikilinkCandidate(view, candidate, start(), all),
       }),
     );
     // The best matches come first.
@@ -75,12 +81,16 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
         { type: "button", class: "cm-wikilink-menu-item cm-wikilink-menu-create" },
         buildElement("span", { class: "cm-wikilink-menu-title", text: `Link to new note "${wanted}"` }),
       );
-      rows.push({ element, choose: () => insertTyped(view, from, wanted) });
+      rows.push({ element, choose: () => insertTyped(view, start(), wanted) });
     }
     list.show(rows, wanted === "" ? "Type to search notes…" : "Nothing has this name");
   }
 
-  function showFragments(note: LinkCandidate, { blockQuery, scope }: FragmentQuery): void {
+  function showFragments(
+    all: readonly LinkCandidate[],
+    note: LinkCandidate,
+    { blockQuery, scope }: FragmentQuery,
+  ): void {
     if (fragments?.note.id !== note.id) {
       fragments = { note, items: null };
       void loadFragments(fragments);
@@ -90,11 +100,16 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
       return;
     }
     const found = filterFragmentItems(fragments.items, blockQuery, scope);
+    // A title may hold such a sign itself.
+    if (found.length === 0 && filterWikilinkItems(all, query, 1).length > 0) {
+      showTargets(all);
+      return;
+    }
     const rows = found.slice(0, SHOWN_ROWS).map(
       (item): ListMenuRow => ({
         element: renderLinkRow({ title: item.label, badge: item.kindLabel, details: [item.context] }),
         choose: () => {
-          insertFragmentWikilink(view, note, item, from).catch((error: unknown) => {
+          insertFragmentWikilink(view, note, item, start()).catch((error: unknown) => {
             showToast({ message: `Could not link to block: ${messageOf(error)}` });
           });
         },
