@@ -7,6 +7,8 @@ import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../../host/platform/find-browser";
 import type { Bench } from "../bench";
 
+const TYPES: Readonly<Record<string, string>> = { "": "text/html", ".css": "text/css", ".wasm": "application/wasm" };
+
 /**
  * Runs the work with a page that has private storage and workers, as the application's window has. `workers` are
  * served under the addresses by which the interface starts them.
@@ -20,12 +22,20 @@ export async function withServedPage(
   const executablePath = findBrowser();
   if (!executablePath) throw new Error("There is no browser to measure.");
   const folder = await bench.folder();
-  const options = { bundle: true, minify: true, format: "esm", logLevel: "error", target: "chrome120" } as const;
+  const loader = { ".woff2": "empty", ".woff": "empty", ".ttf": "empty" } as const;
+  const options = {
+    bundle: true,
+    minify: true,
+    format: "esm",
+    logLevel: "error",
+    target: "chrome120",
+    loader,
+  } as const;
   await build({ ...options, entryPoints: { page: script, ...workers }, outdir: folder });
   await copyFile("node_modules/@sqlite.org/sqlite-wasm/dist/sqlite3.wasm", path.join(folder, "sqlite3.wasm"));
   const server = createServer(async (request, response) => {
     const name = path.basename(request.url ?? "").replace(/\.ts$/, ".js");
-    const type = name.endsWith(".wasm") ? "application/wasm" : name === "" ? "text/html" : "text/javascript";
+    const type = TYPES[path.extname(name)] ?? "text/javascript";
     const body =
       name === "" ? "<!doctype html><body></body>" : await readFile(path.join(folder, name)).catch(() => null);
     response.writeHead(body === null ? 404 : 200, { "Content-Type": type }).end(body);
