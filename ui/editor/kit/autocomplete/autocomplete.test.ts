@@ -124,10 +124,12 @@ it("offers tags and new ones", async () => {
   expect(press(view, "ArrowUp")).toBe("handled");
   press(view, "Tab");
   expect(readMarked(view)).toBe("#gar |\n");
-  type(view, "(@ann");
+  type(view, "#12");
+  expect(press(view, "Enter"), "A number is no tag, so the line ends").toBeNull();
+  type(view, " (@ann");
   expect(rows(".cm-mention-menu-item")).toEqual(['Create "@ann"']);
   press(view, "Enter");
-  expect(readMarked(view)).toBe("#gar (@ann |\n");
+  expect(readMarked(view)).toBe("#gar #12 (@ann |\n");
 });
 
 it("writes a date for its phrase only when the person pauses", () => {

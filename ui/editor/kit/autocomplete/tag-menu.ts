@@ -8,6 +8,7 @@ import { buildElement } from "../../../shell/kit/build-element";
 import type { AutocompleteMenu, MenuTrigger } from "../contracts/autocomplete-menu";
 import { editorServices } from "../services";
 import { editorTagInputMode } from "../state-values";
+import { parseTagListText } from "../tag-list";
 import { ListMenu, type ListMenuRow } from "./list-menu";
 import { typedBeforeCaret } from "./typed-text";
 import { matchWikilinkTrigger } from "./wikilink-trigger";
@@ -90,7 +91,8 @@ function createNameMenu(kind: NameKind, view: EditorView, from: number, initial:
       return { element: nameRow(kind, name, dot), choose: () => insertName(view, kind, name, from) };
     });
     const isKnown = names.some((name) => name.toLowerCase() === wanted.toLowerCase());
-    if (wanted !== "" && !isKnown) {
+    // A mere number is none, as in "#12".
+    if (!isKnown && parseTagListText(kind.sign + wanted).length === 1) {
       const element = nameRow(kind, `Create "${kind.sign}${wanted}"`);
       element.classList.add(`${kind.className}-create`);
       rows.push({ element, choose: () => insertName(view, kind, wanted, from) });

@@ -97,7 +97,13 @@ export function buildSelectionMenuTooltip(
     strictSide: false,
     arrow: false,
     ...(coords && { clip: false }),
-    create: (view) => (coords ? atPoint(view, build(view), coords) : build(view)),
+    create(view) {
+      const menu = build(view);
+      if (coords) return atPoint(view, menu, coords);
+      // A selection that a page restores waits for the person to come.
+      menu.dom.hidden = !view.hasFocus;
+      return menu;
+    },
   };
 }
 
