@@ -12,6 +12,7 @@ import type { NotePersistenceView, NoteSessionAuthority } from "../../shell/note
 import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
 import { followLinks } from "../kit/interactions/follow-links";
+import { uploadImageAsset } from "../kit/paste/insert-images";
 import { createNotePropertyPort } from "../kit/property-port";
 import { contentFilterReader } from "../kit/state-values";
 import type { NoteEditorView } from "../note-editor/contracts";
@@ -132,6 +133,7 @@ class NotePane implements EditorPane {
     this.controlContext = {
       onHoverWikilink: options.onHoverWikilink,
       resolveReferenceTitle: (id) => data.getMeta(id)?.title ?? "Missing file",
+      onUploadImage: uploadImageAsset,
       onEditRepeat: (request) => this.actions.editRepeat(request as Partial<PropertyDialogRequest>),
     };
     this.properties = new PaneProperties({
@@ -434,7 +436,7 @@ class NotePane implements EditorPane {
       blockBacklinks: options.blockBacklinks,
       onOpenBlockBacklink: (target) => options.onNavigate?.(target),
       propertyPort: port,
-      propertyControlContext: { onEditRepeat: this.controlContext.onEditRepeat },
+      propertyControlContext: { onEditRepeat: this.controlContext.onEditRepeat, onUploadImage: uploadImageAsset },
       onFocusPropertyPanelRow: (key) => void this.focusProperties().then((panel) => panel?.focusRow(key)),
       pluginExtensionContext: { noteType: this.noteType(), readOnly: this.isReadOnly() },
       linkPolicy: options.linkPolicy,

@@ -26,6 +26,15 @@ export async function saveImageAndEmbed(
   insertImageEmbed(view, name);
 }
 
+/** Stores a picture with the vault's attachments, and gives the name by which notes show it. */
+export async function uploadImageAsset(file: File): Promise<string> {
+  const data = openEditorData();
+  if (!data?.saveAsset) throw new Error("The vault can't store images.");
+  const name = await findFreeName(file.name || `image.${getExtensionFromMime(file.type)}`);
+  await data.saveAsset(name, file);
+  return name;
+}
+
 /** No other picture of that name may be replaced, or shown in place of the new one. */
 async function findFreeName(wanted: string): Promise<string> {
   const data = openEditorData();
