@@ -64,6 +64,10 @@ it("edits a text in the row's own place, and hands it over whatever ends the edi
   press(second.query(".prop-field"), "Enter");
   expect(first.onChange).toHaveBeenCalledExactlyOnceWith("p", "[[Plan]]");
   expect(first.query(".md-wikilink").textContent).toBe("Plan");
+  const onLink = vi.fn();
+  first.adapter.el.addEventListener("wikilinkClick", onLink);
+  press(first.query(".prop-field"), "Enter", { ctrlKey: true });
+  expect(onLink).toHaveBeenCalledOnce();
 
   write("by key");
   press(editor().contentDOM, "Enter");

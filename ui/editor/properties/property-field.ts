@@ -5,7 +5,7 @@ import { createIcon } from "../../shell/kit/icons";
 import { openExternalLink } from "../kit/external-links";
 import { renderInlineMarkdown } from "../kit/preview/render-markdown";
 import type { HoverWikilink, PropertyEdit, PropertyEditOptions, PropertyEditorHost } from "./contracts";
-import { installValueInteractions } from "./value-interactions";
+import { followFirstLink, installValueInteractions, isFollowKey } from "./value-interactions";
 import "./property-field.css";
 
 export interface PropertyFieldOptions {
@@ -73,13 +73,15 @@ export function createPropertyField(options: PropertyFieldOptions): PropertyFiel
     {
       class: readOnly ? "prop-field prop-field--readonly" : "prop-field",
       tabindex: readOnly ? "-1" : "0",
+      "aria-keyshortcuts": "Control+Enter",
       role: "textbox",
       "aria-label": options.ariaLabel,
       "aria-readonly": readOnly ? "true" : undefined,
       onKeydown: (event) => {
-        if (event.target !== el || readOnly || (event.key !== "Enter" && event.key !== " ")) return;
+        if (event.target !== el || (event.key !== "Enter" && event.key !== " ")) return;
         event.preventDefault();
-        startEditing({});
+        if (!isFollowKey(event)) startEditing({});
+        else if (!followFirstLink(display) && address) void openExternalLink(address);
       },
     },
     display,

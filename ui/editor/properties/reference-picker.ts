@@ -10,6 +10,7 @@ import {
   sharedTitles,
 } from "./reference-candidates";
 import { createImageReferenceDisplay, createReferenceDisplay, type ReferenceDisplay } from "./reference-display";
+import { followFirstLink, isFollowKey } from "./value-interactions";
 import "./reference-picker.css";
 
 export interface ReferencePickerOptions {
@@ -64,6 +65,7 @@ export class ReferencePicker {
         "aria-expanded": "false",
         "aria-label": this.label,
         tabindex: "0",
+        "aria-keyshortcuts": "Control+Enter",
         onMousedown: (event) => this.press(event),
         onKeydown: (event) => this.takeKey(event),
       },
@@ -166,7 +168,8 @@ export class ReferencePicker {
   private takeKey(event: KeyboardEvent): void {
     if (event.target !== this.el || this.popup || !["Enter", " ", "ArrowDown"].includes(event.key)) return;
     event.preventDefault();
-    this.open();
+    if (!isFollowKey(event)) this.open();
+    else followFirstLink(this.valueArea);
   }
 }
 

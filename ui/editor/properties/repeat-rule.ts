@@ -10,6 +10,7 @@ import {
   weekdayTokenOf,
 } from "../../routines/records/date-keys";
 import { WEEKDAY_LABELS } from "../../routines/records/habit-schedule-text";
+import { readStoredMap } from "../../routines/records/read-values";
 import type { OrdinalWeekday, RepeatEnd, RepeatFrequency, TaskRepeatRule } from "../../routines/records/types";
 
 export const MAX_INTERVAL = 999;
@@ -62,18 +63,8 @@ type StoredRule = Readonly<Record<string, unknown>> & { readonly frequency: stri
 
 /** Reads a stored rule leniently, so that one with a fault can still be shown and mended. */
 export function parseRepeatRuleValue(value: unknown): StoredRule | null {
-  let stored = value;
-  if (typeof value === "string") {
-    const text = value.trim();
-    if (!text.startsWith("{")) return null;
-    try {
-      stored = JSON.parse(text);
-    } catch {
-      return null;
-    }
-  }
-  const isRule = isPlainObject(stored) && stored["enabled"] === true && typeof stored["frequency"] === "string";
-  return isRule ? (stored as StoredRule) : null;
+  const stored = readStoredMap(value);
+  return stored?.["enabled"] === true && typeof stored["frequency"] === "string" ? (stored as StoredRule) : null;
 }
 
 /** A repeat rule in a few words. */

@@ -29,3 +29,16 @@ export function installValueInteractions(
     root.removeEventListener("mouseover", hover);
   };
 }
+
+/** Follows the first link of a value, for whoever has no pointer. False when it has none. */
+export function followFirstLink(root: HTMLElement): boolean {
+  const link = root.querySelector(".md-wikilink");
+  // Links answer to presses, in values as in notes.
+  link?.dispatchEvent(new MouseEvent("mousedown", { bubbles: true, cancelable: true }));
+  return link !== null;
+}
+
+/** The keys that follow a link instead of editing the field. */
+export function isFollowKey(event: KeyboardEvent): boolean {
+  return event.key === "Enter" && (event.ctrlKey || event.metaKey);
+}
