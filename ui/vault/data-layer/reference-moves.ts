@@ -2,6 +2,7 @@ import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { ReferenceSourceRecord } from "../references/records";
 import type { ReferenceRecoveryRecord } from "../references/recovery-record";
+import type { ReferenceIndex } from "../references/reference-index";
 import { orderMoves, planReferenceRepair } from "../references/repair-plan";
 import type { DataLayerInternals } from "./internals";
 import type { FileMove, MoveOperations } from "./operations/moves";
@@ -61,11 +62,25 @@ async function affectedSources(
   moves: readonly FileMove[],
 ): Promise<readonly ReferenceSourceRecord[]> {
   const references = data._referenceSources();
-  await references.ensurePrepared().catch((error) => {
+  await whenKnown(references).catch((error) => {
     // One file that can't be read must not keep others from being moved.
     console.warn("Not all references to moved files are known", error);
   });
   return references.index.affectedByMoves(moves);
+}
+
+/** Resolves once all references are known. In a large vault, saving what was found takes longer than finding it. */
+function whenKnown(references: ReferenceIndex): Promise<void> {
+  let leave = () => {};
+  const known = new Promise<void>((resolve) => {
+    let isAtWork = false;
+    leave = references.subscribe(() => {
+      const { pendingSources } = references.status();
+      if (pendingSources > 0) isAtWork = true;
+      else if (isAtWork) resolve();
+    });
+  });
+  return Promise.race([known, references.ensurePrepared()]).finally(leave);
 }
 
 function planRepair(sources: readonly ReferenceSourceRecord[], moves: readonly FileMove[]) {

@@ -1,10 +1,12 @@
-import { isPlainObject } from "../../../shared/json/values";
+import { isPlainObject, jsonEqual } from "../../../shared/json/values";
 import { inkSidecarPaths } from "../../ink/records/note-paths";
+import type { NoteFrontmatter } from "../../note/text/records";
 import { declaredNoteType, noteTypeOf } from "../../note/types/type-names";
 import { historyVersionPath, parseHistoryVersionName } from "../history/records/version-name";
 import { listHistoryVersions, pruneHistoryVersions } from "../history/versions";
+import { notePath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
-import { parseNoteFile } from "./note-files";
+import { parseNoteFile, readNoteFile } from "./note-files";
 import { requireNote } from "./note-store";
 import type { HistoryOperations, HistoryVersion, LatestVersion } from "./operations/history";
 import { SIDECAR_KINDS } from "./sidecars";
@@ -129,6 +131,35 @@ async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint
       throw new Error("Restoring ink ownership requires the matching wrapper and ink pair.");
     }
   }
-  // What the note holds now becomes a version as it is replaced.
-  await data._doUpdate(noteId, isInk || inkFile === undefined ? fields : frontmatter, content, "restore");
+  const restored = isInk || inkFile === undefined ? fields : frontmatter;
+  for (let tries = 1; ; tries += 1) {
+    // One version of the whole note, taken before its title changes, so that the restore itself can be undone.
+    const before = await readNoteFile(data.fs, notePath(requireNote(data, noteId)));
+    await data._snapshotNote(noteId, meta, "restore", before.rawText);
+    try {
+      return await data._doUpdate(noteId, restored, content, "restore", undefined, undefined, undefined, {
+        skipSnapshot: true,
+        precondition: (_, current, body) => {
+          if (body !== before.content || !hasSameProperties(current, before.frontmatter)) throw new ChangedError();
+        },
+      });
+    } catch (error) {
+      if (!(error instanceof ChangedError) || tries === MAX_TRIES) throw error;
+    }
+  }
+}
+
+/** Another program changes the file while it is restored. This often we try to keep what it wrote. */
+const MAX_TRIES = 5;
+
+class ChangedError extends Error {
+  constructor() {
+    super("This note keeps changing, so that no version of it could be restored.");
+  }
+}
+
+/** But for what a new title changes. */
+function hasSameProperties(a: NoteFrontmatter, b: NoteFrontmatter): boolean {
+  const others = ({ title: _title, updated: _updated, ...rest }: NoteFrontmatter) => rest;
+  return jsonEqual(others(a), others(b));
 }
