@@ -72,10 +72,10 @@ export interface NoteProjection {
   /** False when the part already reads so. Throws when it can't be written; see `errors.ts`. */
   replace(text: string, options?: ProjectionReplaceOptions): boolean;
   /**
-   * Whether the part, rewritten so, would still be the part: a heading typed into a section ends it, and a renamed
-   * one isn't found any more.
+   * Keeps to the text that is the part now, whatever it becomes, until the answer is called. Who types a heading into
+   * a section, or renames it, would lose the text under the caret otherwise.
    */
-  canHold(text: string): boolean;
+  holdRange(): () => void;
   createBodyHistory(options?: NoteBodyHistoryOptions): NoteBodyHistory;
   createPropertyPort(): PropertyPort | null;
   /** Hears how saving the note goes. */

@@ -59,16 +59,20 @@ it("says that an edit was made when only something after it failed", async () =>
 });
 
 it.each([
-  [section, "# One\nmore\n\ntext", true],
-  [section, "# Renamed\nfirst", false],
-  [section, "# One\nfirst\n# ", false],
-  [block, "two\nlines", true],
-  [block, "two\n\nblocks", false],
-  [block, "its own <!--^=abcdefgh-->", false],
-  [{ kind: "whole" } as const, "", true],
-])("knows whether a part is still itself: %j with %j", async (descriptor, text, expected) => {
-  const { projection } = await project(descriptor);
-  expect(projection.canHold(text)).toBe(expected);
+  ["a renamed heading", section, "# Renamed\nfirst\n# More", "# Renamed\nfirst\n# More", null],
+  ["a heading that ends the section", section, "# One\nfirst\n# ", "# One\nfirst\n# ", "# One\nfirst"],
+  ["a second paragraph", block, "two\n\nblocks", "two\n\nblocks ", "blocks "],
+])("keeps to its text while somebody writes in it: %s", async (_, descriptor, text, shown, after) => {
+  const { source, projection } = await project(descriptor);
+  const letGo = projection.holdRange();
+  projection.replace(text);
+  source.replaceRange(0, 0, "before\n");
+  expect(projection.getCurrent().text).toBe(shown);
+  projection.replace(`${text}!`);
+  expect(source.getCurrent().body).toContain(`${text}!`);
+  projection.replace(text);
+  letGo();
+  expect(projection.getCurrent().text ?? null).toBe(after);
 });
 
 it("lets go of the note once, however often it is released", async () => {

@@ -21,6 +21,7 @@ import type {
   ProjectionStatusEvent,
 } from "./contracts";
 import { ProjectionMutationCommittedError, ProjectionReadOnlyError, StaleProjectionRevisionError } from "./errors";
+import { HeldRange } from "./held-range";
 
 /** Opens a note to show and edit a part of it. Rejects as `acquireNoteSession` does. */
 export async function openNoteProjection(
@@ -55,6 +56,7 @@ class LeaseProjection implements NoteProjection {
   private current: ProjectionSnapshot;
   /** The body that `current` was found in. */
   private body: string;
+  private held: HeldRange | null = null;
   private released: Promise<void> | null = null;
   private integratedHistory: NoteBodyHistory | null;
   private readonly listeners = new Set<(snapshot: ProjectionSnapshot) => void>();
@@ -118,20 +120,16 @@ class LeaseProjection implements NoteProjection {
     return true;
   }
 
-  canHold(text: string): boolean {
+  holdRange(): () => void {
     const { resolution } = this.getCurrent();
-    if (resolution.status !== "resolved") return false;
-    if (this.descriptor.kind === "whole") return true;
-    const { from, to } = resolution.sourceRange;
-    let rewritten: string;
-    try {
-      rewritten = this.body.slice(0, from) + applyReplacementRules(resolution, text) + this.body.slice(to);
-    } catch {
-      return false;
-    }
-    const after = resolveNoteProjection(rewritten, this.descriptor);
-    // Blanks before an anchor aren't kept as they were typed.
-    return after.status === "resolved" && withoutEndBlanks(after.visibleText) === withoutEndBlanks(text);
+    if (this.released || !this.ytext || resolution.status !== "resolved") return () => {};
+    const held = new HeldRange(this.ytext, resolution);
+    this.held = held;
+    return () => {
+      if (this.held !== held) return;
+      this.held = null;
+      if (!this.released) this.publish();
+    };
   }
 
   createBodyHistory: NoteProjection["createBodyHistory"] = (options = {}) => {
@@ -207,6 +205,7 @@ class LeaseProjection implements NoteProjection {
         text,
         edits.map((one) => ({ ...one, position: from + one.position })),
       );
+      this.held?.moveTo(from, from + text.length - (body.length - (to - from)));
     }, edit);
   }
 
@@ -215,6 +214,11 @@ class LeaseProjection implements NoteProjection {
     const before = this.current;
     const authority = this.lease.getAuthority();
     if (before.revision === this.lease.getCurrent().revision && before.authority === authority) return before;
+    return this.publish();
+  }
+
+  private publish(): ProjectionSnapshot {
+    const before = this.current;
     const next = this.read();
     this.current = next;
     this.tellStatus(before);
@@ -229,7 +233,7 @@ class LeaseProjection implements NoteProjection {
   private read(): ProjectionSnapshot {
     const { body, revision, origin, local } = this.lease.getCurrent();
     const authority = this.lease.getAuthority();
-    const resolution = resolveNoteProjection(body, this.descriptor);
+    const resolution = this.held?.resolve(body) ?? resolveNoteProjection(body, this.descriptor);
     const capabilities = capabilitiesOf(resolution, authority, this.lease);
     this.body = body;
     return Object.freeze({
@@ -284,8 +288,4 @@ function capabilitiesOf(
     wholeBodyEdits,
     scopedEdits,
   });
-}
-
-function withoutEndBlanks(text: string): string {
-  return text.replace(/[ \t]+$/gm, "");
 }

@@ -1,4 +1,4 @@
-import { Compartment, EditorState, type Extension, StateEffect, Transaction } from "@codemirror/state";
+import { Compartment, EditorState, type Extension, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
@@ -26,8 +26,6 @@ export interface EmbeddedTextOptions {
   readonly onResize: () => void;
 }
 
-const editRefused = StateEffect.define<null>();
-
 /** The editor inside an embed, kept in step with the part of the note that it shows. */
 export class EmbeddedText {
   readonly view: EditorView;
@@ -41,13 +39,15 @@ export class EmbeddedText {
   private known: string | null = null;
   /** The note refused what was typed, so the only copy of it is this editor's. */
   private isUnsaved = false;
+  /** Ends the hold on the text that is being written in. */
+  private letGo: (() => void) | null = null;
   private isLocked = true;
   private isApplying = false;
 
   constructor(private readonly options: EmbeddedTextOptions) {
     const { parent, projection, title, extensions, onResize } = options;
     this.isHostReadOnly = options.isHostReadOnly;
-    const { text = "" } = projection.getCurrent();
+    const text = textWithoutSeparator(projection.getCurrent()) ?? "";
     this.view = new EditorView({
       parent: this.host,
       state: EditorState.create({
@@ -55,14 +55,12 @@ export class EmbeddedText {
         extensions: [
           this.access.of(accessExtensions(true)),
           EditorState.lineSeparator.of("\n"),
+          EditorView.contentAttributes.of({ "aria-label": `Embedded text of ${title}` }),
           extensions,
           EditorView.editorAttributes.of({ class: "note-text--grows" }),
-          EditorView.contentAttributes.of({ "aria-label": `Embedded text of ${title}` }),
-          this.keepPart,
-          EditorView.updateListener.of(({ docChanged, heightChanged, transactions }) => {
-            if (transactions.some(({ effects }) => effects.some((effect) => effect.is(editRefused))))
-              this.tellRefusal();
-            else if (docChanged && !this.isApplying) this.save();
+          EditorView.updateListener.of(({ docChanged, focusChanged, heightChanged }) => {
+            if (docChanged && !this.isApplying) this.save();
+            if (focusChanged) this.endWriting();
             if (heightChanged) onResize();
           }),
         ],
@@ -90,19 +88,6 @@ export class EmbeddedText {
     this.view.destroy();
   }
 
-  /** An edit after which the part would be another one would take the text from under the caret. */
-  private readonly keepPart = EditorState.transactionFilter.of((transaction) => {
-    const isOwn = transaction.docChanged && transaction.annotation(programmaticChange) !== true;
-    if (
-      !isOwn ||
-      transaction.startState.readOnly ||
-      this.options.projection.canHold(documentText(transaction.newDoc))
-    ) {
-      return transaction;
-    }
-    return { effects: editRefused.of(null) };
-  });
-
   private apply(snapshot: ProjectionSnapshot): void {
     const { card, reference } = this.options;
     const { resolution, readOnly } = snapshot;
@@ -110,9 +95,12 @@ export class EmbeddedText {
     const isLocked = readOnly || this.isHostReadOnly;
     const typed = documentText(this.view.state.doc);
     let wanted = this.isUnsaved ? typed : (this.known ?? typed);
-    if (snapshot.text !== undefined) {
-      wanted = this.isUnsaved ? mergeBodies(this.known ?? "", typed, snapshot.text) : snapshot.text;
-      this.known = snapshot.text;
+    const text = textWithoutSeparator(snapshot);
+    if (text !== null) {
+      wanted = this.isUnsaved ? mergeBodies(this.known ?? "", typed, text) : text;
+      this.known = text;
+      // A blank before an anchor isn't kept, but a word is about to follow it.
+      if (snapshot.text !== text && typed.startsWith(text) && /^[ \t]+$/.test(typed.slice(text.length))) wanted = typed;
     }
 
     card.dataset.projectionState = resolution.status;
@@ -143,6 +131,7 @@ export class EmbeddedText {
 
   private save(): void {
     const wasUnsaved = this.isUnsaved;
+    this.letGo ??= this.options.projection.holdRange();
     const text = documentText(this.view.state.doc);
     this.isUnsaved = false;
     try {
@@ -159,9 +148,17 @@ export class EmbeddedText {
     this.notice.hidden = true;
   }
 
-  private tellRefusal(): void {
-    const { title } = this.options;
-    this.tell(`This change reaches beyond the part that is shown here. Open “${title}” to make it.`);
+  /** Whoever has finished writing sees what the embed shows from now on. */
+  private endWriting(): void {
+    const { contentDOM, root } = this.view;
+    // The window may have lost the focus, not the text.
+    if (!this.letGo || root.activeElement === contentDOM) return;
+    const written = this.known;
+    this.letGo();
+    this.letGo = null;
+    const { resolution } = this.options.projection.getCurrent();
+    if (resolution.status !== "resolved" || this.known === written) return;
+    this.tell(`What you wrote goes beyond the part that is shown here. All of it is in “${this.options.title}”.`);
   }
 
   private tell(...content: (Node | string)[]): void {
@@ -192,6 +189,17 @@ export class EmbeddedText {
       duration: 0,
     });
   }
+}
+
+/** The part without the blank that parts it from its anchor, behind which nobody means to write. */
+function textWithoutSeparator({ text, resolution }: ProjectionSnapshot): string | null {
+  if (text === undefined || resolution.status !== "resolved") return null;
+  const rules = resolution.replacementRules;
+  if (rules.kind === "direct" || rules.separator === "") return text;
+  const lineEnd = rules.placement === "last-line" ? -1 : text.indexOf("\n");
+  const end = lineEnd < 0 ? text.length : lineEnd;
+  const line = text.slice(0, end);
+  return line.endsWith(rules.separator) ? line.slice(0, -rules.separator.length) + text.slice(end) : text;
 }
 
 function accessExtensions(isLocked: boolean): Extension {

@@ -1,0 +1,59 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const trip = `---
+id: trip
+title: Trip
+---
+Before
+
+![[Packing#Clothes]]
+
+Between
+
+![[Rules#^rule-one]]
+
+![[Trip]]
+
+![[Later]]
+`;
+const packing = "---\nid: packing\ntitle: Packing\n---\n# Clothes\n- two shirts\n- socks\n\n# Papers\nPassport\n";
+const rules = "---\nid: rules\ntitle: Rules\n---\nFirst rule ^rule-one\n\nSecond\n";
+
+it("edits embedded notes where they stand", async () => {
+  const files = { "Trip.md": trip, "Packing.md": packing, "Rules.md": rules };
+  const application = await Application.start({ files });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("button", { name: "Trip" }).first().click();
+  const read = async (name: string) => (await application.read(name))?.replace(/^---\n.*?\n---\n/s, "");
+
+  const clothes = page.getByRole("textbox", { name: "Embedded text of Packing" });
+  await clothes.getByText("socks").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" of wool");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  // A heading ends the section, but not while it is being written.
+  await page.keyboard.type("# Food");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("bread");
+  await expect
+    .poll(() => read("Packing.md"), { timeout: 5000 })
+    .toBe("# Clothes\n- two shirts\n- socks of wool\n# Food\nbread\n\n# Papers\nPassport\n");
+
+  const rule = page.getByRole("textbox", { name: "Embedded text of Rules" });
+  await rule.click();
+  await expect.poll(() => clothes.innerText()).not.toContain("Food");
+  await page.getByText("All of it is in “Packing”").waitFor();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" holds");
+  await expect.poll(() => read("Rules.md"), { timeout: 5000 }).toBe("First rule holds ^rule-one\n\nSecond\n");
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => read("Rules.md"), { timeout: 5000 }).toBe("First rule ^rule-one\n\nSecond\n");
+
+  await page.getByRole("link", { name: "Open “Trip” in full editor" }).waitFor();
+  await page.getByText("Note not found").waitFor();
+  expect(await application.read("Trip.md"), "The note around stays as it was").toBe(trip);
+});

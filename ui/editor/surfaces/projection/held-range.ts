@@ -1,0 +1,44 @@
+import {
+  createAbsolutePositionFromRelativePosition,
+  createRelativePositionFromTypeIndex,
+  type RelativePosition,
+  type Text,
+} from "yjs";
+import type { ProjectionResolution, ResolvedProjection } from "../../kit/projection/contracts";
+
+/** A stretch of a shared text that moves with what others write before it. */
+export class HeldRange {
+  private start!: RelativePosition;
+  private end!: RelativePosition;
+
+  constructor(
+    private readonly ytext: Text,
+    private readonly part: ResolvedProjection,
+  ) {
+    this.moveTo(part.sourceRange.from, part.sourceRange.to);
+  }
+
+  /** To be called in the transaction that rewrites the range: its first words are others by then. */
+  moveTo(from: number, to: number): void {
+    this.start = createRelativePositionFromTypeIndex(this.ytext, from);
+    this.end = createRelativePositionFromTypeIndex(this.ytext, to);
+  }
+
+  /** The part as the range has it now; null when its ends or its anchor are gone. */
+  resolve(body: string): ProjectionResolution | null {
+    const { doc } = this.ytext;
+    const from = doc && createAbsolutePositionFromRelativePosition(this.start, doc)?.index;
+    const to = doc && createAbsolutePositionFromRelativePosition(this.end, doc)?.index;
+    if (from == null || to == null || from > to) return null;
+    const text = body.slice(from, to);
+    const { replacementRules: rules } = this.part;
+    let visibleText = text;
+    if (rules.kind === "preserve-anchor") {
+      const parts = text.split(rules.token);
+      if (parts.length !== 2) return null;
+      visibleText = parts.join("");
+    }
+    const sourceRange = Object.freeze({ from, to });
+    return Object.freeze({ ...this.part, sourceRange, visibleText, protectedSpans: [], hiddenSpans: [] });
+  }
+}
