@@ -1,24 +1,19 @@
 import { ensureIconsLoaded } from "../editor/properties/icon-data";
 import { PropertyDefinitionStore } from "../note/properties/definition-store";
 import { installPropertyServices } from "../note/properties/services";
-import { NOTE_TYPE_REGISTRY_PATH, PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
+import { PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
 import { createNoteTypeRegistry } from "../note/types/registry";
-import {
-  absentNoteTypeSnapshot,
-  parseNoteTypeRegistryDocument,
-  unreadableNoteTypeSnapshot,
-} from "../note/types/registry-file";
 import { installNoteTypeRegistry } from "../note/types/shared-registry";
 import { evaluateDerived } from "../search/engine/derived";
 import { propertyCalculations, relationEngine } from "../search/relations/property-services";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 
 type Documents = VaultDataLayer &
-  Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced" | "_lockedVaultConfigWrite" | "_updateSettings" | "index">;
+  Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced" | "_lockedVaultConfigWrite">;
 
 /** Makes the note types and properties of a vault those of the window. The answer takes them back. */
 export function installVaultSchema(vault: VaultDataLayer): () => void {
-  // Both files are edited through their own stores, which need turns of the files' queues.
+  // The definitions are edited through a store of their own, which needs turns of the file's queue.
   const data = vault as Documents;
   const store = new PropertyDefinitionStore({
     getPropertyDefs: () => data._readJson(PROPERTY_DEFINITIONS_PATH, {}),
@@ -29,8 +24,8 @@ export function installVaultSchema(vault: VaultDataLayer): () => void {
   const registry = createNoteTypeRegistry({
     data: {
       listAllMeta: () => data.listAllMeta(),
-      getNoteTypeDefs: () => readNoteTypes(data),
-      onVaultFileChange: (path, listener) => data.index.subscribeVaultFile(path, listener),
+      getNoteTypeDefs: () => data.getNoteTypeDefs(),
+      onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
     },
     customProperties: store,
     markPropertyDefinitionsChanged: () => store.markPropertyDefinitionsChanged(),
@@ -51,13 +46,4 @@ export function installVaultSchema(vault: VaultDataLayer): () => void {
   return () => {
     for (const end of endings) end();
   };
-}
-
-async function readNoteTypes(data: Documents) {
-  try {
-    const bytes = await data._updateSettings(NOTE_TYPE_REGISTRY_PATH, (current) => ({ bytes: null, value: current }));
-    return bytes ? parseNoteTypeRegistryDocument(bytes).snapshot : absentNoteTypeSnapshot();
-  } catch {
-    return unreadableNoteTypeSnapshot();
-  }
 }

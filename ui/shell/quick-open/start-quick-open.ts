@@ -8,6 +8,7 @@ import type { QuickOpenEntry } from "./entries";
 import { initQuickOpen, type QuickOpen } from "./quick-open";
 import { recentEntries } from "./recent-entries";
 import { VaultEntries } from "./vault-entries";
+import { followVaultFavourites } from "./vault-favourites";
 
 export interface QuickOpenStartPorts extends Omit<CommandEntryPorts, "target"> {
   readonly recentItems: Pick<RecentItems, "loadRecentItems">;
@@ -17,6 +18,7 @@ export interface QuickOpenStartPorts extends Omit<CommandEntryPorts, "target"> {
 export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
   const { registry, state, actions, recentItems } = ports;
   let vault: VaultEntries | null = null;
+  let favourites: ReturnType<typeof followVaultFavourites> | null = null;
   let target: EventTarget | null = null;
 
   const quickOpen = initQuickOpen({
@@ -31,7 +33,9 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
   });
   whenVaultOpens((data) => {
     vault?.dispose();
-    vault = new VaultEntries(data, undefined, quickOpen.refresh);
+    favourites?.dispose();
+    favourites = followVaultFavourites(data);
+    vault = new VaultEntries(data, favourites, quickOpen.refresh);
   });
 
   async function runQuickOpenItem({ target: chosen }: QuickOpenEntry): Promise<void> {
