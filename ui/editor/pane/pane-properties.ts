@@ -146,14 +146,15 @@ export class PaneProperties {
     this.dropPanel();
   }
 
-  private edit(key: string, value: unknown): void {
+  private edit(key: string, given: unknown): void {
     // A value that a field gives back while the pane closes is the last thing that was typed: it is written.
     if (this.ports.isReadOnly()) return;
     if (key === "type") {
-      this.ports.changeType(value);
+      this.ports.changeType(given);
       return;
     }
     const before = this.values[key];
+    const value = inKindOf(before, given);
     this.take(key, value as FrontmatterValue | undefined);
     void this.write(key, value as FrontmatterValue | undefined, before);
     this.ports.onValues([key], true);
@@ -247,6 +248,14 @@ export class PaneProperties {
     this.panel?.destroy();
     this.panel = null;
   }
+}
+
+/** Numbers and truth values that nobody defined are edited as text, and stay what they are in the file. */
+function inKindOf(before: unknown, value: unknown): unknown {
+  if (typeof value !== "string") return value;
+  if (typeof before === "number" && String(Number(value)) === value) return Number(value);
+  if (typeof before === "boolean" && (value === "true" || value === "false")) return value === "true";
+  return value;
 }
 
 function signatureOf(fields: readonly PropertyFieldSpec[]): string {

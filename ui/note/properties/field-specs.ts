@@ -73,7 +73,7 @@ export function propertyFieldSpecFromDefinition(
   const spec: PropertyFieldSpec = {
     key,
     label: definition.label || key,
-    type: FIELD_TYPES[definition.type ?? ""] ?? "wikitext",
+    type: fieldTypeFor(definition, ownValue(values, key)),
     removable: true,
     ...settingsOfType(key, definition, values, context),
   };
@@ -82,6 +82,12 @@ export function propertyFieldSpecFromDefinition(
   const styleFor = (value: unknown) => conditionalStyleFor(value, definition, rules);
   const current = spec.calculatedResult ? spec.calculatedResult.value : ownValue(values, key);
   return { ...spec, conditionalStyleForValue: styleFor, conditionalStyle: styleFor(current) };
+}
+
+/** A text field would write a list back as text. */
+function fieldTypeFor({ type }: PropertyDefinition, value: unknown): PropertyFieldType {
+  const defined = FIELD_TYPES[type ?? ""] ?? "wikitext";
+  return defined === "wikitext" && Array.isArray(value) ? "list" : defined;
 }
 
 function settingsOfType(
