@@ -75,7 +75,7 @@ export interface PropertyEditorHost {
   attach(target: HTMLElement, options: PropertyEditOptions): PropertyEdit;
   /** Commits unless told otherwise. */
   detach(options?: { readonly commit?: boolean }): void;
-  /** Commits what stands in the editor, which stays open. */
+  /** Commits what stands in the editor, which stays open, and what is being typed in any other control. */
   flush(): void;
   isActive(target: HTMLElement): boolean;
   destroy(): void;

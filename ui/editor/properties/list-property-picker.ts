@@ -154,6 +154,7 @@ export class ListPropertyPicker {
   }
 
   update(value: string): void {
+    if (value === this.value) return;
     this.close(false);
     this.value = value;
     this.showValue();

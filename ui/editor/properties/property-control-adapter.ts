@@ -14,6 +14,7 @@ import {
   createRepeatControl,
 } from "./controls/shown-controls";
 import { createTagsControl, createTextControl } from "./controls/text-controls";
+import { noteFocus } from "./focused-control";
 import "./controls.css";
 
 const CONTROLS: Readonly<Record<PropertyFieldType, CreateControl>> = {
@@ -76,6 +77,7 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
     name: given.ariaLabel || field.label || field.key,
   });
   el.append(error);
+  noteFocus(el, control);
   if (isInline && given.onNavigate) el.addEventListener("keydown", moveOn, true);
 
   function moveOn(event: KeyboardEvent): void {

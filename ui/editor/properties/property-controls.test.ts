@@ -102,6 +102,15 @@ it("hands over what is being typed after a pause, and when the window is hidden"
   expect(editor().state.doc.toString()).toBe("ab");
 });
 
+it("hands over a number that is being typed when its page goes", () => {
+  const host = openHost();
+  const { query, onChange } = openControl({ type: "number" }, 1, { host });
+  query("input").focus();
+  type(query("input"), "42");
+  host.destroy();
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", 42);
+});
+
 it("edits shared text directly", () => {
   const text = new Doc().getText("p");
   text.insert(0, "shared");
@@ -157,6 +166,29 @@ it("keeps the form in which a time is stored", () => {
   input.dispatchEvent(new Event("change"));
   expect(onChange).toHaveBeenCalledExactlyOnceWith("p", "2024-05-01T10:00:00.000Z");
 });
+
+it.each([
+  [{ type: "number" }, 1, "23", 5, 23],
+  [{ type: "text" }, "a", "typed", "other", "typed"],
+  [{ type: "list" }, ["a"], "typed", ["other"], ["typed"]],
+  [{ type: "date" }, "2024-01-01", "2025-02-02", "2026-03-03", "2025-02-02"],
+] as const)(
+  "leaves what is being typed alone when the value changes elsewhere: %j",
+  (field, value, text, other, result) => {
+    const { adapter, query, onChange } = openControl(field, value, { renderer: "creation" });
+    const input = query("input");
+    input.focus();
+    press(input, "1");
+    type(input, text);
+    if (field.type === "date") input.dispatchEvent(new Event("change"));
+    adapter.update(other);
+    expect(input.value).toBe(text);
+    input.blur();
+    expect(onChange).toHaveBeenCalledExactlyOnceWith("p", result);
+    adapter.update(other);
+    expect(query("input").value).toBe(String(other));
+  },
+);
 
 it("edits a list item by item", () => {
   const { query, onChange } = openControl({ type: "list" }, ["a"]);

@@ -8,6 +8,7 @@ import { editorLinkPolicy, editorPropertyPort, editorSourceNoteId, editorTagInpu
 import { editSharedText } from "../note-editor/shared-text";
 import type { PropertyEdit, PropertyEditOptions, PropertyEditorHost, PropertyEditorHostOptions } from "./contracts";
 import { openFieldLayer } from "./field-layer";
+import { commitFocusedControl } from "./focused-control";
 import "./property-editor.css";
 
 /** A pause in typing this long commits the text. */
@@ -96,6 +97,7 @@ class EditorHost implements PropertyEditorHost {
   }
 
   flush(): void {
+    commitFocusedControl();
     const edit = this.active;
     if (!edit) return;
     clearTimeout(edit.timer);
@@ -110,6 +112,7 @@ class EditorHost implements PropertyEditorHost {
   }
 
   destroy(): void {
+    commitFocusedControl();
     this.detach();
     this.isDestroyed = true;
     this.listeners.abort();

@@ -14,12 +14,14 @@ export const createDateControl: CreateControl = (request) => {
     "aria-label": name,
   });
   container.append(input);
-  const show = (next: unknown) => {
-    input.value = textOf(next).slice(0, 10);
+  input.value = textOf(value).slice(0, 10);
+  const typing = commitWhenDone(input, request, (text) => onChange(text === "" ? undefined : text));
+  return {
+    update: (next) => typing.show(textOf(next).slice(0, 10)),
+    commit: typing.commit,
+    focus: () => input.focus(),
+    destroy: () => leave(typing.commit, input),
   };
-  show(value);
-  const commit = commitWhenDone(input, request, (text) => onChange(text === "" ? undefined : text));
-  return { update: show, commit, focus: () => input.focus(), destroy: () => leave(commit, input) };
 };
 
 /** A date in words. Under the keyboard it turns into the date input. */
@@ -84,17 +86,18 @@ function createWordedDate(request: ControlRequest, kind: WordedDate): PropertyCo
     input,
   );
   container.append(box);
+  const typing = commitWhenDone(input, request, (text) => show(kind.take(text, value)));
   show(value);
 
   function show(next: unknown): void {
     value = next;
-    input.value = kind.toInput(next);
+    typing.show(kind.toInput(next));
     const text = textOf(next) === "" ? "" : kind.describe(next);
     display.textContent = text || kind.emptyText;
     box.classList.toggle("prop-date-empty", text === "");
   }
 
-  const commit = commitWhenDone(input, request, (text) => show(kind.take(text, value)));
+  const { commit } = typing;
   return { update: show, commit, focus: () => input.focus(), destroy: () => leave(commit, box) };
 }
 
@@ -106,19 +109,18 @@ function commitWhenDone(
   input: HTMLInputElement,
   { options }: Pick<ControlRequest, "options">,
   take: (text: string) => void,
-): () => void {
+): { readonly commit: () => void; readonly show: (text: string) => void } {
   let isTyping = false;
   let pending = false;
+  /** What Escape goes back to. */
   let before = input.value;
   const commit = () => {
     isTyping = false;
     if (!pending) return;
     pending = false;
+    before = input.value;
     take(input.value);
   };
-  input.addEventListener("focus", () => {
-    before = input.value;
-  });
   input.addEventListener("pointerdown", () => {
     isTyping = false;
   });
@@ -141,7 +143,14 @@ function commitWhenDone(
       options.onCancel?.();
     }
   });
-  return commit;
+  return {
+    commit,
+    show(text) {
+      before = text;
+      // A change from elsewhere leaves a date alone that is being typed.
+      if (!pending) input.value = text;
+    },
+  };
 }
 
 /** A date that was typed just before is kept. */

@@ -67,9 +67,8 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
   /** Hands over the list if any of its texts is another one. */
   function takeTyped(): void {
     const next = typed();
-    const isNew = next.length !== committed.length || next.some((item, index) => item !== committed[index]);
     items = next;
-    if (!isNew) return;
+    if (isSame(next, committed)) return;
     committed = next;
     onChange([...next]);
   }
@@ -77,6 +76,8 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
   return {
     commit: takeTyped,
     update(next) {
+      const isTyping = list.contains(document.activeElement) && !isSame(typed(), committed);
+      if (isTyping || isSame(listOf(next), committed)) return;
       items = listOf(next);
       committed = items;
       render();
@@ -88,4 +89,8 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
 
 function listOf(value: unknown): string[] {
   return Array.isArray(value) ? value.map(String) : [];
+}
+
+function isSame(a: readonly string[], b: readonly string[]): boolean {
+  return a.length === b.length && a.every((item, index) => item === b[index]);
 }

@@ -63,7 +63,11 @@ export function createTypedInput(request: TypedInputOptions): PropertyControl {
   return {
     commit,
     isComposing: () => isComposing,
-    update: (value) => reset(show(value)),
+    update(value) {
+      // A change from elsewhere takes no word from whoever is typing; Escape shows it.
+      if (isTyped && document.activeElement === input) committed = show(value);
+      else reset(show(value));
+    },
     focus: () => input.focus(),
     destroy: () => input.remove(),
   };
