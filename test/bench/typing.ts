@@ -6,6 +6,7 @@ import type { Bench } from "./bench";
 const LINES = 20_000;
 const LETTERS = 300;
 const ROUNDS = 3;
+const CELLS = 30;
 
 /** Typing in a very long note with everything in it, beside the bare text editor with Markdown. */
 export default async function measure(bench: Bench): Promise<void> {
@@ -25,15 +26,15 @@ export default async function measure(bench: Bench): Promise<void> {
   const browser = await chromium.launch({ executablePath });
   try {
     const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
-    await page.route("http://bench.test/**", (route) => {
+    await page.route("http://bench.localhost/**", (route) => {
       const name = new URL(route.request().url()).pathname.slice(1);
       return name
         ? route.fulfill({ path: `${folder}/${name}` })
         : route.fulfill({ contentType: "text/html", body: "" });
     });
-    await page.goto("http://bench.test/");
-    await page.addStyleTag({ url: "http://bench.test/typing.css" });
-    await page.addScriptTag({ url: "http://bench.test/typing.js", type: "module" });
+    await page.goto("http://bench.localhost/");
+    await page.addStyleTag({ url: "http://bench.localhost/typing.css" });
+    await page.addScriptTag({ url: "http://bench.localhost/typing.js", type: "module" });
     await page.waitForFunction("globalThis.openNote !== undefined");
     const text = longNote();
     const times = { ours: [] as number[], bare: [] as number[] };
@@ -53,6 +54,10 @@ export default async function measure(bench: Bench): Promise<void> {
     ] as const) {
       bench.row(`a key in ${LINES} lines, ${name}`, share(times.ours, part), share(times.bare, part));
     }
+    const table = longTable();
+    const cells = await page.evaluate(([body, count]) => editCells(body, count), [table, CELLS] as const);
+    const bare = await page.evaluate(([body, count]) => editBareTable(body, count), [table, CELLS] as const);
+    bench.row("leaving a cell in a table of 10000", share(cells, 0.5), share(bare, 0.5));
   } finally {
     await browser.close();
   }
@@ -72,4 +77,12 @@ function longNote(): string {
     lines.push(part % 5 < 2 ? `The end of the part. <!--^=anchor-${part}-->` : "The end of the part.", "");
   }
   return lines.slice(0, LINES).join("\n");
+}
+
+/** A thousand rows of ten cells, lined up as the editor writes them. */
+function longTable(): string {
+  const row = (text: (column: number) => string) =>
+    `|${Array.from({ length: 10 }, (_, column) => ` ${text(column).padEnd(16)} `).join("|")}|`;
+  const rows = Array.from({ length: 1000 }, (_, index) => row((column) => `cell ${index} ${column}`));
+  return [row((column) => `Column with ${column}`), row(() => "-".repeat(16)), ...rows, "", "End"].join("\n");
 }

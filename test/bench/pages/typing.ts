@@ -3,6 +3,7 @@ import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
+import "./table-cells";
 
 declare global {
   function openNote(kind: "ours" | "bare", text: string): void;
