@@ -10,6 +10,7 @@ import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contr
 import type { NoteEditorView, SelectionPositions, WatchedFlag } from "../note-editor/contracts";
 import type { PropertyDataApi } from "./note-property-write";
 import type { TypeChangeResult } from "./note-type-change";
+import type { OpenPropertyConfigPanel } from "./property-config";
 import type { HeadingMoves } from "./table-of-contents";
 
 export type SideTab = "toc" | "properties" | "backlinks";
@@ -118,6 +119,8 @@ export interface EditorPaneOptions {
   readonly tocActions?: HeadingMoves;
   /** Takes the status line, in place of the pane's own bar. */
   readonly topbarEl?: HTMLElement;
+  /** Makes a new property, or changes what one is. Without it, a small dialog asks for a new one's name and type. */
+  readonly openPropertyConfigPanel?: OpenPropertyConfigPanel;
   readonly addPropertyAction?: PropertyListAction;
   readonly removePropertyAction?: PropertyRemoveAction;
   readonly editPropertyAction?: PropertyEditAction;

@@ -146,7 +146,8 @@ class NotePane implements EditorPane {
       changeType: (type) => void this.actions.changeType(type),
       addProperty: () => this.actions.add(),
       removeProperty: (key) => this.actions.remove(key),
-      editProperty: (key) => options.editPropertyAction?.(noteId, key, this.properties.values, this.refreshProperties),
+      canEditProperties: () => this.actions.canEdit,
+      editProperty: (key) => this.actions.edit(key),
       onValues: (keys, here) => this.takeChangedValues(keys, here),
       onPropertyChange: (key, value) => options.onPropertyChange?.(key, value),
       onRendered: (count) => {

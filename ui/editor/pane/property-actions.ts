@@ -8,7 +8,7 @@ import { noteFrontmatterRecord } from "./note-type-backfill";
 import { createNoteTypeChangeController, type NoteTypeChangeController } from "./note-type-change";
 import { messageOf, type PaneMessages } from "./pane-messages";
 import type { PaneProperties } from "./pane-properties";
-import { addPropertyToNote, removePropertyFromNote } from "./property-flows";
+import { addPropertyToNote, editProperty, removePropertyFromNote } from "./property-flows";
 import type { PropertyPanel } from "./property-panel";
 
 export interface PropertyActionPorts {
@@ -53,7 +53,8 @@ export class PropertyActions {
         return;
       }
       const setNoteType = (type: string) => this.changeType(type);
-      const ports = { data, openPropertyConfigPanel: chooseProperty, setNoteType };
+      const { openPropertyConfigPanel = chooseProperty } = options;
+      const ports = { data, openPropertyConfigPanel, setNoteType };
       const key = await addPropertyToNote(ports, noteId, values, custom, refresh);
       if (key) (await properties.rendered)?.focusRow(key);
     });
@@ -67,6 +68,22 @@ export class PropertyActions {
     await this.reporting(async () => {
       if (removePropertyAction) await removePropertyAction(noteId, key, values, custom, refresh);
       else await removePropertyFromNote({ data }, noteId, key, values, custom, refresh);
+    });
+  }
+
+  /** Whether there is a place to change what a property is. */
+  get canEdit(): boolean {
+    const { editPropertyAction, openPropertyConfigPanel } = this.ports.options;
+    return Boolean(editPropertyAction ?? openPropertyConfigPanel);
+  }
+
+  async edit(key: string): Promise<void> {
+    const { noteId, editPropertyAction, openPropertyConfigPanel } = this.ports.options;
+    const properties = this.ports.getProperties();
+    const refresh = () => properties.refresh();
+    await this.reporting(async () => {
+      if (editPropertyAction) await editPropertyAction(noteId, key, properties.values, refresh);
+      else if (openPropertyConfigPanel && (await editProperty(key, openPropertyConfigPanel))) refresh();
     });
   }
 

@@ -1,11 +1,13 @@
 import { builtinFieldFor } from "../../note/properties/builtin-fields";
 import type { PropertyDefinition } from "../../note/properties/definition";
 import { isDerivedProperty } from "../../note/properties/derived";
+import { editPropertyDefinition } from "../../note/properties/edit-definition";
 import { defaultPropertyValue } from "../../note/properties/field-specs";
 import { ownValue } from "../../note/properties/plain-data";
 import { getPropertyDefinitionStore } from "../../note/properties/services";
 import type { FrontmatterValue } from "../../note/text/records";
 import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
+import { showPromptDialog } from "../../shell/kit/dialogs";
 import { editorServices } from "../kit/services";
 import { isLiveDocUnavailableError, type PropertyDataApi, patchNote, writeNoteProperty } from "./note-property-write";
 import type { OpenPropertyConfigPanel } from "./property-config";
@@ -60,6 +62,19 @@ export async function addPropertyToNote(
   else await writeNoteProperty(noteId, name, value, { data, creating: true });
   refresh();
   return name;
+}
+
+/** Changes what a property is in the whole vault. False when the person changed their mind. */
+export async function editProperty(key: string, openPropertyConfigPanel: OpenPropertyConfigPanel): Promise<boolean> {
+  const store = getPropertyDefinitionStore();
+  const edited = await editPropertyDefinition(key, {
+    openPropertyConfigPanel: (keysInUse, property) => openPropertyConfigPanel(keysInUse, property),
+    showPromptDialog,
+  });
+  if (!edited) return false;
+  if (store.getBuiltinPropertyConfig(key)) await store.saveBuiltinPropertyConfig(key, edited.def);
+  else await store.savePropertyDefinition(key, edited.def as PropertyDefinition);
+  return true;
 }
 
 /** Takes a property off the note. One that is calculated goes from the vault: no note holds it. */
