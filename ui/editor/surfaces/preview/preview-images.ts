@@ -1,0 +1,49 @@
+/** What finds a picture in the vault. */
+export interface PreviewAssets {
+  resolveAssetPath?(reference: string): Promise<string | null>;
+  getAssetUrl?(path: string, options?: { readonly signal?: AbortSignal }): Promise<string | null>;
+}
+
+export type ResolveAssetPath = (
+  name: string,
+  context: { readonly sourceNoteId: string; readonly signal?: AbortSignal },
+) => string | null | undefined | Promise<string | null | undefined>;
+
+export interface PreviewImageOptions {
+  readonly dataApi?: PreviewAssets | null;
+  readonly sourceNoteId: string;
+  readonly resolveAssetPath?: ResolveAssetPath;
+  readonly signal?: AbortSignal;
+  /** Whether the rendering that holds the pictures still shows. */
+  readonly isCurrent: () => boolean;
+}
+
+/** Gives the pictures of a rendered note their files. Each is looked up once. */
+export async function resolvePreviewImages(element: HTMLElement, options: PreviewImageOptions): Promise<void> {
+  const holders = [...element.querySelectorAll<HTMLElement>(".md-image-embed[data-filename]")];
+  await Promise.all(
+    holders
+      .filter(({ dataset }) => dataset.markdownPreviewImageLoading !== "true")
+      .map(async (holder) => {
+        holder.dataset.markdownPreviewImageLoading = "true";
+        const name = holder.dataset.filename ?? "";
+        const address = await findAddress(name, options).catch(() => null);
+        if (!options.isCurrent() || !holder.isConnected) return;
+        const image = holder.querySelector("img");
+        if (address && image) image.src = address;
+        else {
+          holder.classList.add("md-image-missing");
+          holder.textContent = `Image not found: ${name}`;
+        }
+      }),
+  );
+}
+
+async function findAddress(name: string, options: PreviewImageOptions): Promise<string | null> {
+  const { dataApi, sourceNoteId, resolveAssetPath, signal } = options;
+  const within = signal ? { signal } : {};
+  let path: string | null | undefined = name;
+  if (resolveAssetPath) path = await resolveAssetPath(name, { sourceNoteId, ...within });
+  else if (dataApi?.resolveAssetPath) path = await dataApi.resolveAssetPath(name);
+  return path ? ((await dataApi?.getAssetUrl?.(path, within)) ?? null) : null;
+}

@@ -1,0 +1,88 @@
+import { serializeSearchConfig } from "../../../search/records/search-config";
+import { buildElement } from "../../../shell/kit/build-element";
+import { openEditorData } from "../../kit/open-vault-data";
+import type { MountedBlock } from "../../kit/preview/ports";
+import type { CodeBlockRenderer } from "../../kit/preview/render-blocks";
+import { previewServices } from "../../kit/preview/services";
+import { readBlockAnchorBody } from "../../records/block-anchors";
+import { AGGREGATE_BLOCK, SEARCH_BLOCK } from "../../records/constants";
+import { type NoteBlock, normalizeNoteBlocks } from "../../records/note-blocks";
+
+export interface WidgetPreviewOptions {
+  readonly sourceNoteId: string;
+  readonly signal: AbortSignal;
+  /** Hears what to do when the rendering ends. */
+  readonly onCleanup: (cleanup: () => void) => void;
+}
+
+/** Shows the live searches and figures of a note, which its text names by their ids. */
+export function createWidgetPreviewRenderers(
+  options: WidgetPreviewOptions,
+): Readonly<Record<string, CodeBlockRenderer>> {
+  const { sourceNoteId } = options;
+  return {
+    "quimbel-search": previewRenderer(options, SEARCH_BLOCK, "Search", async () => {
+      const { mountSearchView } = await loaded(previewServices().loadSearchView);
+      return (element, { id, props }) => {
+        const settings = { ...(sourceNoteId && { noteId: sourceNoteId }), includePrivate: true, readOnly: true };
+        const mounted = mountSearchView(element, props, null, serializeSearchConfig(props), settings);
+        element.dataset.widgetId = id;
+        return mounted;
+      };
+    }),
+    "quimbel-aggregate": previewRenderer(options, AGGREGATE_BLOCK, "Aggregate", async () => {
+      const { mountAggregateWidget } = await loaded(previewServices().loadAggregateView);
+      const [noteId, hostKind] = [sourceNoteId || null, "canvas-preview"] as const;
+      return (element, { id, props }) =>
+        mountAggregateWidget(element, { config: props, noteId, widgetId: id, hostKind });
+    }),
+  };
+}
+
+/** The block that a fence names, from the note's blocks file. Both are null for a fence that names none. */
+export async function resolveWidgetBlock(
+  sourceNoteId: string,
+  body: string,
+  type: string,
+): Promise<{ readonly anchor: { readonly id: string } | null; readonly block: NoteBlock | null }> {
+  const anchor = readBlockAnchorBody(body);
+  if (!anchor) return { anchor: null, block: null };
+  if (!sourceNoteId) throw new Error("The source note is unavailable");
+  const { blocks } = normalizeNoteBlocks(await openEditorData()?.getNoteBlocks?.(sourceNoteId));
+  const block = Object.hasOwn(blocks, anchor.id) ? blocks[anchor.id] : undefined;
+  if (block?.type !== type) throw new Error(`Widget "${anchor.id}" was not found`);
+  return { anchor, block };
+}
+
+type Mount = (element: HTMLElement, block: NoteBlock) => MountedBlock | null;
+
+function previewRenderer(
+  { sourceNoteId, signal, onCleanup }: WidgetPreviewOptions,
+  type: string,
+  name: "Search" | "Aggregate",
+  load: () => Promise<Mount>,
+): CodeBlockRenderer {
+  const isWanted = (element: HTMLElement) => !signal.aborted && element.isConnected;
+  const show = async (element: HTMLElement, body: string) => {
+    const [{ block }, mount] = await Promise.all([resolveWidgetBlock(sourceNoteId, body, type), load()]);
+    if (!isWanted(element)) return;
+    if (!block) throw new Error(`${name} widget anchor is invalid`);
+    const mounted = mount(element, block);
+    if (!mounted?.destroy) return;
+    if (signal.aborted) mounted.destroy();
+    else onCleanup(() => mounted.destroy());
+  };
+  return (element, body) => {
+    show(element, body).catch((error: unknown) => {
+      if (!isWanted(element)) return;
+      const reason = error instanceof Error ? error.message : String(error || "Preview unavailable");
+      element.classList.add("md-widget-preview-error");
+      element.replaceChildren(buildElement("div", { text: `${name} preview unavailable: ${reason}` }));
+    });
+  };
+}
+
+async function loaded<T>(load: (() => Promise<T>) | undefined): Promise<T> {
+  if (!load) throw new Error("Live results can't be shown here");
+  return load();
+}
