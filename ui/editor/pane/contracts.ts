@@ -12,6 +12,7 @@ import type { PropertyDataApi } from "./note-property-write";
 import type { TypeChangeResult } from "./note-type-change";
 import type { OpenPropertyConfigPanel } from "./property-config";
 import type { HeadingMoves } from "./table-of-contents";
+import type { JournalFooterSource } from "./today-journal-footer";
 
 export type SideTab = "toc" | "properties" | "backlinks";
 
@@ -43,6 +44,12 @@ export interface NavigationTarget {
 /** A panel that shows what refers to the note. */
 export interface BacklinksWidget {
   setActive?(active: boolean): void;
+  destroy(): void;
+}
+
+/** A strip of days, from which journal entries are opened. */
+export interface JournalDateNavigation {
+  select(date: string): void;
   destroy(): void;
 }
 
@@ -97,6 +104,10 @@ export interface EditorPaneOptions {
     readonly propertyPort: PropertyPort;
     readonly onError: (error: { readonly reason?: string; readonly status?: string }) => void;
   }) => PaneColumnsController;
+  /** Shows the days above a journal entry; choosing one opens its entry. */
+  readonly createJournalNavigation?: (el: HTMLElement, date: string) => JournalDateNavigation;
+  /** Where the template under today's journal entry comes from. */
+  readonly journalFooter?: JournalFooterSource;
   /** Those who edit the note now. */
   readonly presence?: { list(): readonly string[]; subscribe(listener: () => void): () => void };
 

@@ -32,6 +32,7 @@ import type {
 } from "./contracts";
 import { FindBar } from "./find-bar";
 import { createInlineSection, type InlineSection } from "./inline-section";
+import { JournalExtras } from "./journal-extras";
 import { applyNoteFont } from "./note-font";
 import { createNoteHeader, type NoteHeader } from "./note-header";
 import { type PropertyDataApi, writeNoteProperty } from "./note-property-write";
@@ -73,6 +74,7 @@ class NotePane implements EditorPane {
   private readonly propertiesSection: InlineSection | null = null;
   private readonly backlinksSection: InlineSection | null = null;
   private readonly side: SidePanel | null = null;
+  private readonly journal: JournalExtras;
   private readonly find: FindBar;
   private readonly badge;
   private readonly presence = createPresenceLine();
@@ -221,6 +223,7 @@ class NotePane implements EditorPane {
       this.inlineBacklinks.setActive?.(false);
     }
 
+    this.journal = new JournalExtras(options, { main, below: this.frame.bottomBlock });
     this.find = new FindBar({
       main,
       getEditor: () => this.editor,
@@ -354,6 +357,7 @@ class NotePane implements EditorPane {
     this.inlineBacklinks?.destroy();
     this.badge.destroy();
     this.messages.destroy();
+    this.journal.destroy();
     this.header.destroy();
     this.properties.destroy();
     this.actions.destroy();
@@ -420,6 +424,7 @@ class NotePane implements EditorPane {
     applyNoteFont(this.frame.root, this.properties.values[noteFontPropertyKey]);
     this.frame.root.classList.toggle("editor-pane--workspace-readonly", this.isReadOnly());
     this.openInlineProperties();
+    this.showJournal();
 
     const { ytext } = session;
     const editor = createEditor({
@@ -645,8 +650,16 @@ class NotePane implements EditorPane {
       this.editor?.setPluginExtensionContext({ noteType: this.noteType() });
       this.options.onTypeChange?.(this.noteType());
     }
-    if (["title", "date", "type"].some((key) => keys.includes(key))) this.title.refresh();
+    if (["title", "date", "type"].some((key) => keys.includes(key))) {
+      this.title.refresh();
+      this.showJournal();
+    }
     this.find.scheduleRefresh();
+  }
+
+  private showJournal(): void {
+    const { date } = this.properties.values;
+    this.journal.show({ type: this.noteType(), date, title: this.currentTitle() });
   }
 
   private openInlineProperties(): void {
