@@ -43,6 +43,7 @@ export class EmbeddedText {
   private letGo: (() => void) | null = null;
   private isLocked = true;
   private isApplying = false;
+  private isHostReadOnly: boolean;
 
   constructor(private readonly options: EmbeddedTextOptions) {
     const { parent, projection, title, extensions, onResize } = options;
@@ -59,8 +60,10 @@ export class EmbeddedText {
           extensions,
           EditorView.editorAttributes.of({ class: "note-text--grows" }),
           EditorView.updateListener.of(({ docChanged, focusChanged, heightChanged }) => {
-            if (docChanged && !this.isApplying) this.save();
-            if (focusChanged) this.endWriting();
+            const isEdited = docChanged && !this.isApplying;
+            if (isEdited) this.save();
+            // A box can be ticked without the focus.
+            if (isEdited || focusChanged) this.endWriting();
             if (heightChanged) onResize();
           }),
         ],
@@ -72,8 +75,6 @@ export class EmbeddedText {
       projection.subscribePersistence(({ status }) => this.tellSaving(status === "error")),
     ];
   }
-
-  private isHostReadOnly: boolean;
 
   /** Who only reads a note doesn't change another one through it. */
   setHostReadOnly(readOnly: boolean): void {
