@@ -1,5 +1,6 @@
 import { createEditorPane } from "../../ui/editor/pane/editor-pane";
 import { createBlockBacklinks, createNoteRename, createPaneData } from "../../ui/editor/pane/vault-pane-data";
+import { createPaneColumnsController } from "../../ui/note-actions/columns/session-columns";
 import { openReferenceSource } from "../../ui/shell/references-panel/open-reference-source";
 import { createFileReferencesPanel } from "../../ui/shell/references-panel/references-panel";
 import { createVaultReferencePorts } from "../../ui/shell/references-panel/vault-ports";
@@ -23,6 +24,7 @@ export function openNote(el: HTMLElement, noteId: string, data: VaultDataLayer, 
     data: createPaneData(data),
     renameNote: createNoteRename(data),
     blockBacklinks: createBlockBacklinks(data),
+    createColumnsController: createPaneColumnsController,
     features: {
       sidePanel: true,
       sidePanelResizable: true,

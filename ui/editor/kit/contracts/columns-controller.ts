@@ -11,4 +11,6 @@ export interface ColumnsController {
   handleParentArrow(view: EditorView, event: KeyboardEvent): boolean;
   mountRegion(regionId: string, element: HTMLElement, region: ColumnsRegion, source: string): void;
   unmountRegion(element: HTMLElement): void;
+  /** Puts the caret into the first column of a region that was just made. */
+  enterRegion?(regionId: string): void;
 }

@@ -1,5 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { buildColumnsRegionText } from "../../../note/structure/column-edits";
+import { generateColumnsId } from "../../../note/structure/column-format";
 import { showToast } from "../../../shell/kit/toast";
 import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
 import { formatWrittenDate } from "../../kit/autocomplete/date-menu";
@@ -34,7 +35,11 @@ const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
   "insert-plugin-block": { isOffered: canInsert("quimbel-plugin"), run: insertPluginBlock },
   "insert-columns": {
     isOffered: (view) => view.state.facet(editorColumnsController) !== null,
-    run: (view) => insertLines(view, buildColumnsRegionText()),
+    run(view) {
+      const regionId = generateColumnsId();
+      insertLines(view, buildColumnsRegionText({ regionId }));
+      view.state.facet(editorColumnsController)?.enterRegion?.(regionId);
+    },
   },
   "insert-table": { isOffered: () => true, run: insertTable },
   "insert-property-field": {

@@ -1,0 +1,51 @@
+import { expect, it } from "vitest";
+import { parseColumnsDocument } from "../../ui/note/structure/columns-document";
+import { Application } from "./application";
+
+async function openNote(application: Application): Promise<void> {
+  await application.page.getByRole("navigation", { name: "Notes" }).getByRole("button", { name: "Trip" }).click();
+}
+
+it("keeps what is written in columns, and how wide they are", async () => {
+  const application = await Application.start({ files: { "Trip.md": "---\nid: trip\ntitle: Trip\n---\nBefore\n" } });
+  await application.page.getByRole("button", { name: "Get started" }).click();
+  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await openNote(application);
+  const { page } = application;
+  await page.getByRole("textbox", { name: "Note text" }).click();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("/col");
+  await page.getByRole("option", { name: /^Columns/ }).waitFor();
+  await page.keyboard.press("Enter");
+  const columns = page.locator(".columns-column");
+  await expect.poll(() => columns.count()).toBe(2);
+
+  await page.keyboard.type("Left 😀");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("second line");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.type("Right");
+  const read = async () => {
+    const source = (await application.read("Trip.md")) ?? "";
+    const [region] = parseColumnsDocument(source).regions;
+    return region?.columns.map(({ contentRange: { from, to } }) => source.slice(from, to));
+  };
+  await expect.poll(read, { timeout: 5000 }).toEqual(["Left 😀\nsecond line", "Right"]);
+
+  const width = async (index: number) => Math.round((await columns.nth(index).boundingBox())?.width ?? 0);
+  const before = await width(0);
+  const border = (await page.getByRole("separator", { name: "Width of the columns" }).boundingBox())!;
+  const [x, y] = [border.x + border.width / 2, border.y + border.height / 2];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 30, y, { steps: 4 });
+  await page.mouse.up();
+  await expect.poll(() => width(0)).toBe(before + 30);
+  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("mode=manual");
+
+  await application.restart();
+  await openNote(application);
+  const reopened = application.page.locator(".columns-column");
+  await expect.poll(() => reopened.allInnerTexts()).toEqual(["Left 😀\nsecond line", "Right"]);
+  await expect.poll(async () => Math.round((await reopened.first().boundingBox())?.width ?? 0)).toBe(before + 30);
+});

@@ -1,0 +1,68 @@
+import type { PropertyPort } from "../../editor/kit/contracts/property-port";
+import type { CreateEditorOptions, WatchedFlag } from "../../editor/note-editor/contracts";
+import { createEditor } from "../../editor/note-editor/create-editor";
+import { showToast } from "../../shell/kit/toast";
+import { createColumnsController } from "./columns-controller";
+import {
+  type ColumnEditorOptions,
+  type ColumnsController,
+  type ColumnsControllerOptions,
+  type ColumnsSession,
+  failureReason,
+} from "./contracts";
+
+export interface SessionColumnsOptions {
+  readonly noteId: string;
+  readonly session: ColumnsSession;
+  readonly propertyPort?: PropertyPort | null;
+  /** What the editors of columns have beyond that of every column. */
+  readonly childEditorOptions?: (state: { readonly readOnly: boolean }) => Partial<CreateEditorOptions>;
+}
+
+/** The columns of a note that is shown outside of its pane. Null when its session can't write. */
+export function createSessionColumnsController(options: SessionColumnsOptions): ColumnsController | null {
+  const { noteId, session, propertyPort, childEditorOptions } = options;
+  if (typeof session?.getCurrent !== "function" || typeof session.transact !== "function") return null;
+  return createColumnsController({
+    noteId,
+    session,
+    propertyPort,
+    onError: (result) => void showToast({ message: `Columns update failed: ${failureReason(result)}` }),
+    createEditor: columnEditorFactory(noteId, childEditorOptions),
+  });
+}
+
+/** The columns of a note in its own pane, which tells of failures itself and follows the reading mode. */
+export function createPaneColumnsController(
+  options: Omit<ColumnsControllerOptions, "createEditor" | "followReadingMode"> & {
+    readonly noteId: string;
+    readonly readingMode?: WatchedFlag;
+    readonly childEditorOptions?: SessionColumnsOptions["childEditorOptions"];
+  },
+): ColumnsController {
+  const { noteId, childEditorOptions } = options;
+  return createColumnsController({
+    ...options,
+    followReadingMode: true,
+    createEditor: columnEditorFactory(noteId, childEditorOptions),
+  });
+}
+
+function columnEditorFactory(noteId: string, childEditorOptions: SessionColumnsOptions["childEditorOptions"]) {
+  return (column: ColumnEditorOptions) =>
+    createEditor({
+      noteId,
+      autoHeight: true,
+      stableMarkdownPresentation: true,
+      isolatedContent: true,
+      initialReadOnly: column.readOnly,
+      propertyPort: column.propertyPort,
+      ...childEditorOptions?.({ readOnly: column.readOnly }),
+      el: column.container,
+      content: column.content,
+      onFocusNode: column.onFocusNode,
+      onChange: column.onChange,
+      initialContentFilter: column.initialContentFilter,
+      onContentFilterBlockedEdit: column.onContentFilterBlockedEdit,
+    });
+}
