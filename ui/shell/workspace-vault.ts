@@ -36,4 +36,5 @@ export const workspaceVault: WorkspaceVault = {
     if (!data) throw new Error("No vault is open.");
     return { subscribe: (listener) => data.onVaultChange(listener) };
   },
+  subscribeFilePathMoves: (listener) => openVaultData()?.onFilePathMoves(listener) ?? (() => {}),
 };

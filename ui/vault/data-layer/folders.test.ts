@@ -96,6 +96,22 @@ it("renames a folder with its notes, and takes links along that name it", async 
   expect(await text("Work/Plan.md")).toBeNull();
 });
 
+it("keeps drawings with their scenes, wherever those are", async () => {
+  const drawing = (id: string, file: string) =>
+    `---\nid: ${id}\ntitle: Drawing ${id}\ntype: drawing\ndrawingFile: ${file}\n---\n`;
+  const { data, text } = await open({
+    "Work/Sketch.md": drawing("a", "Work/Sketch.excalidraw"),
+    "Work/Sketch.excalidraw": "{}",
+    "Far.md": drawing("b", "Work/Far.excalidraw"),
+    "Work/Far.excalidraw": "{}",
+  });
+  await data.renameFolder("Work", "Job");
+  expect(await text("Job/Sketch.md")).toContain("drawingFile: Job/Sketch.excalidraw");
+  expect(await text("Far.md")).toContain("drawingFile: Job/Far.excalidraw");
+  await data.renameVaultFile("Job/Far.excalidraw", "Near.excalidraw");
+  expect(await text("Far.md")).toContain("drawingFile: Job/Near.excalidraw");
+});
+
 it("lets a save that comes during a folder's move end up in the new folder", async () => {
   const { data, fs, text } = await open({ "Work/Plan.md": noteText("a", "Plan", "old") });
   let save: Promise<void> | null = null;

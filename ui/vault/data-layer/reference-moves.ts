@@ -1,10 +1,12 @@
+import { createIndexChangeBatch, hasIndexChanges } from "../index/change-batch";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { ReferenceSourceRecord } from "../references/records";
 import type { ReferenceRecoveryRecord } from "../references/recovery-record";
 import type { ReferenceIndex } from "../references/reference-index";
-import { orderMoves, planReferenceRepair } from "../references/repair-plan";
+import { orderMoves, pathAfterMoves, planReferenceRepair } from "../references/repair-plan";
 import type { DataLayerInternals } from "./internals";
+import { nameDrawing } from "./note-companions";
 import type { FileMove, MoveOperations } from "./operations/moves";
 import { ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
 
@@ -94,6 +96,7 @@ async function finishMove(
 ): Promise<void> {
   const moves = orderMoves(made);
   try {
+    if (moves.length > 0) await renameDrawings(data, moves);
     if (record) {
       // A taken name, or a failure, makes them others than were planned.
       const plans = planRepair(
@@ -115,6 +118,16 @@ async function finishMove(
     // The files have moved, and the record of what is still to do stays for another try.
     console.warn("Some references could not follow moved files", error);
   }
+}
+
+/** The notes of drawings name the files of their scenes, which may lie anywhere. */
+async function renameDrawings(data: DataLayerInternals, moves: readonly FileMove[]): Promise<void> {
+  const batch = createIndexChangeBatch();
+  for (const { id, drawingFile } of data.index.listNoteMetaOfType("drawing")) {
+    const path = drawingFile && pathAfterMoves(drawingFile, moves);
+    if (path && path !== drawingFile) await data._lockedWrite(id, () => nameDrawing(data, id, path, batch));
+  }
+  if (hasIndexChanges(batch)) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
 }
 
 /** Where a note and the files that belong to it go. */
