@@ -47,6 +47,8 @@ export class ImageEmbedWidget extends WidgetType {
     // Markdown has no place for the width of other images.
     if (wikiSyntax) element.append(createResizeHandle(view, element, image));
     embeds.set(element, this.embed);
+    // Only now is it known how high the line is.
+    image.addEventListener("load", () => view.requestMeasure());
     return element;
   }
 

@@ -1,4 +1,5 @@
 import { buildElement } from "../../../shell/kit/build-element";
+import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { openEditorData } from "../open-vault-data";
 import "./images.css";
 
@@ -28,7 +29,18 @@ export function createVaultImage({ source, alt, width, height }: VaultImageOptio
   const showMissing = () => {
     if (holder.classList.contains("cm-image-embed-missing")) return;
     holder.classList.add("cm-image-embed-missing");
-    holder.append(buildElement("span", { class: "cm-image-embed-note", text: `Image not found: ${alt || source}` }));
+    const note = buildElement("span", { class: "cm-image-embed-note", text: `Image not found: ${alt || source}` });
+    holder.append(note);
+    if (isOutsideImage(source)) return;
+    // The file may still come, by sync or from another program.
+    const stopWaiting = whenVaultChanges(async () => {
+      const address = holder.isConnected ? await findAddress(source).catch(() => null) : null;
+      if (holder.isConnected && !address) return;
+      stopWaiting();
+      note.remove();
+      holder.classList.remove("cm-image-embed-missing");
+      if (address) image.src = address;
+    });
   };
   const load = async () => {
     try {

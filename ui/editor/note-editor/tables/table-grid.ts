@@ -76,6 +76,8 @@ export class TableGrid {
       this.columnHandle,
       this.rowHandle,
     );
+    // Pictures in cells make their rows higher. The event doesn't bubble.
+    this.element.addEventListener("load", () => view.requestMeasure(), true);
     grids.set(this.element, this);
     this.drawAll();
     // What links lead to may not be known yet when a note opens, and changes with other notes.

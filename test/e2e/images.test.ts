@@ -1,0 +1,44 @@
+import { writeFile } from "node:fs/promises";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const note = "---\nid: trip\ntitle: Trip\n---\n![[lake.png]]\n\nEnd";
+
+it("shows pictures of the vault, resizes them and takes pasted ones", async () => {
+  const application = await Application.start({ files: { "Trip.md": note } });
+  const { page } = application;
+  const picture = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 400, height: 200 });
+    return canvas.toDataURL("image/png").split(",")[1]!;
+  });
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("button", { name: "Trip" }).first().click();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await text.getByText("Image not found: lake.png").waitFor();
+  await writeFile(`${application.vault}/lake.png`, picture, "base64");
+
+  const image = text.getByRole("img", { name: "lake.png" });
+  await image.hover();
+  const handle = await text.locator(".cm-image-embed-resize-handle").boundingBox();
+  const [x, y] = [handle!.x + 5, handle!.y + 5];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x - 100, y, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("![[lake.png|300]]");
+
+  await text.getByText("End").click();
+  await page.evaluate((data) => {
+    const bytes = Uint8Array.from(atob(data), (sign) => sign.charCodeAt(0));
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([bytes], "image.png", { type: "image/png" }));
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.activeElement!.dispatchEvent(event);
+  }, picture);
+  await page.getByRole("textbox", { name: "Name this image" }).fill("lake");
+  await page.keyboard.press("Enter");
+  await text.getByRole("img", { name: "lake-2.png" }).waitFor();
+  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("End\n![[lake-2.png]]");
+  expect(await application.read("assets/lake-2.png")).not.toBeNull();
+});
