@@ -101,6 +101,9 @@ function createNameMenu(kind: NameKind, view: EditorView, from: number, initial:
   }
 
   async function load(): Promise<void> {
+    // Counting the tags of a large vault takes a moment. The typed sign shows before that.
+    await new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    if (isClosed) return;
     const tags = editorServices().tags?.();
     const known = await (tags ? tags.listTagsWithCounts() : listTagCandidates());
     if (isClosed) return;
