@@ -7,6 +7,7 @@ import type { LiveDocPathChange } from "./deps";
 import { folderPathOf } from "./folder-listings";
 import type { DataLayerInternals } from "./internals";
 import { prepareLinkMove } from "./moved-links";
+import { addFolders } from "./note-creation";
 import { isSameEntry } from "./note-names";
 import { withNoteTurns } from "./note-turns";
 import type { FileMove } from "./operations/moves";
@@ -94,6 +95,7 @@ async function moveFolderTo(
   const notes = index.listNoteMeta().filter((meta) => isInFolder(notePath(meta), from));
   const links = await prepareLinkMove(data, notes);
   const newPath = (path: string) => to + path.slice(from.length);
+  const parent = splitPath(to).subdir;
   await withNoteTurns(
     data,
     notes.map(({ id }) => id),
@@ -102,6 +104,7 @@ async function moveFolderTo(
       // What the vault's observer sees meanwhile waits until the index knows of the move.
       for (const { id } of notes) index.markNoteWriteStarted(id);
       try {
+        if (parent !== "") await fs.mkdir(parent);
         await fs.renameDir(from, to);
         data._recordFileMove(from, to);
         await moveInIndex(data, from, newPath, batch);
@@ -112,6 +115,7 @@ async function moveFolderTo(
         for (const { id, lastModified } of notes) index.recordNoteWriteTime(id, lastModified);
       }
       index.renameFolder(from, to);
+      addFolders(data, batch, parent);
       recordFolderChange(batch, from, "deleted");
       recordFolderChange(batch, to, "created");
       for (const { path, change } of open) await finishLiveMove(data, newPath(path), change);

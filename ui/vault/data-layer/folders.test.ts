@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { applyFavouritesEdit } from "../favourites/edit";
 import { emptyFavouritesDocument, parseFavourites } from "../favourites/replica";
 import { noteText, openTestVault, type TestVault } from "./test-vault";
@@ -133,10 +134,22 @@ it.each([
   await expect(data.renameFolder(folder, name)).rejects.toThrow(message);
 });
 
-it("changes the letter case of a folder's name", async () => {
-  const { data, text } = await open({ "work/Plan.md": noteText("a", "Plan", "text") });
+it("changes the letter case of a folder's name, also where that doesn't count", async () => {
+  const files = { "work/Plan.md": noteText("a", "Plan", "text") };
+  const { data, text, paths } = await open(new MemoryVaultFs(files, { caseFolding: true }));
   await data.renameFolder("work", "Work");
   expect(await text("Work/Plan.md")).toContain("text");
+  expect((await paths()).filter((path) => /plan/i.test(path))).toContain("Work/Plan.md");
+  await data.update("a", {}, "new");
+  expect(await text("Work/Plan.md")).toContain("new");
+});
+
+it("moves a folder into one that isn't there yet", async () => {
+  const vault = await open({ "Work/Plan.md": noteText("a", "Plan", "text") });
+  await vault.data.moveFolder("Work", "Archive/2026");
+  expect(await vault.text("Archive/2026/Work/Plan.md")).toContain("text");
+  expect(await foldersIn(vault)).toEqual(["Archive", "Archive/2026", "Archive/2026/Work"]);
+  await expect(vault.data.moveFolder("Archive", "Archive/2026")).rejects.toThrow("Cannot move a folder into itself");
 });
 
 it("deletes a file with a copy, and takes it out of the favourites", async () => {
