@@ -1,0 +1,54 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { applyFavouritesEdit } from "../../ui/vault/favourites/edit";
+import { emptyFavouritesDocument, parseFavourites } from "../../ui/vault/favourites/replica";
+import { Application } from "./application";
+
+const SQUARE = '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30"/></svg>';
+
+function favourites(...items: readonly object[]): Uint8Array {
+  const empty = emptyFavouritesDocument();
+  const { revision, groups } = parseFavourites(empty);
+  return applyFavouritesEdit(empty, { baseRevision: revision, next: { version: 2, groups, items: items as never } });
+}
+
+it("shows what the vault holds beside its notes, and keeps it", async () => {
+  const application = await Application.start({
+    files: {
+      "Trip.md": "---\nid: trip\ntitle: Trip\n---\n![[square.svg]]\n\n$\\place$\n",
+      "assets/square.svg": SQUARE,
+      ".quimbel/math-macros.tex": "\\newcommand{\\place}{Oslo}",
+      ".quimbel/favourites.json": favourites({ id: "trip", displayName: "Summer plans" }),
+    },
+  });
+  const { page, vault } = application;
+  const row = (name: string) => application.page.getByRole("treeitem", { name });
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+
+  await row("Trip").click();
+  const picture = page.locator(".cm-image-embed-img");
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(40);
+  await page.locator(".katex", { hasText: "Oslo" }).waitFor();
+  await writeFile(path.join(vault, ".quimbel/math-macros.tex"), "\\newcommand{\\place}{Rome}");
+  await page.locator(".katex", { hasText: "Rome" }).waitFor();
+
+  await row("assets").click();
+  await row("assets").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "New Collection" }).click();
+  await page.keyboard.type("Reading");
+  await page.keyboard.press("Enter");
+  await row("Reading").waitFor();
+  await row("Trip").dragTo(row("Reading"));
+  await expect.poll(() => row("Trip").count()).toBe(2);
+
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("summer");
+  await page.getByRole("option", { name: "Summer plans" }).waitFor();
+  await page.keyboard.press("Escape");
+
+  await application.restart();
+  await row("Reading").click();
+  await expect.poll(() => row("Trip").count()).toBe(2);
+});
