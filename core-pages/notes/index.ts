@@ -26,6 +26,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   const stopListening = ctx.onNavigate((params) => {
     noteId = readNoteId(params) ?? noteId;
     showNote();
+    editor?.showPlace(params);
   });
 
   function open(data: VaultDataLayer): void {
@@ -37,6 +38,7 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     container.replaceChildren(buildElement("div", { class: "notes-page" }, list.element, paper));
     closeView = list.destroy;
     showNote();
+    if (noteId === readNoteId(ctx.initialParams)) editor?.showPlace(ctx.initialParams);
   }
 
   function showNote(): void {

@@ -4,6 +4,7 @@ import { createPaneColumnsController } from "../../ui/note-actions/columns/sessi
 import { openReferenceSource } from "../../ui/shell/references-panel/open-reference-source";
 import { createFileReferencesPanel } from "../../ui/shell/references-panel/references-panel";
 import { createVaultReferencePorts } from "../../ui/shell/references-panel/vault-ports";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import { type PageContext, workspaceActions } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 
@@ -13,6 +14,8 @@ const WIDTH_KEY = "quimbel-left-panel-width";
 export interface OpenNote {
   readonly noteId: string;
   focus(): void;
+  /** Shows the line that a link or a search leads to, if the parameters name one. */
+  showPlace(params: PageParams | undefined): void;
   close(): void;
 }
 
@@ -51,6 +54,9 @@ export function openNote(el: HTMLElement, noteId: string, data: VaultDataLayer, 
   return {
     noteId,
     focus: () => pane.focus(),
+    showPlace({ lineNumber, highlightLine } = {}) {
+      if (typeof lineNumber === "number") pane.scrollToLine(lineNumber, { highlight: highlightLine === true });
+    },
     close() {
       localStorage.setItem(WIDTH_KEY, String(pane.getSidePanelWidth()));
       pane.destroy();
