@@ -205,7 +205,7 @@ it.each([
     const later = await open(fs.restart());
     const targets = () =>
       ["a", "b", "c"].flatMap((id) => later.data.index.links.getOutgoingLinks(id).map(({ targetId }) => targetId));
-    await expect.poll(targets, { message: `killed before step ${step}` }).toEqual(["a", "a", "a", "a"]);
+    await expect.poll(targets, { interval: 1, message: `killed before step ${step}` }).toEqual(["a", "a", "a", "a"]);
     expect(await later.text("A.md")).toMatch(byTitle);
     if (isDone) break;
   }
