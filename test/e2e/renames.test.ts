@@ -16,8 +16,8 @@ it("lets an open note follow what is renamed in the file browser, with what is t
   await page.getByRole("button", { name: "A", exact: true }).click();
   const text = page.getByRole("textbox", { name: "Note text" });
   const type = async (words: string) => {
-    await text.click();
-    await page.keyboard.press("Control+End");
+    // A press in the middle would go into the embedded note.
+    await text.first().press("Control+End");
     await page.keyboard.type(words);
   };
   const files = page.getByRole("tree", { name: "Files" });

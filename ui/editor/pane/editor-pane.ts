@@ -3,7 +3,7 @@ import { noteFontPropertyKey } from "../../note/types/builtins";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { buildElement } from "../../shell/kit/build-element";
-import { createButton, createIconButton } from "../../shell/kit/controls";
+import { createButton } from "../../shell/kit/controls";
 import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
 import { NoteSessionAcquisitionError } from "../../shell/note-session/errors";
 import type { NoteSessionLease } from "../../shell/note-session/lease";
@@ -19,44 +19,31 @@ import type { NoteEditorView } from "../note-editor/contracts";
 import { createEditor } from "../note-editor/create-editor";
 import type { PropertyControlOptions, PropertyDialogRequest, PropertyEditorHost } from "../properties/contracts";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
-import { createBacklinksBadge } from "./backlinks-badge";
 import type {
-  BacklinksWidget,
   EditorPane,
   EditorPaneOptions,
-  NavigationTarget,
   PaneColumnsController,
   PaneFeatures,
   ScrollToLineOptions,
-  SideTab,
 } from "./contracts";
 import { FindBar } from "./find-bar";
-import { createInlineSection, type InlineSection } from "./inline-section";
 import { JournalExtras } from "./journal-extras";
 import { applyNoteFont } from "./note-font";
 import { createNoteHeader, type NoteHeader } from "./note-header";
 import { type PropertyDataApi, writeNoteProperty } from "./note-property-write";
+import { NoteSurroundings } from "./note-surroundings";
 import { createPaneFrame } from "./pane-frame";
 import { messageOf, PaneMessages } from "./pane-messages";
 import { PaneProperties } from "./pane-properties";
-import { rememberPropertiesOpen, wasPropertiesOpen } from "./properties-fold";
 import { PropertyActions } from "./property-actions";
-import type { PropertyPanel } from "./property-panel";
-import { SidePanel } from "./side-panel";
 import { createPresenceLine, initialStatus, StatusLine } from "./status-line";
-import { createTableOfContents, type TableOfContents } from "./table-of-contents";
 import { createTitleInput } from "./title-input";
 
 export { buildNoteFrontmatter } from "./note-frontmatter";
 
 const HIGHLIGHT_MS = 10_000;
-/** The outline follows the text once nobody types for a moment. */
-const OUTLINE_DELAY_MS = 300;
 /** Below this width in pixels the page has no room to give away at its edges. */
 const NARROW = 560;
-/** More properties than this would push the text out of sight. */
-const MAX_OPEN_PROPERTIES = 10;
-
 /** Shows one note for editing. */
 export function createEditorPane(options: EditorPaneOptions): EditorPane {
   return new NotePane(options);
@@ -71,12 +58,9 @@ class NotePane implements EditorPane {
   private readonly controlContext: PropertyControlOptions;
   private readonly properties: PaneProperties;
   private readonly actions: PropertyActions;
-  private readonly propertiesSection: InlineSection | null = null;
-  private readonly backlinksSection: InlineSection | null = null;
-  private readonly side: SidePanel | null = null;
+  private readonly around: NoteSurroundings;
   private readonly journal: JournalExtras;
   private readonly find: FindBar;
-  private readonly badge;
   private readonly presence = createPresenceLine();
   private readonly host: PropertyEditorHost;
   private readonly closing = new AbortController();
@@ -100,17 +84,13 @@ class NotePane implements EditorPane {
   private newTitle: string | null = null;
   private highlight: { readonly line: number; readonly options: ScrollToLineOptions } | null = null;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
-  private outlineTimer: ReturnType<typeof setTimeout> | undefined;
-  private contents: TableOfContents | null = null;
-  private backlinks: BacklinksWidget | null = null;
-  private inlineBacklinks: BacklinksWidget | null = null;
   private dropSaveNotice = () => {};
 
   constructor(private readonly options: EditorPaneOptions) {
     const { el, noteId, data } = options;
     this.features = options.features ?? {};
     this.frame = createPaneFrame(options);
-    const { root, main, head, context, body } = this.frame;
+    const { root, main, head } = this.frame;
     this.messages = new PaneMessages(main);
     this.host = createPropertyEditorHost({
       onHoverWikilink: options.onHoverWikilink,
@@ -124,7 +104,7 @@ class NotePane implements EditorPane {
       getNoteType: () => this.noteType(),
       isReadOnly: () => this.isReadOnly(),
       isViewer: () => this.authority?.reason === "viewer",
-      focusProperties: () => this.focusProperties(),
+      focusProperties: () => this.around.focusProperties(),
       onTypeChanged: (type) => {
         this.properties.takeValue("type", type);
         this.takeChangedValues(["type"], false);
@@ -153,7 +133,7 @@ class NotePane implements EditorPane {
       onValues: (keys, here) => this.takeChangedValues(keys, here),
       onPropertyChange: (key, value) => options.onPropertyChange?.(key, value),
       onRendered: (count) => {
-        this.propertiesSection?.setNote(count === 0 ? "" : String(count));
+        this.around?.showFieldCount(count);
         this.find?.scheduleRefresh();
       },
       showToast: (text) => this.messages.showToast(text),
@@ -179,59 +159,20 @@ class NotePane implements EditorPane {
     });
     head.append(this.title.element, this.header.el);
 
-    if (this.features.inlineProperties) {
-      this.propertiesSection = createInlineSection({
-        label: "Properties",
-        collapsed: true,
-        onToggle: (collapsed) => {
-          rememberPropertiesOpen(this.noteType(), !collapsed);
-          this.drawInlineProperties();
-        },
-      });
-      head.append(this.propertiesSection.element);
-    }
-    if (this.features.sidePanel) {
-      this.side = new SidePanel(this.features, {
-        fillTab: (id, contentEl) => this.fillTab(id, contentEl),
-        clearTab: () => this.clearTab(),
-        onToggle: (open) => toggle.setAttribute("aria-pressed", String(open)),
-      });
-      const toggle = createIconButton({
-        label: "Side panel",
-        icon: "panel-left",
-        pressed: false,
-        onClick: () => (this.side?.isOpen ? this.side.close() : this.side?.open()),
-      });
-      context.prepend(toggle);
-      body.prepend(this.side.element);
-    }
-    this.badge = createBacklinksBadge(
-      async () => data.countBacklinks?.(noteId) ?? 0,
-      () => this.showBacklinks(),
-    );
-    context.append(this.badge.element);
-    if (this.features.inlineBacklinks && options.mountBacklinks) {
-      this.backlinksSection = createInlineSection({
-        label: "Backlinks",
-        collapsed: true,
-        onToggle: (collapsed) => this.inlineBacklinks?.setActive?.(!collapsed),
-      });
-      this.frame.bottomBlock.after(this.backlinksSection.element);
-      this.inlineBacklinks = options.mountBacklinks(this.backlinksSection.body, noteId, (target) =>
-        options.onNavigate?.(target),
-      );
-      this.inlineBacklinks.setActive?.(false);
-    }
-
+    this.around = new NoteSurroundings({
+      options,
+      frame: this.frame,
+      properties: this.properties,
+      getEditor: () => this.editor,
+      getNoteType: () => this.noteType(),
+      scrollToLine: (line) => this.scrollToLine(line),
+    });
     this.journal = new JournalExtras(options, { main, below: this.frame.bottomBlock });
     this.find = new FindBar({
       main,
       getEditor: () => this.editor,
-      getPanel: () => {
-        this.drawInlineProperties({ evenFolded: true });
-        return this.properties.rendered;
-      },
-      focusProperties: () => this.focusProperties(),
+      getPanel: () => this.around.getPropertyPanel(),
+      focusProperties: () => this.around.focusProperties(),
     });
     root.addEventListener("keydown", this.handleKey, { capture: true });
     this.endings.push(followLinks(root));
@@ -243,7 +184,6 @@ class NotePane implements EditorPane {
       this.endings.push(presence.subscribe(show));
       show();
     }
-    if (data.onBacklinksChange) this.endings.push(data.onBacklinksChange(noteId, () => void this.badge.refresh()));
     if (this.features.fileWatch && data.onNoteDeleted) {
       this.endings.push(data.onNoteDeleted(noteId, ({ internal }) => this.handleDeletion(internal)));
     }
@@ -267,7 +207,7 @@ class NotePane implements EditorPane {
   getPaneEl = () => this.frame.root;
   getMainEl = () => this.frame.main;
   getEditorAreaEl = () => this.frame.text;
-  getSidePanelWidth = () => this.side?.getWidth() ?? 0;
+  getSidePanelWidth = () => this.around.getSideWidth();
   getTopVisibleLine = () => this.editor?.getTopVisibleLine() ?? 0;
   getSelectionPositions = () => this.editor?.getSelectionPositions() ?? null;
   whenCompositionEnded = (signal?: AbortSignal) => this.editor?.whenCompositionEnded(signal) ?? null;
@@ -289,9 +229,8 @@ class NotePane implements EditorPane {
   refresh(): void {
     this.showType();
     this.title.refresh();
-    this.contents?.refresh();
     this.properties.refresh();
-    void this.badge.refresh();
+    this.around.refresh();
   }
 
   refreshProperties = (): void => this.properties.refresh();
@@ -351,11 +290,8 @@ class NotePane implements EditorPane {
     this.isDestroyed = true;
     this.frame.root.removeEventListener("keydown", this.handleKey, { capture: true });
     this.find.close();
-    clearTimeout(this.outlineTimer);
     clearTimeout(this.highlightTimer);
-    this.side?.destroy();
-    this.inlineBacklinks?.destroy();
-    this.badge.destroy();
+    this.around.destroy();
     this.messages.destroy();
     this.journal.destroy();
     this.header.destroy();
@@ -423,7 +359,7 @@ class NotePane implements EditorPane {
     this.title.refresh({ force: !this.title.element.matches(":focus") });
     applyNoteFont(this.frame.root, this.properties.values[noteFontPropertyKey]);
     this.frame.root.classList.toggle("editor-pane--workspace-readonly", this.isReadOnly());
-    this.openInlineProperties();
+    this.around.placeProperties({ inHeader: !this.header.el.hidden });
     this.showJournal();
 
     const { ytext } = session;
@@ -443,7 +379,7 @@ class NotePane implements EditorPane {
       onOpenBlockBacklink: (target) => options.onNavigate?.(target),
       propertyPort: port,
       propertyControlContext: { onEditRepeat: this.controlContext.onEditRepeat, onUploadImage: uploadImageAsset },
-      onFocusPropertyPanelRow: (key) => void this.focusProperties().then((panel) => panel?.focusRow(key)),
+      onFocusPropertyPanelRow: (key) => void this.around.focusProperties().then((panel) => panel?.focusRow(key)),
       pluginExtensionContext: { noteType: this.noteType(), readOnly: this.isReadOnly() },
       linkPolicy: options.linkPolicy,
       onHoverWikilink: options.onHoverWikilink,
@@ -493,19 +429,14 @@ class NotePane implements EditorPane {
     // What nobody waits for comes after the text.
     requestAnimationFrame(() => {
       if (this.isDestroyed) return;
-      const { sidePanelDefaultOpen, sidePanelDefaultTab } = this.features;
-      if (sidePanelDefaultOpen) this.side?.open(sidePanelDefaultTab);
-      else this.contents?.refresh();
-      void this.badge.refresh();
+      this.around.start();
     });
   }
 
   private handleTextChange(): void {
     this.find.scheduleRefresh();
     this.options.onContentChange?.();
-    if (!this.contents) return;
-    clearTimeout(this.outlineTimer);
-    this.outlineTimer = setTimeout(() => this.contents?.refresh(), OUTLINE_DELAY_MS);
+    this.around.textChanged();
   }
 
   private takeAuthority(authority: NoteSessionAuthority): void {
@@ -660,69 +591,6 @@ class NotePane implements EditorPane {
   private showJournal(): void {
     const { date } = this.properties.values;
     this.journal.show({ type: this.noteType(), date, title: this.currentTitle() });
-  }
-
-  private openInlineProperties(): void {
-    const section = this.propertiesSection;
-    if (!section) return;
-    const count = this.properties.countFields();
-    section.setNote(count === 0 ? "" : String(count));
-    const { propertiesOpen } = getNoteTypeRegistry().resolve(this.noteType());
-    // What the header shows already need not stand there twice.
-    const isUseful = count > 0 && count <= MAX_OPEN_PROPERTIES && this.header.el.hidden;
-    section.setCollapsed(!(propertiesOpen ?? wasPropertiesOpen(this.noteType()) ?? isUseful));
-    this.drawInlineProperties();
-  }
-
-  private drawInlineProperties({ evenFolded = false } = {}): void {
-    const section = this.propertiesSection;
-    if (section && (evenFolded || !section.isCollapsed()) && section.body.childElementCount === 0) {
-      this.properties.renderInto(section.body);
-    }
-  }
-
-  /** Brings the panel into view, wherever this pane has it. */
-  private async focusProperties(): Promise<PropertyPanel | null> {
-    if (this.propertiesSection) {
-      this.propertiesSection.setCollapsed(false);
-      this.drawInlineProperties();
-    } else if (this.side?.tabIds.includes("properties")) this.side.open("properties");
-    return this.properties.rendered.catch(() => null);
-  }
-
-  // Side panel.
-
-  private fillTab(id: SideTab, contentEl: HTMLElement): void {
-    if (id === "properties") this.properties.renderInto(contentEl);
-    else if (id === "backlinks") {
-      const { mountBacklinks, noteId } = this.options;
-      this.backlinks =
-        mountBacklinks?.(contentEl, noteId, (target: NavigationTarget) => this.options.onNavigate?.(target)) ?? null;
-    } else {
-      this.contents = createTableOfContents({
-        ...this.options.tocActions,
-        el: contentEl,
-        getContent: () => this.editor?.getContent() ?? null,
-        onScrollTo: (line) => this.scrollToLine(line),
-        onFocusNode: (lineStart) => this.editor?.focusNode({ lineStart }),
-      });
-    }
-  }
-
-  private clearTab(): void {
-    this.contents?.destroy();
-    this.contents = null;
-    this.backlinks?.destroy();
-    this.backlinks = null;
-    if (!this.propertiesSection) this.properties.renderInto(null);
-  }
-
-  private showBacklinks(): void {
-    if (this.backlinksSection) {
-      this.backlinksSection.setCollapsed(false);
-      this.inlineBacklinks?.setActive?.(true);
-      this.backlinksSection.element.scrollIntoView({ block: "nearest" });
-    } else if (this.side?.tabIds.includes("backlinks")) this.side.open("backlinks");
   }
 
   private readonly handleKey = (event: KeyboardEvent): void => {
