@@ -16,12 +16,15 @@ Between
 ![[Trip]]
 
 ![[Later]]
+
+![[Menu]]
 `;
 const packing = "---\nid: packing\ntitle: Packing\n---\n# Clothes\n- two shirts\n- socks\n\n# Papers\nPassport\n";
 const rules = "---\nid: rules\ntitle: Rules\n---\nFirst rule ^rule-one\n\nSecond\n";
+const menu = "---\nid: menu\ntitle: Menu\n---\nSoup\n";
 
 it("edits embedded notes where they stand", async () => {
-  const files = { "Trip.md": trip, "Packing.md": packing, "Rules.md": rules };
+  const files = { "Trip.md": trip, "Packing.md": packing, "Rules.md": rules, "Menu.md": menu };
   const application = await Application.start({ files });
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
@@ -55,5 +58,11 @@ it("edits embedded notes where they stand", async () => {
 
   await page.getByRole("link", { name: "Open “Trip” in full editor" }).waitFor();
   await page.getByText("Note not found").waitFor();
+
+  const whole = page.getByRole("textbox", { name: "Embedded text of Menu" });
+  await whole.getByText("Soup").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" and bread");
+  await expect.poll(() => read("Menu.md"), { timeout: 5000 }).toBe("Soup and bread\n");
   expect(await application.read("Trip.md"), "The note around stays as it was").toBe(trip);
 });

@@ -1,4 +1,5 @@
 import type { Extension } from "@codemirror/state";
+import type { Text as SharedText } from "yjs";
 import type { LinkPolicy } from "./contracts/link-policy";
 import type { PropertyControlContext, PropertyPort } from "./contracts/property-port";
 
@@ -8,6 +9,8 @@ export interface NestedEditorOptions {
   /** The depth and the notes of the editor around it. */
   readonly depth: number;
   readonly ancestors: readonly string[];
+  /** The note's shared text, edited directly. */
+  readonly ytext?: SharedText | null;
   readonly linkPolicy?: LinkPolicy | null;
   readonly propertyPort?: PropertyPort | null;
   readonly propertyControlContext?: PropertyControlContext;

@@ -1,5 +1,6 @@
 import { EditorState, type Extension } from "@codemirror/state";
 import { dropCursor, EditorView } from "@codemirror/view";
+import type { Text as SharedText } from "yjs";
 import { noteEntries as interactionEntries } from "../kit/entries/interactions";
 import { noteEntries as menuEntries } from "../kit/entries/menus";
 import { noteEntries as viewModeEntries } from "../kit/entries/view-modes";
@@ -64,7 +65,7 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
       },
       ytext ? ["history"] : [],
     ),
-    ytext ? [EditorState.lineSeparator.of("\n"), editSharedText(ytext)] : [],
+    ytext ? sharedText(ytext) : [],
     noteText,
     editorSourceNoteId.of(options.noteId ?? null),
     editorNoteContext.of(options.frontmatter ?? {}),
@@ -86,8 +87,13 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
 /** What the editor of an embedded note is made of. It has the source note's own links and properties. */
 function nestedExtensions(options: NestedEditorOptions): Extension {
   const { sourceId, depth, ancestors, linkPolicy = null, propertyPort = null, propertyControlContext = {} } = options;
+  const { ytext } = options;
   return [
-    buildEditorKitExtensions({ highlight: markdownHighlight, blockMarkdown: true, linkPolicy }),
+    buildEditorKitExtensions(
+      { highlight: markdownHighlight, blockMarkdown: true, linkPolicy },
+      ytext ? ["history"] : [],
+    ),
+    ytext ? sharedText(ytext) : [],
     noteText,
     propertiesOf(propertyPort),
     editorPropertyControls.of(propertyControlContext),
@@ -118,6 +124,10 @@ function inlineExtensions(given: InlineEditorOptions): Extension {
 }
 
 setInlineEditorExtensionsFactory(inlineExtensions);
+
+function sharedText(ytext: SharedText): Extension {
+  return [EditorState.lineSeparator.of("\n"), editSharedText(ytext)];
+}
 
 const noteText: Extension = [
   EditorView.editorAttributes.of({ class: "note-text" }),

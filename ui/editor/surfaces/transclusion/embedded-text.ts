@@ -1,5 +1,6 @@
 import { Compartment, EditorState, type Extension, Transaction } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
+import type { Text as SharedText } from "yjs";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { showToast } from "../../../shell/kit/toast";
@@ -26,6 +27,11 @@ export interface EmbeddedTextOptions {
   readonly onResize: () => void;
 }
 
+/** The text that an embed's editor edits directly: that of a whole note. Parts are written back by the projection. */
+export function sharedTextOf({ descriptor, ytext }: NoteProjection): SharedText | null {
+  return (descriptor.kind === "whole" && ytext) || null;
+}
+
 /** The editor inside an embed, kept in step with the part of the note that it shows. */
 export class EmbeddedText {
   readonly view: EditorView;
@@ -44,9 +50,11 @@ export class EmbeddedText {
   private isLocked = true;
   private isApplying = false;
   private isHostReadOnly: boolean;
+  private readonly isShared: boolean;
 
   constructor(private readonly options: EmbeddedTextOptions) {
     const { parent, projection, title, extensions, onResize } = options;
+    this.isShared = sharedTextOf(projection) !== null;
     this.isHostReadOnly = options.isHostReadOnly;
     const text = textWithoutSeparator(projection.getCurrent()) ?? "";
     this.view = new EditorView({
@@ -60,7 +68,7 @@ export class EmbeddedText {
           extensions,
           EditorView.editorAttributes.of({ class: "note-text--grows" }),
           EditorView.updateListener.of(({ docChanged, focusChanged, heightChanged }) => {
-            const isEdited = docChanged && !this.isApplying;
+            const isEdited = docChanged && !this.isApplying && !this.isShared;
             if (isEdited) this.save();
             // A box can be ticked without the focus.
             if (isEdited || focusChanged) this.endWriting();
@@ -114,7 +122,7 @@ export class EmbeddedText {
     this.message.hidden = isResolved;
     if (!isResolved) this.message.textContent = transclusionMessage(reference, resolution);
 
-    const changes = singleReplacementChange(typed, wanted);
+    const changes = this.isShared ? null : singleReplacementChange(typed, wanted);
     const isFlipped = isLocked !== this.isLocked;
     this.isLocked = isLocked;
     if (!changes && !isFlipped) return;

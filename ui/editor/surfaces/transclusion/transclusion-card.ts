@@ -12,7 +12,7 @@ import { mountLockedTransclusion } from "../locked-transclusion";
 import type { NoteProjection } from "../projection/contracts";
 import { openNoteProjection } from "../projection/open-projection";
 import type { TransclusionRequest } from "./contracts";
-import { EmbeddedText } from "./embedded-text";
+import { EmbeddedText, sharedTextOf } from "./embedded-text";
 import { embeddedPartOf } from "./transclusion-message";
 
 /** Deeper embeds are links. */
@@ -123,6 +123,7 @@ export class TransclusionCard {
           sourceId: noteId,
           depth,
           ancestors: hostNoteId ? [...ancestors.filter((id) => id !== hostNoteId), hostNoteId] : ancestors,
+          ytext: sharedTextOf(projection),
           linkPolicy,
           propertyPort,
           propertyControlContext: view.state.facet(editorPropertyControls),
