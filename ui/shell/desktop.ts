@@ -1,3 +1,4 @@
+import { commitTypedValues } from "../editor/properties/focused-control";
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
@@ -27,6 +28,7 @@ export async function startDesktopPlatform(): Promise<void> {
 function quitParticipants(): QuitParticipants {
   return {
     pauseNoteSessionInput() {
+      commitTypedValues();
       const notes = pauseNoteSessionInput();
       return { ...notes, flush: async () => void (await Promise.all([notes.flush(), vaultSettings.settled()])) };
     },

@@ -1,3 +1,4 @@
+import { commitTypedValues } from "../editor/properties/focused-control";
 import { pauseNoteSessionInput } from "../shell/note-session/note-sessions";
 import { getGlobalSyncHandle, type SyncHandle } from "./sync-handle";
 
@@ -6,7 +7,13 @@ export interface QuiescePorts {
   getSyncHandle(): Pick<SyncHandle, "suspendForAppBackground" | "resumeFromAppBackground" | "flushLiveDocs"> | null;
 }
 
-const WINDOW: QuiescePorts = { pauseNoteSessionInput, getSyncHandle: getGlobalSyncHandle };
+const WINDOW: QuiescePorts = {
+  pauseNoteSessionInput() {
+    commitTypedValues();
+    return pauseNoteSessionInput();
+  },
+  getSyncHandle: getGlobalSyncHandle,
+};
 
 /**
  * Brings everything that was typed to disk and holds further input, so that the window can go to another vault. Call

@@ -17,3 +17,19 @@ export function noteFocus(element: HTMLElement, control: PropertyControl): void 
 export function commitFocusedControl(): void {
   focused?.commit?.();
 }
+
+const editors = new Set<() => void>();
+
+/** Adds an editor of values, by what makes it hand over its text. The answer removes it. */
+export function followValueEditor(flush: () => void): () => void {
+  editors.add(flush);
+  return () => editors.delete(flush);
+}
+
+/** Hands over every value that is being typed in this window, before it closes or goes to another vault. */
+export function commitTypedValues(): void {
+  // Titles and the like take their text when the field is left.
+  const active = document.activeElement;
+  if (active instanceof HTMLInputElement || active instanceof HTMLTextAreaElement) active.blur();
+  for (const flush of [...editors]) flush();
+}

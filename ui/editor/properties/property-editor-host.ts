@@ -8,7 +8,7 @@ import { editorLinkPolicy, editorPropertyPort, editorSourceNoteId, editorTagInpu
 import { editSharedText } from "../note-editor/shared-text";
 import type { PropertyEdit, PropertyEditOptions, PropertyEditorHost, PropertyEditorHostOptions } from "./contracts";
 import { openFieldLayer } from "./field-layer";
-import { commitFocusedControl } from "./focused-control";
+import { commitFocusedControl, followValueEditor } from "./focused-control";
 import "./property-editor.css";
 
 /** A pause in typing this long commits the text. */
@@ -39,12 +39,14 @@ class EditorHost implements PropertyEditorHost {
   private active: ActiveEdit | null = null;
   private isDestroyed = false;
   private readonly listeners = new AbortController();
+  private readonly leaveWindow = followValueEditor(() => this.flush());
 
   constructor(private readonly options: PropertyEditorHostOptions) {
     const { signal } = this.listeners;
     const keep = () => document.visibilityState === "hidden" && this.flush();
     document.addEventListener("visibilitychange", keep, { signal });
-    window.addEventListener("pagehide", () => this.flush(), { signal });
+    // Before the sessions of notes save, and before the vault ends.
+    window.addEventListener("pagehide", () => this.flush(), { capture: true, signal });
   }
 
   attach(target: HTMLElement, options: PropertyEditOptions): PropertyEdit {
@@ -115,6 +117,7 @@ class EditorHost implements PropertyEditorHost {
     commitFocusedControl();
     this.detach();
     this.isDestroyed = true;
+    this.leaveWindow();
     this.listeners.abort();
   }
 

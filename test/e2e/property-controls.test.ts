@@ -1,0 +1,37 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const files = {
+  "Plan.md": "---\nid: plan\ntitle: Plan\nauthor: Ada\nrating: 4\n---\nText\n",
+  ".quimbel/property-defs.json": '{"author":{"type":"text"}}',
+};
+
+it.each([
+  ["author", "author: Ada!"],
+  ["rating", "rating: 4.5"],
+])("keeps a value that is being typed when the window closes: %s", async (key, line) => {
+  const application = await Application.start({ files });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("navigation", { name: "Notes" }).getByRole("button", { name: "Plan" }).click();
+  const control = page.locator(`[data-property-key="${key}"] .prop-control`);
+  await control.getByRole(key === "rating" ? "spinbutton" : "textbox").focus();
+  if (key === "author") await page.keyboard.press("Enter");
+  await page.keyboard.press("End");
+  await page.keyboard.type(key === "rating" ? ".5" : "!");
+  await application.stop();
+  expect(await application.read("Plan.md")).toContain(line);
+});
+
+it("renames a note whose title is being typed when the window closes", async () => {
+  const application = await Application.start({ files: { ...files, "Road.md": "[[Plan]]\n" } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("navigation", { name: "Notes" }).getByRole("button", { name: "Plan" }).click();
+  await page.getByRole("textbox", { name: "Filename header" }).fill("Journey");
+  await application.stop();
+  expect(await application.read("Journey.md")).toContain("title: Journey");
+  expect(await application.read("Road.md")).toContain("[[Journey]]");
+});
