@@ -6,7 +6,7 @@ import { baseNameOf, joinPath, notePath, splitPath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import { inSlices, prepareAhead } from "../index/slices";
 import { folderPathOf } from "./folder-listings";
-import { moveFolderInto, rewriteFolderPlaces } from "./folder-moves";
+import { moveFolderInto, rewritePlaces } from "./folder-moves";
 import type { DataLayerInternals } from "./internals";
 import { prepareLinkMove } from "./moved-links";
 import { assertMovable } from "./note-moves";
@@ -105,8 +105,7 @@ async function moveItems(
       const to = await attempt(item.item, result);
       if (to !== null && to !== item.path) files.push({ from: item.path!, to });
     }
-    if (files.length > 0) await data._rewriteFilePlacementPaths(files);
-    if (folders.length > 0) await rewriteFolderPlaces(data, folders);
+    await rewritePlaces(data, folders, files);
     await moveNotes(data, of("note"), folder, batch, attempt);
     return failures;
   } finally {

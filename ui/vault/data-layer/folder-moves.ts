@@ -35,7 +35,7 @@ export async function moveFolder(data: DataLayerInternals, given: string, target
     const batch = createIndexChangeBatch();
     try {
       const move = await moveFolderInto(data, from, folderPathOf(targetFolder), batch);
-      if (move) await rewriteFolderPlaces(data, [move]);
+      if (move) await rewritePlaces(data, [move]);
     } finally {
       await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     }
@@ -60,10 +60,22 @@ export async function moveFolderInto(
   return { from, to };
 }
 
-/** Favourite places and saved views name folders by their paths. */
-export async function rewriteFolderPlaces(data: DataLayerInternals, moves: readonly FileMove[]): Promise<void> {
-  await data._rewriteFilePlacementPaths(moves);
-  for (const { from, to } of moves) await data._rewriteSavedViewFolderPaths(from, to);
+/**
+ * Places in the navigation name files and folders by their paths, saved views name folders. A failure is only logged:
+ * the files have moved.
+ */
+export async function rewritePlaces(
+  data: DataLayerInternals,
+  folders: readonly FileMove[],
+  files: readonly FileMove[] = [],
+): Promise<void> {
+  if (folders.length + files.length === 0) return;
+  try {
+    await data._rewriteFilePlacementPaths([...folders, ...files]);
+    for (const { from, to } of folders) await data._rewriteSavedViewFolderPaths(from, to);
+  } catch (error) {
+    console.warn("Places in the navigation could not follow moved files", error);
+  }
 }
 
 /** Where letter case doesn't count, a folder is found under its own new name. */
@@ -125,7 +137,7 @@ async function moveFolderTo(
   await links?.rewrite(batch);
   if (changeSet) return;
   await index.commitAndSaveIndexChanges(batch, { deferSave: true });
-  await rewriteFolderPlaces(data, [{ from, to }]);
+  await rewritePlaces(data, [{ from, to }]);
 }
 
 interface LiveMove {

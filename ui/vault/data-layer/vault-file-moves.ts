@@ -5,6 +5,7 @@ import { applyPathChangeToIndex } from "../index/path-changes";
 import { isInFolder, isNotePath, joinPath, splitPath } from "../index/path-rules";
 import { filePathOf, statFile } from "./folder-changes";
 import { folderPathOf } from "./folder-listings";
+import { rewritePlaces } from "./folder-moves";
 import type { DataLayerInternals } from "./internals";
 import { addFolders } from "./note-creation";
 import { moveSynced } from "./note-moves";
@@ -32,7 +33,7 @@ async function runFileMove(data: DataLayerInternals, path: string, folder: strin
     const batch = createIndexChangeBatch();
     try {
       const final = await moveVaultFileCore(data, path, folder, batch, name);
-      if (final !== path) await data._rewriteFilePlacementPaths([{ from: path, to: final }]);
+      if (final !== path) await rewritePlaces(data, [], [{ from: path, to: final }]);
       return final;
     } finally {
       await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
