@@ -25,7 +25,9 @@ it.each([
 });
 
 it("renames a note whose title is being typed when the window closes", async () => {
-  const application = await Application.start({ files: { ...files, "Road.md": "[[Plan]]\n" } });
+  const application = await Application.start({
+    files: { ...files, "Road.md": "---\nid: road\ntitle: Road\n---\n[[Plan]]\n" },
+  });
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
