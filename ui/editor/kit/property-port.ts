@@ -12,6 +12,7 @@ import type {
   PropertyWriteOptions,
   PropertyWriteResult,
 } from "./contracts/property-port";
+import { watchDerivedValues } from "./derived-watch";
 
 export type PropertyPortErrorCode = "released" | "invalid-key" | "read-only" | "not-addressable" | "pending";
 
@@ -100,6 +101,11 @@ class NotePropertyPort implements PropertyPort {
         this.publish({ kind: "authority" });
       }, later),
       this.definitions.subscribe(() => this.publish({ kind: "schema" })),
+      watchDerivedValues(
+        lease.identity.noteId,
+        () => noteTypeOf(this.current.values),
+        () => this.publish({ kind: "schema", derived: true }),
+      ),
     ];
   }
 

@@ -1,0 +1,33 @@
+import { afterEach, expect, it, vi } from "vitest";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { watchDerivedValues } from "./derived-watch";
+
+const dependencies = { active: true, ready: true, ids: new Set(["used"]), rollupProperties: new Set(["book"]) };
+vi.mock("../../note/properties/derived-values", () => ({ derivedDependencies: () => dependencies }));
+afterEach(() => installActiveDataLayer(null));
+
+const relation = (property: string, newTarget: string) => ({ property, oldTarget: null, newTarget });
+
+it.each([
+  ["a note that a value comes from", { id: "used" }, 1],
+  ["another note", { id: "other" }, 0],
+  ["the note's own properties", { id: "note", changedKeys: ["pages"] }, 1],
+  ["the note's own text", { id: "note", changedKeys: [], bodyChanged: true }, 0],
+  ["a note that now belongs to this one", { id: "new", relationChanges: [relation("book", "note")] }, 1],
+  ["a note that belongs to another one", { id: "new", relationChanges: [relation("book", "other")] }, 0],
+])("hears of calculated values that may have changed: %s", (_, change, times) => {
+  let tell = (_: object) => {};
+  const data = {
+    setWorkspaceContext: () => {},
+    onVaultChange(listener: typeof tell) {
+      tell = listener;
+      return () => {};
+    },
+  };
+  installActiveDataLayer(data as unknown as VaultDataLayer);
+  const listener = vi.fn();
+  watchDerivedValues("note", () => "book", listener);
+  tell({ changes: [change] });
+  expect(listener).toHaveBeenCalledTimes(times);
+});

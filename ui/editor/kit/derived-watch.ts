@@ -1,0 +1,46 @@
+import { type DerivedDependencies, derivedDependencies } from "../../note/properties/derived-values";
+import { whenDerivedReady } from "../../search/engine/derived";
+import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { VaultChange } from "../../vault/index/changes";
+
+/** Calls whenever a note's lookups, rollups and formulas may have other values. */
+export function watchDerivedValues(noteId: string, getType: () => string, listener: () => void): () => void {
+  const data = getWorkspaceScope().dataLayer;
+  if (!data) return () => {};
+  let isStopped = false;
+  let known = derivedDependencies(noteId, getType());
+  if (known.active && !known.ready) {
+    const tell = () => {
+      if (isStopped) return;
+      known = derivedDependencies(noteId, getType());
+      listener();
+    };
+    // A vault whose relations can't be loaded has no such values to show.
+    whenDerivedReady().then(tell, () => {});
+  }
+  const stop = data.onVaultChange(({ changes, fullReset }) => {
+    const before = known;
+    known = derivedDependencies(noteId, getType());
+    // What a value came from until now may be what has gone.
+    const isAffected = (change: VaultChange) => affects(change, noteId, before) || affects(change, noteId, known);
+    if (known.active && (fullReset || changes.some(isAffected))) listener();
+  });
+  return () => {
+    isStopped = true;
+    stop();
+  };
+}
+
+function affects(
+  { id, changedKeys, relationChanges = [] }: VaultChange,
+  noteId: string,
+  { ids, rollupProperties }: DerivedDependencies,
+): boolean {
+  // Typing in the note itself changes its text alone.
+  if (id === noteId) return changedKeys?.length !== 0;
+  if (ids.has(id)) return true;
+  return relationChanges.some(
+    ({ property, oldTarget, newTarget }) =>
+      rollupProperties.has(property) && (oldTarget === noteId || newTarget === noteId),
+  );
+}
