@@ -7,10 +7,12 @@ const note = "---\nid: trip\ntitle: Trip\n---\n![[lake.png]]\n\nEnd";
 it("shows pictures of the vault, resizes them and takes pasted ones", async () => {
   const application = await Application.start({ files: { "Trip.md": note } });
   const { page } = application;
-  const picture = await page.evaluate(() => {
-    const canvas = Object.assign(document.createElement("canvas"), { width: 400, height: 200 });
-    return canvas.toDataURL("image/png").split(",")[1]!;
-  });
+  const draw = (width: number) =>
+    page.evaluate((size) => {
+      const canvas = Object.assign(document.createElement("canvas"), { width: size, height: 200 });
+      return canvas.toDataURL("image/png").split(",")[1]!;
+    }, width);
+  const picture = await draw(400);
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
   await page.getByRole("button", { name: "Trip" }).first().click();
@@ -20,13 +22,17 @@ it("shows pictures of the vault, resizes them and takes pasted ones", async () =
 
   const image = text.getByRole("img", { name: "lake.png" });
   await image.hover();
+  await writeFile(`${application.vault}/lake.png`, await draw(420), "base64");
+  await expect
+    .poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth), { timeout: 5000 })
+    .toBe(420);
   const handle = await text.locator(".cm-image-embed-resize-handle").boundingBox();
   const [x, y] = [handle!.x + 5, handle!.y + 5];
   await page.mouse.move(x, y);
   await page.mouse.down();
   await page.mouse.move(x - 100, y, { steps: 3 });
   await page.mouse.up();
-  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("![[lake.png|300]]");
+  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("![[lake.png|320]]");
 
   await text.getByText("End").click();
   await page.evaluate((data) => {

@@ -20,54 +20,54 @@ export function isOutsideImage(source: string): boolean {
   return /^(?:https?|data|blob):/i.test(source);
 }
 
-/** A picture that finds its file by itself, and says so when there is none. */
+/** A picture that finds its file by itself, follows its changes, and says so when there is none. */
 export function createVaultImage({ source, alt, width, height }: VaultImageOptions): HTMLElement {
   const image = buildElement("img", { class: "cm-image-embed-img", alt, draggable: "false" });
+  const note = buildElement("span", { class: "cm-image-embed-note", text: `Image not found: ${alt || source}` });
   const holder = buildElement("span", { class: "cm-image-embed" }, image);
+  const isOutside = isOutsideImage(source);
   let hasRetried = false;
+  /** An address whose file is no picture. */
+  let unreadable = "";
 
-  const showMissing = () => {
-    if (holder.classList.contains("cm-image-embed-missing")) return;
-    holder.classList.add("cm-image-embed-missing");
-    const note = buildElement("span", { class: "cm-image-embed-note", text: `Image not found: ${alt || source}` });
-    holder.append(note);
-    if (isOutsideImage(source)) return;
-    // The file may still come, by sync or from another program.
-    const stopWaiting = whenVaultChanges(async () => {
-      const address = holder.isConnected ? await findAddress(source).catch(() => null) : null;
-      if (holder.isConnected && !address) return;
-      stopWaiting();
-      note.remove();
-      holder.classList.remove("cm-image-embed-missing");
-      if (address) image.src = address;
-    });
+  const show = (found: string | null) => {
+    const address = found === unreadable ? null : found;
+    holder.classList.toggle("cm-image-embed-missing", address === null);
+    if (address === null) holder.append(note);
+    else note.remove();
+    if (address !== null && image.src !== address) image.src = address;
   };
-  const load = async () => {
-    try {
-      const address = await findAddress(source);
-      if (address) image.src = address;
-      else showMissing();
-    } catch {
-      showMissing();
-    }
-  };
+  const load = () => findAddress(source).then(show, () => show(null));
 
   setImageSize(image, source, width, height);
   image.addEventListener("load", () => {
-    sizes.set(source, { width: image.naturalWidth, height: image.naturalHeight });
+    hasRetried = false;
+    const natural = { width: image.naturalWidth, height: image.naturalHeight };
+    sizes.set(source, natural);
+    Object.assign(image, natural);
   });
   image.addEventListener("error", () => {
-    if (hasRetried) return;
+    if (isOutside || hasRetried) {
+      unreadable = image.src;
+      return show(null);
+    }
     hasRetried = true;
     // The address may be one of a file that has changed since.
     addresses.delete(source);
-    if (isOutsideImage(source)) showMissing();
-    else void load();
+    image.removeAttribute("src");
+    void load();
   });
 
-  const known = isOutsideImage(source) ? source : addresses.get(source);
-  if (known) image.src = known;
+  const known = isOutside ? source : addresses.get(source);
+  if (known) show(known);
   else void load();
+  if (!isOutside) {
+    // The file may come later, by sync, or another program may change it.
+    const stopWatching = whenVaultChanges(() => {
+      if (holder.isConnected) void load();
+      else stopWatching();
+    });
+  }
   return holder;
 }
 
