@@ -20,6 +20,7 @@ it.each([
   let tell = (_: object) => {};
   const data = {
     setWorkspaceContext: () => {},
+    getPersonalPluginVaultIdentity: () => null,
     onVaultChange(listener: typeof tell) {
       tell = listener;
       return () => {};
