@@ -7,7 +7,7 @@ import type { AskAi } from "../kit/contracts/kit-options";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
-import type { NoteEditorView, SelectionPositions, WatchedFlag } from "../note-editor/contracts";
+import type { CreateEditorOptions, NoteEditorView, SelectionPositions, WatchedFlag } from "../note-editor/contracts";
 import type { PropertyDataApi } from "./note-property-write";
 import type { TypeChangeResult } from "./note-type-change";
 import type { OpenPropertyConfigPanel } from "./property-config";
@@ -86,8 +86,6 @@ export interface EditorPaneOptions {
   readonly renameNote: (noteId: string, title: string) => Promise<void>;
   readonly acquireSession?: (noteId: string, options: { signal: AbortSignal }) => Promise<NoteSessionLease>;
   readonly readOnly?: boolean;
-  /** The note may only be edited as a live document. */
-  readonly requireLiveDoc?: boolean;
   readonly features?: PaneFeatures;
   readonly linkPolicy?: LinkPolicy | null;
   readonly blockBacklinks?: BlockBacklinks;
@@ -102,6 +100,11 @@ export interface EditorPaneOptions {
     readonly noteId: string;
     readonly session: NoteSessionLease;
     readonly propertyPort: PropertyPort;
+    readonly readingMode?: WatchedFlag;
+    readonly initialContentFilter?: ContentFilterCriterion | null;
+    readonly onContentFilterBlockedEdit?: () => void;
+    /** What the editors of columns have in common with the note's own. */
+    readonly childEditorOptions: (state: { readonly readOnly: boolean }) => Partial<CreateEditorOptions>;
     readonly onError: (error: { readonly reason?: string; readonly status?: string }) => void;
   }) => PaneColumnsController;
   /** Shows the days above a journal entry; choosing one opens its entry. */
@@ -143,7 +146,25 @@ export interface EditorPaneOptions {
   readonly onContentFilterBlockedEdit?: () => void;
 }
 
+/** Text that was dropped on a column region, or dragged out of one. */
+export interface ColumnsDrop {
+  readonly sourceKind: "column" | "parent" | "foreign";
+  readonly sourceText: string;
+  readonly targetColumnId?: string;
+  readonly targetInsertAt?: number;
+  readonly targetBoundary?: "before" | "after";
+}
+
+export interface ColumnsMoveOutcome {
+  readonly ok: boolean;
+  readonly status?: string;
+  readonly reason?: string;
+}
+
 export interface PaneColumnsController extends ColumnsController {
+  moveTextIntoColumn?(drop: ColumnsDrop): ColumnsMoveOutcome;
+  moveTextToParent?(drop: ColumnsDrop): ColumnsMoveOutcome;
+  moveColumnTextToParent?(drop: ColumnsDrop): ColumnsMoveOutcome;
   /** True when the line stands in a column, which shows it. */
   scrollToSourceLine?(line: number, options?: ScrollToLineOptions): boolean;
   destroy(): void;

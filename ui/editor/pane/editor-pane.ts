@@ -19,6 +19,7 @@ import type { NoteEditorView } from "../note-editor/contracts";
 import { createEditor } from "../note-editor/create-editor";
 import type { PropertyControlOptions, PropertyDialogRequest, PropertyEditorHost } from "../properties/contracts";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
+import { handleColumnsDrop } from "./column-drops";
 import type {
   EditorPane,
   EditorPaneOptions,
@@ -29,6 +30,7 @@ import type {
 import { FindBar } from "./find-bar";
 import { JournalExtras } from "./journal-extras";
 import { applyNoteFont } from "./note-font";
+import { buildNoteFrontmatter } from "./note-frontmatter";
 import { createNoteHeader, type NoteHeader } from "./note-header";
 import { type PropertyDataApi, writeNoteProperty } from "./note-property-write";
 import { NoteSurroundings } from "./note-surroundings";
@@ -39,7 +41,7 @@ import { PropertyActions } from "./property-actions";
 import { createPresenceLine, initialStatus, StatusLine } from "./status-line";
 import { createTitleInput } from "./title-input";
 
-export { buildNoteFrontmatter } from "./note-frontmatter";
+export { buildNoteFrontmatter };
 
 const HIGHLIGHT_MS = 10_000;
 /** Below this width in pixels the page has no room to give away at its edges. */
@@ -139,6 +141,9 @@ class NotePane implements EditorPane {
       showToast: (text) => this.messages.showToast(text),
     });
 
+    const known = options.initialNote ? buildNoteFrontmatter(options.initialNote) : {};
+    for (const [key, value] of Object.entries(known)) this.properties.takeValue(key, value);
+
     this.title = createTitleInput({
       getTitle: () => this.currentTitle(),
       isReadOnly: () => this.isReadOnly(),
@@ -177,6 +182,11 @@ class NotePane implements EditorPane {
     root.addEventListener("keydown", this.handleKey, { capture: true });
     this.endings.push(followLinks(root));
     this.frame.text.addEventListener("quimbel:addPropertyCommand", () => void this.actions.add());
+    this.frame.text.addEventListener("quimbel:columns-content-drop", (event) =>
+      handleColumnsDrop(event, noteId, this.columns, (reason) =>
+        this.messages.showNotice(`Columns move failed: ${reason}`),
+      ),
+    );
     window.addEventListener("quimbel:sync-state-detail", this.takeSyncState, { signal: this.closing.signal });
     if (options.presence) {
       const { presence } = options;
@@ -351,6 +361,17 @@ class NotePane implements EditorPane {
         noteId,
         session,
         propertyPort: port,
+        readingMode: options.readingMode,
+        initialContentFilter: options.initialContentFilter,
+        onContentFilterBlockedEdit: options.onContentFilterBlockedEdit,
+        childEditorOptions: ({ readOnly }) => ({
+          frontmatter: this.properties.values,
+          propertyControlContext: this.controlContext,
+          linkPolicy: options.linkPolicy,
+          onHoverWikilink: options.onHoverWikilink,
+          onAskAi: options.onAskAi,
+          pluginExtensionContext: { noteType: this.noteType(), readOnly },
+        }),
         onError: (error) =>
           this.messages.showNotice(`Columns update failed: ${error.reason ?? error.status ?? "unknown error"}`),
       }) ?? null;
@@ -378,7 +399,7 @@ class NotePane implements EditorPane {
       blockBacklinks: options.blockBacklinks,
       onOpenBlockBacklink: (target) => options.onNavigate?.(target),
       propertyPort: port,
-      propertyControlContext: { onEditRepeat: this.controlContext.onEditRepeat, onUploadImage: uploadImageAsset },
+      propertyControlContext: this.controlContext,
       onFocusPropertyPanelRow: (key) => void this.around.focusProperties().then((panel) => panel?.focusRow(key)),
       pluginExtensionContext: { noteType: this.noteType(), readOnly: this.isReadOnly() },
       linkPolicy: options.linkPolicy,
