@@ -83,8 +83,8 @@ export function openColumnMenu(options: ColumnMenuOptions): PopoverHandle {
       { class: "columns-column-menu-items" },
       item("Add column before", add({ beforeColumnId: columnId }), isFull),
       item("Add column after", add({ afterColumnId: columnId }), isFull),
-      item("Move back", move(ids[at - 1], "before"), at <= 0),
-      item("Move forward", move(ids[at + 1], "after"), at < 0 || at >= ids.length - 1),
+      item(surface.isStacked() ? "Move up" : "Move left", move(ids[at - 1], "before"), at <= 0),
+      item(surface.isStacked() ? "Move down" : "Move right", move(ids[at + 1], "after"), at < 0 || at >= ids.length - 1),
       item(
         isEmpty ? "Delete column" : "Delete column (empty it first)",
         () => act(() => writes.applyColumnsEdit(deleteColumn({ document: surface.document(), regionId, columnId }))),
@@ -163,11 +163,11 @@ function createLayoutForm(
       },
     }),
   );
-  const minimum = limitField("Least width", "minimum", region.minimumColumnWidth, {
+  const minimum = limitField("Minimum width", "minimum", region.minimumColumnWidth, {
     min: SMALLEST_MINIMUM_COLUMN_WIDTH,
     max: LARGEST_MINIMUM_COLUMN_WIDTH,
   });
-  const maximum = limitField("Greatest width", "maximum", region.maximumAutoWidth, {
+  const maximum = limitField("Maximum width", "maximum", region.maximumAutoWidth, {
     min: SMALLEST_MINIMUM_COLUMN_WIDTH,
     max: MAXIMUM_AUTO_WIDTH_LIMIT,
   });

@@ -95,6 +95,45 @@ export function parseColumnsDocument(body: string | null | undefined): ColumnsDo
   });
 }
 
+/**
+ * The same columns after words were changed within one line, which stood at `line` and grew by `delta`. Only for
+ * lines that are no marker and neither open nor close a block in which markers are plain text.
+ */
+export function moveColumnsDocument(
+  document: ColumnsDocument,
+  source: string,
+  line: { readonly from: number; readonly to: number },
+  delta: number,
+): ColumnsDocument {
+  // In an empty line only the kind of an offset tells whether it stands before or behind the new words.
+  const start = (offset: number) => (offset > line.to ? offset + delta : offset);
+  const end = (offset: number) => (offset >= line.to ? offset + delta : offset);
+  const lines = (range: SourceRange) => ({ ...range, from: start(range.from), to: end(range.to) });
+  return deepFreeze({
+    ...document,
+    source,
+    regions: document.regions.map((region) => ({
+      ...region,
+      markerRange: lines(region.markerRange),
+      endMarkerRange: lines(region.endMarkerRange),
+      sourceRange: lines(region.sourceRange),
+      columns: region.columns.map((column) => ({
+        ...column,
+        markerRange: lines(column.markerRange),
+        widthRange: lines(column.widthRange),
+        contentRange: lines(column.contentRange),
+        spanRange: { ...column.spanRange, from: start(column.spanRange.from), to: start(column.spanRange.to) },
+        framingRange: {
+          ...column.framingRange,
+          from: end(column.framingRange.from),
+          to: start(column.framingRange.to),
+        },
+      })),
+    })),
+    diagnostics: document.diagnostics.map((diagnostic) => ({ ...diagnostic, range: lines(diagnostic.range) })),
+  });
+}
+
 /** The line ending of a body: that of its first line break, or a line feed without any. */
 export function bodyLineEnding(source: string): "\n" | "\r\n" {
   return source[source.indexOf("\n") - 1] === "\r" ? "\r\n" : "\n";

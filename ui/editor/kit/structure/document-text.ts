@@ -8,7 +8,10 @@ export function documentText(doc: Text): string {
   let text = texts.get(doc);
   if (text === undefined) {
     // Joined with a sign, the parts are copied only when somebody reads the whole.
-    text = doc.children ? doc.children.map(documentText).reduce((all, part) => `${all}\n${part}`) : doc.toString();
+    // The smallest parts are joined at once, or whoever reads the whole would walk through every line.
+    text = doc.children
+      ? doc.children.map(documentText).reduce((all, part) => `${all}\n${part}`)
+      : doc.toJSON().join("\n");
     texts.set(doc, text);
   }
   return text;

@@ -1,6 +1,7 @@
 import { ChangeSet, EditorState, Text } from "@codemirror/state";
 import fc from "fast-check";
 import { expect, it } from "vitest";
+import { parseColumnsDocument } from "../../../note/structure/columns-document";
 import { getStructureIndex, structureIndexField, updateStructureIndex } from "./structure-index";
 
 const indexOf = (text: string) => getStructureIndex(EditorState.create({ doc: text }));
@@ -62,4 +63,29 @@ it("keeps the headings above a typed letter, and reads columns only for those wh
   const next = state.update({ changes: { from: 5, insert: "x" } }).state;
   expect(getStructureIndex(next).headings[1]).toMatchObject({ text: "B", from: 10, lineNumber: 3 });
   expect(getStructureIndex(next).columnsMarkerLineNumbers.size).toBe(0);
+});
+
+it("keeps the columns in step with words that are typed anywhere", () => {
+  const region = [
+    "<!-- quimbel:columns-start v=1 id=r min=200 -->",
+    "<!-- quimbel:column id=a width=1 -->",
+    "left",
+    "<!-- quimbel:column id=b width=1 -->",
+    "<!-- quimbel:columns-end id=r -->",
+  ].join("\n");
+  const lines = ["words", "", "<div>", "```", "<!--", "-->", region];
+  const text = fc.array(fc.constantFrom(...lines), { minLength: 1, maxLength: 6 }).map((parts) => parts.join("\n"));
+  const edit = fc.record({ at: fc.nat(), remove: fc.nat(2), insert: fc.constantFrom("x", "", " ", "`", "<", "more") });
+  fc.assert(
+    fc.property(text, fc.array(edit, { minLength: 1, maxLength: 6 }), (start, edits) => {
+      let state = EditorState.create({ doc: start, extensions: structureIndexField });
+      for (const { at, remove, insert } of edits) {
+        expect(getStructureIndex(state).columnsDocument).toEqual(parseColumnsDocument(state.doc.toString()));
+        const from = at % (state.doc.length + 1);
+        state = state.update({ changes: { from, to: Math.min(state.doc.length, from + remove), insert } }).state;
+      }
+      expect(getStructureIndex(state).columnsDocument).toEqual(parseColumnsDocument(state.doc.toString()));
+    }),
+    { numRuns: 300 },
+  );
 });

@@ -1,5 +1,9 @@
 import { type ChangeDesc, type EditorState, StateField, type Text } from "@codemirror/state";
-import { type ColumnsDocument, parseColumnsDocument } from "../../../note/structure/columns-document";
+import {
+  type ColumnsDocument,
+  moveColumnsDocument,
+  parseColumnsDocument,
+} from "../../../note/structure/columns-document";
 import { computeHeadingExtents, parseAtxHeadingLine } from "../../../note/text/headings";
 import type { DocumentStructureIndex, LineClasses, StructureHeading } from "../contracts/structure";
 import { documentText } from "./document-text";
@@ -69,14 +73,17 @@ export function updateStructureIndex(
   const lineDelta = newDoc.lines - oldDoc.lines;
   const lengthDelta = newDoc.length - oldDoc.length;
   const read = headingReader(newDoc);
-  if (classes.levels === previous.classes.levels) {
+  const isSameTable = classes.levels === previous.classes.levels;
+  const columnsBefore =
+    isSameTable && resumeNew - firstNew === 1 ? columnsOf(previous, oldDoc, newDoc, firstNew) : null;
+  if (isSameTable) {
     const headings = previous.headings.map((heading) => {
       const isAbove = heading.lineStart < firstNew;
       if (isAbove || (lengthDelta === 0 && heading.lineStart >= resumeNew)) return heading;
       if (heading.lineStart < resumeNew) return Object.freeze({ ...heading, ...read(heading.lineStart) });
       return Object.freeze({ ...heading, from: heading.from + lengthDelta, to: heading.to + lengthDelta });
     });
-    return new StructureIndex(newDoc, classes, Object.freeze(headings), previous.levelByLineNumber);
+    return new StructureIndex(newDoc, classes, Object.freeze(headings), previous.levelByLineNumber, columnsBefore);
   }
   const known = new Map(previous.headings.map((heading) => [heading.lineStart, heading]));
   return buildStructureIndex(newDoc, classes, (lineStart) => {
@@ -85,6 +92,26 @@ export function updateStructureIndex(
     if (!moved) return read(lineStart);
     return { text: moved.text, from: moved.from + lengthDelta, to: moved.to + lengthDelta };
   });
+}
+
+/** The columns before words were changed in a line that decides nothing about them; null when it may. */
+function columnsOf(
+  previous: DocumentStructureIndex,
+  oldDoc: Text,
+  newDoc: Text,
+  lineStart: number,
+): KnownColumns | null {
+  const document = previous instanceof StructureIndex ? previous.knownColumns : null;
+  if (!document || previous.classes.columnMarkers[lineStart] === 1) return null;
+  const [line, next] = [oldDoc.line(lineStart + 1), newDoc.line(lineStart + 1)];
+  const mayMatter = /[<>\r]/.test(line.text + next.text) || (line.text.trim() === "") !== (next.text.trim() === "");
+  return mayMatter ? null : { document, line: { from: line.from, to: line.to }, delta: next.length - line.length };
+}
+
+interface KnownColumns {
+  readonly document: ColumnsDocument;
+  readonly line: { readonly from: number; readonly to: number };
+  readonly delta: number;
 }
 
 function headingReader(doc: Text): HeadingInformation {
@@ -120,6 +147,7 @@ class StructureIndex implements DocumentStructureIndex {
     readonly classes: LineClasses,
     readonly headings: readonly StructureHeading[],
     readonly levelByLineNumber: ReadonlyMap<number, number>,
+    private columnsBefore: KnownColumns | null = null,
   ) {
     this.lineCount = doc.lines;
     this.fenced = classes.fenced;
@@ -144,10 +172,20 @@ class StructureIndex implements DocumentStructureIndex {
     return this.readColumns().markerLines;
   }
 
+  /** The columns if somebody has read them. */
+  get knownColumns(): ColumnsDocument | null {
+    return this.columns?.document ?? null;
+  }
+
   /** Columns need the whole text, so they are read only for those who ask. */
   private readColumns() {
     if (!this.columns) {
-      const document = parseColumnsDocument(documentText(this.doc));
+      const source = documentText(this.doc);
+      const before = this.columnsBefore;
+      this.columnsBefore = null;
+      const document = before
+        ? moveColumnsDocument(before.document, source, before.line, before.delta)
+        : parseColumnsDocument(source);
       const markerLines = new Set<number>();
       for (const region of document.regions) {
         const markers = [
