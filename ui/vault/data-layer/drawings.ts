@@ -8,19 +8,22 @@ import type { DrawingInput, SidecarOperations } from "./operations/sidecars";
 import { assertSharedSidecar } from "./shared-sidecars";
 import { DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
 import { noteNotFoundError } from "./workspace";
+import type { WritingRuns } from "./writing-runs";
 
 type DrawingOperations = Pick<
   SidecarOperations,
-  "_drawingPathOf" | "createDrawing" | "ingestExcalidraw" | "resolveDrawingPath" | "getDrawing"
+  "_drawingPathOf" | "createDrawing" | "ingestExcalidraw" | "resolveDrawingPath" | "getDrawing" | "saveDrawingScene"
 >;
 
-export function drawingOperations(data: DataLayerInternals): DrawingOperations {
+export function drawingOperations(data: DataLayerInternals, runs: WritingRuns): DrawingOperations {
   return {
     _drawingPathOf: (meta) => meta.drawingFile ?? pathBesideNote(notePath(meta), DRAWING_SUFFIX),
     createDrawing: (input) => createDrawing(data, input),
     ingestExcalidraw: (path) => ingestExcalidraw(data, path),
     resolveDrawingPath: async (noteId) => resolveDrawingPath(data, noteId),
     getDrawing: (noteId) => getDrawing(data, noteId),
+    saveDrawingScene: (noteId, scene, { source = "manual" } = {}) =>
+      data._lockedWrite(noteId, () => saveScene(data, runs, noteId, scene, source)),
   };
 }
 
@@ -85,6 +88,26 @@ async function getDrawing(data: DataLayerInternals, noteId: string): Promise<Dra
   const scene = parseScene(path, await data.fs.read(path));
   assertSharedSidecar(data, path, scene);
   return scene;
+}
+
+async function saveScene(
+  data: DataLayerInternals,
+  runs: WritingRuns,
+  noteId: string,
+  scene: unknown,
+  source: string,
+): Promise<void> {
+  const path = resolveDrawingPath(data, noteId);
+  data._assertNoteMutation(requireNote(data, noteId), "sidecar");
+  data.workspace.policy.assertCanMutate(path, "sidecar");
+  await runs.write(path, encodeScene(normalizeExcalidrawDocument(scene)), source, async () => {
+    const text = new TextDecoder().decode(await data.fs.read(path));
+    await data.history.writeHistorySnapshot(noteId, text, source, {
+      dedupKey: `${noteId}:${DRAWING_SUFFIX}`,
+      filenameTag: `drawing-${source}`,
+      retentionDays: data._versionRetentionDays(),
+    });
+  });
 }
 
 function parseScene(path: string, bytes: Uint8Array): DrawingScene {

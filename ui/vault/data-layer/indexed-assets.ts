@@ -1,8 +1,8 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { classifyVaultPath } from "../fs/classification";
+import { isPlainFile, isSameFile } from "./file-comparison";
 import type { DataLayerInternals } from "./internals";
 import { type AssetOperations, type AssetReadOptions, VaultReadError } from "./operations/assets";
-import { isPlainFile, isSameFile } from "./raw-file-stats";
 
 type IndexedAssetOperations = Pick<AssetOperations, "statIndexedPluginAsset" | "readIndexedPluginAsset">;
 

@@ -2,6 +2,7 @@ import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../
 import type { IndexChangeBatch } from "../index/changes";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
+import { sameBytes } from "./file-comparison";
 import type { DataLayerInternals } from "./internals";
 import { decodeNoteText } from "./note-files";
 import { requireNote } from "./note-store";
@@ -66,7 +67,7 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes?: 
   const drawing = await readDrawing(data, meta);
   if (drawing) extras.push({ ...drawing, trashPath: pathBesideNote(trashPath, DRAWING_SUFFIX) });
 
-  await keepEarlierCopies(data, meta.id, note);
+  await keepEarlierCopies(data, meta.id, note, extras);
   for (const file of [note, ...extras]) await fs.write(file.trashPath, file.bytes);
 
   const files = [...extras, note];
@@ -92,7 +93,12 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes?: 
  * A note that was deleted here before, and came back by another road than the trash, left copies of these names. All
  * of them make room: an old file beside the new note would come back with it.
  */
-async function keepEarlierCopies(data: DataLayerInternals, noteId: string, note: TrashedFile): Promise<void> {
+async function keepEarlierCopies(
+  data: DataLayerInternals,
+  noteId: string,
+  note: TrashedFile,
+  extras: readonly TrashedFile[],
+): Promise<void> {
   const { fs } = data;
   const suffixes = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX];
   const present = await fs.statMany([
@@ -101,6 +107,9 @@ async function keepEarlierCopies(data: DataLayerInternals, noteId: string, note:
   ]);
   for (const trashPath of present.keys()) {
     const bytes = await fs.read(trashPath);
+    const next = [note, ...extras].find((file) => file.trashPath === trashPath);
+    // As after a removal that failed halfway.
+    if (next && sameBytes(next.bytes, bytes)) continue;
     const suffix = suffixes.find((ending) => trashPath.endsWith(ending));
     if (suffix) {
       const path = pathBesideNote(note.path, suffix);

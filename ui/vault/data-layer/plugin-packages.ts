@@ -3,6 +3,7 @@ import type { VaultFsEntry } from "../../../shared/fs/types";
 import { isPlainObject } from "../../../shared/json/values";
 import { classifyVaultPath, PLUGIN_PACKAGES_FOLDER } from "../fs/classification";
 import { isInFolder } from "../index/path-rules";
+import { isPlainFile } from "./file-comparison";
 import type { DataLayerInternals } from "./internals";
 import type {
   PluginCandidates,
@@ -10,7 +11,6 @@ import type {
   PluginPackageFile,
   RawFileOperations,
 } from "./operations/raw-files";
-import { isPlainFile } from "./raw-file-stats";
 
 /** What one package may hold. */
 export const PLUGIN_PACKAGE_LIMITS = { files: 1000, bytes: 32 * 1024 * 1024, manifestBytes: 256 * 1024 } as const;

@@ -3,12 +3,12 @@ import { normalizeVaultPath } from "../../../shared/fs/paths";
 import { isInkSidecarPath } from "../../ink/records/note-paths";
 import { noteTypeOf } from "../../note/types/type-names";
 import { isNotePath } from "../index/path-rules";
+import { isPlainFile, isSameFile } from "./file-comparison";
 import type { DataLayerInternals } from "./internals";
 import { parseNoteFile } from "./note-files";
 import { VaultReadError } from "./operations/assets";
 import type { RawFileOperations } from "./operations/raw-files";
 import { pluginPackageOperations } from "./plugin-packages";
-import { isPlainFile, isSameFile } from "./raw-file-stats";
 import { ATTACHED_SIDECAR_SUFFIXES } from "./vault-files";
 
 /** A larger file fits into no window's memory beside everything else. */

@@ -9,19 +9,21 @@ import { assertSharedSidecar } from "./shared-sidecars";
 import { pathBesideNote } from "./vault-files";
 import { viewStateOperations } from "./view-states";
 import { noteNotFoundError } from "./workspace";
+import { WritingRuns } from "./writing-runs";
 
 /** The words under which versions of these files stand in History, each with the ending of its file. */
 export const SIDECAR_KINDS = { canvas: ".canvas.json", blocks: ".blocks.json", links: ".links.json" } as const;
 
 export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
   const { blocks, canvas } = SIDECAR_KINDS;
+  const runs = new WritingRuns(data);
   return {
-    ...drawingOperations(data),
+    ...drawingOperations(data, runs),
     ...viewStateOperations(data),
     getSidecar: (noteId, suffix, fallback) => getSidecar(data, noteId, suffix, fallback),
     putSidecar: (noteId, suffix, kind, value, options) =>
-      data._lockedWrite(noteId, () => putSidecar(data, noteId, suffix, kind, value, options?.source)),
-    _putSidecar: (...args) => putSidecar(data, ...args),
+      data._lockedWrite(noteId, () => data._putSidecar(noteId, suffix, kind, value, options?.source ?? "manual")),
+    _putSidecar: (...args) => putSidecar(data, runs, ...args),
     getNoteBlocks: (noteId) => data.getSidecar<unknown>(noteId, blocks, null),
     putNoteBlocks: (noteId, value, options) => data.putSidecar(noteId, blocks, "blocks", value, options),
     getCanvas: (noteId) => data.getSidecar<unknown>(noteId, canvas, null),
@@ -45,11 +47,12 @@ async function getSidecar<T>(data: DataLayerInternals, noteId: string, suffix: s
 
 async function putSidecar(
   data: DataLayerInternals,
+  runs: WritingRuns,
   noteId: string,
   suffix: string,
   kind: string,
   value: unknown,
-  source = "manual",
+  source: string,
 ): Promise<void> {
   if (suffix.toLowerCase() === INK_SIDECAR_SUFFIX) throw new Error("Ink sidecars require conditional ink persistence.");
   data._assertLockedForNote(noteId);
@@ -61,9 +64,7 @@ async function putSidecar(
   const bytes = new TextEncoder().encode(JSON.stringify(value, null, 2));
   if (meta.type === "ink" && data.ink) return data.ink.writeSidecar(noteId, suffix, kind, bytes, source);
 
-  await data._snapshotSidecar(noteId, meta, source, suffix, kind);
-  await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes));
-  data.index.notifyVaultFileChanged(path);
+  await runs.write(path, bytes, source, () => data._snapshotSidecar(noteId, meta, source, suffix, kind));
 }
 
 async function updatePluginBlockConfig(

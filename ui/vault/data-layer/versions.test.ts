@@ -26,6 +26,23 @@ it("puts the version of a canvas into the canvas, not into the note", async () =
   expect(await text("Plan.md")).toBe(PLAN);
 });
 
+it("keeps what an editor replaces once, and always what others wrote", async () => {
+  const { data, fs, versions } = await openTestVault();
+  const id = await data.createDrawing({ title: "Sketch", subdir: "" });
+  const save = (n: number, source?: string) =>
+    data.saveDrawingScene(id, { elements: [n] }, { ...(source && { source }) });
+  for (const n of [1, 2, 3]) await save(n);
+  await save(4, "ai-1");
+  await save(5);
+  await fs.write("Sketch.excalidraw", new TextEncoder().encode('{"elements":["outside"]}'));
+  await save(6);
+  const kept = (await versions(id)).map((text) => JSON.parse(text).elements);
+  expect(kept).toEqual([[], [3], [4], ["outside"]]);
+  const outside = (await data.getVersions(id))[0]!;
+  await data.restoreVersion(id, outside.filename);
+  expect((await data.getDrawing(id)).elements).toEqual(["outside"]);
+});
+
 it.each(["../../../Plan.md", "Plan.md", "2026-05-01T10-00-00.000Z__ink-1.md"])(
   "takes %s for no version",
   async (filename) => {

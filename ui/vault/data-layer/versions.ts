@@ -104,8 +104,11 @@ async function restoreVersion(data: DataLayerInternals, noteId: string, filename
     throw new WorkspacePolicyError("invalid-path", "restore", filename);
   }
   const bytes = await data.fs.read(historyVersionPath(noteId, filename));
+  const sidecar = readSidecar(bytes);
+  if (sidecar && parsed.source.startsWith("drawing-")) {
+    return data.saveDrawingScene(noteId, sidecar, { source: "restore" });
+  }
   await data._lockedWrite(noteId, async () => {
-    const sidecar = readSidecar(bytes);
     const kind = sidecar && sidecarKindOf(parsed.source);
     if (kind) return data._putSidecar(noteId, SIDECAR_KINDS[kind], kind, sidecar, "restore");
     return restoreText(data, noteId, bytes);

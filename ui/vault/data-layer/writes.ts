@@ -2,10 +2,11 @@ import { isMissingEntryError } from "../../../shared/fs/errors";
 import { NOTE_TYPE_REGISTRY_PATH } from "../../note/registry-files";
 import { classifyIoError, metrics } from "../fs/metrics";
 import type { SourceLocalWriteRecord } from "../startup/source-write-runtime";
+import { sameBytes } from "./file-comparison";
 import type { DataLayerInternals } from "./internals";
 import type { SettingsChange, WriteOperations } from "./operations/writes";
 import { runSyncedMutation } from "./synced-mutation";
-import { FAVOURITES_PATH, SHORTCUTS_PATH } from "./vault-files";
+import { FAVOURITES_PATH, GENERAL_SETTINGS_PATH, SHORTCUTS_PATH, STYLE_SETTINGS_PATH } from "./vault-files";
 import { WorkspacePolicyError } from "./workspace-context";
 import { NoteWriteQueues, WriteQueues } from "./write-queues";
 
@@ -136,8 +137,6 @@ const SETTINGS_DOMAINS: Readonly<Record<string, string>> = {
   [FAVOURITES_PATH]: "favourites",
   [NOTE_TYPE_REGISTRY_PATH]: "note-types",
   [SHORTCUTS_PATH]: "shortcuts",
+  [GENERAL_SETTINGS_PATH]: "general",
+  [STYLE_SETTINGS_PATH]: "style",
 };
-
-function sameBytes(a: Uint8Array, b: Uint8Array): boolean {
-  return a.length === b.length && a.every((byte, index) => byte === b[index]);
-}

@@ -49,6 +49,7 @@ export interface SidecarOperations {
   resolveDrawingPath(noteId: string): Promise<string>;
   /** An empty scene when the file is gone. */
   getDrawing(noteId: string): Promise<DrawingScene>;
+  saveDrawingScene(noteId: string, scene: unknown, options?: WriteSource): Promise<void>;
 
   /** Null when nothing was stored, or nothing that can be read. */
   getViewState(noteId: string): Promise<ViewState | null>;

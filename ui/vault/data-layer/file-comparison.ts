@@ -8,3 +8,7 @@ export function isPlainFile(stat: VaultFsStat | null): stat is VaultFsStat {
 export function isSameFile(before: VaultFsStat, after: VaultFsStat | null): boolean {
   return isPlainFile(after) && after.size === before.size && after.modifiedAt === before.modifiedAt;
 }
+
+export function sameBytes(a: Uint8Array, b: Uint8Array): boolean {
+  return a.length === b.length && a.every((byte, index) => byte === b[index]);
+}
