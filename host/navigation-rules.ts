@@ -1,3 +1,4 @@
+import { CALENDAR_PROVIDERS, calendarOAuthCallbackPath } from "../shared/calendar/constants";
 import { ACCOUNT_API_PATH, PRODUCT_WEB_HOST, SIGN_IN_HOSTS } from "./build-settings";
 
 export const APP_SCHEME = "app";
@@ -6,9 +7,8 @@ export const APP_URL = `${APP_SCHEME}://${APP_HOST}/`;
 
 /** The frame name under which the interface opens a calendar provider's sign-in page. */
 export const CALENDAR_OAUTH_FRAME_NAME = "quimbel-calendar-oauth";
-const CALENDAR_PROVIDERS = ["google", "microsoft"] as const;
 const CALENDAR_CALLBACK_PATHS: ReadonlySet<string> = new Set(
-  CALENDAR_PROVIDERS.map((provider) => `${ACCOUNT_API_PATH}/calendar/providers/${provider}/oauth/callback`),
+  CALENDAR_PROVIDERS.map((provider) => ACCOUNT_API_PATH + calendarOAuthCallbackPath(provider)),
 );
 
 export type NavigationClass =

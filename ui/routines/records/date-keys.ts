@@ -12,6 +12,10 @@ export function validDateKey(value: unknown): DateKey | null {
   return typeof value === "string" && dayNumberOf(value) !== null ? value : null;
 }
 
+export function isDateKey(value: unknown): value is DateKey {
+  return validDateKey(value) !== null;
+}
+
 export function addDaysToDateKey(date: DateKey, days: number): DateKey {
   const result = dateKeyOfNumber(numberOfDateKey(date) + days);
   if (result === null) throw new RangeError(`No day lies ${days} days from ${date}.`);

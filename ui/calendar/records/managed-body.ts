@@ -1,0 +1,172 @@
+import {
+  CALENDAR_DEFAULT_USER_BODY,
+  CALENDAR_MANAGED_END_MARKER,
+  CALENDAR_MANAGED_START_MARKER,
+} from "../../../shared/calendar/constants";
+import { attendeeLine } from "./event-frontmatter";
+import { type CalendarEventRecord, isCalendarEventRecord } from "./feed-records";
+
+// The block at the top of an event note, in which the provider's facts can be read.
+
+const NONE = "None";
+
+export function buildManagedCalendarBody(record: CalendarEventRecord): string {
+  if (!isCalendarEventRecord(record)) throw new TypeError("Managed calendar body requires a normalized v1 record.");
+  const attendees = record.attendees.map((attendee) => `- ${escapeCalendarText(attendeeLine(attendee))}`);
+  return [
+    CALENDAR_MANAGED_START_MARKER,
+    `Time: ${timeText(record)}`,
+    `Timezone: ${shown(record.timezone)}`,
+    `Location: ${shown(record.location)}`,
+    `Calendar: ${shown(record.calendarLabel)}`,
+    `Status: ${record.status}`,
+    "",
+    "Description:",
+    shown(record.description),
+    "",
+    "Attendees:",
+    ...(attendees.length > 0 ? attendees : [NONE]),
+    "",
+    `Provider event: ${link("Open provider event", record.providerEventUrl)}`,
+    `Meeting: ${link("Join meeting", record.meetingJoinUrl)}`,
+    CALENDAR_MANAGED_END_MARKER,
+  ].join("\n");
+}
+
+function timeText({ start, end, allDay }: CalendarEventRecord): string {
+  const isPoint = end === null;
+  const remark = allDay ? ` (all-day; end exclusive${isPoint ? "; point" : ""})` : isPoint ? " (point)" : "";
+  return `${start} — ${end ?? start}${remark}`;
+}
+
+function shown(text: string | null): string {
+  return text ? escapeCalendarText(text) : NONE;
+}
+
+/** A parenthesis in the address would end the link. */
+function link(label: string, url: string | null): string {
+  return url === null ? NONE : `[${label}](${url.replaceAll("(", "%28").replaceAll(")", "%29")})`;
+}
+
+const URL_TEXT = "https?:\\/\\/[^\\s<>[\\]`*|$\\\\]+";
+const LABEL = "(?:Time|Timezone|Location|Calendar|Status|Description|Attendees|Provider event|Meeting)";
+
+/**
+ * What Markdown and our own notes would take for more than text: emphasis, links, tags, code, headings, the
+ * block's own labels. Addresses stay as they are, so that they can be followed.
+ */
+const SPECIAL = new RegExp(
+  [
+    `(?<url>${URL_TEXT})`,
+    "[\\\\`*[\\]<|$]",
+    "(?<![\\p{L}\\p{N}])_|_(?![\\p{L}\\p{N}])",
+    "~(?=~)|(?<=~)~|%(?=%)|(?<=%)%|=(?==)|(?<==)=",
+    "&(?=#?\\w+;)",
+    "(?<![\\p{L}\\p{N}])[#^]",
+    "^[>=]|^-(?=[-\\s]*$)",
+    `(?<=^${LABEL}):`,
+  ].join("|"),
+  "gmu",
+);
+
+/** Text that shows in a note as it is, whatever it holds. */
+export function escapeCalendarText(text: string): string {
+  if (text === NONE) return `${reference("N")}one`;
+  return (
+    text
+      .toWellFormed()
+      .replace(SPECIAL, (found, ...rest) => {
+        const { url } = rest.at(-1) as { url?: string };
+        return url === undefined ? `\\${found}` : url.replace(/&(?=#\d+;)/g, "\\&");
+      })
+      // Indented lines would be code. Space at the ends would get lost.
+      .replace(/^ (?= {3})/gm, reference)
+      .replace(/^\s|\s$/g, reference)
+  );
+}
+
+function reference(character: string): string {
+  return `&#${character.codePointAt(0)};`;
+}
+
+export function unescapeCalendarText(text: string): string {
+  return text.replace(/\\([!-/:-@[-`{-~])|&#(\d+);/g, (_, character?: string, code?: string) =>
+    character === undefined ? String.fromCodePoint(Number(code)) : character,
+  );
+}
+
+/** The body with the new block in place of the old one. All else in it stays. */
+export function placeManagedCalendarBody(existingBody: string, managedBody: string): string {
+  if (typeof existingBody !== "string" || typeof managedBody !== "string") {
+    throw new TypeError("Managed calendar body merge requires strings.");
+  }
+  const start = existingBody.indexOf(CALENDAR_MANAGED_START_MARKER);
+  const endMarker = existingBody.indexOf(CALENDAR_MANAGED_END_MARKER);
+  const end = endMarker + CALENDAR_MANAGED_END_MARKER.length;
+  const isWhole = start >= 0 && endMarker > start;
+  const isSingle =
+    existingBody.lastIndexOf(CALENDAR_MANAGED_START_MARKER) === start &&
+    existingBody.lastIndexOf(CALENDAR_MANAGED_END_MARKER) === endMarker;
+  if (isWhole && (isSingle || (start === 0 && isManagedCalendarBodyShape(existingBody.slice(0, end))))) {
+    return existingBody.slice(0, start) + managedBody + existingBody.slice(end);
+  }
+  return `${managedBody}\n\n${existingBody || CALENDAR_DEFAULT_USER_BODY}`;
+}
+
+const SHAPE = [
+  "\nTimezone: ",
+  "\nLocation: ",
+  "\nCalendar: ",
+  "\nStatus: ",
+  "\n\nDescription:\n",
+  "\n\nAttendees:\n",
+  "\n\nProvider event: ",
+  "\nMeeting: ",
+];
+
+export function isManagedCalendarBodyShape(text: string): boolean {
+  return (
+    text.startsWith(`${CALENDAR_MANAGED_START_MARKER}\nTime: `) &&
+    SHAPE.every((part) => text.includes(part)) &&
+    text.endsWith(CALENDAR_MANAGED_END_MARKER)
+  );
+}
+
+/** The event's description, which stands nowhere but in the block. */
+export function extractManagedCalendarDescription(body: string): string {
+  if (typeof body !== "string") return "";
+  const start = body.indexOf(CALENDAR_MANAGED_START_MARKER);
+  const end = start < 0 ? -1 : body.indexOf(CALENDAR_MANAGED_END_MARKER, start);
+  if (end < 0) return "";
+  const label = "\nDescription:\n";
+  const from = body.indexOf(label, start);
+  const to = body.lastIndexOf("\n\nAttendees:\n", end);
+  if (from < 0 || to < from) return "";
+  const text = body.slice(from + label.length, to).trim();
+  return text === NONE ? "" : unescapeCalendarText(text);
+}
+
+/** Stands for the block while the rest of a body is merged. No editor lets anybody type it. */
+export const MANAGED_BODY_PLACEHOLDER = "\u0000quimbel-calendar-managed\u0000";
+
+export interface SplitCalendarBody {
+  readonly managedBody: string;
+  /** The body with the placeholder where the block stood. */
+  readonly bodyTemplate: string;
+}
+
+/** Null unless the body has exactly one block. */
+export function splitManagedCalendarBody(body: string): SplitCalendarBody | null {
+  const start = body.indexOf(CALENDAR_MANAGED_START_MARKER);
+  const inner = start + CALENDAR_MANAGED_START_MARKER.length;
+  const endMarker = start < 0 ? -1 : body.indexOf(CALENDAR_MANAGED_END_MARKER, inner);
+  if (endMarker < 0 || body.includes(MANAGED_BODY_PLACEHOLDER)) return null;
+  const end = endMarker + CALENDAR_MANAGED_END_MARKER.length;
+  if (body.includes(CALENDAR_MANAGED_START_MARKER, inner) || body.includes(CALENDAR_MANAGED_END_MARKER, end)) {
+    return null;
+  }
+  return {
+    managedBody: body.slice(start, end),
+    bodyTemplate: body.slice(0, start) + MANAGED_BODY_PLACEHOLDER + body.slice(end),
+  };
+}
