@@ -66,3 +66,20 @@ it("edits embedded notes where they stand", async () => {
   await expect.poll(() => read("Menu.md"), { timeout: 5000 }).toBe("Soup and bread\n");
   expect(await application.read("Trip.md"), "The note around stays as it was").toBe(trip);
 });
+
+it("shows a file from elsewhere as it is, and makes it a note when somebody writes in it", async () => {
+  const files = { "Trip.md": "---\nid: trip\ntitle: Trip\n---\nTop\n\n![[Old list]]\n", "Old list.md": "bread\n" };
+  const application = await Application.start({ files });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("button", { name: "Trip" }).first().click();
+  const bread = page.getByText("bread", { exact: true });
+  await bread.waitFor();
+  expect(await application.read("Old list.md")).toBe("bread\n");
+  await bread.click();
+  await page.getByRole("textbox", { name: "Embedded text of Old list" }).waitFor();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" and jam");
+  await expect.poll(() => application.read("Old list.md"), { timeout: 5000 }).toMatch(/\nbread and jam\n$/);
+});

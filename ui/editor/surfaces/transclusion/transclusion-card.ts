@@ -1,7 +1,11 @@
 import type { EditorView } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
+import { showToast } from "../../../shell/kit/toast";
 import { NoteSessionAcquisitionError } from "../../../shell/note-session/errors";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { notePath } from "../../../vault/index/path-rules";
+import type { BareFileMeta } from "../../../vault/index/records";
 import { tell } from "../../kit/interactions/link-presses";
 import { nestedEditorExtensions } from "../../kit/nested-editors";
 import { openLinkData, resolveLinkTitle } from "../../kit/preview/asset-links";
@@ -11,6 +15,7 @@ import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { mountLockedTransclusion } from "../locked-transclusion";
 import type { NoteProjection } from "../projection/contracts";
 import { openNoteProjection } from "../projection/open-projection";
+import { showBareFile } from "./bare-file";
 import type { TransclusionRequest } from "./contracts";
 import { EmbeddedText, sharedTextOf } from "./embedded-text";
 import { embeddedPartOf } from "./transclusion-message";
@@ -29,8 +34,8 @@ export class TransclusionCard {
   private readonly heightKey: string;
   private text: EmbeddedText | null = null;
   private loading = new AbortController();
-  /** The note that is shown or was looked for. */
-  private noteId: string | null = null;
+  /** What is shown: another key means another text. */
+  private shown: string | null = null;
   private endContent = () => {};
   private stopWatching = () => {};
 
@@ -95,9 +100,15 @@ export class TransclusionCard {
     delete element.dataset.projectionError;
     body.style.minHeight = `${heights.get(this.heightKey) ?? 0}px`;
     body.replaceChildren(buildElement("span", { class: "cm-transclusion-loading", text: "Loading…" }));
-    this.noteId = this.findTarget();
+    const source = this.findSource();
+    this.shown = source.key;
+    const { noteId, file } = source;
     try {
-      const { noteId } = this;
+      if (file) {
+        const onPress = (event: MouseEvent) => void this.adopt(file, event);
+        await showBareFile(body, { file, reference, signal, onPress });
+        return;
+      }
       if (!noteId) throw new NoteSessionAcquisitionError("missing-note", null);
       if (this.isShownAround(noteId)) {
         this.showLink();
@@ -154,7 +165,28 @@ export class TransclusionCard {
 
   /** A title may lead to another note by now, or to one at last. */
   private followVault(): void {
-    if (this.findTarget() !== this.noteId) void this.load();
+    if (this.findSource().key !== this.shown) void this.load();
+  }
+
+  private findSource(): { readonly key: string | null; readonly noteId: string | null; readonly file?: BareFileMeta } {
+    const noteId = this.findTarget();
+    const { behavior, reference } = this.request;
+    const file = noteId || behavior ? null : getWorkspaceScope().dataLayer?.resolveBare(reference.title);
+    return file ? { key: `${notePath(file)} ${file.lastModified}`, noteId, file } : { key: noteId, noteId };
+  }
+
+  /** Makes a file a note, so that it can be written in. */
+  private async adopt(file: BareFileMeta, { clientX, clientY }: MouseEvent): Promise<void> {
+    if (this.view.state.readOnly) return;
+    try {
+      await getWorkspaceScope().dataLayer?.adoptAndOpen(file);
+    } catch (error) {
+      const text = error instanceof Error ? error.message : String(error);
+      showToast({ message: `“${this.title}” can't be edited here.`, detail: { label: "Why?", text } });
+      return;
+    }
+    await this.load();
+    this.text?.focusAt(clientX, clientY);
   }
 
   private findTarget(): string | null {
