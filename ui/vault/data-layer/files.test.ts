@@ -71,6 +71,23 @@ it("changes a plug-in's block only if it is what the plug-in has read", async ()
   await expect(data.putSidecar("a", ".ink.json", "ink", {})).rejects.toThrow("conditional ink persistence");
 });
 
+it("finds a note's blocks at every moment of a rename", async () => {
+  const { data, fs } = await openTestVault({ "Plan.md": noteText("a", "Plan"), "Plan.blocks.json": '{"blocks":1}' });
+  const reads: Promise<unknown>[] = [];
+  let isReading = false;
+  fs.beforeStep = () => {
+    if (isReading) return;
+    isReading = true;
+    reads.push(data.getNoteBlocks("a"));
+    isReading = false;
+  };
+  await data.rename("a", "Road");
+  fs.beforeStep = null;
+  expect(new Set((await Promise.all(reads)).map((blocks) => JSON.stringify(blocks)))).toEqual(
+    new Set(['{"blocks":1}']),
+  );
+});
+
 it("gives a scene file a note, and leaves it where it is", async () => {
   const { data } = await openTestVault({ "Art/Sketch.excalidraw": '{"elements":[1]}', "Art/Sketch.md": "taken" });
   const id = await data.ingestExcalidraw("Art/Sketch.excalidraw");

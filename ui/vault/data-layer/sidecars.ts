@@ -20,7 +20,12 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
   return {
     ...drawingOperations(data, runs),
     ...viewStateOperations(data),
-    getSidecar: (noteId, suffix, fallback) => getSidecar(data, noteId, suffix, fallback),
+    async getSidecar(noteId, suffix, fallback) {
+      const found = await readSidecar(data, noteId, suffix);
+      // While the note moves, the file may be on its way: it must not be taken for one that was never there.
+      const value = found ?? (await data._lockedWrite(noteId, () => readSidecar(data, noteId, suffix)));
+      return (value as typeof fallback) ?? fallback;
+    },
     putSidecar: (noteId, suffix, kind, value, options) =>
       data._lockedWrite(noteId, () => data._putSidecar(noteId, suffix, kind, value, options?.source ?? "manual")),
     _putSidecar: (...args) => putSidecar(data, runs, ...args),
@@ -33,15 +38,16 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
   };
 }
 
-async function getSidecar<T>(data: DataLayerInternals, noteId: string, suffix: string, fallback: T): Promise<T> {
+/** Null where there is no such file. */
+async function readSidecar(data: DataLayerInternals, noteId: string, suffix: string): Promise<unknown> {
   data.triggerDeferredScan();
   const meta = data.getDerivedReadableMetaById(noteId);
   if (!meta) throw noteNotFoundError(noteId);
   data._assertNoteRead(meta, "sidecar");
   const path = pathBesideNote(notePath(meta), suffix);
   data.workspace.policy.assertCanRead(path, "sidecar");
-  const value = await data._readJson(path, fallback);
-  assertSharedSidecar(data, path, value);
+  const value = await data._readJson<unknown>(path, null);
+  if (value !== null) assertSharedSidecar(data, path, value);
   return value;
 }
 
@@ -74,7 +80,7 @@ async function updatePluginBlockConfig(
   source: string,
 ): Promise<{ readonly status: "updated" | "not-found" | "stale" }> {
   requireNote(data, noteId);
-  const document = await data.getNoteBlocks(noteId);
+  const document = await readSidecar(data, noteId, SIDECAR_KINDS.blocks);
   const blocks = isPlainObject(document) ? document["blocks"] : null;
   const block = isPlainObject(blocks) && Object.hasOwn(blocks, blockId) ? blocks[blockId] : null;
   if (!isPlainObject(block) || block["id"] !== blockId || !isPlainObject(block["props"])) {

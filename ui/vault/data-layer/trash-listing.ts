@@ -57,7 +57,7 @@ async function listNotes(data: DataLayerInternals): Promise<TrashEntry[]> {
       id: parsed.id,
       type: declaredNoteType(frontmatter),
       title: typeof title === "string" && title !== "" ? title : baseNameOf(parsed.filename),
-      deletedAt: modifiedAt,
+      deletedAt: Math.floor(modifiedAt),
       ...(noteTypeOf(frontmatter) === "drawing" && { hasDrawing: names.has(pathBesideNote(name, DRAWING_SUFFIX)) }),
     };
   });
@@ -89,7 +89,7 @@ async function listSavedViews(data: DataLayerInternals): Promise<TrashEntry[]> {
       trashFilename: name,
       id,
       title: view.name,
-      deletedAt: modifiedAt,
+      deletedAt: Math.floor(modifiedAt),
       ...(type !== undefined && { type }),
     };
   });

@@ -32,6 +32,10 @@ async function getVersions(data: DataLayerInternals, noteId: string): Promise<re
   const meta = data.index.getNoteMeta(noteId);
   if (meta) data._assertNoteRead(meta, "read");
   await pruneHistoryVersions(data.fs, noteId, { retentionDays: data._versionRetentionDays(), now: data.now() });
+  return listVersions(data, noteId);
+}
+
+async function listVersions(data: DataLayerInternals, noteId: string): Promise<readonly HistoryVersion[]> {
   const listed = await listHistoryVersions(data.fs, noteId).catch(() => []);
   return listed
     .map(({ name, parsed }): HistoryVersion => {
@@ -59,7 +63,8 @@ function isInkSource(source: string): boolean {
 
 async function readLatestVersion(data: DataLayerInternals, noteId: string): Promise<LatestVersion | null> {
   try {
-    for (const { filename, artifact, timestamp } of await getVersions(data, noteId)) {
+    // Nothing expires here: this may be all that is left of a note.
+    for (const { filename, artifact, timestamp } of await listVersions(data, noteId)) {
       if (artifact === "ink") continue;
       const bytes = await data.fs.read(historyVersionPath(noteId, filename));
       if (readSidecar(bytes)) continue;

@@ -24,7 +24,7 @@ export interface SidecarOperations {
   /** The scene file of a drawing note, also when the note doesn't name it. */
   _drawingPathOf(meta: NoteMeta): string;
 
-  /** The JSON of the file beside a note with this ending; the fallback where there is none. */
+  /** The JSON of the file beside a note with this ending; the fallback where there is none. Not for a note's turn. */
   getSidecar<T>(noteId: string, suffix: string, fallback: T): Promise<T>;
   /** Takes the note's turn. `kind` is a word for the file, such as "canvas": it names the version in History. */
   putSidecar(noteId: string, suffix: string, kind: string, value: unknown, options?: WriteSource): Promise<void>;
