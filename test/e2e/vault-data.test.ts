@@ -16,9 +16,11 @@ function favourites(...items: readonly object[]): Uint8Array {
 it("shows what the vault holds beside its notes, and keeps it", async () => {
   const application = await Application.start({
     files: {
-      "Trip.md": "---\nid: trip\ntitle: Trip\n---\n![[square.svg]]\n\n$\\place$\n",
+      "Trip.md": "---\nid: trip\ntitle: Trip\ntype: journey\n---\n![[square.svg]]\n\n$\\place$\n",
       "assets/square.svg": SQUARE,
       ".quimbel/math-macros.tex": "\\newcommand{\\place}{Oslo}",
+      ".quimbel/note-types.json": '{"journey":{"label":"Journey","properties":[]}}',
+      ".quimbel/style-settings.json": '{"lineHeight":"1.9"}',
       ".quimbel/favourites.json": favourites({ id: "trip", displayName: "Summer plans" }),
     },
   });
@@ -33,6 +35,14 @@ it("shows what the vault holds beside its notes, and keeps it", async () => {
   await page.locator(".katex", { hasText: "Oslo" }).waitFor();
   await writeFile(path.join(vault, ".quimbel/math-macros.tex"), "\\newcommand{\\place}{Rome}");
   await page.locator(".katex", { hasText: "Rome" }).waitFor();
+
+  await page.getByText("Journey").first().waitFor();
+
+  const lineHeight = () =>
+    page.evaluate(() => getComputedStyle(document.documentElement).getPropertyValue("--settings-line-height"));
+  await expect.poll(lineHeight).toBe("1.9");
+  await writeFile(path.join(vault, ".quimbel/style-settings.json"), '{"lineHeight":"2.1"}');
+  await expect.poll(lineHeight).toBe("2.1");
 
   await row("assets").click();
   await row("assets").click({ button: "right" });
