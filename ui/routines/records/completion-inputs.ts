@@ -60,7 +60,8 @@ export function normalizeHabitOccurrenceEdit(habit: unknown, input: unknown): Ha
   const occurredAt = isGiven(input["occurredAt"]) ? readTime(input["occurredAt"]) : undefined;
   if (occurredAt === null) throw new TypeError("occurredAt must be a valid time");
   // Checking in without saying how much means: as much as was planned.
-  const value = isGiven(input["value"]) ? readHabitAmount(input["value"]) : (target.quantity ?? undefined);
+  const isAmountGiven = status === "completed" && isGiven(input["value"]);
+  const value = isAmountGiven ? readHabitAmount(input["value"]) : (target.quantity ?? undefined);
   if (value === null) throw new TypeError(`value must be a number between 0 and ${MAX_HABIT_AMOUNT}`);
   return {
     status,

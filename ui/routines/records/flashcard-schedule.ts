@@ -6,7 +6,8 @@ import { validDateKey } from "./date-keys";
 import { isoTime, readFiniteNumber, readTime, readWord } from "./read-values";
 import type { FlashcardSchedule, FlashcardState } from "./types";
 
-const STATES: readonly FlashcardState[] = ["new", "learning", "review", "relearning"];
+/** In the order of the scheduler's numbers. */
+export const FLASHCARD_STATES: readonly FlashcardState[] = ["new", "learning", "review", "relearning"];
 
 /** What of a card's schedule could be read. A card that was never asked may have none of it. */
 export type StoredFlashcardSchedule = Partial<FlashcardSchedule>;
@@ -30,7 +31,7 @@ export function readFlashcardSchedule(card: unknown): StoredFlashcardSchedule {
   const read: { readonly [Field in keyof FlashcardSchedule]-?: FlashcardSchedule[Field] | null } = {
     due: validDateKey(fields["due"]),
     dueAt: timeOf("dueAt"),
-    state: readWord(fields["state"], STATES),
+    state: readWord(fields["state"], FLASHCARD_STATES),
     stability: positive("stability"),
     difficulty: positive("difficulty"),
     scheduledDays: countOf("scheduledDays"),
@@ -84,6 +85,6 @@ export function appendFlashcardReview(body: string, logLine: string): string {
     .join("\n")
     .trimEnd();
   const rest = source.slice(next).join("\n");
-  const before = section.trim() === "" ? heading + lineBreak : `${heading}\n${section}`;
+  const before = section.trim() === "" ? heading + lineBreak : heading + lineBreak + section;
   return before + lineBreak + logLine + lineBreak + (rest === "" ? "" : lineBreak + rest);
 }

@@ -15,13 +15,17 @@ import {
 export function mergeHabitLogs(base: string, ours: string, theirs: string): string | null {
   const [before, left, right] = [base, ours, theirs].map((text) => readSide(text));
   if (!before || !left || !right) return null;
+  const head = mergeLines(before.log.head, left.log.head, right.log.head);
+  const tail = mergeLines(before.log.tail, left.log.tail, right.log.tail);
+  if (!head || !tail) return null;
   const dates = new Set([...before.byDate.keys(), ...left.byDate.keys(), ...right.byDate.keys()]);
   const chosen = [...dates].flatMap((date, sequence) => {
     const item = chooseItem(before.byDate.get(date), left.byDate.get(date), right.byDate.get(date));
     return item ? [{ ...item, raw: reindentHabitLogItem(item.raw, left.log.indent), sequence }] : [];
   });
   const lineBreak = /\r?\n/.exec(ours || theirs)?.[0] ?? "\n";
-  const text = writeHabitLogText(left.log.hasList ? left.log : right.log, chosen);
+  const hasList = head.some((line) => line.trim() === "items:");
+  const text = writeHabitLogText({ ...left.log, head, tail, hasList }, chosen);
   return (/\n$/.test(ours || theirs) ? `${text}\n` : text).replaceAll("\n", lineBreak);
 }
 
@@ -35,6 +39,17 @@ function readSide(text: string): Side | null {
   const byDate = new Map(log.items.flatMap((item) => (item.date === null ? [] : [[item.date, item] as const])));
   const isReadable = log.hasList ? byDate.size === log.items.length : text.trim() === "";
   return isReadable ? { log, byDate } : null;
+}
+
+/** What stands around the check-ins, where only one device changed it; else both changes would need a closer look. */
+function mergeLines(
+  base: readonly string[],
+  ours: readonly string[],
+  theirs: readonly string[],
+): readonly string[] | null {
+  const [before, left, right] = [base, ours, theirs].map((lines) => lines.join("\n"));
+  if (left === right || right === before) return ours;
+  return left === before ? theirs : null;
 }
 
 function chooseItem(
