@@ -169,8 +169,14 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
 
     focusNode: ({ lineStart }) => view.dispatch({ effects: focusLine.of({ lineNumber: lineStart }) }),
 
-    setFindQuery: (query) => view.dispatch({ effects: setFindQuery.of(findQueryOf(query)) }),
-    clearFindQuery: () => view.dispatch({ effects: setFindQuery.of(null) }),
+    setFindQuery(query) {
+      view.dispatch({ effects: setFindQuery.of(findQueryOf(query)) });
+      columnsController?.setFindQuery?.(query);
+    },
+    clearFindQuery() {
+      view.dispatch({ effects: setFindQuery.of(null) });
+      columnsController?.setFindQuery?.("");
+    },
     findBodyMatches: (query) => findInFile(documentText(view.state.doc), query).matches,
 
     revealBodyFindRange(range) {
@@ -178,6 +184,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
       const from = Math.max(0, Math.min(range.from, view.state.doc.length));
       const to = Math.max(from, Math.min(range.to, view.state.doc.length));
       revealPosition(view, from);
+      if (columnsController?.revealFindRange?.({ from, to })) return;
       foundRange = { from, to };
       view.dispatch({
         selection: { anchor: from, head: to },
@@ -188,6 +195,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
     },
 
     clearFindSelection() {
+      columnsController?.clearFindSelection?.();
       const { from, to } = view.state.selection.main;
       if (foundRange?.from === from && foundRange.to === to) view.dispatch({ selection: { anchor: from } });
       foundRange = null;

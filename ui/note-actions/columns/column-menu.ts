@@ -84,10 +84,18 @@ export function openColumnMenu(options: ColumnMenuOptions): PopoverHandle {
       item("Add column before", add({ beforeColumnId: columnId }), isFull),
       item("Add column after", add({ afterColumnId: columnId }), isFull),
       item(surface.isStacked() ? "Move up" : "Move left", move(ids[at - 1], "before"), at <= 0),
-      item(surface.isStacked() ? "Move down" : "Move right", move(ids[at + 1], "after"), at < 0 || at >= ids.length - 1),
+      item(
+        surface.isStacked() ? "Move down" : "Move right",
+        move(ids[at + 1], "after"),
+        at < 0 || at >= ids.length - 1,
+      ),
       item(
         isEmpty ? "Delete column" : "Delete column (empty it first)",
-        () => act(() => writes.applyColumnsEdit(deleteColumn({ document: surface.document(), regionId, columnId }))),
+        () =>
+          act(
+            () => writes.applyColumnsEdit(deleteColumn({ document: surface.document(), regionId, columnId })),
+            ids[at - 1] ?? ids[at + 1],
+          ),
         !isEmpty,
         true,
       ),

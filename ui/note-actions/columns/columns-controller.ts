@@ -1,12 +1,13 @@
 import { EditorView } from "@codemirror/view";
 import { yUndoManagerKeymap } from "y-codemirror.next";
 import { routeKeyToMenus } from "../../editor/kit/autocomplete/menu-host";
-import type { ContentFilterCriterion, ContentFilterSnapshot } from "../../editor/kit/contracts/view-modes";
+import type { ContentFilterCriterion, ContentFilterSnapshot, TextRange } from "../../editor/kit/contracts/view-modes";
 import { getStructureIndex } from "../../editor/kit/structure/structure-index";
 import { focusLine, setFilterHeadingContext } from "../../editor/kit/view-effects";
 import type { NoteEditorView } from "../../editor/note-editor/contracts";
 import { type ColumnsDocument, type ColumnsRegion, parseColumnsDocument } from "../../note/structure/columns-document";
 import { mergeBodies } from "../../shell/note-session/merge-bodies";
+import { diffTextToEdits } from "../../vault/live/text-edits";
 import { type ColumnPlace, isOnEdgeRow, neighbourLine } from "./caret-movement";
 import { columnTextOf, findColumn, type MovePlanResult, planMoveIntoColumn, planMoveToParent } from "./column-moves";
 import { storableColumnText } from "./column-text";
@@ -52,6 +53,7 @@ class Controller implements ColumnsController {
   private filter: { readonly criterion: ContentFilterCriterion | null; readonly showAncestorHeadings: boolean };
   private isLive = true;
   private isRefreshing = false;
+  private findQuery = "";
 
   constructor(private readonly options: ColumnsControllerOptions) {
     const { session, followReadingMode, readingMode, initialContentFilter } = options;
@@ -123,6 +125,37 @@ class Controller implements ColumnsController {
     const hadCriterion = this.filter.criterion !== null;
     this.filter = { criterion, showAncestorHeadings };
     for (const { editor } of this.editors.values()) this.applyFilter(editor, hadCriterion);
+  }
+
+  setFindQuery(query: string): void {
+    this.findQuery = query;
+    for (const { editor } of this.editors.values()) editor.setFindQuery(query);
+  }
+
+  revealFindRange({ from, to }: TextRange, attempt = 0): boolean {
+    this.clearFindSelection();
+    for (const region of this.document().regions) {
+      const column = region.columns.find(({ contentRange }) => from >= contentRange.from && to <= contentRange.to);
+      if (!column) continue;
+      const record = this.editors.get(keyOf({ regionId: region.id, columnId: column.id }));
+      const start = column.contentRange.from;
+      if (record) record.editor.revealBodyFindRange({ from: from - start, to: to - start });
+      else if (attempt < REVEAL_ATTEMPTS) {
+        this.parent?.dispatch({ effects: EditorView.scrollIntoView(region.sourceRange.from, { y: "center" }) });
+        requestAnimationFrame(() => {
+          // By now somebody may be typing elsewhere, as in the field that searches.
+          const { activeElement } = document;
+          if (this.isLive) this.revealFindRange({ from, to }, attempt + 1);
+          if (activeElement instanceof HTMLElement) activeElement.focus({ preventScroll: true });
+        });
+      }
+      return true;
+    }
+    return false;
+  }
+
+  clearFindSelection(): void {
+    for (const { editor } of this.editors.values()) editor.clearFindSelection();
   }
 
   // Moves.
@@ -299,8 +332,15 @@ class Controller implements ColumnsController {
     this.editors.set(key, record);
     const { dom } = editor.getView();
     dom.addEventListener("keydown", (event) => this.handleColumnKey(record, event), { capture: true, signal });
-    dom.addEventListener("beforeinput", (event) => this.undoByMenu(event), { capture: true, signal });
-    host.addEventListener("focusin", () => this.setActive(key), { signal });
+    dom.addEventListener("beforeinput", (event) => this.undoByMenu(record, event), { capture: true, signal });
+    host.addEventListener(
+      "focusin",
+      () => {
+        this.setActive(key);
+        this.placeParentCaret(place.regionId);
+      },
+      { signal },
+    );
     host.addEventListener(
       "focusout",
       ({ relatedTarget }) => {
@@ -308,7 +348,10 @@ class Controller implements ColumnsController {
       },
       { signal },
     );
-    if (!known) this.applyFilter(editor, false);
+    if (!known) {
+      this.applyFilter(editor, false);
+      if (this.findQuery) editor.setFindQuery(this.findQuery);
+    }
     this.markColumn(record);
   }
 
@@ -386,11 +429,11 @@ class Controller implements ColumnsController {
     editor.setContent(text, { suppressOnChange: true, minimalChange: true });
   }
 
-  private markColumn({ regionId, columnId, key, host, text }: ColumnEditorRecord): void {
+  private markColumn({ regionId, key, host, text }: ColumnEditorRecord): void {
     const element = host.parentElement;
     element?.classList.toggle("columns-column--empty", text.trim() === "");
     element?.classList.toggle("columns-column--active", this.active === key);
-    for (const view of this.regions.values()) if (view.regionId === regionId && columnId) view.textChanged();
+    for (const view of this.regions.values()) if (view.regionId === regionId) view.textChanged();
   }
 
   private setActive(key: string | null): void {
@@ -399,6 +442,17 @@ class Controller implements ColumnsController {
     for (const record of this.editors.values()) {
       record.host.parentElement?.classList.toggle("columns-column--active", record.key === key);
     }
+  }
+
+  /** Undo goes back to where the note's own caret was, so that has to be here while one writes in a column. */
+  private placeParentCaret(regionId: string): void {
+    queueMicrotask(() => {
+      const region = this.document().regions.find(({ id }) => id === regionId);
+      const parent = this.findParent();
+      const anchor = region?.sourceRange.from ?? -1;
+      if (!parent || anchor < 0 || anchor > parent.state.doc.length) return;
+      if (parent.state.selection.main.head !== anchor) parent.dispatch({ selection: { anchor } });
+    });
   }
 
   private applyFilter(editor: NoteEditorView, hadCriterion: boolean): void {
@@ -413,7 +467,8 @@ class Controller implements ColumnsController {
   private focusHandle(regionId: string, columnId: string, kind: HandleKind): void {
     queueMicrotask(() => {
       const view = [...this.regions.values()].find((region) => region.regionId === regionId);
-      view?.handle(columnId, kind)?.focus({ preventScroll: true });
+      const handle = view?.handle(columnId, kind) ?? this.parent?.contentDOM;
+      handle?.focus({ preventScroll: true });
     });
   }
 
@@ -436,31 +491,43 @@ class Controller implements ColumnsController {
     // A table or an embed in the column has keys of its own.
     if (event.target !== view.contentDOM) return;
     const isDone =
-      routeKeyToMenus(view, event) !== null || this.undoByKey(event) || this.handleVerticalArrow(view, event, record);
+      routeKeyToMenus(view, event) !== null ||
+      this.undoByKey(record, event) ||
+      this.handleVerticalArrow(view, event, record);
     if (!isDone) return;
     event.preventDefault();
     event.stopPropagation();
   }
 
   /** Columns and the text around them are one note, and have one history. */
-  private undoByKey({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  private undoByKey(record: ColumnEditorRecord, { key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
     if (!(ctrlKey || metaKey) || altKey) return false;
     const letter = key.toLowerCase();
-    if (letter === "z") return this.runHistory(shiftKey ? "redo" : "undo");
-    return letter === "y" && !shiftKey && this.runHistory("redo");
+    if (letter === "z") return this.runHistory(record, shiftKey ? "redo" : "undo");
+    return letter === "y" && !shiftKey && this.runHistory(record, "redo");
   }
 
-  private undoByMenu(event: InputEvent): void {
+  private undoByMenu(record: ColumnEditorRecord, event: InputEvent): void {
     if (event.inputType !== "historyUndo" && event.inputType !== "historyRedo") return;
-    if (!this.runHistory(event.inputType === "historyUndo" ? "undo" : "redo")) return;
+    if (!this.runHistory(record, event.inputType === "historyUndo" ? "undo" : "redo")) return;
     event.preventDefault();
     event.stopPropagation();
   }
 
-  private runHistory(step: "undo" | "redo"): boolean {
+  private runHistory(record: ColumnEditorRecord, step: "undo" | "redo"): boolean {
     const parent = this.findParent();
     if (!parent || this.isReadOnly()) return false;
-    return yUndoManagerKeymap[step === "undo" ? 0 : 1]?.run?.(parent) ?? false;
+    const before = record.editor.getContent();
+    if (!yUndoManagerKeymap[step === "undo" ? 0 : 1]?.run?.(parent)) return false;
+    this.refresh();
+    const { editor, destroyed } = record;
+    if (!destroyed && editor.getContent() !== before) {
+      // The note would scroll to where its own caret is, but what was undone stands here.
+      parent.dispatch({ effects: parent.scrollSnapshot() });
+      const view = editor.getView();
+      view.dispatch({ selection: { anchor: endOfChange(before, editor.getContent()) }, scrollIntoView: true });
+    }
+    return true;
   }
 
   private handleVerticalArrow(view: EditorView, event: KeyboardEvent, place: ColumnPlace | null): boolean {
@@ -486,6 +553,11 @@ class Controller implements ColumnsController {
     event.preventDefault();
     return true;
   }
+}
+
+function endOfChange(before: string, after: string): number {
+  const last = diffTextToEdits(after, before).at(-1);
+  return last ? last.position + last.removed.length : after.length;
 }
 
 function keyOf({ regionId, columnId }: ColumnPlace): string {

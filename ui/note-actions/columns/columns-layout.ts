@@ -43,9 +43,11 @@ export function manualLayoutFor(
 ): { readonly widths: readonly number[]; readonly manualFill: number } {
   const total = sum(widths);
   const space = columnSpace(widths.length, available, gap);
+  // Browsers round widths, and four places are exact to less than a tenth of a pixel.
+  const round = (value: number) => Math.max(1e-4, Math.round(value * 1e4) / 1e4);
   return {
-    widths: widths.map((width) => (width * widths.length) / total),
-    manualFill: space > 0 ? clamp(total / space, 1e-6, 1) : 1,
+    widths: widths.map((width) => round((width * widths.length) / total)),
+    manualFill: space - total > 1 ? round(total / space) : 1,
   };
 }
 
