@@ -64,6 +64,9 @@ it("edits embedded notes where they stand", async () => {
   await page.keyboard.press("End");
   await page.keyboard.type(" and bread");
   await expect.poll(() => read("Menu.md"), { timeout: 5000 }).toBe("Soup and bread\n");
+  // To the beginning of the text, out of the embed, and into the source of the one above.
+  for (let row = 0; row < 3; row += 1) await page.keyboard.press("ArrowUp");
+  await page.getByText("![[Later]]").waitFor();
   expect(await application.read("Trip.md"), "The note around stays as it was").toBe(trip);
 });
 

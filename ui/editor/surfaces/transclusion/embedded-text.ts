@@ -1,5 +1,5 @@
 import { Compartment, EditorState, type Extension, Transaction } from "@codemirror/state";
-import { EditorView } from "@codemirror/view";
+import { EditorView, keymap } from "@codemirror/view";
 import type { Text as SharedText } from "yjs";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
@@ -8,6 +8,7 @@ import { mergeBodies } from "../../../shell/note-session/merge-bodies";
 import type { TransclusionTarget } from "../../kit/images/image-markup";
 import { programmaticChange } from "../../kit/read-only";
 import { documentText } from "../../kit/structure/document-text";
+import { isAtEdge } from "../../note-editor/tables/cell-editor";
 import type { NoteProjection, ProjectionSnapshot } from "../projection/contracts";
 import { ProjectionMutationCommittedError } from "../projection/errors";
 import { singleReplacementChange } from "./single-replacement";
@@ -23,6 +24,8 @@ export interface EmbeddedTextOptions {
   /** What the editor is made of. */
   readonly extensions: Extension;
   readonly isHostReadOnly: boolean;
+  /** The caret leaves the embed: to the line above or below, or back to where it was in the note around. */
+  readonly onLeave: (direction: "up" | "down" | "back") => boolean;
   /** The text has another height now. */
   readonly onResize: () => void;
 }
@@ -53,7 +56,7 @@ export class EmbeddedText {
   private readonly isShared: boolean;
 
   constructor(private readonly options: EmbeddedTextOptions) {
-    const { parent, projection, title, extensions, onResize } = options;
+    const { parent, projection, title, extensions, onLeave, onResize } = options;
     this.isShared = sharedTextOf(projection) !== null;
     this.isHostReadOnly = options.isHostReadOnly;
     const text = textWithoutSeparator(projection.getCurrent()) ?? "";
@@ -66,6 +69,11 @@ export class EmbeddedText {
           EditorState.lineSeparator.of("\n"),
           EditorView.contentAttributes.of({ "aria-label": `Embedded text of ${title}` }),
           extensions,
+          keymap.of([
+            { key: "ArrowUp", run: (view) => isAtEdge(view, false) && onLeave("up") },
+            { key: "ArrowDown", run: (view) => isAtEdge(view, true) && onLeave("down") },
+            { key: "Escape", run: () => onLeave("back") },
+          ]),
           EditorView.editorAttributes.of({ class: "note-text--grows" }),
           EditorView.updateListener.of(({ docChanged, focusChanged, heightChanged }) => {
             const isEdited = docChanged && !this.isApplying && !this.isShared;

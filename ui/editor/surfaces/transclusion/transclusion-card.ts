@@ -140,6 +140,7 @@ export class TransclusionCard {
           propertyControlContext: view.state.facet(editorPropertyControls),
         }),
         isHostReadOnly: view.state.readOnly,
+        onLeave: (direction) => this.leave(direction),
         onResize: () => view.requestMeasure(),
       });
     } catch (error) {
@@ -153,6 +154,19 @@ export class TransclusionCard {
         view.requestMeasure();
       }
     }
+  }
+
+  private leave(direction: "up" | "down" | "back"): boolean {
+    const { view, element } = this;
+    const { doc } = view.state;
+    if (direction !== "back") {
+      const line = doc.lineAt(view.posAtDOM(element));
+      const anchor = direction === "up" ? line.from - 1 : line.to + 1;
+      if (anchor < 0 || anchor > doc.length) return false;
+      view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: "select" });
+    }
+    view.focus();
+    return true;
   }
 
   private clear(): void {

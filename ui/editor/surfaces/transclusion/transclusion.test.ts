@@ -45,6 +45,7 @@ async function embed(body: string, heading: string) {
     title: "Note",
     extensions: [],
     isHostReadOnly: false,
+    onLeave: () => false,
     onResize: () => {},
   });
   const type = (insert: string) => text.view.dispatch({ changes: { from: text.view.state.doc.length, insert } });
