@@ -1,5 +1,6 @@
 import path from "node:path";
 import { version } from "../package.json";
+import { isExternallyOpenable } from "../shared/asset-viewer-registry/built-in";
 import { registerAppInfoIpc } from "./app-info";
 import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
@@ -51,6 +52,7 @@ async function startApplication(): Promise<void> {
   const vaultHost = new VaultHost({
     stateFile: path.join(userData, "vault-selection.json"),
     shell: desktop.shell,
+    isExternallyOpenable,
     log: (event) => logger.warn(event),
   });
   const services = { desktop, logger, vaultHost };

@@ -2,7 +2,7 @@
 import { spawn } from "node:child_process";
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
-import { checkNode, ensureBrowser, ensurePackages, hasDisplay, SetupError } from "./setup.mjs";
+import { checkNode, ensureBrowser, ensureFolderDialog, ensurePackages, hasDisplay, SetupError } from "./setup.mjs";
 
 const root = path.dirname(import.meta.dirname);
 const [command, ...args] = process.argv.slice(2);
@@ -42,7 +42,7 @@ async function start() {
   if (!hasDisplay() && !process.env.QUIMBEL_HEADLESS) {
     console.log("There is no display here, so the window opens without one. Ctrl+C closes it.");
     env.QUIMBEL_HEADLESS = "1";
-  }
+  } else if (!process.env.QUIMBEL_HEADLESS) ensureFolderDialog();
   return run("window", "build/host/main.mjs", args, { env });
 }
 

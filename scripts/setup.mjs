@@ -40,8 +40,13 @@ function installFromDebian(packages, why) {
 
 const npm = process.platform === "win32" ? "npm.cmd" : "npm";
 
-function runNpm(...args) {
-  return spawnSync(npm, args, { cwd: root, encoding: "utf8", shell: process.platform === "win32" });
+function runNpm(args, env = {}) {
+  return spawnSync(npm, args, {
+    cwd: root,
+    encoding: "utf8",
+    env: { ...process.env, ...env },
+    shell: process.platform === "win32",
+  });
 }
 
 /** Installs what the lock file names, when that differs from what is installed. */
@@ -55,15 +60,16 @@ export function ensurePackages() {
 
   console.log("Installing packages …");
   // Without their scripts first: a package that has to be compiled then fails alone, and with a reason.
-  const installed = runNpm("ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error");
+  const installed = runNpm(["ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error"]);
   if (installed.status !== 0) {
     const reason = (installed.stderr ?? "").split("\n").find((line) => /npm error (?!code)/.test(line)) ?? "";
     throw new SetupError(`The packages could not be installed: ${reason.replace("npm error ", "") || "npm failed"}`);
   }
-  const build = () => runNpm("rebuild", "better-sqlite3", "--loglevel=error").status === 0 && sqliteWorks();
-  if (!build()) {
+  console.log("Setting up the vault's lock database; where it has to be compiled, this takes a minute or two …");
+  if (!buildSqlite()) {
     const tools = ["python3", "make", "g++"].filter((tool) => !onPath(tool));
-    const repaired = tools.length > 0 && installFromDebian(tools, "to compile the vault's lock database") && build();
+    const repaired =
+      tools.length > 0 && installFromDebian(tools, "to compile the vault's lock database") && buildSqlite();
     if (!repaired) {
       throw new SetupError(
         tools.length > 0
@@ -73,6 +79,14 @@ export function ensurePackages() {
     }
   }
   writeFileSync(marker, wanted);
+}
+
+function buildSqlite() {
+  const build = (env) => runNpm(["rebuild", "better-sqlite3", "--loglevel=error"], env).status === 0 && sqliteWorks();
+  if (build()) return true;
+  // Compiling downloads Node's headers, which a closed network refuses. Many installations bring them along.
+  const nodeFolder = path.resolve(process.execPath, "../..");
+  return existsSync(path.join(nodeFolder, "include/node/node.h")) && build({ npm_config_nodedir: nodeFolder });
 }
 
 function sqliteWorks() {
@@ -124,6 +138,15 @@ export function ensureBrowser() {
     process.platform === "linux"
       ? 'Quimbel shows its window with a Chromium-based browser: install one, on Debian with "apt install chromium", or name it in QUIMBEL_BROWSER.'
       : "Quimbel shows its window with a Chromium-based browser: install Chrome, Edge or Chromium, or name it in QUIMBEL_BROWSER.",
+  );
+}
+
+/** On Linux another program asks for the vault's folder. Without one everything else still works, so it's only said. */
+export function ensureFolderDialog() {
+  const found = () => process.platform !== "linux" || onPath("zenity") || onPath("kdialog");
+  if (found() || (installFromDebian(["zenity"], "it asks for folders") && found())) return;
+  console.log(
+    'Choosing a folder needs a dialog program: install zenity or kdialog, on Debian with "apt install zenity".',
   );
 }
 

@@ -42,7 +42,15 @@ export interface Rectangle {
 
 export interface FolderPicker {
   /** Asks the user for a folder; `null` when the dialog was dismissed. */
-  pickFolder(options: { title: string; buttonLabel?: string; defaultPath?: string }): Promise<string | null>;
+  pickFolder(options: FolderQuestion): Promise<string | null>;
+}
+
+export interface FolderQuestion {
+  readonly title: string;
+  /** Says more than the title does, where the system's dialog has room for it. */
+  readonly message?: string;
+  readonly buttonLabel?: string;
+  readonly defaultPath?: string;
 }
 
 /** The system's file manager and default applications. An answer that isn't empty says what went wrong. */

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import type { FolderPicker, Shell } from "./ports";
+import type { FolderPicker, FolderQuestion, Shell } from "./ports";
 
 export interface ProgramResult {
   readonly code: number;
@@ -34,8 +34,8 @@ export const runProgram: RunProgram = (file, args, options) =>
 /** Asks for a folder with the system's own dialog. */
 export function createFolderPicker(run: RunProgram = runProgram, platform: string = process.platform): FolderPicker {
   return {
-    async pickFolder({ title, defaultPath }) {
-      for (const [file, args] of folderDialogs(platform, title, defaultPath)) {
+    async pickFolder(question) {
+      for (const [file, args] of folderDialogs(platform, question)) {
         const result = await run(file, args);
         if (!result) continue;
         // Names may end in spaces; only the line's end belongs to the program.
@@ -48,7 +48,11 @@ export function createFolderPicker(run: RunProgram = runProgram, platform: strin
   };
 }
 
-function folderDialogs(platform: string, title: string, defaultPath?: string): (readonly [string, string[]])[] {
+function folderDialogs(
+  platform: string,
+  { title, message, defaultPath }: FolderQuestion,
+): (readonly [string, string[]])[] {
+  const question = message ? `${title}\n${message}` : title;
   if (platform === "darwin") {
     const script = [
       "on run argv",
@@ -58,7 +62,7 @@ function folderDialogs(platform: string, title: string, defaultPath?: string): (
       "return POSIX path of (choose folder with prompt (item 1 of argv))",
       "end run",
     ];
-    const given = [title, ...(defaultPath ? [defaultPath] : [])];
+    const given = [question, ...(defaultPath ? [defaultPath] : [])];
     return [["osascript", [...script.flatMap((line) => ["-e", line]), ...given]]];
   }
   if (platform === "win32") {
@@ -67,7 +71,7 @@ function folderDialogs(platform: string, title: string, defaultPath?: string): (
       "[Console]::OutputEncoding = [Text.Encoding]::UTF8",
       "Add-Type -AssemblyName System.Windows.Forms",
       "$dialog = New-Object System.Windows.Forms.FolderBrowserDialog",
-      `$dialog.Description = ${quote(title)}`,
+      `$dialog.Description = ${quote(question)}`,
       ...(defaultPath ? [`$dialog.SelectedPath = ${quote(defaultPath)}`] : []),
       "if ($dialog.ShowDialog() -eq 'OK') { $dialog.SelectedPath } else { exit 1 }",
     ];

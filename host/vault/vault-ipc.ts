@@ -40,7 +40,11 @@ export function registerNativeVaultHandler(options: NativeVaultOptions): VaultIp
       return folder === null ? null : host.open(folder);
     },
     pickSetupRoot: () =>
-      folderPicker.pickFolder({ title: "Choose a folder for shared files", buttonLabel: "Use This Folder" }),
+      folderPicker.pickFolder({
+        title: "Choose a folder for shared files",
+        message: "Quimbel creates a folder inside it for each person who shares with you.",
+        buttonLabel: "Use This Folder",
+      }),
     shareFolder: shareFolderStore(path.join(userData, "share-folder.json")),
   });
 }
