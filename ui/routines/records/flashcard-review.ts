@@ -1,7 +1,8 @@
 import { type Card, clamp, createEmptyCard, fsrs, Rating, S_MAX, S_MIN, default_w as weights } from "ts-fsrs";
+import { FLASHCARD_STATES } from "../../note/types/builtins";
 import { localDateKey } from "./completion-inputs";
 import { DEFAULT_FLASHCARD_DIFFICULTY } from "./constants";
-import { FLASHCARD_STATES, flashcardDueTime, readFlashcardSchedule } from "./flashcard-schedule";
+import { flashcardDueTime, readFlashcardSchedule } from "./flashcard-schedule";
 import { isoTime, readTime } from "./read-values";
 import type { FlashcardSchedule } from "./types";
 
@@ -38,6 +39,7 @@ export function flashcardCardFromFields(fields: unknown, now: Date | number): Ca
   const reviewed = readTime(lastReviewAt) ?? flashcardDueTime({ due: lastReview });
   return {
     ...card,
+    // The scheduler numbers the states in this order.
     state: FLASHCARD_STATES.indexOf(state),
     due: new Date(flashcardDueTime(schedule) ?? card.due),
     // The scheduler refuses values that it never gives itself, and a card must stay one that can be asked.

@@ -1,13 +1,11 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { scanFencesAndHeadings } from "../../note/text/headings";
+import { FLASHCARD_STATES } from "../../note/types/builtins";
 import { dateOfDayKey } from "../../search/records/day-keys";
 import { FLASHCARD_REVIEWS_HEADING } from "./constants";
 import { validDateKey } from "./date-keys";
 import { isoTime, readFiniteNumber, readTime, readWord } from "./read-values";
-import type { FlashcardSchedule, FlashcardState } from "./types";
-
-/** In the order of the scheduler's numbers. */
-export const FLASHCARD_STATES: readonly FlashcardState[] = ["new", "learning", "review", "relearning"];
+import type { FlashcardSchedule } from "./types";
 
 /** What of a card's schedule could be read. A card that was never asked may have none of it. */
 export type StoredFlashcardSchedule = Partial<FlashcardSchedule>;

@@ -1,5 +1,7 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { IVaultFs, VerifiedWriteResult } from "../../../shared/fs/types";
+import { INK_LIMITS } from "../../ink/records/constants";
+import { isInkNoteId } from "../../ink/records/trash";
 import { KeptVersions, outlivesRetention } from "./kept-versions";
 import { PruneQueue } from "./prune-queue";
 import { versionDigest } from "./records/version-digest";
@@ -40,9 +42,6 @@ export type HistoryArtifactResult =
       readonly code: CopyFailure["code"] | "scan-failed";
       readonly retryable: boolean;
     };
-
-/** An ink document is never larger. */
-const MAX_INK_BYTES = 8 * 1024 * 1024;
 
 /** Keeps the texts that changes to a vault's notes replace. */
 export class VersionHistory {
@@ -115,9 +114,9 @@ export class VersionHistory {
   ): Promise<void> {
     const digits = identityDigits("sha256", revision);
     const valid =
-      /^[A-Za-z0-9][A-Za-z0-9_.:-]{0,127}$/.test(noteId) &&
+      isInkNoteId(noteId) &&
       bytes instanceof Uint8Array &&
-      bytes.length <= MAX_INK_BYTES &&
+      bytes.length <= INK_LIMITS.bytes &&
       digits === (await hashOf(bytes)).sha256;
     if (!valid) throw new TypeError("Invalid ink History preimage");
     const name = formatHistoryVersionName({ version: "legacy", timestamp: timestampMs, source: `ink-${digits}` });

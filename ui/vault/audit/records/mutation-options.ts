@@ -1,6 +1,7 @@
 import { checkJsonBounds } from "../../../../shared/json/bounds";
 import { isPlainObject } from "../../../../shared/json/values";
 import { isAuditablePropertyKey } from "../../../note/properties/property-keys";
+import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
 import { overRecordLimit } from "./audit-error";
 import { PROPERTY_AUDIT_LIMITS } from "./limits";
 
@@ -71,7 +72,7 @@ const RESERVED_KEYS: ReadonlySet<string> = new Set([
   "inkFile",
 ]);
 /** The same as for values that plug-ins send. */
-const VALUE_BOUNDS = { maxBytes: 1024 * 1024, maxDepth: 32 };
+const VALUE_BOUNDS = { maxBytes: PLUGIN_LIMITS.serializedMessageBytes, maxDepth: PLUGIN_LIMITS.viewStateDepth };
 const METADATA_FIELDS = [
   "eventId",
   "actor",

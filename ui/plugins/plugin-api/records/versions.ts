@@ -1,4 +1,4 @@
-import { compareText } from "../../../shared/json/values";
+import { compareText } from "../../../../shared/json/values";
 
 /** A version in the grammar of Semantic Versioning 2.0.0. */
 export interface SemVer {

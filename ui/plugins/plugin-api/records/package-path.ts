@@ -1,4 +1,4 @@
-import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { validateVaultRelativePath } from "../../../../shared/fs/paths";
 
 /**
  * The path itself when a file of a plug-in's package can lie there on every device, else null. The manifest is

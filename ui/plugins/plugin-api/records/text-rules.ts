@@ -13,7 +13,7 @@ const SINGLE_LINE = new RegExp(SINGLE_LINE_PATTERN);
 const DIGEST = new RegExp(SHA256_DIGEST_PATTERN);
 const ERROR_CODE = /^[A-Za-z][A-Za-z0-9._-]*$/;
 
-export function isPluginId(value: unknown): value is string {
+export function isCanonicalPluginId(value: unknown): value is string {
   return isBoundedProse(value, PLUGIN_LIMITS.pluginIdCharacters) && PLUGIN_ID.test(value);
 }
 
@@ -46,7 +46,7 @@ export function isBoundedProse(value: unknown, maxCharacters: number): value is 
 
 export function canonicalPluginId(value: unknown): string | null {
   const id = typeof value === "string" ? value.normalize("NFC").toLowerCase() : null;
-  return isPluginId(id) ? id : null;
+  return isCanonicalPluginId(id) ? id : null;
 }
 
 /** The local identifier that a value stands for. Anything else stays as it is, so that validation refuses it. */

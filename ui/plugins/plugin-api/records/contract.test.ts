@@ -7,8 +7,8 @@ import {
   canonicalPluginId,
   isBoundedErrorRecord,
   isBoundedText,
+  isCanonicalPluginId,
   isLocalId,
-  isPluginId,
   isSettingKey,
   isSha256Digest,
 } from "./text-rules";
@@ -53,7 +53,7 @@ describe("fields", () => {
 describe("texts", () => {
   it.each([
     [
-      isPluginId,
+      isCanonicalPluginId,
       ["a", "reading-list2", "constructor", "a".repeat(64)],
       ["", "2a", "A", "a--b", "a-", "a".repeat(65), 1],
     ],
@@ -107,7 +107,7 @@ describe("texts", () => {
     const invalid = [
       ...["", " a", "/a", "\\a", "C:/a", "a\\b", "a//b", "a/", "./a", "a/../b", "a./b", "a /b", "a:b", "a?", "a\u0001"],
       ...["con.js", "lib/LPT1.txt", "manifest.json", "docs/manifest.json", "manifest.json/a", "e\u0301"],
-      ...["s".repeat(256), "é".repeat(128), "abc/".repeat(1024) + "a", 5, null],
+      ...["s".repeat(256), "é".repeat(128), `${"abc/".repeat(1024)}a`, 5, null],
     ];
     expect(invalid.filter((path) => canonicalPluginPath(path) !== null)).toEqual([]);
   });

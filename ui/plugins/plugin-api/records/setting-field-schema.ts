@@ -1,4 +1,4 @@
-import { deepFreeze } from "../../note/properties/plain-data";
+import { deepFreeze } from "../../../note/properties/plain-data";
 import { PLUGIN_SETTING_STORAGES, PLUGIN_SETTING_TYPES } from "./constants";
 import { PLUGIN_LIMITS } from "./limits";
 import { CONFIG_KEY_PATTERN, SINGLE_LINE_PATTERN } from "./text-rules";
