@@ -1,6 +1,7 @@
 import { createEditorPane } from "../../ui/editor/pane/editor-pane";
 import { createBlockBacklinks, createNoteRename, createPaneData } from "../../ui/editor/pane/vault-pane-data";
 import { createPaneColumnsController } from "../../ui/note-actions/columns/session-columns";
+import { focusNewNoteEditor, takeNewNoteCaret } from "../../ui/shell/kit/new-note-focus";
 import { openReferenceSource } from "../../ui/shell/references-panel/open-reference-source";
 import { createFileReferencesPanel } from "../../ui/shell/references-panel/references-panel";
 import { createVaultReferencePorts } from "../../ui/shell/references-panel/vault-ports";
@@ -51,6 +52,11 @@ export function openNote(el: HTMLElement, noteId: string, data: VaultDataLayer, 
     onTitleChange: (title) => ctx.setTitle(title || "Untitled"),
     onLocalDelete: () => ctx.closeSelf?.(),
   });
+  let isOpen = true;
+  const caret = takeNewNoteCaret(noteId);
+  if (caret !== null) {
+    focusNewNoteEditor(() => pane.getEditor()?.getView(), { isCurrent: () => isOpen, caret });
+  }
   return {
     noteId,
     focus: () => pane.focus(),
@@ -58,6 +64,7 @@ export function openNote(el: HTMLElement, noteId: string, data: VaultDataLayer, 
       if (typeof lineNumber === "number") pane.scrollToLine(lineNumber, { highlight: highlightLine === true });
     },
     close() {
+      isOpen = false;
       localStorage.setItem(WIDTH_KEY, String(pane.getSidePanelWidth()));
       pane.destroy();
     },

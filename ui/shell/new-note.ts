@@ -1,27 +1,52 @@
-import { showTitleDialog } from "./kit/dialogs";
+import { getNoteTypeRegistry } from "../note/types/shared-registry";
+import { createRequestedNote } from "../note-actions/create-note";
+import { newNoteDialogOptions } from "../note-actions/new-note-options";
+import { createTemplates } from "../note-actions/templates";
 import { markRecentlyCreatedNote } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";
 import type { NewFileDialogOptions } from "./workspace-renderer/records/page-context";
+import { workspaceState } from "./workspace-renderer/records/workspace-state";
 import { openVaultData } from "./workspace-vault";
 
-/** Asks for a title, makes the note, and opens it unless the caller does something else with it. */
+/** Asks what note to make, makes it, and opens it unless the caller does something else with it. */
 export async function createNoteFromShell(
   options: NewFileDialogOptions = {},
   open: (noteId: string) => void,
 ): Promise<void> {
-  const { defaultType = "note", defaultTitle, subdir, onCreated } = options;
-  const title = await showTitleDialog({
-    heading: defaultType === "task" ? "New task" : "New note",
-    initialValue: defaultTitle,
-  });
+  const { subdir, onCreated, showInsertLinkOption, ...given } = options;
   const data = openVaultData();
-  if (title === null || !data) return;
+  if (!data) return;
+  const templates = createTemplates(data);
+  const writingIn = showInsertLinkOption ? document.activeElement : null;
+  const [{ showQuickNoteDialog }, { findLinkPlace }] = await Promise.all([
+    import("./dialogs/new-note-dialog"),
+    import("../note-actions/link-place"),
+    getNoteTypeRegistry().ensureLoaded(),
+  ]);
+  const linkPlace = findLinkPlace(writingIn);
+  const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
+  const request = await showQuickNoteDialog({
+    ...newNoteDialogOptions(data, templates, hasPage),
+    ...given,
+    ...(subdir !== undefined && { defaultSubdir: subdir }),
+    showInsertLinkOption: linkPlace !== null,
+  });
   try {
-    const id = await data.create(defaultType, { title }, "", subdir);
-    markRecentlyCreatedNote(id);
+    if (!request) return;
+    if (openVaultData() !== data) throw new Error("Another vault was opened meanwhile.");
+    const { id, cursorOffset } = await createRequestedNote(data, templates, request);
+    const meta = request.insertLink ? data.getDerivedReadableMetaById(id) : null;
+    // Whoever leaves a link goes on writing where they are.
+    if (meta && linkPlace?.insert(meta)) {
+      onCreated?.({ id });
+      return;
+    }
+    markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
     if (onCreated) onCreated({ id });
     else open(id);
   } catch (error) {
-    showToast({ message: `Could not create “${title}”: ${error instanceof Error ? error.message : error}` });
+    showToast({ message: `Could not create “${request?.title}”: ${error instanceof Error ? error.message : error}` });
+  } finally {
+    linkPlace?.release();
   }
 }

@@ -5,17 +5,23 @@ const OUTLINE_VIEW_KEY = "quimbel.outline-view.v1";
 const FRAMES_WITHOUT_EDITOR = 120;
 const FRAMES_AFTER_FOCUS = 90;
 
-const createdUntil = new Map<string, number>();
+const created = new Map<string, { readonly until: number; readonly caret: number }>();
 
-export function markRecentlyCreatedNote(noteId: string, now = Date.now()): void {
-  if (typeof noteId === "string" && noteId) createdUntil.set(noteId, now + NEW_FOR_MS);
+/** `caret` is where the note's text wants to be continued. */
+export function markRecentlyCreatedNote(noteId: string, now = Date.now(), caret = 0): void {
+  if (typeof noteId === "string" && noteId) created.set(noteId, { until: now + NEW_FOR_MS, caret });
 }
 
 /** Whether a note was created just now. Only the first to ask hears it. */
 export function consumeRecentlyCreatedNote(noteId: string, now = Date.now()): boolean {
-  const until = createdUntil.get(noteId);
-  createdUntil.delete(noteId);
-  return until !== undefined && until >= now;
+  return takeNewNoteCaret(noteId, now) !== null;
+}
+
+/** Where the caret belongs in a note that was created just now; null for any other, and for who asks later. */
+export function takeNewNoteCaret(noteId: string, now = Date.now()): number | null {
+  const note = created.get(noteId);
+  created.delete(noteId);
+  return note && note.until >= now ? note.caret : null;
 }
 
 export function isOutlineViewEnabled(): boolean {
@@ -33,12 +39,12 @@ export interface FocusableEditor {
 }
 
 /**
- * Puts the caret at the start of a new note as soon as its editor exists, and again when the page replaces that
+ * Puts the caret into a new note, at its start unless told otherwise, as soon as its editor exists, and again when the page replaces that
  * editor while it settles. Ends when `isCurrent` says that the page shows something else.
  */
 export function focusNewNoteEditor(
   getEditor: () => FocusableEditor | null | undefined,
-  { isCurrent = () => true }: { readonly isCurrent?: () => boolean } = {},
+  { isCurrent = () => true, caret = 0 }: { readonly isCurrent?: () => boolean; readonly caret?: number } = {},
 ): void {
   let focused: FocusableEditor | null = null;
   let left = FRAMES_WITHOUT_EDITOR;
@@ -49,7 +55,7 @@ export function focusNewNoteEditor(
     if (editor && editor !== focused) {
       if (!focused) left = FRAMES_AFTER_FOCUS;
       focused = editor;
-      editor.dispatch({ selection: { anchor: 0, head: 0 } });
+      editor.dispatch({ selection: { anchor: caret, head: caret } });
       editor.focus();
     }
     if (left-- > 0) nextFrame(step);

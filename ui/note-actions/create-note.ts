@@ -1,0 +1,69 @@
+import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
+import type { QuickNoteResult } from "../shell/dialogs/new-note-request";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { NoteTemplates } from "./templates";
+
+export type NoteCreationData = Pick<VaultDataLayer, "create" | "createDrawing" | "putCanvas">;
+
+export interface CreatedNote {
+  readonly id: string;
+  /** Where the template wants the caret, in the note's text. */
+  readonly cursorOffset: number | null;
+}
+
+const EMPTY_CANVAS = { version: 1, nodes: [], edges: [] };
+/** The vault gives these, or they belong to the template. */
+const NOT_WRITTEN: ReadonlySet<string> = new Set([
+  "id",
+  "type",
+  "created",
+  "updated",
+  "filename",
+  "subdir",
+  "template",
+  "target-type",
+]);
+
+/** Makes the note that the new-note dialog asked for. */
+export async function createRequestedNote(
+  data: NoteCreationData,
+  templates: Pick<NoteTemplates, "resolveAndApply">,
+  request: QuickNoteResult,
+  options: { readonly origin?: string; readonly body?: string } = {},
+): Promise<CreatedNote> {
+  const { type, title, subdir, scene, templateId, creationDraft } = request;
+  const content = await templates.resolveAndApply({
+    templateId,
+    title,
+    existingFields: newFileDialogFields(request),
+    protect: ["type"],
+    ...(creationDraft && { creationDraft }),
+  });
+  const fields = sanitizeCreationFields({ ...content.fields, title });
+  if (type === "drawing") {
+    const tags = Array.isArray(fields["tags"]) ? fields["tags"].map(String) : [];
+    return { id: await data.createDrawing({ title, subdir, scene, tags }), cursorOffset: null };
+  }
+  const id = await data.create(type, fields, options.body ?? content.body, subdir, options.origin);
+  if (type === "canvas") await data.putCanvas(id, EMPTY_CANVAS);
+  return { id, cursorOffset: options.body === undefined ? content.cursorOffset : null };
+}
+
+/** What was filled in, by the names of the properties. */
+export function newFileDialogFields(request: QuickNoteResult): NoteFrontmatter {
+  const { title, tags, extraFields, priority, due, repeat, status } = request;
+  const { habitSchedule, habitMode, habitQuantity, habitUnit } = request;
+  const fields = {
+    ...extraFields,
+    ...{ title, tags, priority, due, repeat, status, habitSchedule, habitMode, habitQuantity, habitUnit },
+  };
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as NoteFrontmatter;
+}
+
+/** The fields as a new note's file may hold them. One that was left empty isn't written. */
+export function sanitizeCreationFields(fields: Readonly<Record<string, unknown>>): NoteFrontmatter {
+  const kept = Object.entries(fields).filter(
+    ([key, value]) => !NOT_WRITTEN.has(key) && value !== undefined && value !== "",
+  );
+  return Object.fromEntries(kept) as { [key: string]: FrontmatterValue };
+}

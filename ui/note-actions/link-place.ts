@@ -1,0 +1,32 @@
+import { EditorView } from "@codemirror/view";
+import { bindInsertedWikilink, wikilinkInsertion } from "../editor/kit/autocomplete/wikilink-insertion";
+import { linkTargetForNote } from "../editor/kit/block-links/link-text";
+import { trackRange } from "../editor/kit/tracked-range";
+import type { NoteMeta } from "../vault/index/records";
+
+/** The caret of a text that is being written, to which one comes back with a link. */
+export interface LinkPlace {
+  /** False when the place is gone, or when the text can't be changed any more. */
+  insert(note: NoteMeta): boolean;
+  release(): void;
+}
+
+/** Null when the element isn't in a text that can be changed. */
+export function findLinkPlace(element: Element | null): LinkPlace | null {
+  const view = element instanceof HTMLElement ? EditorView.findFromDOM(element) : null;
+  if (!view || view.state.readOnly) return null;
+  const { head } = view.state.selection.main;
+  const place = trackRange(view, { from: head, to: head });
+  return {
+    insert(note) {
+      const range = place.read();
+      if (!range || !view.dom.isConnected || view.state.readOnly) return false;
+      const inner = linkTargetForNote(note);
+      view.dispatch(wikilinkInsertion(view, range.from, range.to, inner));
+      bindInsertedWikilink(view, inner, note.id);
+      view.focus();
+      return true;
+    },
+    release: () => view.dom.isConnected && place.release(),
+  };
+}

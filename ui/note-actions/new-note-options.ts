@@ -1,0 +1,35 @@
+import { CREATABLE_NOTE_TYPES } from "../note/types/builtins";
+import { getNoteTypeRegistry } from "../note/types/shared-registry";
+import type { QuickNoteOptions } from "../shell/dialogs/new-note-request";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { NoteTemplates } from "./templates";
+
+/** Notes of these types can only be made where there is a page for them. */
+const PAGE_OF_TYPE: Readonly<Record<string, string>> = { canvas: "canvases", drawing: "drawing", ink: "ink" };
+
+/** What the new-note dialog knows of the open vault: its folders, its types and its templates. */
+export function newNoteDialogOptions(
+  data: Pick<VaultDataLayer, "getSubdirForType" | "listFolderTree">,
+  templates: NoteTemplates,
+  hasPage: (pageId: string) => boolean,
+): QuickNoteOptions {
+  const overrides = getNoteTypeRegistry().getBuiltinOverrides();
+  const folders = CREATABLE_NOTE_TYPES.map((type) => [type, overrides[type]?.folder ?? data.getSubdirForType(type)]);
+  return {
+    subdirDefaults: Object.fromEntries(folders),
+    generalNoteFolder: data.getSubdirForType("note"),
+    excludeTypes: Object.keys(PAGE_OF_TYPE).filter((type) => !hasPage(PAGE_OF_TYPE[type]!)),
+    getFolderTree: () => data.listFolderTree(),
+    listTemplates: ({ targetTypes }) => templates.listTemplates({ targetTypes }),
+    async loadTemplateForCreation({ templateId, title, typeChain }) {
+      const template = await templates.loadTemplateForCreation(templateId, { title });
+      const { status, targetType, message } = await templates.resolveTemplateForType({
+        templateId,
+        template,
+        typeChain,
+      });
+      if (status === "none") return null;
+      return { status, targetType, ...(message && { message }), template: status === "resolved" ? template : null };
+    },
+  };
+}

@@ -1,0 +1,175 @@
+import { showRecurrenceDialog } from "../../editor/properties/repeat-dialog";
+import { summarizeRepeatRule } from "../../editor/properties/repeat-rule";
+import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
+import { localDateKey } from "../../routines/records/completion-inputs";
+import { habitScheduleSummary } from "../../routines/records/habit-schedule-text";
+import { buildElement } from "../kit/build-element";
+import { createButton } from "../kit/controls";
+import type { HabitPlan, QuickNoteOptions, QuickNoteResult } from "./new-note-request";
+import { createRow, createSection } from "./new-note-rows";
+
+/** What a type asks for beside its properties. */
+export interface TypeDetails {
+  readonly elements: readonly HTMLElement[];
+  showFor(type: string): void;
+  read(type: string): Partial<QuickNoteResult>;
+}
+
+interface DetailPorts {
+  readonly focusTitle: () => void;
+  readonly hasTitle: () => boolean;
+  readonly suggestTitle: (title: string) => void;
+  readonly editHabitSchedule: QuickNoteOptions["editHabitSchedule"];
+}
+
+const DEFAULT_PRIORITY = "medium";
+
+/** The rows for tasks, habits and drawings. */
+export function createTypeDetails(ports: DetailPorts): TypeDetails {
+  const task = createTaskRows(ports);
+  const habit = createHabitRow(ports);
+  const drawing = createDrawingRow(ports);
+  const details = createSection("Task details", [...task.rows, habit.row]);
+  return {
+    elements: [details.element, drawing.element],
+    showFor(type) {
+      details.element.hidden = type !== "task" && type !== "habit";
+      details.setLabel(type === "habit" ? "Habit details" : "Task details");
+      for (const row of task.rows) row.hidden = type !== "task";
+      habit.row.hidden = type !== "habit";
+      if (type === "habit") habit.reset();
+      drawing.element.hidden = type !== "drawing";
+    },
+    read(type) {
+      if (type === "task") return task.read();
+      if (type === "habit") return habit.read();
+      return type === "drawing" ? drawing.read() : {};
+    },
+  };
+}
+
+function createTaskRows({ focusTitle }: DetailPorts) {
+  const { options = [], optionLabels = {} } = BUILTIN_PROPERTY_FIELDS["priority"]!;
+  const priority = buildElement(
+    "select",
+    { class: "kit-input", "aria-label": "Priority" },
+    options
+      .filter((value) => value !== "")
+      .map((value) => buildElement("option", { value, text: optionLabels[value] ?? value })),
+  );
+  priority.value = DEFAULT_PRIORITY;
+  const due = buildElement("input", { type: "date", class: "kit-input", "aria-label": "Due" });
+  let rule: unknown = null;
+  const repeat = createButton({
+    label: summarizeRepeatRule(null),
+    attributes: { "aria-haspopup": "dialog" },
+    onClick: async () => {
+      const answer = await showRecurrenceDialog({ repeat: rule, due: due.value, history: [] });
+      if (answer !== undefined) {
+        rule = answer;
+        repeat.textContent = summarizeRepeatRule(rule);
+      }
+      focusTitle();
+    },
+  });
+  return {
+    rows: [createRow("Priority", priority), createRow("Due", due), createRow("Repeat", repeat)],
+    read: (): Partial<QuickNoteResult> => ({
+      priority: priority.value || DEFAULT_PRIORITY,
+      ...(due.value && { due: due.value }),
+      ...(rule !== null && { repeat: rule }),
+    }),
+  };
+}
+
+function createHabitRow({ focusTitle, editHabitSchedule }: DetailPorts) {
+  let plan = everyDay();
+  let isChosen = false;
+  const summary = buildElement("span", { class: "quick-note-summary" });
+  const change = createButton({
+    label: "Change…",
+    small: true,
+    attributes: { "aria-haspopup": "dialog" },
+    onClick: async () => {
+      const request = { ...plan, title: "New habit schedule", saveLabel: "Apply" };
+      const chosen = await editHabitSchedule?.(request);
+      if (chosen) {
+        plan = chosen;
+        isChosen = true;
+        show();
+      }
+      focusTitle();
+    },
+  });
+  change.hidden = !editHabitSchedule;
+  const show = () => {
+    summary.textContent = habitScheduleSummary(plan.schedule);
+  };
+  show();
+  return {
+    row: createRow("Schedule", buildElement("div", { class: "quick-note-schedule" }, summary, change)),
+    reset() {
+      if (isChosen) return;
+      plan = everyDay();
+      show();
+    },
+    read(): Partial<QuickNoteResult> {
+      const { mode, quantity, unit } = plan.target;
+      return {
+        status: "active",
+        habitSchedule: plan.schedule,
+        habitMode: mode,
+        ...(quantity !== null && { habitQuantity: quantity }),
+        ...(unit !== "" && { habitUnit: unit }),
+      };
+    },
+  };
+}
+
+function everyDay(): HabitPlan {
+  return {
+    schedule: {
+      version: 1,
+      kind: "daily",
+      timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+      start: localDateKey(Date.now()),
+      pausedUntil: null,
+    },
+    target: { mode: "doneOnly", quantity: null, unit: "" },
+  };
+}
+
+function createDrawingRow({ hasTitle, suggestTitle }: DetailPorts) {
+  let scene: unknown;
+  let newest: File | null = null;
+  const problem = buildElement("p", { class: "quick-note-problem", role: "alert", hidden: true });
+  const input = buildElement("input", {
+    type: "file",
+    class: "kit-input quick-note-file",
+    accept: ".excalidraw,.json,application/json",
+    "aria-label": "Drawing file",
+    onChange: async () => {
+      const file = input.files?.[0] ?? null;
+      newest = file;
+      scene = undefined;
+      problem.hidden = true;
+      if (!file) return;
+      try {
+        const read: unknown = JSON.parse(await file.text());
+        if (newest !== file) return;
+        if (typeof read !== "object" || read === null) throw new TypeError("A drawing is a record.");
+        scene = read;
+        if (!hasTitle()) suggestTitle(file.name.replace(/\.excalidraw$/i, ""));
+      } catch {
+        if (newest !== file) return;
+        input.value = "";
+        problem.textContent = `“${file.name}” is no drawing that can be read.`;
+        problem.hidden = false;
+      }
+    },
+  });
+  return {
+    element: createSection("Import", [createRow("Drawing file", input), problem]).element,
+    read: (): Partial<QuickNoteResult> => (scene === undefined ? {} : { scene }),
+  };
+}
