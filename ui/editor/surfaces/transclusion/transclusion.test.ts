@@ -81,6 +81,21 @@ it("keeps what a note refuses, and writes it with the next key", async () => {
   expect(card.querySelector<HTMLElement>(".cm-transclusion-notice")?.hidden).toBe(true);
 });
 
+it("says that the note can't be saved, and tries again when asked", async () => {
+  const { world, card, type } = await embed("# A\none", "A");
+  world.failing = true;
+  type(" two");
+  await world.advance(1000);
+  const retry = [...card.querySelectorAll("button")].find(({ textContent }) => textContent === "Try again");
+  const notice = retry?.closest<HTMLElement>(".cm-transclusion-notice");
+  expect(notice?.hidden).toBe(false);
+  world.failing = false;
+  retry?.click();
+  await world.rest();
+  expect(world.file).toBe("# A\none two");
+  expect(notice?.hidden).toBe(true);
+});
+
 it("shows a locked note only while the locker is open, and never a part of it", async () => {
   let state: "locked" | "unlocked" = "locked";
   const listeners: (() => void)[] = [];
