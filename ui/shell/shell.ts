@@ -26,6 +26,7 @@ import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { startupProgress } from "./startup/startup-progress";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
 import { requestVaultFolder } from "./vault-folder";
+import { provideNoteCommands } from "./vault-note-commands";
 import { installVaultSchema } from "./vault-schema";
 import { followVaultSettings } from "./vault-settings";
 import { activeVaultKey, windowVault } from "./window-vault";
@@ -69,6 +70,7 @@ async function openShell(): Promise<void> {
   followTheme();
   fillShellActions();
   provideBuiltInCommands(shellCommands, { state: workspaceState, actions: shellActions, workspace: () => workspace });
+  provideNoteCommands(shellCommands, () => workspace?.getActiveParams() ?? {});
   listenToTheWindow();
   if (isDesktop()) {
     startupProgress.stage("platform");

@@ -191,6 +191,7 @@ class NewNoteDialog {
 
   private resolveType(type: string): ResolvedNoteType {
     const { noteTypeSnapshot: snapshot, propertyDefinitions } = this.options;
+    if (!snapshot && !propertyDefinitions) return this.registry.resolve(type);
     return this.registry.resolve(type, {
       ...(snapshot && { snapshot }),
       ...(propertyDefinitions && { propertyDefinitions }),

@@ -1,0 +1,37 @@
+import type { FrontmatterValue } from "../note/text/records";
+import type { CommandTable } from "./commands";
+import { showToast } from "./kit/toast";
+import { showFolderPickerDialog } from "./navigation-drawer/placement-picker";
+import { createNoteCommands } from "./note-commands";
+import type { PageParams } from "./workspace-renderer/records/layout";
+import { openVaultData } from "./workspace-vault";
+
+/** Adds the commands that change a note of the open vault from wherever the user is. */
+export function provideNoteCommands(table: CommandTable, activeParams: () => PageParams): void {
+  const vault = () => {
+    const data = openVaultData();
+    if (!data) throw new Error("No vault is open.");
+    return data;
+  };
+  const commands = createNoteCommands({
+    activeParams,
+    getMeta: (noteId) => openVaultData()?.getDerivedReadableMetaById(noteId),
+    folderTree: () => vault().listFolderTree(),
+    moveFile: (noteId, folder) => vault().moveFile(noteId, folder),
+    async writeNoteProperty(noteId, key, value, { current }) {
+      const { writeNoteProperty } = await import("../editor/pane/note-property-write");
+      const { createPaneData } = await import("../editor/pane/vault-pane-data");
+      const data = createPaneData(vault());
+      const context = { data, currentValue: current as FrontmatterValue };
+      const result = await writeNoteProperty(noteId, key, value as FrontmatterValue, context);
+      if (result.status === "conflict") throw new Error("They were changed elsewhere meanwhile.");
+    },
+    showNoteTagsDialog: async (options) =>
+      (await import("../editor/pane/note-tags-dialog")).showNoteTagsDialog(options),
+    showFolderPickerDialog,
+    showToast,
+  });
+  const isAvailable = () => openVaultData() !== null;
+  table.provide("edit-tags", { run: ({ target }) => void commands.editNoteTags(target), isAvailable });
+  table.provide("move-note", { run: ({ target }) => void commands.moveNoteToFolder(target), isAvailable });
+}
