@@ -1,4 +1,5 @@
 import { checkJsonBounds } from "../../../shared/json/bounds";
+import { PLUGIN_LIMITS } from "../../plugins/plugin-api/records/limits";
 import { VIEW_STATE_BOUNDS } from "./records/layout-storage";
 
 /** A failure of a file viewer as it may be shown and logged: short texts, nothing of the viewer's own. */
@@ -16,10 +17,10 @@ export interface FileViewerInstance {
   destroy?(): unknown;
 }
 
-const PLUGIN_ID_CHARACTERS = 64;
-const CONTRIBUTION_ID_CHARACTERS = 2 * PLUGIN_ID_CHARACTERS + 1;
-const CODE_CHARACTERS = 64;
-const MESSAGE_CHARACTERS = 1024;
+const { pluginIdCharacters, localIdCharacters, boundedErrorCodeCharacters, boundedErrorMessageCharacters } =
+  PLUGIN_LIMITS;
+/** Both ids and what separates them. */
+const CONTRIBUTION_ID_CHARACTERS = pluginIdCharacters + localIdCharacters + 1;
 
 /** One signal that fires as soon as any of the given ones does. What is no signal is left out. */
 export function combineAbortSignals(...values: readonly unknown[]): AbortSignal {
@@ -37,11 +38,11 @@ export function boundedFileViewerError(
   const known =
     error instanceof Error && error.name === "PluginContributionError" ? (error as Error & { code?: unknown }) : null;
   return Object.freeze({
-    pluginId: textOf(viewer.pluginId).slice(0, PLUGIN_ID_CHARACTERS),
+    pluginId: textOf(viewer.pluginId).slice(0, pluginIdCharacters),
     contributionId: textOf(viewer.globalId).slice(0, CONTRIBUTION_ID_CHARACTERS),
     phase,
-    code: printable(textOf(known?.code) || "file-viewer.failed").slice(0, CODE_CHARACTERS),
-    message: printable(known?.message || "The file viewer failed.").slice(0, MESSAGE_CHARACTERS),
+    code: printable(textOf(known?.code) || "file-viewer.failed").slice(0, boundedErrorCodeCharacters),
+    message: printable(known?.message || "The file viewer failed.").slice(0, boundedErrorMessageCharacters),
   });
 }
 

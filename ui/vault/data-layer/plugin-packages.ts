@@ -1,7 +1,9 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { VaultFsEntry } from "../../../shared/fs/types";
 import { isPlainObject } from "../../../shared/json/values";
-import { classifyVaultPath, PLUGIN_PACKAGES_FOLDER } from "../fs/classification";
+import { PLUGIN_FOLDER } from "../../plugins/plugin-api/records/constants";
+import { PLUGIN_LIMITS } from "../../plugins/plugin-api/records/limits";
+import { classifyVaultPath } from "../fs/classification";
 import { isInFolder } from "../index/path-rules";
 import { isPlainFile } from "./file-comparison";
 import type { DataLayerInternals } from "./internals";
@@ -12,8 +14,6 @@ import type {
   RawFileOperations,
 } from "./operations/raw-files";
 
-/** What one package may hold. */
-export const PLUGIN_PACKAGE_LIMITS = { files: 1000, bytes: 32 * 1024 * 1024, manifestBytes: 256 * 1024 } as const;
 const MAX_CANDIDATES = 256;
 
 /** A package of a plug-in was refused. The code tells the plug-in manager why. */
@@ -52,21 +52,21 @@ function assertPackagePath(data: DataLayerInternals, path: string): void {
     data.workspace.context.kind === "personal" &&
     found.category === "executable-plugin" &&
     found.path === path &&
-    isInFolder(path, PLUGIN_PACKAGES_FOLDER);
+    isInFolder(path, PLUGIN_FOLDER);
   if (!isPackage) {
     throw new PluginPackageError("plugin-path-unavailable", "Personal plugin package path is unavailable.");
   }
 }
 
 async function listCandidates(data: DataLayerInternals, limit: number): Promise<PluginCandidates> {
-  assertPackagePath(data, PLUGIN_PACKAGES_FOLDER);
+  assertPackagePath(data, PLUGIN_FOLDER);
   if (!isCount(limit, 1, MAX_CANDIDATES)) throw new TypeError("Plugin candidate limit must be between 1 and 256.");
   const names = new Set<string>();
   let seen = 0;
-  for await (const { kind, path, symbolicLink } of entriesOf(data, PLUGIN_PACKAGES_FOLDER, false)) {
+  for await (const { kind, path, symbolicLink } of entriesOf(data, PLUGIN_FOLDER, false)) {
     seen += 1;
     if (seen > limit) break;
-    const name = path.slice(PLUGIN_PACKAGES_FOLDER.length + 1);
+    const name = path.slice(PLUGIN_FOLDER.length + 1);
     if (kind === "dir" && !symbolicLink && name !== "" && !name.includes("/")) names.add(name);
   }
   return { candidates: [...names].sort(), overflow: seen > limit };
@@ -78,10 +78,10 @@ async function listPackage(
   maxEntries: number,
   maxBytes: number,
 ): Promise<{ readonly entries: readonly PluginPackageEntry[]; readonly overflow: boolean }> {
-  const folder = `${PLUGIN_PACKAGES_FOLDER}/${pluginId}`;
+  const folder = `${PLUGIN_FOLDER}/${pluginId}`;
   assertPackagePath(data, folder);
-  const { files, bytes } = PLUGIN_PACKAGE_LIMITS;
-  if (!isCount(maxEntries, 1, files) || !isCount(maxBytes, 1, bytes)) {
+  const { packageFiles, packageBytes } = PLUGIN_LIMITS;
+  if (!isCount(maxEntries, 1, packageFiles) || !isCount(maxBytes, 1, packageBytes)) {
     throw new TypeError("Invalid bounded plugin package enumeration limits.");
   }
   const entries: PluginPackageEntry[] = [];
@@ -111,7 +111,7 @@ async function readPackageFile(
   maxBytes: number,
 ): Promise<PluginPackageFile | null> {
   assertPackagePath(data, path);
-  if (!isCount(maxBytes, 0, PLUGIN_PACKAGE_LIMITS.bytes)) throw new TypeError("Invalid plugin file byte limit.");
+  if (!isCount(maxBytes, 0, PLUGIN_LIMITS.packageBytes)) throw new TypeError("Invalid plugin file byte limit.");
   const stat = await data.fs.stat(path);
   if (!stat) return null;
   if (stat.kind !== "file" || stat.symbolicLink) {
@@ -128,7 +128,7 @@ async function readPackageFile(
 async function removePackage(data: DataLayerInternals, pluginId: string): Promise<void> {
   const refusal = (message: string) => new PluginPackageError("uninstall.target-invalid", message);
   if (!isPluginId(pluginId)) throw refusal("Plugin uninstall requires a canonical plugin ID.");
-  const folder = `${PLUGIN_PACKAGES_FOLDER}/${pluginId}`;
+  const folder = `${PLUGIN_FOLDER}/${pluginId}`;
   const manifestPath = `${folder}/manifest.json`;
   assertPackagePath(data, folder);
   const manifest = await readManifest(data, folder, manifestPath);
@@ -155,7 +155,7 @@ async function readManifest(data: DataLayerInternals, folder: string, path: stri
     const packageStat = await data.fs.stat(folder);
     const stat = await data.fs.stat(path);
     if (packageStat?.kind !== "dir" || packageStat.symbolicLink || !isPlainFile(stat)) return null;
-    const bytes = await data.fs.readBounded(path, PLUGIN_PACKAGE_LIMITS.manifestBytes);
+    const bytes = await data.fs.readBounded(path, PLUGIN_LIMITS.manifestBytes);
     const manifest: unknown = JSON.parse(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
     return isPlainObject(manifest) ? manifest : null;
   } catch {

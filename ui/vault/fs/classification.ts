@@ -1,8 +1,8 @@
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { PLUGIN_FOLDER } from "../../plugins/plugin-api/records/constants";
 
 /** Tells the recipient of a shared folder which folders are shared, and by whom. */
 export const SHARED_WORKSPACE_FILE = ".quimbel/shared-workspace.json";
-export const PLUGIN_PACKAGES_FOLDER = ".quimbel/plugins";
 
 export type SidecarKind = "canvas" | "blocks" | "outline" | "links" | "drawing" | "ink";
 
@@ -64,7 +64,7 @@ export function classifyVaultPath(path: string): VaultPathCategory {
 
   if (lower === SHARED_WORKSPACE_FILE) return { path, category: "share-control" };
   if (
-    `${lower}/`.startsWith(`${PLUGIN_PACKAGES_FOLDER}/`) ||
+    `${lower}/`.startsWith(`${PLUGIN_FOLDER}/`) ||
     has(EXECUTABLE_FOLDERS) ||
     EXECUTABLE_EXTENSIONS.has(extensionOf(lower))
   ) {

@@ -1,9 +1,10 @@
 import { checkJsonBounds } from "../../../../shared/json/bounds";
+import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
 import type { FloatingPaneRecord, LayoutLeaf, LayoutRegion, PageParams, PaneRect, WorkspaceLayout } from "./layout";
 import { findLeaf, leavesOf, normalizeLayoutTree, reserveLayoutIds, weightOf } from "./layout-tree";
 
 /** What a plug-in view may keep in the layout: plain JSON of this size, in bytes and levels. */
-export const VIEW_STATE_BOUNDS = { maxBytes: 262_144, maxDepth: 32 };
+export const VIEW_STATE_BOUNDS = { maxBytes: PLUGIN_LIMITS.viewStateBytes, maxDepth: PLUGIN_LIMITS.viewStateDepth };
 
 type Unchecked = { readonly [field: string]: unknown };
 
