@@ -1,5 +1,6 @@
 import { normalizeVaultPath, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { hasOwn } from "../../../shared/json/values";
+import { normalizeMealSlot } from "./slots";
 
 export const UNIT_SYSTEMS = ["metric", "imperial"] as const;
 export const SOURCE_SYSTEMS = ["us", "uk", "metric"] as const;
@@ -67,7 +68,7 @@ export function normalizeMealPlanningSetting(key: string, value: unknown): unkno
     case "defaultShoppingList":
       return text || null;
     case "slots":
-      return namesOr(fallback, uniqueNames(value, MAX_MEAL_SLOTS));
+      return namesOr(fallback, uniqueNames(value, MAX_MEAL_SLOTS, normalizeMealSlot));
     case "aisles":
       return namesOr(fallback, aislesOf(value));
     case "staples":
@@ -87,6 +88,11 @@ export function normalizeMealPlanningSetting(key: string, value: unknown): unkno
   }
 }
 
+/** The rows of the planner, and what a meal can be. */
+export function mealPlanningSlots(settings: { readonly slots?: unknown } | null | undefined): readonly string[] {
+  return normalizeMealPlanningSetting("slots", settings?.slots) as readonly string[];
+}
+
 function aislesOf(value: unknown): string[] {
   const isFixed = (name: string) => FIXED_AISLES.some((fixed) => fixed.toLowerCase() === name.toLowerCase());
   const own = uniqueNames(value, MAX_AISLES).filter((name) => !isFixed(name));
@@ -103,10 +109,10 @@ function choiceOr(fallback: unknown, choices: readonly unknown[], value: unknown
 }
 
 /** Trimmed, each once whatever its case. */
-function uniqueNames(value: unknown, most: number): string[] {
+function uniqueNames(value: unknown, most: number, nameOf = (text: string) => text.trim()): string[] {
   const names = new Map<string, string>();
   for (const item of Array.isArray(value) ? value : []) {
-    const name = typeof item === "string" ? item.trim() : "";
+    const name = typeof item === "string" ? nameOf(item) : "";
     if (name !== "" && !names.has(name.toLowerCase())) names.set(name.toLowerCase(), name);
   }
   return [...names.values()].slice(0, most);

@@ -1,0 +1,122 @@
+import fc from "fast-check";
+import { expect, it } from "vitest";
+import { formatIngredientLine, parseIngredientLine } from "./ingredient-line";
+import {
+  findStepIngredientMentions,
+  parseRecipeBody,
+  recipeIngredientNames,
+  rewriteRecipeBody,
+  writeRecipeBody,
+} from "./recipe-body";
+import { parseStepDurations } from "./step-durations";
+
+const BODY = `A soup.
+
+## Ingredients
+
+- 2 onions
+  - from the garden
+- [ ] 400 g tomatoes
+
+### For the top
+
+- pinch of salt
+
+\`\`\`
+## Method
+\`\`\`
+
+## Method
+
+1. Chop the onions
+   finely.
+2. Simmer for 10–15 minutes.
+
+**To serve**
+Add salt.
+
+## Notes
+
+Keeps for a week.
+`;
+
+it("reads a recipe", () => {
+  const recipe = parseRecipeBody(BODY);
+  expect(recipe).toMatchObject({
+    description: "A soup.",
+    notes: "Keeps for a week.",
+    hasIngredients: true,
+    hasMethod: true,
+    steps: [
+      { text: "Chop the onions finely.", group: null },
+      { text: "Simmer for 10–15 minutes.", timers: [{ seconds: 600, maxSeconds: 900, label: "10–15 minutes" }] },
+      { text: "Add salt.", group: "To serve" },
+    ],
+  });
+  const read = recipe.components.map(({ heading, lines }) => [heading, ...lines.map(({ name, note }) => name + note)]);
+  expect(read).toEqual([
+    [null, "onionsfrom the garden", "tomatoes"],
+    ["For the top", "salt"],
+  ]);
+  expect(recipeIngredientNames(BODY)).toEqual(["onion", "tomato", "salt"]);
+  expect(parseRecipeBody("Just text")).toMatchObject({ description: "Just text", components: [], steps: [] });
+});
+
+it("changes ingredients and steps where they stand", () => {
+  const seen: number[] = [];
+  const body = `${BODY}\n## Ingredients\n* 1 egg`.replaceAll("\n", "\r\n");
+  const scaled = rewriteRecipeBody(body, {
+    ingredient: (line, index) => {
+      seen.push(index);
+      return line.quantity && formatIngredientLine(line, { value: line.quantity.value * 2 });
+    },
+    method: (line) => line.replace("15", "20"),
+  });
+  const expected = body
+    .replace("2 onions", "4 onions")
+    .replace("400 g", "800 g")
+    .replace("pinch of salt", "2 pinches salt")
+    .replace("* 1 egg", "* 2 egg")
+    .replace("–15", "–20");
+  expect(scaled).toBe(expected);
+  expect(seen).toEqual([0, 1, 2, 3]);
+  expect(rewriteRecipeBody(body, { ingredient: () => null })).toBe(body);
+});
+
+it("writes a recipe that reads back", () => {
+  const text = fc.constantFrom("", "Chop", "Stir\nwell ", "Wait 5 min", "Für später");
+  const component = fc.record({ heading: fc.constantFrom(null, "Sauce", "Top "), lines: fc.array(text) });
+  const step = fc.record({ text, group: fc.constantFrom(null, "A", "B") });
+  fc.assert(
+    fc.property(text, fc.array(component), fc.array(step), text, (description, components, steps, notes) => {
+      const body = writeRecipeBody({ description, components, steps, notes });
+      expect(body).not.toMatch(/\n\n\n|[ \t]$|\n\n$/m);
+      const tidy = (value: string) => value.replace(/\s+/g, " ").trim();
+      const recipe = parseRecipeBody(body);
+      expect(recipe.steps.map((read) => read.text)).toEqual(steps.map((written) => tidy(written.text)).filter(Boolean));
+      expect(recipe.components.flatMap(({ lines }) => lines.map(({ raw }) => raw))).toEqual(
+        components.flatMap(({ lines }) => lines.map(tidy).filter(Boolean)),
+      );
+      expect([recipe.description, recipe.notes].map(tidy)).toEqual([description, notes].map(tidy));
+    }),
+  );
+  const steps = ["A", "A", "B"].map((group, index) => ({ text: `Step ${index}`, group }));
+  expect(writeRecipeBody({ components: [], steps })).toBe(
+    "## Ingredients\n\n## Method\n\n### A\n\n1. Step 0\n2. Step 1\n\n### B\n\n3. Step 2\n",
+  );
+});
+
+it.each([
+  ["1/2 hour, then 1½ hrs", [1800, 5400]],
+  ["30-second bursts for 0 minutes", [30]],
+  ["for 1.5 to 2 h at 180", [5400]],
+  ["12 minced hams", []],
+])("finds the times in %s", (text, expected) => {
+  expect(parseStepDurations(text).map(({ seconds }) => seconds)).toEqual(expected);
+});
+
+it("tells which ingredients a step speaks of", () => {
+  const lines = ["2 tomatoes", "1 red onion", "salt", "crème fraîche", "100 г муки"].map(parseIngredientLine);
+  expect(findStepIngredientMentions("Fry the Tomatoes and onions.", lines)).toEqual([0, 1]);
+  expect(findStepIngredientMentions("A tomatoey, salted thing with crème fraîche", lines)).toEqual([3]);
+});

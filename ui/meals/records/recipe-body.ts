@@ -1,0 +1,268 @@
+import type { Fence } from "../../note/text/fences";
+import { classifyMarkdownLine, parseAtxHeadingLine } from "../../note/text/headings";
+import { type IngredientLine, parseIngredientLine } from "./ingredient-line";
+import { foldText } from "./ingredient-names";
+import { readListItem } from "./list-items";
+import { parseStepDurations, type StepDuration } from "./step-durations";
+
+export type RecipeSectionKind = "ingredients" | "method" | "notes" | "other";
+
+export interface RecipeSection {
+  /** Null for the text before the first heading. */
+  readonly heading: string | null;
+  readonly kind: RecipeSectionKind;
+  readonly text: string;
+}
+
+/** Ingredients under a heading of their own, such as "For the sauce". */
+export interface RecipeComponent {
+  readonly heading: string | null;
+  readonly lines: readonly IngredientLine[];
+}
+
+export interface RecipeStep {
+  readonly text: string;
+  readonly group: string | null;
+  readonly timers: readonly StepDuration[];
+}
+
+export interface ParsedRecipe {
+  readonly description: string;
+  readonly components: readonly RecipeComponent[];
+  readonly steps: readonly RecipeStep[];
+  readonly notes: string;
+  readonly blocks: readonly RecipeSection[];
+  readonly hasIngredients: boolean;
+  readonly hasMethod: boolean;
+}
+
+const SECTION_NAMES: readonly (readonly [RecipeSectionKind, RegExp])[] = [
+  ["ingredients", /^ingredients?$/i],
+  ["method", /^(?:method|instructions?|directions?|preparation|steps)$/i],
+  ["notes", /^(?:notes?|tips?)$/i],
+];
+
+function sectionKind(heading: string): RecipeSectionKind {
+  const name = heading.replace(/:$/, "").trim();
+  return SECTION_NAMES.find(([, pattern]) => pattern.test(name))?.[0] ?? "other";
+}
+
+/** Walks over lines and tells which of them begin a section. Headings in fenced code don't. */
+class SectionTracker {
+  kind: RecipeSectionKind = "other";
+  private fence: Fence | null = null;
+
+  /** The heading of the section that the next line begins, or null. */
+  enter(line: string): string | null {
+    const { heading, openFence } = classifyMarkdownLine(line, this.fence);
+    this.fence = openFence;
+    const kind = heading ? sectionKind(heading.text) : "other";
+    // A title at the top of a recipe is part of its description.
+    if (!heading || heading.level > 2 || (heading.level === 1 && kind === "other")) return null;
+    this.kind = kind;
+    return heading.text;
+  }
+}
+
+export function splitRecipeSections(body: string): RecipeSection[] {
+  const sections: { heading: string | null; kind: RecipeSectionKind; lines: string[] }[] = [
+    { heading: null, kind: "other", lines: [] },
+  ];
+  const tracker = new SectionTracker();
+  for (const line of linesOf(body)) {
+    const heading = tracker.enter(line);
+    if (heading === null) sections.at(-1)!.lines.push(line);
+    else sections.push({ heading, kind: tracker.kind, lines: [] });
+  }
+  return sections.map(({ lines, ...section }) => ({ ...section, text: lines.join("\n") }));
+}
+
+function linesOf(text: string): string[] {
+  return text.split(/\r\n?|\n/);
+}
+
+/** The heading of a group within a section; a line in bold is one too. */
+function groupHeading(line: string): string | null {
+  const heading = parseAtxHeadingLine(line);
+  if (heading) return heading.level > 2 ? heading.text : null;
+  return /^\s*\*\*([^*]+)\*\*:?\s*$/.exec(line)?.[1]?.trim() ?? null;
+}
+
+export function parseIngredientComponents(text: string): RecipeComponent[] {
+  const components: { heading: string | null; lines: IngredientLine[] }[] = [{ heading: null, lines: [] }];
+  for (const line of linesOf(text)) {
+    const heading = groupHeading(line);
+    if (heading !== null) {
+      components.push({ heading, lines: [] });
+      continue;
+    }
+    const item = readListItem(line);
+    if (!item) continue;
+    const { lines } = components.at(-1)!;
+    const above = item.isNested ? lines.pop() : undefined;
+    lines.push(
+      above
+        ? { ...above, note: [above.note, item.text.trim()].filter(Boolean).join("; ") }
+        : parseIngredientLine(item.text),
+    );
+  }
+  return components.filter(({ heading, lines }) => heading !== null || lines.length > 0);
+}
+
+export function parseMethodSteps(text: string): RecipeStep[] {
+  const steps: RecipeStep[] = [];
+  let group: string | null = null;
+  let open: string[] = [];
+  const close = () => {
+    const step = open.join(" ").replace(/\s+/g, " ").trim();
+    if (step !== "") steps.push({ text: step, group, timers: parseStepDurations(step) });
+    open = [];
+  };
+  for (const line of linesOf(text)) {
+    const heading = groupHeading(line);
+    const item = readListItem(line);
+    if (open.length > 0 && !item && heading === null && /^\s+\S/.test(line)) {
+      open.push(line.trim());
+      continue;
+    }
+    close();
+    if (heading !== null) group = heading;
+    else if (item) open = [item.text];
+    else if (line.trim() !== "") {
+      open = [line];
+      close();
+    }
+  }
+  close();
+  return steps;
+}
+
+export function parseRecipeBody(body: string): ParsedRecipe {
+  const blocks = splitRecipeSections(body);
+  const textOf = (kind: RecipeSectionKind) => blocks.find((block) => block.kind === kind)?.text;
+  const [ingredients, method] = [textOf("ingredients"), textOf("method")];
+  return {
+    description: blocks[0]!.text.trim(),
+    components: parseIngredientComponents(ingredients ?? ""),
+    steps: parseMethodSteps(method ?? ""),
+    notes: textOf("notes")?.trim() ?? "",
+    blocks,
+    hasIngredients: ingredients !== undefined,
+    hasMethod: method !== undefined,
+  };
+}
+
+export interface RecipeRewrite {
+  /** The new text of an ingredient, counted over the whole recipe; null leaves it as it is. */
+  readonly ingredient?: (line: IngredientLine, index: number) => string | null;
+  readonly method?: (line: string) => string;
+}
+
+/** Changes ingredients and steps where they stand. All else keeps its bytes, but for mixed line ends. */
+export function rewriteRecipeBody(body: string, { ingredient, method }: RecipeRewrite): string {
+  const tracker = new SectionTracker();
+  let index = 0;
+  let isAfterIngredient = false;
+  const lines = linesOf(body).map((line) => {
+    if (tracker.enter(line) !== null) {
+      isAfterIngredient = false;
+      return line;
+    }
+    if (tracker.kind === "method") return method ? method(line) : line;
+    if (tracker.kind !== "ingredients" || !ingredient) return line;
+    if (groupHeading(line) !== null) {
+      isAfterIngredient = false;
+      return line;
+    }
+    const item = readListItem(line);
+    if (!item || (item.isNested && isAfterIngredient)) return line;
+    isAfterIngredient = true;
+    const text = ingredient(parseIngredientLine(item.text), index);
+    index += 1;
+    return text === null || text === item.text ? line : item.prefix + text;
+  });
+  return lines.join(body.includes("\r\n") ? "\r\n" : "\n");
+}
+
+/** Which of the ingredients a step speaks of. */
+export function findStepIngredientMentions(step: string, lines: readonly IngredientLine[]): number[] {
+  const text = ` ${foldText(step)} `;
+  const isMentioned = (name: string) => {
+    const pattern = `(?<![\\p{L}\\p{N}])${name.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")}(?:e?s)?(?![\\p{L}\\p{N}])`;
+    return new RegExp(pattern, "u").test(text);
+  };
+  return lines.flatMap(({ canonicalName }, index) => {
+    const last = canonicalName.slice(canonicalName.lastIndexOf(" ") + 1);
+    const names = last !== canonicalName && last.length > 3 ? [canonicalName, last] : [canonicalName];
+    return canonicalName !== "" && names.some(isMentioned) ? [index] : [];
+  });
+}
+
+export interface RecipeText {
+  readonly description?: string | null;
+  readonly components: readonly { readonly heading?: string | null; readonly lines: readonly string[] }[];
+  readonly steps: readonly { readonly text: string; readonly group?: string | null }[];
+  readonly notes?: string | null;
+}
+
+/** The body of a new recipe. */
+export function writeRecipeBody({ description, components, steps, notes }: RecipeText): string {
+  const lines = [description?.trim() ?? "", "", "## Ingredients", ""];
+  for (const component of components) {
+    const heading = oneLine(component.heading);
+    if (heading !== "") lines.push(`### ${heading}`, "");
+    lines.push(
+      ...component.lines
+        .map(oneLine)
+        .filter(Boolean)
+        .map((text) => `- ${text}`),
+      "",
+    );
+  }
+  lines.push("## Method", "");
+  let group = "";
+  let number = 0;
+  for (const step of steps) {
+    const text = oneLine(step.text);
+    if (text === "") continue;
+    const ownGroup = oneLine(step.group);
+    if (ownGroup !== "" && ownGroup !== group) {
+      lines.push("", `### ${ownGroup}`, "");
+      group = ownGroup;
+    }
+    number += 1;
+    lines.push(`${number}. ${text}`);
+  }
+  if (notes?.trim()) lines.push("", "## Notes", "", notes.trim());
+  const body = lines
+    .join("\n")
+    .replace(/\r\n?/g, "\n")
+    .replace(/[^\S\n]+$/gm, "");
+  return `${body.replace(/\n{3,}/g, "\n\n").trim()}\n`;
+}
+
+/** A line break would end the list item or the heading. */
+function oneLine(text: string | null | undefined): string {
+  return (text ?? "").replace(/\s+/g, " ").trim();
+}
+
+export const MAX_INGREDIENT_NAMES = 100;
+const MAX_INDEXED_ITEMS = 200;
+/** What is longer is no name. */
+const MAX_NAME_LENGTH = 200;
+
+/** What the index keeps of a recipe's ingredients. */
+export function recipeIngredientNames(body: string): string[] {
+  const section = splitRecipeSections(body).find(({ kind }) => kind === "ingredients");
+  const names = new Set<string>();
+  let items = 0;
+  for (const line of linesOf(section?.text ?? "")) {
+    const item = readListItem(line);
+    if (!item || item.isNested) continue;
+    items += 1;
+    const name = items > MAX_INDEXED_ITEMS ? "" : parseIngredientLine(item.text).canonicalName;
+    if (name !== "" && name.length <= MAX_NAME_LENGTH) names.add(name);
+    if (items >= MAX_INDEXED_ITEMS || names.size >= MAX_INGREDIENT_NAMES) break;
+  }
+  return [...names];
+}

@@ -1,0 +1,34 @@
+import { NUMBER_PATTERN, parseQuantityNumber, RANGE_PATTERN } from "./quantities";
+
+/** A time that a step takes, for a timer. */
+export interface StepDuration {
+  readonly seconds: number;
+  /** As the step says it: "10–15 minutes". */
+  readonly label: string;
+  readonly maxSeconds?: number;
+}
+
+const MAX_DURATIONS = 50;
+const DURATION = new RegExp(
+  `(?<!\\d[.,/]?)(${NUMBER_PATTERN})(?:${RANGE_PATTERN}(${NUMBER_PATTERN}))?[\\s-]*(h(?:ou)?rs?|h|min(?:ute)?s?|sec(?:ond)?s?)\\b`,
+  "gi",
+);
+
+export function parseStepDurations(text: string): StepDuration[] {
+  const durations: StepDuration[] = [];
+  let matches = 0;
+  for (const [label, first, second, unit] of text.matchAll(DURATION)) {
+    matches += 1;
+    if (matches > MAX_DURATIONS) break;
+    const length = { h: 3600, m: 60, s: 1 }[unit![0]!.toLowerCase()]!;
+    const value = parseQuantityNumber(first!);
+    const max = parseQuantityNumber(second ?? "");
+    if (value === null || value <= 0) continue;
+    durations.push({
+      seconds: Math.round(value * length),
+      label: label.trim(),
+      ...(max !== null && max > value && { maxSeconds: Math.round(max * length) }),
+    });
+  }
+  return durations;
+}

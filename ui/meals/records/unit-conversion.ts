@@ -1,0 +1,152 @@
+import type { IngredientLine } from "./ingredient-line";
+import type { UNIT_SYSTEMS } from "./planning-settings";
+import {
+  type IngredientQuantity,
+  mapQuantity,
+  NUMBER_PATTERN,
+  parseQuantityNumber,
+  RANGE_PATTERN,
+  tidyImperial,
+  tidyMetric,
+} from "./quantities";
+import { bestUnit, type SourceSystem, type UnitDefinition, unitById, unitSize } from "./units";
+
+export type UnitSystem = (typeof UNIT_SYSTEMS)[number];
+
+export interface ConvertedQuantity {
+  readonly quantity: IngredientQuantity;
+  readonly unit: string;
+}
+
+/** The amount in the measures of another system, or null when it stays as it is. */
+export function convertQuantity(
+  quantity: IngredientQuantity,
+  unit: UnitDefinition,
+  target: UnitSystem,
+  source: SourceSystem,
+): ConvertedQuantity | null {
+  const isMetric = unit.system === "metric";
+  if (unit.system === "any" || isMetric === (target === "metric")) return null;
+  const size = unitSize(unit, source);
+  const best = bestUnit(unit.cls, quantity.value * size, target);
+  if (!best) return null;
+  const converted = mapQuantity(quantity, (value) => {
+    const exact = (value * size) / best.toBase;
+    return target === "metric" ? tidyMetric(exact) : tidyImperial(exact, best);
+  });
+  return converted.value > 0 ? { quantity: converted, unit: best.id } : null;
+}
+
+/** The line in the measures of another system; the same record when nothing in it changes. */
+export function convertIngredientLine(line: IngredientLine, target: UnitSystem, source: SourceSystem): IngredientLine {
+  const unit = unitById(line.unit);
+  if (!line.quantity || !unit) return line;
+  const main = convertQuantity(line.quantity, unit, target, source);
+  const { altQuantity } = line;
+  const otherUnit = unitById(altQuantity?.unit);
+  const other = altQuantity && otherUnit && convertQuantity(altQuantity.quantity, otherUnit, target, source);
+  if (!main && !other) return line;
+  return {
+    ...line,
+    ...(main && { ...main, unitClass: unit.cls }),
+    ...(other && { altQuantity: { ...other, unitClass: otherUnit.cls } }),
+  };
+}
+
+/** In degrees Celsius. */
+const GAS_MARKS: ReadonlyMap<string, number> = new Map([
+  ["1/4", 110],
+  ["¼", 110],
+  ["1/2", 120],
+  ["½", 120],
+  ["1", 140],
+  ["2", 150],
+  ["3", 170],
+  ["4", 180],
+  ["5", 190],
+  ["6", 200],
+  ["7", 220],
+  ["8", 230],
+  ["9", 240],
+]);
+
+/** Not within a number. In "180°C/350°F" the second one begins behind a slash. */
+const NUMBER_START = "(?<!\\d[.,/]?)";
+/** One measure, or several with one unit: "350–375", "9 x 13". */
+const NUMBERS = `${NUMBER_START}${NUMBER_PATTERN}(?:(?:${RANGE_PATTERN}|\\s*[x×]\\s*|\\s+by\\s+)${NUMBER_PATTERN})*`;
+const DEGREES = "\\s*(?:[°º]\\s*|degrees?\\s+)?";
+const TEMPERATURES = `${NUMBER_START}\\d{2,3}(?:${RANGE_PATTERN}\\d{2,3})?`;
+const FAHRENHEIT = new RegExp(`(${TEMPERATURES})${DEGREES}F(?:ahrenheit)?\\b`, "g");
+const CELSIUS = new RegExp(`(${TEMPERATURES})${DEGREES}C(?:elsius)?\\b`, "g");
+const INCHES = new RegExp(`(${NUMBERS})(?:[\\s-]*inch(?:es)?\\b|")`, "g");
+const CENTIMETRES = new RegExp(`(${NUMBERS})[\\s-]*cm\\b`, "g");
+const GAS_MARK = /\bgas(?:\s*mark)?\s+(\d\/\d|[¼½]|\d)(?![\p{L}\d_/])/giu;
+
+/** A step of a recipe with its temperatures and sizes in another system. */
+export function convertMethodText(text: string, target: UnitSystem): string {
+  if (target === "metric") {
+    const converted = text
+      .replace(FAHRENHEIT, (_, values: string) => `${mapNumbers(values, (f) => roundTo(((f - 32) * 5) / 9, 10))}°C`)
+      .replace(GAS_MARK, (whole, mark: string) => (GAS_MARKS.has(mark) ? `${GAS_MARKS.get(mark)}°C` : whole))
+      .replace(INCHES, (_, values: string) => `${mapNumbers(values, centimetresOf)} cm`);
+    return converted === text ? text : withArticles(converted, " cm");
+  }
+  const converted = text
+    .replace(CELSIUS, (_, values: string) => `${mapNumbers(values, (c) => roundTo((c * 9) / 5 + 32, 25))}°F`)
+    .replace(
+      CENTIMETRES,
+      (_, values: string) => `${mapNumbers(values, (cm) => roundTo((cm / 2.54) * 10, 1) / 10)}-inch`,
+    );
+  return converted === text ? text : withArticles(converted, "-inch");
+}
+
+function mapNumbers(values: string, convert: (value: number) => number): string {
+  return values.replace(new RegExp(NUMBER_PATTERN, "g"), (number) => {
+    const value = parseQuantityNumber(number);
+    return value === null ? number : String(convert(value));
+  });
+}
+
+/** In whole centimetres, but for what would vanish. */
+function centimetresOf(inches: number): number {
+  return inches * 2.54 < 0.75 ? 0.5 : Math.round(inches * 2.54);
+}
+
+function roundTo(value: number, step: number): number {
+  return Math.round(value / step) * step;
+}
+
+/** "a 9-inch tin", "an 8-inch tin". */
+function withArticles(text: string, unit: string): string {
+  return text.replace(new RegExp(`\\b(a)n? (?=(\\d+)(?:\\.\\d+)?${unit})`, "gi"), (_, a: string, whole: string) =>
+    /^8|^1[18]$/.test(whole) ? `${a}n ` : `${a} `,
+  );
+}
+
+export type ScaleFactor =
+  | { readonly factor: number }
+  | {
+      readonly factor: null;
+      /** Why, for people. */
+      readonly reason: string;
+    };
+
+/** How many times the recipe can be made of what there is of one ingredient. */
+export function scaleFactorForIngredient(line: IngredientLine, amount: number, unitId?: string | null): ScaleFactor {
+  const { quantity } = line;
+  const label = `"${line.name || line.raw}"`;
+  if (!quantity || quantity.value <= 0) return { factor: null, reason: `${label} has no quantity to scale from.` };
+  const given = unitId ?? line.unit;
+  let factor = amount / quantity.value;
+  if (given !== line.unit) {
+    const [from, to] = [unitById(given), unitById(line.unit)];
+    if (!from || !to || from.cls !== to.cls || (to.cls !== "mass" && to.cls !== "volume")) {
+      const reason = `${label} is measured in ${line.unit ?? "pieces"}, which cannot be converted from ${given ?? "pieces"}.`;
+      return Number.isFinite(amount) && amount > 0 ? { factor: null, reason } : NO_AMOUNT;
+    }
+    factor *= from.toBase / to.toBase;
+  }
+  return Number.isFinite(factor) && factor > 0 ? { factor } : NO_AMOUNT;
+}
+
+const NO_AMOUNT: ScaleFactor = { factor: null, reason: "Enter an amount greater than zero." };
