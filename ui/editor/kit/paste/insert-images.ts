@@ -35,8 +35,8 @@ export async function uploadImageAsset(file: File): Promise<string> {
   return name;
 }
 
-/** No other picture of that name may be replaced, or shown in place of the new one. */
-async function findFreeName(wanted: string): Promise<string> {
+/** The wanted name, with a number when another file has it: no other picture may be replaced, or shown in its place. */
+export async function findFreeName(wanted: string): Promise<string> {
   const data = openEditorData();
   const dot = wanted.lastIndexOf(".");
   for (let number = 1; ; number += 1) {

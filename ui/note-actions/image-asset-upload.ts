@@ -1,0 +1,53 @@
+import { assetLinkText } from "../editor/kit/autocomplete/wikilink-candidates";
+import type { LinkCandidate } from "../editor/kit/contracts/link-policy";
+import { findFreeName } from "../editor/kit/paste/insert-images";
+import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
+import type { AssetMeta } from "../vault/index/records";
+
+export interface UploadedImage {
+  /** Where the file is in the vault. */
+  readonly path: string;
+  /** How properties and notes refer to it. */
+  readonly value: string;
+}
+
+const ACCEPTED = /^image\/(png|jpeg|gif|webp|bmp|avif|svg\+xml)$/i;
+
+/** Stores a picture with the vault's attachments under a name that the person confirms. Null when it isn't stored. */
+export async function uploadImageAsset(
+  file: File | null | undefined,
+  options: {
+    readonly promptForName?: boolean;
+    readonly suggestedName?: string | null;
+    readonly heading?: string;
+    readonly subtitle?: string;
+  } = {},
+): Promise<UploadedImage | null> {
+  if (!file || !ACCEPTED.test(file.type)) return null;
+  const { promptForName = true, suggestedName, heading, subtitle } = options;
+  const [{ getExtensionFromMime }, { showImageNameDialog }] = await Promise.all([
+    import("../editor/kit/paste/transfers"),
+    import("../editor/kit/paste/image-name-dialog"),
+  ]);
+  const extension = getExtensionFromMime(file.type);
+  const now = new Date().toISOString().slice(0, 19).replace(/[:.]/g, "-");
+  const base = suggestedName || file.name.replace(/\.[^.]*$/, "").trim() || `image-${now}`;
+  const chosen = promptForName
+    ? await showImageNameDialog(null, base, extension, { heading, subtitle })
+    : `${base}.${extension}`;
+  const data = getWorkspaceScope().dataLayer;
+  if (!chosen) return null;
+  if (!data) throw new Error("No vault is open.");
+
+  const name = await findFreeName(chosen);
+  await data.saveAsset(name, file);
+  const path = name.includes("/") ? name : `assets/${name}`;
+  const assets = (await data.listAssets()).map(candidateOf);
+  return { path, value: assetLinkText(assets.find(({ id }) => id === path) ?? candidateOf({ path }), assets) };
+}
+
+function candidateOf({ path }: Pick<AssetMeta, "path">): LinkCandidate {
+  const at = path.lastIndexOf("/");
+  const filename = path.slice(at + 1);
+  return { id: path, title: filename, kind: "asset", filename, subdir: path.slice(0, Math.max(0, at)) };
+}
