@@ -1,4 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { projectCalendarEventNote } from "../../calendar/records/event-note";
+import { sampleEvent } from "../../calendar/records/sample-event";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { buildBareFileMeta, buildNoteMeta } from "./build-records";
 import { createIndexChangeBatch } from "./change-batch";
@@ -62,6 +64,17 @@ it("gives a note's values, the built-in ones first", () => {
     ["extra", true],
     ["zeta", 1],
   ]);
+});
+
+it("knows of meals and imported events what their pages need", () => {
+  const recipe = build("type: recipe\nservings: 4\nprepTime: 10", "## Ingredients\n- 2 onions");
+  expect(recipe.mealPlanning).toEqual({ servings: 4, totalMinutes: 10, ingredientNames: ["onion"] });
+  expect(build("type: recipe")).not.toHaveProperty("mealPlanning");
+  const { markdown } = projectCalendarEventNote({ version: 1, record: sampleEvent() });
+  const { data, content } = parseFrontmatter(markdown);
+  const valid = (body: string) => buildNoteMeta(data, "a.md", "events", 5, body).calendarManagedBodyValid;
+  expect([valid(`${content}More`), valid(content.replace("Room", "")), valid("")]).toEqual([true, false, false]);
+  expect(build("type: event")).not.toHaveProperty("calendarManagedBodyValid");
 });
 
 const HABIT = 'type: habit\nhabitSchedule: {"version":1,"kind":"daily","timezone":"UTC","start":"2020-01-01"}\n';

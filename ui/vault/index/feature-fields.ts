@@ -1,12 +1,19 @@
+import { checkCalendarManagedBody } from "../../calendar/records/event-note";
+import { mealSummaryFields, normalizeMealSummary } from "../../meals/records/meal-summary";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { repeatSummary } from "../../routines/records/task-repeat";
 import { deriveHabitFields } from "./habit-fields";
 import type { NoteMeta } from "./records";
 
+type DerivedFields = { readonly [Key in keyof NoteMeta]?: NoteMeta[Key] | undefined };
+
 /** What features work out of a note for its record. */
-export function derivedFields(frontmatter: NoteFrontmatter, body: string | undefined): Partial<NoteMeta> {
+export function derivedFields(frontmatter: NoteFrontmatter, body: string | undefined): DerivedFields {
   const { isRecurring, repeatFrequency } = repeatSummary(frontmatter["repeat"]);
   return {
+    calendarManagedBodyValid: checkCalendarManagedBody(frontmatter, body),
+    // In the form in which the index file gives it back.
+    mealPlanning: normalizeMealSummary(mealSummaryFields(frontmatter, body)),
     isRecurring,
     ...(repeatFrequency !== null && { repeatFrequency }),
     ...deriveHabitFields(frontmatter, body),

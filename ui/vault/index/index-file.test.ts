@@ -15,7 +15,7 @@ async function load(
   members: object,
 ): Promise<{ index: VaultIndex; answer: unknown; isWrittenAgain(): Promise<boolean> }> {
   const { fs, write } = await openTestIndex({});
-  const text = JSON.stringify({ version: 1, ...members });
+  const text = JSON.stringify({ version: 2, ...members });
   await write(INDEX, text);
   const { index } = watchTestIndex(fs);
   const answer = await index.loadVaultIndex(fs);
@@ -36,6 +36,8 @@ it.each([
   ["a type that is known by now", { custom: { type: "task", a: 1 } }, { type: "task", custom: { a: 1 } }],
   ["a time that can't be read", { start: "soon" }, { start: undefined, custom: { start: "soon" } }],
   ["a time that can be read by now", { custom: { end: "2026-01-01" } }, { end: "2026-01-01", custom: undefined }],
+  ["a summary with a wrong value", { mealPlanning: { servings: -1 } }, { mealPlanning: undefined }],
+  ["an intact event that isn't managed", { calendarManagedBodyValid: true }, { calendarManagedBodyValid: undefined }],
   ["habit fields of another type", { habitLifecycle: "active" }, { habitLifecycle: undefined }],
 ])("brings stored records in line with the rules of now: %s", async (_, stored, expected) => {
   const { index, isWrittenAgain } = await load({ notes: { a: { id: "wrong", ...RECORD, ...stored } } });
@@ -75,7 +77,7 @@ it("takes over what is sound in a stored index, and writes it again only when so
 it("asks for a scan when there is no index to use, but not when it only can't be read now", async () => {
   expect((await load({ version: 99, notes: { a: RECORD } })).answer).toBeNull();
   const { fs, index, write } = await openTestIndex({ "A.md": noteText("a", "A") });
-  await write(INDEX, '{"version":1,"notes":{');
+  await write(INDEX, '{"version":2,"notes":{');
   expect(await index.loadVaultIndex(fs)).toBeNull();
   expect(index.listNoteMeta()).toEqual([]);
   await index.scanVault(fs);

@@ -1,3 +1,4 @@
+import type { MealSummary } from "../../meals/records/meal-summary";
 import type { FrontmatterValue } from "../../note/text/records";
 import type { HabitLifecycle, HabitOccurrence, HabitSchedule, HabitTarget } from "../../routines/records/types";
 
@@ -32,9 +33,6 @@ export interface NoteMeta extends TaskAndEventFields, HabitFields {
   readonly locked?: true;
   readonly lockedAssets?: readonly string[];
 }
-
-/** What the planner and the shopping lists need of recipes, meals and lists. */
-export type MealSummary = Readonly<Record<string, unknown>>;
 
 export type CustomProperties = Readonly<Record<string, FrontmatterValue | undefined>>;
 

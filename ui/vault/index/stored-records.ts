@@ -1,4 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
+import { normalizeMealSummary } from "../../meals/records/meal-summary";
 import { recordFrom } from "../../note/properties/plain-data";
 import type { FrontmatterValue } from "../../note/text/records";
 import { canonicalNoteType } from "../../note/types/type-names";
@@ -58,7 +59,7 @@ function repairedFields(stored: Record<string, unknown>): Partial<NoteMeta> {
     type = known;
     custom.delete("type");
   }
-  const fields: Record<string, unknown> = { type };
+  const fields: Record<string, unknown> = { type, mealPlanning: normalizeMealSummary(stored["mealPlanning"]) };
   /** Keeps a value in its field while it passes, and among the custom properties while it doesn't. */
   const place = (key: string, passes: (value: unknown) => boolean) => {
     const held = stored[key];
@@ -74,6 +75,10 @@ function repairedFields(stored: Record<string, unknown>): Partial<NoteMeta> {
   place("start", isEventTime);
   place("end", isEventTime);
   place("allDay", (value) => typeof value === "boolean");
+  const isManaged = type === "event" && custom.get("calendarManaged") === true;
+  if (!isManaged || typeof stored["calendarManagedBodyValid"] !== "boolean") {
+    fields["calendarManagedBodyValid"] = undefined;
+  }
   if (stored["inkFile"] === undefined && typeof custom.get("inkFile") === "string") {
     fields["inkFile"] = custom.get("inkFile");
     custom.delete("inkFile");
