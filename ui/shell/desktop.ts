@@ -1,4 +1,5 @@
 import { commitTypedValues } from "../editor/properties/focused-control";
+import { provideSystemFileBrowser } from "../note-actions/file-reveal";
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
@@ -19,7 +20,7 @@ export async function startDesktopPlatform(): Promise<void> {
     store: localStorage,
     createFs: (identity) => new DesktopVaultFs(identity),
     createWatcher: (identity) => new DesktopVaultWatcher(identity),
-    features: {},
+    features: { registerExternalFileOpenAdapter: ({ showInFolder }) => provideSystemFileBrowser(showInFolder) },
     renderUpdatesSection: async () => ({ destroy() {} }),
     loadQuitParticipants: async () => quitParticipants(),
   });

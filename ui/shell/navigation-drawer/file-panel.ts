@@ -206,13 +206,17 @@ export class FilePanel {
   }
 
   /** Shows a note in its folder and selects it. Fails when the panel can't show it. */
-  async revealFile(noteId: string): Promise<void> {
-    const key = `meta:${noteId}`;
+  revealFile(noteId: string): Promise<void> {
+    return this.revealItem(`meta:${noteId}`);
+  }
+
+  /** Shows any file by the key that the tree knows it by. */
+  async revealItem(key: string): Promise<void> {
     this.setMode("pinned");
     this.searchBox.close();
     if (!this.tree.tree?.file(key)) await this.tree.refresh();
-    if (!this.tree.tree?.file(key)) throw new Error("The note is not available in the file browser.");
-    if (!this.tree.reveal(key)) throw new Error("The note could not be found in its folder.");
+    if (!this.tree.tree?.file(key)) throw new Error("The file is not available in the file browser.");
+    if (!this.tree.reveal(key)) throw new Error("The file could not be found in its folder.");
   }
 
   /** Shows a folder, or with "" the whole vault. */

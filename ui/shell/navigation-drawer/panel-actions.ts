@@ -1,14 +1,13 @@
+import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
+import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { joinPath, splitPath } from "../../vault/index/path-rules";
-import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
-import { openMenu } from "../kit/menu";
-import type { PopoverAnchor } from "../kit/popover";
+import { showPromptDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";
 import { showFileReferences } from "../references-panel/show-references";
 import { createVaultReferencePorts } from "../references-panel/vault-ports";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import { openVaultData } from "../workspace-vault";
 import type { FileTree } from "./file-tree";
-import type { FileSortSpec } from "./folder-sorting";
 import { messageOf, moveInto } from "./moves";
 import { openTargetOf, pageOf } from "./open-items";
 import type { FileItem, FolderItem, NoteItem, PanelItem } from "./panel-items";
@@ -26,19 +25,8 @@ export interface PanelActionPorts {
   pickFolder(options: { heading: string; message: string }): Promise<string | null>;
 }
 
-const SORTS: readonly (readonly [label: string, spec: FileSortSpec])[] = [
-  ["Name, A to Z", { field: "name", direction: "asc" }],
-  ["Name, Z to A", { field: "name", direction: "desc" }],
-  ["Last updated first", { field: "updated", direction: "desc" }],
-  ["Last updated last", { field: "updated", direction: "asc" }],
-  ["Newest first", { field: "created", direction: "desc" }],
-  ["Oldest first", { field: "created", direction: "asc" }],
-];
-
 /** Deletions of more than this many files at a time would only wait for each other. */
 const DELETED_AT_ONCE = 8;
-/** Work that takes longer says what it is doing. */
-const PATIENCE_MS = 400;
 
 /** What the menus, the keys and the clicks of the panel do. Each answers for itself: a failure is told, never thrown. */
 export class PanelActions {
@@ -206,23 +194,14 @@ export class PanelActions {
   async delete(items: readonly FileItem[]): Promise<void> {
     const [first] = items;
     if (!first) return;
-    const count = items.length === 1 ? `“${first.name}”` : `${items.length} files`;
-    const sure = await showConfirmDialog({
-      heading: `Delete ${count}?`,
-      message: items.every(({ kind }) => kind === "note")
-        ? "You find deleted notes in the trash."
-        : "A copy is kept for a while, so that it can be brought back.",
-      confirmText: "Delete",
-      cancelText: "Cancel",
-      danger: true,
-    });
+    const sure = await confirmFileDeletion(
+      items.map((item) => ({ name: item.name, path: item.path, ...(item.kind === "note" && { id: item.meta.id }) })),
+    );
     const vault = this.ports.vault();
     if (!sure || !vault) return;
-    let endProgress = () => {};
-    const progress = items.length === 1 ? "Deleting…" : `Deleting ${items.length} files…`;
-    const patience = setTimeout(() => (endProgress = showToast({ message: progress, duration: 0 })), PATIENCE_MS);
+    const message = items.length === 1 ? "Deleting…" : `Deleting ${items.length} files…`;
     const failures: unknown[] = [];
-    await this.ports.tree.showAhead({ gone: new Set(items.map(({ key }) => key)) }, async () => {
+    const deleteAll = async () => {
       const rest = [...items];
       const work = async () => {
         for (let item = rest.shift(); item; item = rest.shift()) {
@@ -235,9 +214,9 @@ export class PanelActions {
         }
       };
       await Promise.all(Array.from({ length: DELETED_AT_ONCE }, work));
-    });
-    clearTimeout(patience);
-    endProgress();
+    };
+    const gone = new Set(items.map(({ key }) => key));
+    await withDeletionProgress(() => this.ports.tree.showAhead({ gone }, deleteAll), { message });
     if (failures.length === 0) return;
     const [failure] = failures;
     showToast({
@@ -270,27 +249,16 @@ export class PanelActions {
     }
   }
 
-  sort(folder: string, anchor: PopoverAnchor): void {
+  async sort(folder: string): Promise<void> {
     const { tree } = this.ports;
-    const present = tree.sorts.specOf(folder);
-    const own = folder === "" || tree.sorts.hasOwnSpec(folder);
-    const choose = (spec: FileSortSpec | null) => () => {
-      tree.sorts.setSpec(folder, spec);
-      tree.render();
-    };
-    openMenu({
-      anchor,
-      label: `Sort files in ${folder || "Vault root"}`,
-      entries: [
-        { heading: folder || "Vault root" },
-        ...(folder === "" ? [] : [{ label: "As in the vault root", checked: !own, onSelect: choose(null) }]),
-        ...SORTS.map(([label, spec]) => ({
-          label,
-          checked: own && spec.field === present.field && spec.direction === present.direction,
-          onSelect: choose(spec),
-        })),
-      ],
+    const answer = await showFileSortDialog({
+      folderLabel: folder || "Vault root",
+      sort: tree.sorts.specOf(folder),
+      canUseDefault: folder !== "" && tree.sorts.hasOwnSpec(folder),
     });
+    if (!answer) return;
+    tree.sorts.setSpec(folder, "useDefault" in answer ? null : answer);
+    tree.render();
   }
 
   /** Shows which notes and canvases lead to a file. */

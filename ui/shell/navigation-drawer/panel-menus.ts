@@ -50,7 +50,7 @@ export class PanelMenus {
         this.newCollectionIn(path),
       ],
       [
-        { label: "Sort files…", icon: "sort", onSelect: () => actions.sort(path, anchor) },
+        { label: "Sort files…", icon: "sort", onSelect: () => void actions.sort(path) },
         { label: "Collapse all", onSelect: () => tree.collapseAll() },
         { label: "Expand all", onSelect: () => tree.expandAll() },
       ],

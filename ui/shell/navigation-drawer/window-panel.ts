@@ -13,6 +13,12 @@ export async function revealFileInFilePanel(noteId: string): Promise<void> {
   await panel.revealFile(noteId);
 }
 
+/** Shows a file that is no note, by the key that the tree knows it by. */
+export async function revealItemInFilePanel(key: string): Promise<void> {
+  if (!panel) throw new Error("The file browser isn't there yet.");
+  await panel.revealItem(key);
+}
+
 /** Shows a folder, or with "" the whole vault. */
 export async function revealFolderInFilePanel(path: string): Promise<void> {
   if (!panel) throw new Error("The file browser isn't there yet.");

@@ -1,0 +1,149 @@
+import { buildElement } from "../shell/kit/build-element";
+import { type ConfirmDialogOptions, showConfirmDialog } from "../shell/kit/dialogs";
+import { createIcon } from "../shell/kit/icons";
+import { showToast } from "../shell/kit/toast";
+import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
+import type { ReferenceImpact, ReferenceTarget } from "../vault/references/records";
+import "./file-delete-confirmation.css";
+
+/** A file to delete: a note by its id, any file by its path, or a name alone. */
+export type DeletedItem =
+  | string
+  | {
+      readonly id?: string;
+      readonly path?: string;
+      readonly title?: string;
+      readonly name?: string;
+      readonly filename?: string;
+    };
+
+type Items = DeletedItem | null | undefined | readonly (DeletedItem | null | undefined)[];
+type Impact = Pick<ReferenceImpact, "count" | "sourceCount">;
+
+/** A check that takes longer shows that it runs. */
+const CHECK_PATIENCE_MS = 150;
+const DELETION_PATIENCE_MS = 250;
+
+let isAsking = false;
+
+/**
+ * Asks before files are deleted, and tells which references would break. Only true means to delete. While one question
+ * is open, another call answers false.
+ */
+export async function confirmFileDeletion(items: Items): Promise<boolean> {
+  const texts = fileDeleteConfirmationOptions(items);
+  if (!texts || isAsking) return false;
+  isAsking = true;
+  try {
+    const answer = await checkReferences(presentItems(items), texts);
+    if (answer === "cancelled" || answer === "skipped") return answer === "skipped";
+    return await showConfirmDialog({ ...texts, bodyNode: createImpactNote(answer.impact) });
+  } finally {
+    isAsking = false;
+  }
+}
+
+/** The words of the question; null when there is nothing to delete. */
+export function fileDeleteConfirmationOptions(items: Items): ConfirmDialogOptions | null {
+  const [first, ...others] = presentItems(items);
+  if (first === undefined) return null;
+  const count = others.length + 1;
+  return {
+    heading: count === 1 ? `Delete "${nameOf(first)}"?` : `Delete ${count} files?`,
+    message: count === 1 ? "This file can be restored from Trash." : "These files can be restored from Trash.",
+    confirmText: "Delete",
+    cancelText: "Cancel",
+    danger: true,
+  };
+}
+
+/** One line about the references that would lead nowhere. */
+export function fileDeleteImpactTitle(impact: Impact | null | undefined): string {
+  if (!impact) return "Couldn’t check references";
+  const { count, sourceCount } = impact;
+  return count > 0
+    ? `${count} reference${count === 1 ? "" : "s"} in ${sourceCount} other file${sourceCount === 1 ? "" : "s"} will break`
+    : "No references found";
+}
+
+/** Says that a deletion is running, once it takes a while. */
+export async function withDeletionProgress<T>(
+  task: () => Promise<T>,
+  {
+    message = "Deleting…",
+    delayMs = DELETION_PATIENCE_MS,
+  }: { readonly message?: string; readonly delayMs?: number } = {},
+): Promise<T> {
+  let dismiss = () => {};
+  const timer = setTimeout(() => {
+    dismiss = showToast({ message, duration: 0 });
+  }, delayMs);
+  try {
+    return await task();
+  } finally {
+    clearTimeout(timer);
+    dismiss();
+  }
+}
+
+type CheckAnswer = { readonly impact: Impact | null } | "skipped" | "cancelled";
+
+async function checkReferences(items: readonly DeletedItem[], texts: ConfirmDialogOptions): Promise<CheckAnswer> {
+  const check = previewDeletion(items).then(
+    (impact): CheckAnswer => ({ impact }),
+    (error: unknown): CheckAnswer => {
+      console.warn("References to files that are to be deleted couldn't be checked:", error);
+      return { impact: null };
+    },
+  );
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const patience = new Promise<null>((resolve) => {
+    timer = setTimeout(() => resolve(null), CHECK_PATIENCE_MS);
+  });
+  const early = await Promise.race([check, patience]);
+  clearTimeout(timer);
+  if (early) return early;
+
+  const checked = new AbortController();
+  const question = showConfirmDialog<"skipped">({
+    ...texts,
+    message: "Checking which other files link to it…",
+    confirmText: "Checking…",
+    confirmDisabled: true,
+    extraChoices: [{ text: "Delete without checking", value: "skipped" }],
+    signal: checked.signal,
+  }).then((choice): CheckAnswer => (choice === "skipped" ? "skipped" : "cancelled"));
+  const answer = await Promise.race([check, question]);
+  checked.abort();
+  return answer;
+}
+
+async function previewDeletion(items: readonly DeletedItem[]): Promise<Impact | null> {
+  const targets = items.flatMap((item): ReferenceTarget[] => {
+    if (typeof item === "string") return [];
+    if (item.id) return [{ kind: "note", id: item.id }];
+    return item.path ? [{ kind: "path", path: item.path }] : [];
+  });
+  const data = getWorkspaceScope().dataLayer;
+  return data && targets.length === items.length ? data.previewFileDeletion(targets) : null;
+}
+
+function createImpactNote(impact: Impact | null): HTMLElement {
+  const isHarmless = impact?.count === 0;
+  return buildElement(
+    "p",
+    { class: isHarmless ? "file-delete-impact" : "file-delete-impact file-delete-impact--warning" },
+    !isHarmless && createIcon("warning", 16),
+    fileDeleteImpactTitle(impact),
+  );
+}
+
+function presentItems(items: Items): DeletedItem[] {
+  const list = Array.isArray(items) ? items : [items];
+  return list.filter((item) => item !== null && item !== undefined);
+}
+
+function nameOf(item: DeletedItem): string {
+  const name = typeof item === "string" ? item : item.title || item.name || item.filename || item.path;
+  return name?.trim() || "Untitled";
+}

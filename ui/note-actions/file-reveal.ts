@@ -1,0 +1,69 @@
+import { showToast } from "../shell/kit/toast";
+import {
+  revealFileInFilePanel,
+  revealFolderInFilePanel,
+  revealItemInFilePanel,
+} from "../shell/navigation-drawer/window-panel";
+import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
+import { joinPath } from "../vault/index/path-rules";
+
+/** Shows a file of the vault in the system's own file browser. */
+export type SystemFileBrowser = (path: string) => Promise<{ readonly status: string; readonly message?: string }>;
+
+let systemBrowser: SystemFileBrowser | null = null;
+
+/** Only the desktop application has a way to the system's file browser; it brings it when it starts. */
+export function provideSystemFileBrowser(show: SystemFileBrowser): void {
+  systemBrowser = show;
+}
+
+/** Menus offer the system's file browser only where there is a way to it. */
+export function systemFileBrowserAvailable(): boolean {
+  return systemBrowser !== null;
+}
+
+export function showFileInSystemBrowser(path: string): Promise<boolean> {
+  return attempt("Could not show file in system file browser: ", async () => {
+    if (!systemBrowser) {
+      throw new Error("Showing files in the system file browser is only available in the desktop app.");
+    }
+    if (!path) throw new Error("A vault-relative file path is required.");
+    const { status, message } = await systemBrowser(path);
+    if (status !== "opened") throw new Error(message || "The system didn't open it.");
+  });
+}
+
+export function showFileInFilePanel(path: string): Promise<boolean> {
+  return attempt("Could not show file in Quimbel file browser: ", async () => {
+    const data = getWorkspaceScope().dataLayer;
+    for (const { id, subdir, filename } of data?.listAllMeta() ?? []) {
+      if (joinPath(subdir, filename) === path) return revealFileInFilePanel(id);
+    }
+    const isBare = data?.listBare().some(({ subdir, filename }) => joinPath(subdir, filename) === path);
+    return revealItemInFilePanel(`${isBare ? "bare" : "raw"}:${path}`);
+  });
+}
+
+/** Shows a folder, or with "" the whole vault. */
+export function showFolderInFilePanel(path: string): Promise<boolean> {
+  return attempt("Could not show folder in Quimbel file browser: ", () => revealFolderInFilePanel(path));
+}
+
+/** Where the file of a listed item is; null for an item without one. */
+export function vaultItemRelativePath(item: {
+  readonly subdir?: string | null;
+  readonly filename?: string | null;
+}): string | null {
+  if (!item.filename) return null;
+  return item.subdir ? `${item.subdir}/${item.filename}` : item.filename;
+}
+
+async function attempt(failure: string, work: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await work();
+    return true;
+  } catch (error) {
+    showToast({ message: failure + (error instanceof Error ? error.message : String(error)) });
+    return false;
+  }
+}
