@@ -7,6 +7,8 @@ export interface ActiveNoteTarget {
   isAlive?(): boolean;
   /** Keeps a floating pane open until the answer is called. Other panes have no need of it. */
   holdOpen?(): (() => void) | undefined;
+  /** True where the note can also be seen as an outline or a map. */
+  readonly hasViews?: boolean;
   /** True when the editor ran the command. */
   runSlashCommand?(commandId: string): unknown;
 }

@@ -28,7 +28,7 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
     },
   });
   const isInNote = () => {
-    return state.vaultReady && getActiveNoteTarget() !== null && workspace()?.getActivePageId() === "notes";
+    return state.vaultReady && getActiveNoteTarget()?.hasViews === true && workspace()?.getActivePageId() === "notes";
   };
   const inNote = (message: Record<string, unknown>): ShellCommand => ({
     run() {

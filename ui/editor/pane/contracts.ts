@@ -196,6 +196,8 @@ export interface EditorPane {
   /** Draws anew what is derived from text and types. */
   refresh(): void;
   refreshProperties(): void;
+  /** Unfolds the properties and brings them into view. */
+  showProperties(): void;
   /** The working copy itself: what a caller adds stays. */
   getFrontmatter(): NoteFrontmatter;
   isReadOnly(): boolean;
@@ -205,6 +207,8 @@ export interface EditorPane {
   /** Below the text. */
   getBottomBlockEl(): HTMLElement;
   getPaneEl(): HTMLElement;
+  /** The bar above the page, where there is room for a page's own buttons. */
+  getContextEl(): HTMLElement;
   getMainEl(): HTMLElement;
   getEditorAreaEl(): HTMLElement;
   getSidePanelWidth(): number;

@@ -215,6 +215,7 @@ class NotePane implements EditorPane {
   getTopBlockEl = () => this.frame.topBlock;
   getBottomBlockEl = () => this.frame.bottomBlock;
   getPaneEl = () => this.frame.root;
+  getContextEl = () => this.frame.context;
   getMainEl = () => this.frame.main;
   getEditorAreaEl = () => this.frame.text;
   getSidePanelWidth = () => this.around.getSideWidth();
@@ -244,6 +245,7 @@ class NotePane implements EditorPane {
   }
 
   refreshProperties = (): void => this.properties.refresh();
+  showProperties = (): void => void this.around.focusProperties();
 
   updateProperty(key: string, value: unknown): void {
     this.properties.takeValue(key, value);
