@@ -3,7 +3,7 @@ import { parseColumnsDocument } from "../../ui/note/structure/columns-document";
 import { Application } from "./application";
 
 async function openNote(application: Application): Promise<void> {
-  await application.page.getByRole("navigation", { name: "Notes" }).getByRole("button", { name: "Trip" }).click();
+  await application.page.getByRole("treeitem", { name: "Trip" }).click();
 }
 
 it("keeps what is written in columns, and how wide they are", async () => {

@@ -116,6 +116,20 @@ it("keeps words that the note refuses, and writes them once it takes them", asyn
   expect([columnView("a").state.doc.toString(), body()]).toEqual(["left!!", noteWith("left!!", "right")]);
 });
 
+it("keeps the editors of columns, with their carets, when the columns get another layout", async () => {
+  const { columnView, ytext, body, type } = openNote();
+  const view = columnView("a");
+  view.dispatch({ selection: { anchor: 2 } });
+  const element = view.dom.closest(".columns-region-widget");
+  ytext.insert(body().indexOf(" -->", body().indexOf("id=a")), " background=#4c9a5b");
+  await Promise.resolve();
+  expect(columnView("a")).toBe(view);
+  expect(view.dom.closest(".columns-region-widget")).not.toBe(element);
+  expect(view.state.selection.main.head).toBe(2);
+  type("a", "!");
+  expect(body()).toContain("left!");
+});
+
 const from = (id: string, document: string, text: string): ColumnsMoveRequest => ({
   sourceKind: "column",
   sourceRegionId: "r",

@@ -298,7 +298,9 @@ class Controller implements ColumnsController {
     const known = this.editors.get(key);
     if (known) {
       // The region is drawn anew. What lives in the column (its caret, its folds) moves along.
+      const hadFocus = known.host.contains(document.activeElement);
       host.append(...known.host.childNodes);
+      if (hadFocus) queueMicrotask(() => known.editor.getView().contentDOM.focus({ preventScroll: true }));
       this.editors.delete(key);
     }
     const { options } = this;
