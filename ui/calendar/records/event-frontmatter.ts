@@ -167,11 +167,12 @@ export function buildCalendarFrontmatter(
   };
 }
 
-/** "Ann Lee <ann@example.com> (accepted, organizer)". No two attendees have the same line. */
+/** "Ann Lee, ann@example.com (accepted, organizer)". No two attendees have the same line. */
 export function attendeeLine({ name, email, response, organizer, optional }: CalendarAttendee): string {
-  // A name that looks like an address gets an empty one, so that nobody takes it for the address.
-  const person = name === "" ? email : email !== "" || /[<@]/.test(name) ? `${name} <${email}>` : name;
-  return `${person} (${[response, organizer && "organizer", optional && "optional"].filter(Boolean).join(", ")})`;
+  // Nobody may take the end of a name for an address.
+  const isLikeAddress = email === "" && name.includes("@");
+  const remarks = [response, organizer && "organizer", optional && "optional", isLikeAddress && "no address"];
+  return `${[name, email].filter(Boolean).join(", ")} (${remarks.filter(Boolean).join(", ")})`;
 }
 
 /** Whether a note's header says that the calendar service manages it. */

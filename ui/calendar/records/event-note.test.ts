@@ -47,7 +47,7 @@ it("writes an event's note for ever in the same way", () => {
     timezone: Europe/Berlin
     location: Room 5, *north* wing
     attendees:
-      - Ann Lee <ann@example.com> (accepted, organizer)
+      - Ann Lee, ann@example.com (accepted, organizer)
       - bo@example.com (needs-action, optional)
     calendarManaged: true
     calendarSchema: 2
@@ -62,24 +62,24 @@ it("writes an event's note for ever in the same way", () => {
     calendarProviderUpdatedAt: 2026-02-01T08:00:00.000Z
     providerEventUrl: https://calendar.example.com/event?eid=(1)
     meetingJoinUrl: ""
-    calendarProjectionHash: d770b4585ef27cdae4d358681f38e77c571508d8ba76f2b255f011e4d7c314b9
+    calendarProjectionHash: 0ec1c909349afd5d984f08767399a04a62f467fc11aca5e6864122016f53cd43
     ---
     <!-- quimbel-calendar-managed:v1:start -->
     Time: 2026-03-02T09:00:00.000Z — 2026-03-02T10:00:00.000Z
     Timezone: Europe/Berlin
-    Location: Room 5, \\*north\\* wing
+    Location: Room 5, \\*north* wing
     Calendar: Work
     Status: confirmed
 
     Description:
     Agenda:
-    - \\[ \\] budget \\#money
+    - \\[ ] budget \\#money
 
     Attendees\\:
     https://example.com/a_b?c=1&d=2
 
     Attendees:
-    - Ann Lee \\<ann@example.com> (accepted, organizer)
+    - Ann Lee, ann@example.com (accepted, organizer)
     - bo@example.com (needs-action, optional)
 
     Provider event: [Open provider event](https://calendar.example.com/event?eid=%281%29)
@@ -181,7 +181,7 @@ it("reads back every text that it writes", () => {
 });
 
 it("never writes two attendees alike", () => {
-  const texts = ["", "a@b.c", "A", "A <1@b.c>", "A <>", "1@b.c", "A (accepted)"];
+  const texts = ["", "a@b.c", "A", "A, 1@b.c", "A,", "1@b.c", "A (accepted)"];
   const attendees = texts.flatMap((name) =>
     ["", "1@b.c", "a@b.c"].map(
       (email) => ({ name, email, response: "accepted", organizer: true, optional: true }) as const,
@@ -189,7 +189,7 @@ it("never writes two attendees alike", () => {
   );
   const lines = attendees.filter(({ name, email }) => name + email !== "").map(attendeeLine);
   expect(new Set(lines).size).toBe(lines.length);
-  expect(attendeeLine(sampleEvent().attendees[0]!)).toBe("Ann Lee <ann@example.com> (accepted, organizer)");
+  expect(attendeeLine(sampleEvent().attendees[0]!)).toBe("Ann Lee, ann@example.com (accepted, organizer)");
   expect(compareCalendarAttendees(attendees[1]!, attendees[2]!)).toBe(-1);
 });
 

@@ -48,22 +48,29 @@ function link(label: string, url: string | null): string {
   return url === null ? NONE : `[${label}](${url.replaceAll("(", "%28").replaceAll(")", "%29")})`;
 }
 
-const URL_TEXT = "https?:\\/\\/[^\\s<>[\\]`*|$\\\\]+";
 const LABEL = "(?:Time|Timezone|Location|Calendar|Status|Description|Attendees|Provider event|Meeting)";
 
 /**
- * What Markdown and our own notes would take for more than text: emphasis, links, tags, code, headings, the
- * block's own labels. Addresses stay as they are, so that they can be followed.
+ * What Markdown and our own notes would take for more than text, and no more, because people see the backslashes
+ * while they write. Of pairs such as "==" the second sign, because highlights are found by two side by side.
  */
 const SPECIAL = new RegExp(
   [
-    `(?<url>${URL_TEXT})`,
-    "[\\\\`*[\\]<|$]",
-    "(?<![\\p{L}\\p{N}])_|_(?![\\p{L}\\p{N}])",
-    "~(?=~)|(?<=~)~|%(?=%)|(?<=%)%|=(?==)|(?<==)=",
+    // Addresses stay as they are, so that they can be followed.
+    "(?<url>https?:\\/\\/[^\\s<>[\\]`*|$\\\\]+)",
+    "\\\\(?=[!-/:-@[-`{-~\\s]|$)",
+    "`",
+    "<(?=[A-Za-z/!?])",
+    // Links and the boxes of tasks.
+    "\\[(?=\\[|.\\])|(?<=\\[)\\[|(?<=\\])\\(",
+    "(?<==)=|(?<=~)~|(?<=%)%|\\$(?=[^$\\n]*\\$)",
+    // Emphasis. Lines of nothing but such signs may stay lines.
+    "\\*(?=\\*{0,2}[^\\s*])|(?<![\\p{L}\\p{N}])_(?=_{0,2}[^\\s_])",
     "&(?=#?\\w+;)",
-    "(?<![\\p{L}\\p{N}])[#^]",
-    "^[>=]|^-(?=[-\\s]*$)",
+    // Headings, tags and names of blocks. "#5" is a number.
+    "^#(?=#*(?:\\s|$))|(?<![^\\s(,;:])#(?!\\d+(?:[^\\p{L}\\p{N}]|$))(?=[\\p{L}\\p{N}\\p{Extended_Pictographic}_/-])",
+    "(?<!\\S)\\^(?=\\S)",
+    "^>|^[-|:=](?=[-|: \\t]*$)",
     `(?<=^${LABEL}):`,
   ].join("|"),
   "gmu",
