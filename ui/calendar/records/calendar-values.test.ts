@@ -5,6 +5,7 @@ import {
   calendarDayRange,
   calendarDayStartMs,
   calendarEventInterval,
+  hasCalendarEventEnded,
   normalizeCalendarInstant,
 } from "./dates";
 import {
@@ -81,6 +82,17 @@ it.each([
   ["2024-05-01", null, false, null],
 ])("sees an event from %s to %s, all day %s", (start, end, allDay, expected) => {
   expect(calendarEventInterval({ start, end, allDay })).toEqual(expected);
+});
+
+it.each([
+  ["2026-03-02", undefined, true, "2026-03-02T00:00:00Z", true],
+  ["2026-03-02", "2026-03-04", true, "2026-03-03T22:59:59Z", false],
+  ["2026-03-02", "2026-03-04", true, "2026-03-03T23:00:00Z", true],
+  ["2026-03-02T09:00:00Z", "2026-03-02T10:00:00Z", false, "2026-03-02T09:59:59Z", false],
+  ["2026-03-02T09:00:00Z", "2026-03-02T10:00:00Z", false, "2026-03-02T10:00:00Z", true],
+  ["2026-03-02", "2026-03-04", undefined, "2027-01-01T00:00:00Z", false],
+])("says whether an event from %s to %s (all day: %s) is over at %s", (start, end, allDay, now, expected) => {
+  expect(hasCalendarEventEnded(start, end, allDay, "Europe/Berlin", Date.parse(now))).toBe(expected);
 });
 
 it("finds where days begin, whatever the clocks do", () => {

@@ -60,6 +60,21 @@ export function calendarDateInZone(instant: number, timeZone: unknown): string |
     : null;
 }
 
+/** Whether an imported event is over. One without times that can be read never is. */
+export function hasCalendarEventEnded(
+  start: unknown,
+  end: unknown,
+  allDay: unknown,
+  timeZone: unknown,
+  now: number,
+): boolean {
+  const interval = calendarEventInterval({ start, end, allDay });
+  if (!interval) return false;
+  if (interval.kind === "timed") return interval.endMs <= now;
+  const today = calendarDateInZone(now, timeZone) ?? calendarDateInZone(now, "UTC");
+  return today !== null && interval.endDateExclusive <= today;
+}
+
 /** The first moment of a day in a time zone. Null for a day that the zone skipped. */
 export function calendarDayStartMs(date: string, timeZone: string): number | null {
   if (!isDateKey(date) || !isValidTimeZone(timeZone)) return null;

@@ -14,6 +14,7 @@ import {
   isCalendarReconcileOperation,
   toCalendarReplicaError,
 } from "./operations";
+import { assertManagedCalendarNote, calendarOperationIdentity, calendarProjectionMatches } from "./reconciliation";
 import { sampleEvent } from "./sample-event";
 import {
   isCalendarDirectoryMeta,
@@ -163,6 +164,21 @@ it("makes operations of what the service and the vault hold", () => {
   expect(operation?.change).toMatchObject({ eventKey: event.eventKey, feedVersion: 7, recurrenceId: null });
   expect(isCalendarReconcileOperation(operation)).toBe(true);
   expect(buildCalendarFeedTombstone({ custom: { ...frontmatter, calendarId: "other" } }, 0)).toBeNull();
+});
+
+it("knows an event's own note", () => {
+  const { frontmatter, noteId } = projectCalendarEventNote({ version: 1, record: event });
+  const header = { ...frontmatter, attendees: [...frontmatter.attendees], mood: "good" };
+  const check =
+    (changed: object, key = event.eventKey) =>
+    () =>
+      assertManagedCalendarNote({ ...header, ...changed }, noteId, key);
+  expect(check({})).not.toThrow();
+  expect(check({}, other.eventKey)).toThrow(expect.objectContaining({ code: "identity-mismatch" }));
+  expect(check({ calendarSchema: 3 })).toThrow(expect.objectContaining({ code: "unmanaged-note" }));
+  expect(calendarProjectionMatches(header, frontmatter)).toBe(true);
+  expect(calendarProjectionMatches({ ...header, location: "" }, frontmatter)).toBe(false);
+  expect(calendarOperationIdentity({ version: 1, kind: "upsert", record: event })).toMatchObject({ noteId });
 });
 
 it.each([

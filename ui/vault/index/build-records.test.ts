@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { projectCalendarEventNote } from "../../calendar/records/event-note";
+import { calendarMetaMatchesProjection, calendarNoteExpired } from "../../calendar/records/reconciliation";
 import { sampleEvent } from "../../calendar/records/sample-event";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { buildBareFileMeta, buildNoteMeta } from "./build-records";
@@ -75,6 +76,13 @@ it("knows of meals and imported events what their pages need", () => {
   const valid = (body: string) => buildNoteMeta(data, "a.md", "events", 5, body).calendarManagedBodyValid;
   expect([valid(`${content}More`), valid(content.replace("Room", "")), valid("")]).toEqual([true, false, false]);
   expect(build("type: event")).not.toHaveProperty("calendarManagedBodyValid");
+
+  const event = buildNoteMeta(data, "a.md", "events", 5, content);
+  const { frontmatter } = projectCalendarEventNote({ version: 1, record: sampleEvent() });
+  expect(calendarMetaMatchesProjection(event, frontmatter)).toBe(true);
+  expect(calendarMetaMatchesProjection(event, { ...frontmatter, attendees: [] })).toBe(false);
+  const end = Date.parse(frontmatter.end);
+  expect([calendarNoteExpired(event, end - 1), calendarNoteExpired(event, end)]).toEqual([false, true]);
 });
 
 const HABIT = 'type: habit\nhabitSchedule: {"version":1,"kind":"daily","timezone":"UTC","start":"2020-01-01"}\n';

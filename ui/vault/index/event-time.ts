@@ -1,5 +1,3 @@
-import { calendarDateInZone, calendarEventInterval } from "../../calendar/records/dates";
-
 const EVENT_TIME =
   /^(\d{4})-(\d{2})-(\d{2})(?:[T ]([01]\d|2[0-3]):[0-5]\d(?::[0-5]\d(?:\.\d+)?)?(?:Z|[+-]\d{2}:?\d{2})?)?$/;
 
@@ -11,19 +9,4 @@ export function isEventTime(value: unknown): value is string {
   const date = new Date(Date.UTC(2000, month - 1, day));
   date.setUTCFullYear(year, month - 1, day);
   return date.getUTCMonth() === month - 1 && date.getUTCDate() === day;
-}
-
-/** Whether an imported event is over. One without times that can be read never is. */
-export function hasCalendarEventEnded(
-  start: unknown,
-  end: unknown,
-  allDay: unknown,
-  timeZone: unknown,
-  now: number,
-): boolean {
-  const interval = calendarEventInterval({ start, end, allDay });
-  if (!interval) return false;
-  if (interval.kind === "timed") return interval.endMs <= now;
-  const today = calendarDateInZone(now, timeZone) ?? calendarDateInZone(now, "UTC");
-  return today !== null && interval.endDateExclusive <= today;
 }

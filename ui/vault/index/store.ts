@@ -385,16 +385,37 @@ export class IndexStore implements StoreOperations {
     const folders = [...named].map((id) => [id, noteTitleKey(this.notes.get(id)!.subdir)] as const);
     const exact = folders.filter(([, folder]) => folder === subdir);
     const ending = folders.filter(([, folder]) => folder.endsWith(`/${subdir}`));
-    return this.shallowest((exact.length > 0 ? exact : ending).map(([id]) => id));
+    // Notes of one title can lie in one folder. Then the names of their files tell them apart.
+    const namesFile = filename !== name;
+    const rank = ({ title, filename: file }: NoteMeta) => {
+      const key = noteTitleKey(title);
+      const isFile = noteTitleKey(baseNameOf(file)) === name;
+      return (key === filename || key === name ? 2 : 0) + (isFile ? (namesFile ? 3 : 1) : 0);
+    };
+    return this.shallowest(
+      (exact.length > 0 ? exact : ending).map(([id]) => id),
+      rank,
+    );
   }
 
-  private shallowest(noteIds: Iterable<string>): string | null {
-    let best: { readonly id: string; readonly depth: number } | null = null;
+  /** Of several at the same depth always the same, whichever was there first. */
+  private shallowest(noteIds: Iterable<string>, rank: (note: NoteMeta) => number = () => 0): string | null {
+    let best: NoteMeta | null = null;
     for (const id of noteIds) {
-      const { subdir } = this.notes.get(id)!;
-      const depth = subdir === "" ? 0 : subdir.split("/").length;
-      if (!best || depth < best.depth) best = { id, depth };
+      const note = this.notes.get(id)!;
+      const order = best && (depthOf(note) - depthOf(best) || rank(best) - rank(note) || comparePaths(note, best));
+      if (order === null || order < 0) best = note;
     }
     return best?.id ?? null;
   }
+}
+
+function depthOf({ subdir }: NoteMeta): number {
+  return subdir === "" ? 0 : subdir.split("/").length;
+}
+
+/** "Plan.md" comes before "Plan-2.md". */
+function comparePaths(a: NoteMeta, b: NoteMeta): number {
+  const [first, second] = [a, b].map(({ subdir, filename }) => joinPath(subdir, baseNameOf(filename)));
+  return first! < second! ? -1 : 1;
 }

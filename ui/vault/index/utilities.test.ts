@@ -2,7 +2,6 @@ import { expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { extractLinkDestinations } from "../../note/links/link-destinations";
-import { hasCalendarEventEnded } from "./event-time";
 import { pickNoteCover } from "./note-cover";
 import { NotePrivacyProbe } from "./note-privacy";
 import { renderOutlineAsList } from "./outline-list";
@@ -82,17 +81,6 @@ it("reads a note to tell whether it is private only when the index may be out of
   const untrusting = new NotePrivacyProbe({ ...ports, isIndexTrusted: false });
   expect(await untrusting.probeNotePrivacy("a")).toEqual({ private: false, path: "A.md" });
   expect(untrusting.observedFiles).toEqual([{ path: "A.md", kind: "file", size: -1, modifiedAt: -1 }]);
-});
-
-it.each([
-  ["2026-03-02", undefined, true, "2026-03-02T00:00:00Z", true],
-  ["2026-03-02", "2026-03-04", true, "2026-03-03T22:59:59Z", false],
-  ["2026-03-02", "2026-03-04", true, "2026-03-03T23:00:00Z", true],
-  ["2026-03-02T09:00:00Z", "2026-03-02T10:00:00Z", false, "2026-03-02T09:59:59Z", false],
-  ["2026-03-02T09:00:00Z", "2026-03-02T10:00:00Z", false, "2026-03-02T10:00:00Z", true],
-  ["2026-03-02", "2026-03-04", undefined, "2027-01-01T00:00:00Z", false],
-])("says whether an event from %s to %s (all day: %s) is over at %s", (start, end, allDay, now, expected) => {
-  expect(hasCalendarEventEnded(start, end, allDay, "Europe/Berlin", Date.parse(now))).toBe(expected);
 });
 
 it("writes an outline as a list, also a damaged one", () => {
