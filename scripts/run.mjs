@@ -8,7 +8,7 @@ const root = path.dirname(import.meta.dirname);
 const [command, ...args] = process.argv.slice(2);
 
 /** Runs a program and settles with its exit code; with `quiet` its output shows only when it fails. */
-function run(title, file, parameters, { quiet = false, env = {} } = {}) {
+function run(title, file, parameters, { quiet = false, env = {}, passesOn } = {}) {
   return new Promise((resolve) => {
     const started = Date.now();
     const child = spawn(process.execPath, [file, ...parameters], {
@@ -16,6 +16,7 @@ function run(title, file, parameters, { quiet = false, env = {} } = {}) {
       env: { ...process.env, ...env },
       stdio: quiet ? ["ignore", "pipe", "pipe"] : "inherit",
     });
+    if (passesOn) process.on(passesOn, () => child.kill(passesOn));
     let output = "";
     child.stdout?.on("data", (chunk) => (output += chunk));
     child.stderr?.on("data", (chunk) => (output += chunk));
@@ -43,7 +44,10 @@ async function start() {
     console.log("There is no display here, so the window opens without one. Ctrl+C closes it.");
     env.QUIMBEL_HEADLESS = "1";
   } else if (!process.env.QUIMBEL_HEADLESS) ensureFolderDialog();
-  return run("window", "build/host/main.mjs", args, { env });
+  // The window saves before it closes, and the terminal is its until then. Ctrl+C reaches it by itself; who ends only
+  // this script means the window too.
+  for (const signal of ["SIGINT", "SIGHUP"]) process.on(signal, () => {});
+  return run("window", "build/host/main.mjs", args, { env, passesOn: "SIGTERM" });
 }
 
 /** Runs one project of the test suite and gives how many tests passed and failed. */

@@ -72,11 +72,46 @@ interface Findings {
   readonly unreadable: string[];
 }
 
+/** The files that are known, by folder: there are far fewer of those to go through when one has moved. */
+class FileRecords {
+  private readonly folders = new Map<string, Map<string, FileRecord>>();
+
+  get(file: string): FileRecord | undefined {
+    return this.folders.get(folderOf(file))?.get(file);
+  }
+
+  set(file: string, record: FileRecord): void {
+    const folder = folderOf(file);
+    const files = this.folders.get(folder) ?? new Map<string, FileRecord>();
+    this.folders.set(folder, files.set(file, record));
+  }
+
+  delete(file: string): void {
+    const folder = folderOf(file);
+    const files = this.folders.get(folder);
+    if (files?.delete(file) && files.size === 0) this.folders.delete(folder);
+  }
+
+  atOrBelow(start: string): string[] {
+    const found = this.get(start) ? [start] : [];
+    for (const [folder, files] of this.folders) {
+      if (isAtOrBelow(folder, start)) for (const file of files.keys()) found.push(file);
+    }
+    return found;
+  }
+
+  clear(): void {
+    this.folders.clear();
+  }
+}
+
 class TreeWatch {
-  private readonly files = new Map<string, FileRecord>();
+  private readonly files = new FileRecords();
   private readonly folders = new Map<string, FolderWatch>();
   /** When each changing path comes to rest, the earliest first: the wait is the same for all. */
   private readonly settling = new Map<string, number>();
+  /** Names that have appeared or gone, until somebody has looked what they are. */
+  private readonly newNames = new Set<string>();
   private timer: NodeJS.Timeout | null = null;
   private rescan: NodeJS.Timeout | null = null;
   /** Everything that looks at the disk, one piece after another. */
@@ -163,10 +198,9 @@ class TreeWatch {
   private async compareTree(folder: string, stats: fs.Stats | null): Promise<void> {
     const { files, unreadable } = await this.look(folder, stats);
     if (this.ended || !this.rootStands()) return;
-    const gone = [...this.files.keys()].filter(
-      (known) =>
-        isAtOrBelow(known, folder) && !files.has(known) && !unreadable.some((closed) => isAtOrBelow(known, closed)),
-    );
+    const gone = this.files
+      .atOrBelow(folder)
+      .filter((known) => !files.has(known) && !unreadable.some((closed) => isAtOrBelow(known, closed)));
     for (const known of gone) if (!this.settling.has(known)) this.update(known, null);
     for (const [file, record] of files) if (!this.settling.has(file)) this.update(file, record);
   }
@@ -181,11 +215,22 @@ class TreeWatch {
   }
 
   /** A new name may be a folder, which must be watched at once: what is put into it may still be changing. */
-  private async discover(name: string): Promise<void> {
-    const [stats] = await lstatMany([path.join(this.root, name)]);
-    if (!stats || stats instanceof Error || !stats.isDirectory() || this.folders.get(name)?.ino === stats.ino) return;
-    const { files } = await this.look(name, stats);
-    for (const file of files.keys()) this.touch(file);
+  private discover(name: string): void {
+    if (this.newNames.size === 0) {
+      this.queue(async () => {
+        const names = [...this.newNames];
+        this.newNames.clear();
+        const found = await lstatMany(names.map((each) => path.join(this.root, each)));
+        for (const [index, stats] of found.entries()) {
+          const folder = names[index] as string;
+          if (!stats || stats instanceof Error || !stats.isDirectory()) continue;
+          if (this.folders.get(folder)?.ino === stats.ino) continue;
+          const { files } = await this.look(folder, stats);
+          for (const file of files.keys()) this.touch(file);
+        }
+      });
+    }
+    this.newNames.add(name);
   }
 
   /** Finds the files at and below a path, watching each folder before it is read. */
@@ -202,14 +247,15 @@ class TreeWatch {
         return;
       }
       const found = await lstatMany(names.map((name) => path.join(this.root, folder, name)));
-      const below: Promise<void>[] = [];
+      const below: [name: string, stats: fs.Stats][] = [];
       for (const [index, entry] of found.entries()) {
         const name = joinPath(folder, names[index] as string);
         if (entry instanceof Error) findings.unreadable.push(name);
-        else if (entry?.isDirectory()) below.push(visit(name, entry));
+        else if (entry?.isDirectory()) below.push([name, entry]);
         else if (entry?.isFile()) findings.files.set(name, recordOf(entry));
       }
-      await Promise.all(below);
+      // One after another: the host answers the window in between.
+      for (const [name, each] of below) await visit(name, each);
     };
 
     if (startStats?.isDirectory()) await visit(start, startStats);
@@ -234,13 +280,13 @@ class TreeWatch {
       const changed = joinPath(folder, name.split(path.sep).join("/"));
       this.touch(changed);
       if (!mayBeFolder) return;
-      this.queue(() => this.discover(changed));
+      this.discover(changed);
       // This is also how a folder tells that it was moved or removed itself. What else its old watch had to say is
       // lost, so the whole folder is compared.
       if (name === path.basename(path.join(this.root, folder))) {
         this.distrust(folder);
         this.touch(folder);
-        this.queue(() => this.discover(folder));
+        this.discover(folder);
       }
     };
     try {
@@ -292,6 +338,10 @@ class TreeWatch {
 
 function recordOf({ size, mtimeMs }: fs.Stats): FileRecord {
   return { size, mtimeMs };
+}
+
+function folderOf(file: string): string {
+  return file.slice(0, Math.max(0, file.lastIndexOf("/")));
 }
 
 function isAtOrBelow(file: string, folder: string): boolean {
