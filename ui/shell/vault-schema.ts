@@ -1,4 +1,6 @@
 import { ensureIconsLoaded } from "../editor/properties/icon-data";
+import { mealPlanningSlots } from "../meals/records/planning-settings";
+import { mealSlotLabel } from "../meals/records/slots";
 import { PropertyDefinitionStore } from "../note/properties/definition-store";
 import { installPropertyServices } from "../note/properties/services";
 import { PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
@@ -7,6 +9,7 @@ import { installNoteTypeRegistry } from "../note/types/shared-registry";
 import { evaluateDerived } from "../search/engine/derived";
 import { propertyCalculations, relationEngine } from "../search/relations/property-services";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
+import { appSettings } from "../vault/settings/settings";
 
 type Documents = VaultDataLayer &
   Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced" | "_lockedVaultConfigWrite">;
@@ -38,6 +41,8 @@ export function installVaultSchema(vault: VaultDataLayer): () => void {
       calculations: propertyCalculations,
       relations: relationEngine,
       derivedValues: { evaluateDerived },
+      mealPlanningSlots: () => mealPlanningSlots(appSettings.getMealPlanning()),
+      mealSlotLabel,
     }),
     installNoteTypeRegistry(registry),
     () => registry.dispose(),
