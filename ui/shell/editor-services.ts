@@ -1,8 +1,12 @@
 import { isPlainObject } from "../../shared/json/values";
+import { installPreviewServices } from "../editor/kit/preview/services";
 import { installEditorServices } from "../editor/kit/services";
+import { formatPropertyDisplayValue } from "../editor/properties/field-values";
+import { scanPropertyTokens } from "../editor/properties/property-tokens";
 import { TAG_REGISTRY_PATH } from "../note/registry-files";
 import type { TagData } from "../note/tags/records";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
+import { createTemplates } from "../note-actions/templates";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
 
@@ -10,13 +14,28 @@ type Documents = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_write
 
 const INLINE_TAGS_KEY = "quimbel-inline-tags:";
 
-/** Gives editors the tags of a vault. The answer takes them back. */
+/** Gives editors the tags and templates of a vault. The answer takes them back. */
 export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: string): () => void {
   const tags = new TagRegistryCache({
     data: tagDataOf(vault as Documents, INLINE_TAGS_KEY + vaultKey),
     events: document,
   });
-  return installEditorServices({ tags: () => tags, holdActiveNoteOpen });
+  const templates = createTemplates(vault);
+  const endings = [
+    installEditorServices({
+      tags: () => tags,
+      holdActiveNoteOpen,
+      templates,
+      pickItem: async (items, options) => {
+        const { showTemplatePickerDialog } = await import("./dialogs/template-picker");
+        return showTemplatePickerDialog(items, options);
+      },
+    }),
+    installPreviewServices({ propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue } }),
+  ];
+  return () => {
+    for (const end of endings) end();
+  };
 }
 
 function tagDataOf(data: Documents, countsKey: string): TagData {

@@ -42,6 +42,7 @@ export const KIT_POSITIONS = [
   "mentionMenuTooltip",
   "dateMenu",
   "dateMenuTooltip",
+  "propertyMenu",
 ] as const;
 
 export type KitPosition = (typeof KIT_POSITIONS)[number];

@@ -28,6 +28,7 @@ import {
   propertyFieldsReadOnly,
 } from "../kit/state-values";
 import { noteEntries as previewEntries } from "../live-preview/entries";
+import { noteEntries as propertyEntries } from "../properties/entries";
 import { noteEntries as surfaceEntries } from "../surfaces/entries";
 import {
   type CreateEditorOptions,
@@ -50,6 +51,7 @@ const ENTRIES: NoteEditorEntries = {
   ...interactionEntries,
   ...previewEntries,
   ...surfaceEntries,
+  ...propertyEntries,
 };
 
 /** Everything that the editor of a note is made of. */

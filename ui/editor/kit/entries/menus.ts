@@ -1,5 +1,6 @@
 import { EditorView } from "@codemirror/view";
 import type { NoteEditorEntries } from "../../note-editor/contracts";
+import { propertyFieldMenu } from "../../properties/property-field-menu";
 import { createPatientDateMenu, matchDateTrigger } from "../autocomplete/date-menu";
 import { autocompleteKeys, autocompleteMenu } from "../autocomplete/menu-host";
 import { createMentionMenu, createTagMenu, matchMentionTrigger, matchTagTrigger } from "../autocomplete/tag-menu";
@@ -28,6 +29,7 @@ export const kitEntries: KitEntries = {
     match: matchMentionTrigger,
     create: (view, { from, query }) => createMentionMenu(view, from, query),
   }),
+  propertyMenu: propertyFieldMenu,
   dateMenu: autocompleteMenu({ match: matchDateTrigger, create: createPatientDateMenu, isFixed: true }),
 };
 

@@ -1,0 +1,192 @@
+import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import type { FrontmatterValue } from "../../note/text/records";
+import { buildElement } from "../../shell/kit/build-element";
+import type { PropertyPort, PropertyWriteOptions, PropertyWriteResult } from "../kit/contracts/property-port";
+import type { PropertyControlAdapter, PropertyControlOptions } from "./contracts";
+import { createPropertyControlAdapter } from "./property-control-adapter";
+
+export interface InlinePropertyOptions {
+  readonly root: HTMLElement;
+  readonly key: string;
+  readonly field: PropertyFieldSpec;
+  readonly port: PropertyPort;
+  readonly readOnly?: boolean;
+  readonly context?: PropertyControlOptions;
+}
+
+export interface InlinePropertyControl {
+  readonly control: PropertyControlAdapter;
+  destroy(): void;
+}
+
+type Expected = PropertyWriteOptions["expected"];
+
+/**
+ * A property's control within a text. It shows what the note holds, and writes what is changed in it unless somebody
+ * else has changed that meanwhile: then the person decides.
+ */
+export function createInlinePropertyControl(options: InlinePropertyOptions): InlinePropertyControl {
+  const { root, key, field, port, readOnly = false, context = {} } = options;
+  const isReadOnly = readOnly || field.readOnly === true || port.authority() !== "writable";
+  const feedback = buildElement("span", { class: "cm-property-field-feedback", role: "status", hidden: true });
+  let latest = port.snapshot();
+  /** What the note held when the present change began. */
+  let base = latest;
+  let isDirty = false;
+  let isFocused = false;
+  let isPending = false;
+  let isUnresolved = false;
+  let isDestroyed = false;
+
+  const control = createPropertyControlAdapter(root, field, port.get(key), commit, {
+    ...context,
+    renderer: "inline",
+    readOnly: isReadOnly,
+    onError(error) {
+      if (error) root.dataset["propertyError"] = error.message;
+      else if (!isUnresolved) delete root.dataset["propertyError"];
+      context.onError?.(error);
+    },
+  });
+  root.append(feedback);
+  showState();
+
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  for (const type of ["beforeinput", "input", "change"]) {
+    root.addEventListener(type, beginChange, { capture: true, signal });
+  }
+  root.addEventListener(
+    "focusin",
+    () => {
+      if (!isFocused && !isDirty) base = latest;
+      isFocused = true;
+    },
+    { signal },
+  );
+  root.addEventListener(
+    "focusout",
+    ({ relatedTarget }) => {
+      if (!(relatedTarget instanceof Node && root.contains(relatedTarget))) isFocused = false;
+    },
+    { signal },
+  );
+  const stopListening = port.subscribe(
+    ({ kind, key: changed, snapshot }) => {
+      latest = snapshot;
+      const isOwn = kind === "value" && (changed === undefined || changed === key);
+      if (isOwn && !isDirty && !isPending && !isUnresolved) showStored();
+      showState();
+    },
+    { emitCurrent: false },
+  );
+
+  function beginChange(): void {
+    if (isDirty) return;
+    if (!isFocused) base = latest;
+    isDirty = true;
+  }
+
+  function commit(_: string, value: unknown): void {
+    beginChange();
+    const expected = { revision: base.revision, value: base.values[key] };
+    void write(value as FrontmatterValue, expected);
+  }
+
+  async function write(value: FrontmatterValue, expected?: Expected): Promise<void> {
+    if (isPending || isDestroyed) return;
+    isPending = true;
+    isUnresolved = true;
+    clearFeedback();
+    const unblock = block();
+    const result = await port
+      .write(key, value, { source: "inline", ...(expected && { expected }) })
+      .catch((error: Error): PropertyWriteResult => ({ status: "rejected", error }));
+    if (isDestroyed) return;
+    isPending = false;
+    unblock();
+    clearFeedback();
+    if (result.status === "conflict") {
+      const actions = [
+        createAction("Reload", () => {
+          showStored();
+          clearFeedback();
+          showState();
+          control.focus();
+        }),
+        createAction("Overwrite", () => void write(value)),
+      ];
+      tell("conflict", new Error("This property changed elsewhere."), actions);
+    } else if (result.status === "rejected") {
+      const error = result.error instanceof Error && result.error.message ? result.error : null;
+      const retry = createAction("Retry", () => void write(value, expected));
+      tell("error", error ?? new Error("Could not save field"), [retry]);
+    } else settle();
+    showState();
+  }
+
+  /** Nothing here waits to be written any more. */
+  function settle(): void {
+    isDirty = false;
+    isUnresolved = false;
+    base = latest;
+  }
+
+  function showStored(): void {
+    settle();
+    control.update(port.get(key));
+  }
+
+  function tell(kind: "conflict" | "error", error: Error, actions: readonly HTMLElement[]): void {
+    control.setError(error);
+    root.dataset["propertyError"] = error.message;
+    root.classList.add(`cm-property-field--${kind}`);
+    feedback.replaceChildren(error.message, ...actions);
+    feedback.hidden = false;
+  }
+
+  function clearFeedback(): void {
+    root.classList.remove("cm-property-field--conflict", "cm-property-field--error");
+    delete root.dataset["propertyError"];
+    feedback.replaceChildren();
+    feedback.hidden = true;
+    control.setError(null);
+  }
+
+  function showState(): void {
+    root.classList.toggle("cm-property-field--absent", !port.has(key));
+    root.classList.toggle("cm-property-field--readonly", isReadOnly);
+    root.setAttribute("aria-readonly", String(isReadOnly));
+  }
+
+  /** While a value is on its way, nobody can change it. Whoever was in the field is there again afterwards. */
+  function block(): () => void {
+    const focused = document.activeElement;
+    root.classList.add("cm-property-field--pending");
+    root.setAttribute("aria-busy", "true");
+    control.el.inert = true;
+    return () => {
+      root.classList.remove("cm-property-field--pending");
+      root.removeAttribute("aria-busy");
+      control.el.inert = false;
+      const isLost = document.activeElement === document.body || document.activeElement === null;
+      if (isLost && focused instanceof HTMLElement && control.el.contains(focused)) focused.focus();
+    };
+  }
+
+  return {
+    control,
+    destroy() {
+      if (isDestroyed) return;
+      isDestroyed = true;
+      stopListening();
+      listeners.abort();
+      control.destroy();
+      feedback.remove();
+    },
+  };
+}
+
+function createAction(label: string, run: () => void): HTMLElement {
+  return buildElement("button", { type: "button", class: "cm-property-field-action", text: label, onClick: run });
+}

@@ -1,0 +1,125 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it, vi } from "vitest";
+import type { PropertyFieldSpec } from "../../note/properties/field-spec";
+import type { FrontmatterValue } from "../../note/text/records";
+import type { PropertyPort, PropertyPortEvent, PropertyWriteResult } from "../kit/contracts/property-port";
+import { createInlinePropertyControl } from "./inline-property-control";
+import { propertyTokenText, scanPropertyTokens } from "./property-tokens";
+
+it.each([
+  ["{=status}", ["status"]],
+  ["\\{=a} \\\\{=b}", ["b"]],
+  ["{=a {=b}", ["b"]],
+  ['{="a}\\"b"} {="c"\n{="d" {=e}', ['a}"b', "e"]],
+  ["{=a\nb} {=} {= c} {=d", []],
+])("finds the properties that %j names", (text, keys) => {
+  const tokens = scanPropertyTokens(text);
+  expect(tokens.map(({ key }) => key)).toEqual(keys);
+  for (const { from, to, raw } of tokens) expect(text.slice(from, to)).toBe(raw);
+});
+
+it("looks only where it is told to", () => {
+  const text = "{=a} {=b} {=c} {=d}";
+  const options = {
+    scanRanges: [
+      { from: 10, to: 18 },
+      { from: 0, to: 12 },
+    ],
+    protectedRanges: [{ from: 7, to: 8 }],
+  };
+  expect(scanPropertyTokens(text, options).map(({ key }) => key)).toEqual(["a", "c"]);
+});
+
+it.each(["status", "what for?", 'a "b" {=c}', "back\\slash"])("writes %j so that it is found again", (key) => {
+  const text = propertyTokenText(key);
+  expect(scanPropertyTokens(text)).toMatchObject([{ key, canonical: text, raw: text }]);
+});
+
+const field: PropertyFieldSpec = { key: "room", label: "Room", type: "text" };
+
+function setUp() {
+  let values: Record<string, FrontmatterValue> = { room: "A" };
+  let revision = 1;
+  const listeners = new Set<(event: PropertyPortEvent) => void>();
+  const answers: PropertyWriteResult[] = [];
+  const write = vi.fn(async (_key: string, _value: FrontmatterValue, _options?: object) => answers.shift()!);
+  const port = {
+    snapshot: () => ({ revision, values }),
+    get: (key: string) => values[key],
+    has: (key: string) => Object.hasOwn(values, key),
+    authority: () => "writable",
+    subscribe: (listener: (event: PropertyPortEvent) => void) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    write,
+  } as unknown as PropertyPort;
+  const root = document.createElement("span");
+  document.body.append(root);
+  const binding = createInlinePropertyControl({ root, key: "room", field, port });
+  const input = root.querySelector("input")!;
+  return {
+    root,
+    input,
+    answers,
+    write,
+    binding,
+    changeElsewhere(value: string) {
+      values = { room: value };
+      revision += 1;
+      for (const listener of listeners) listener({ kind: "value", key: "room", snapshot: port.snapshot() });
+    },
+    type(text: string) {
+      input.focus();
+      input.value = text;
+      input.dispatchEvent(new Event("input", { bubbles: true }));
+    },
+    async enter() {
+      input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+      await Promise.resolve();
+      await Promise.resolve();
+      await Promise.resolve();
+    },
+    press: (name: string) =>
+      [...root.querySelectorAll("button")].find((button) => button.textContent === name)?.click(),
+  };
+}
+
+afterEach(() => document.body.replaceChildren());
+
+it("keeps what was typed when the property changed elsewhere, until the person decides", async () => {
+  const { root, input, answers, write, changeElsewhere, type, enter, press } = setUp();
+  changeElsewhere("B");
+  expect(input.value).toBe("B");
+  type("mine");
+  changeElsewhere("C");
+  answers.push({ status: "conflict", current: "C" }, { status: "written", revision: 9 });
+  await enter();
+  expect(write).toHaveBeenLastCalledWith("room", "mine", {
+    source: "inline",
+    expected: { revision: 2, value: "B" },
+  });
+  expect([root.dataset["propertyError"], input.value]).toEqual(["This property changed elsewhere.", "mine"]);
+  press("Overwrite");
+  expect(write).toHaveBeenLastCalledWith("room", "mine", { source: "inline" });
+  await vi.waitFor(() => expect(root.hasAttribute("aria-busy")).toBe(false));
+
+  type("again");
+  answers.push({ status: "conflict", current: "C" });
+  await enter();
+  press("Reload");
+  expect([input.value, root.className]).toEqual(["C", ""]);
+});
+
+it("says why a value wasn't saved, and tries again", async () => {
+  const { root, answers, write, type, enter, press, binding } = setUp();
+  type("mine");
+  answers.push({ status: "rejected", error: new Error("The disk is full.") }, { status: "written", revision: 2 });
+  await enter();
+  expect(root.textContent).toContain("The disk is full.");
+  press("Retry");
+  await vi.waitFor(() => expect(root.textContent).not.toContain("The disk is full."));
+  expect(write.mock.calls[1]).toEqual(write.mock.calls[0]);
+  binding.destroy();
+  expect(root.childElementCount).toBe(0);
+});
