@@ -13,6 +13,9 @@ import { RecursiveWatcher } from "./recursive-watcher";
 import { normalizeVaultPath } from "./vault-path";
 
 export const MAX_STAT_PATHS = 100_000;
+/** With files of at most this size, what is read in one go never takes much memory. */
+const MAX_BATCH_PATHS = 256;
+const MAX_BATCHED_FILE_BYTES = 256 * 1024;
 
 /** Watches one folder tree for one subscriber. */
 export interface TreeWatcher {
@@ -63,6 +66,19 @@ export class VaultFiles {
       throw new TypeError("maxBytes must be a non-negative safe integer.");
     }
     return reading(path, () => this.fs.readBounded(path, maxBytes as number));
+  }
+
+  /** The bytes of each file, why it can't be read, or `null` for one that is too large to be read with others. */
+  async readMany(files: unknown): Promise<(VaultBytes | Error | null)[]> {
+    if (!Array.isArray(files) || files.length > MAX_BATCH_PATHS) throw new TypeError("Invalid read path batch.");
+    const read = async (file: unknown) => {
+      try {
+        return await this.readBounded(file, MAX_BATCHED_FILE_BYTES);
+      } catch (error) {
+        return error instanceof RangeError ? null : (error as Error);
+      }
+    };
+    return Promise.all(files.map(read));
   }
 
   write(file: unknown, bytes: unknown): Promise<void> {

@@ -142,6 +142,7 @@ it("refuses whatever isn't the application's own page, or isn't a clean request"
     [vault.read(identity, ""), "Vault path must identify an entry."],
     [vault.write(identity, "a.md", "text" as never), "Vault data must be a byte array."],
     [vault.statMany(identity, Array(100_001).fill("a")), "Invalid stat path batch."],
+    [vault.readMany(identity, Array(257).fill("a")), "Invalid read path batch."],
     [vault.list(identity, "", { recursive: "yes" as never }), "IPC options must be boolean."],
     [vault.list(identity, "", { depth: true } as never), "Unknown IPC option."],
     [vault.unsubscribe(identity, 0), "Invalid watcher subscription."],
@@ -155,6 +156,17 @@ it("refuses whatever isn't the application's own page, or isn't a clean request"
   }
   trusted = false;
   await expect(vault.status()).rejects.toThrow("Untrusted vault request.");
+});
+
+it("reads many files in one call, and says of each what became of it", async () => {
+  const { vault } = native;
+  await vault.write(identity, "one.md", new Uint8Array([1]));
+  await vault.write(identity, "large.bin", new Uint8Array(300_000));
+  const [one, outside, gone, large] = await vault.readMany(identity, ["one.md", "../one.md", "gone.md", "large.bin"]);
+  expect([[...(one as Uint8Array)], large]).toEqual([[1], null]);
+  expect(outside).toContain("remain inside the vault");
+  expect(gone).toContain("NotFoundError");
+  expect(gone).not.toContain(base);
 });
 
 it("opens only files of kinds that may be opened elsewhere, and keeps their place to itself", async () => {

@@ -98,6 +98,11 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
       on(identity, (files) => files.list(folder, optionalObject(listOptions, ["recursive", "includeSymbolicLinks"]))),
     read: (identity, file) => on(identity, (files) => files.read(file)),
     readBounded: (identity, file, maxBytes) => on(identity, (files) => files.readBounded(file, maxBytes)),
+    readMany: (identity, paths) =>
+      on(identity, async (files) => {
+        const readings = await files.readMany(paths);
+        return readings.map((reading) => (reading instanceof Error ? toChannelError(reading).message : reading));
+      }),
     write: (identity, file, bytes) => on(identity, (files) => files.write(file, bytes)),
     writeNew: (identity, file, bytes) => on(identity, (files) => files.writeNew(file, bytes)),
     delete: (identity, file) => on(identity, (files) => files.delete(file)),

@@ -17,6 +17,7 @@ export const VAULT_IPC = Object.freeze({
   list: "quimbel:vault:list",
   read: "quimbel:vault:read",
   readBounded: "quimbel:vault:read-bounded",
+  readMany: "quimbel:vault:read-many",
   write: "quimbel:vault:write",
   writeNew: "quimbel:vault:write-new",
   delete: "quimbel:vault:delete",

@@ -10,7 +10,8 @@ import type {
   VaultListOptions,
   VaultWriterGrant,
 } from "../../../shared/fs/types";
-import { getDesktopVaultBridge, wrapVaultBridge } from "./vault-bridge";
+import { BatchedCalls } from "./batched-calls";
+import { getDesktopVaultBridge, rebuildVaultIpcError, wrapVaultBridge } from "./vault-bridge";
 
 /**
  * The open vault's files, through the host. It serves one vault selection: once the host has switched vaults or
@@ -18,72 +19,72 @@ import { getDesktopVaultBridge, wrapVaultBridge } from "./vault-bridge";
  */
 export class DesktopVaultFs implements IVaultFs {
   private readonly bridge: VaultFileBridge;
-  /** The identity that file calls carry; with a writer grant, it names that too. */
-  private activeIdentity: string;
+  /** What file calls carry, here and in every view of this storage; with a writer grant, it names that too. */
+  private readonly session: { identity: string };
 
   constructor(
     private readonly identity: string,
     bridge: VaultFileBridge = getDesktopVaultBridge(),
   ) {
     requireVaultIdentity(identity);
-    this.activeIdentity = identity;
+    this.session = { identity };
     this.bridge = wrapVaultBridge(bridge);
   }
 
   async *list(folder: string, options?: VaultListOptions): AsyncGenerator<VaultFsEntry> {
-    for (const entry of await this.bridge.list(this.activeIdentity, folder, options)) yield { ...entry };
+    for (const entry of await this.bridge.list(this.session.identity, folder, options)) yield { ...entry };
   }
 
   async *walk(root = ""): AsyncGenerator<VaultFsEntry> {
-    for (const entry of await this.bridge.walk(this.activeIdentity, root)) yield { ...entry };
+    for (const entry of await this.bridge.walk(this.session.identity, root)) yield { ...entry };
   }
 
   read(path: string): Promise<VaultBytes> {
-    return this.bridge.read(this.activeIdentity, path);
+    return this.bridge.read(this.session.identity, path);
   }
 
   async readBounded(path: string, maxBytes: number, signal?: AbortSignal): Promise<VaultBytes> {
     if (signal?.aborted) throw readCancelledError();
-    const bytes = await this.bridge.readBounded(this.activeIdentity, path, maxBytes);
+    const bytes = await this.bridge.readBounded(this.session.identity, path, maxBytes);
     if (signal?.aborted) throw readCancelledError();
     return bytes;
   }
 
   writeNew(path: string, bytes: Uint8Array): Promise<void> {
-    return this.bridge.writeNew(this.activeIdentity, path, bytes);
+    return this.bridge.writeNew(this.session.identity, path, bytes);
   }
 
   write(path: string, bytes: Uint8Array): Promise<void> {
-    return this.bridge.write(this.activeIdentity, path, bytes);
+    return this.bridge.write(this.session.identity, path, bytes);
   }
 
   delete(path: string): Promise<void> {
-    return this.bridge.delete(this.activeIdentity, path);
+    return this.bridge.delete(this.session.identity, path);
   }
 
   mkdir(path: string): Promise<void> {
-    return this.bridge.mkdir(this.activeIdentity, path);
+    return this.bridge.mkdir(this.session.identity, path);
   }
 
   deleteDir(path: string, options?: VaultDeleteDirOptions): Promise<void> {
-    return this.bridge.deleteDir(this.activeIdentity, path, options);
+    return this.bridge.deleteDir(this.session.identity, path, options);
   }
 
   rename(from: string, to: string): Promise<void> {
-    return this.bridge.rename(this.activeIdentity, from, to);
+    return this.bridge.rename(this.session.identity, from, to);
   }
 
   renameDir(from: string, to: string): Promise<void> {
-    return this.bridge.renameDir(this.activeIdentity, from, to);
+    return this.bridge.renameDir(this.session.identity, from, to);
   }
 
   async stat(path: string): Promise<VaultFsStat | null> {
-    const stat = await this.bridge.stat(this.activeIdentity, path);
+    const stat = await this.bridge.stat(this.session.identity, path);
     return stat ? { ...stat } : null;
   }
 
   async statMany(paths: readonly string[]): Promise<Map<string, VaultFsStat>> {
-    const pairs = await this.bridge.statMany(this.activeIdentity, paths);
+    const pairs = await this.bridge.statMany(this.session.identity, paths);
     return new Map(pairs.map(([path, stat]) => [path, { ...stat }]));
   }
 
@@ -96,6 +97,25 @@ export class DesktopVaultFs implements IVaultFs {
     return !onWindows || isPortableVaultPath(path);
   }
 
+  /** The same storage for whoever reads many files. A single one takes a little longer here. */
+  createBackgroundIoScope(): IVaultFs {
+    const reads = new BatchedCalls<VaultBytes>(async (paths) => {
+      const readings = await this.bridge.readMany(this.session.identity, paths);
+      return readings.map((reading, index) => {
+        if (typeof reading === "string") return Promise.reject(rebuildVaultIpcError(new Error(reading)));
+        return reading ?? this.read(paths[index]!);
+      });
+    });
+    const stats = new BatchedCalls<VaultFsStat | null>(async (paths) => {
+      const found = await this.statMany(paths);
+      return paths.map((path) => found.get(path) ?? null);
+    });
+    return Object.create(this, {
+      read: { value: (path: string) => reads.ask(path) },
+      stat: { value: (path: string) => stats.ask(path) },
+    }) as IVaultFs;
+  }
+
   async acquireWriterGrant(): Promise<VaultWriterGrant | null> {
     const { bridge, identity } = this;
     if (!bridge.acquireWriterGrant || !bridge.releaseWriterGrant) {
@@ -105,7 +125,7 @@ export class DesktopVaultFs implements IVaultFs {
     if (grantId === null || grantId === undefined) return null;
     if (!/^[A-Za-z0-9-]{1,128}$/.test(grantId)) throw new Error("Invalid native writer grant");
     // The grant stays in the identity after its release, so that the host refuses whatever still comes from here.
-    this.activeIdentity = `${identity}#writer:${grantId}`;
+    this.session.identity = `${identity}#writer:${grantId}`;
     let released: Promise<void> | null = null;
     return {
       release() {

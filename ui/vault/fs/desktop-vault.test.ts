@@ -13,14 +13,28 @@ const bytes = (text: string) => new TextEncoder().encode(text);
 const IDENTITY = "desktop:1a2b";
 
 for (const caseFolding of [false, true]) {
-  describeVaultFs(
-    `the desktop adapter${caseFolding ? " without letter case" : ""}`,
-    async () => ({
-      fs: new DesktopVaultFs(IDENTITY, createMemoryVaultBridge(new MemoryVaultFs({}, { caseFolding }), IDENTITY)),
-    }),
-    { checksIdentity: true, caseFolding },
-  );
+  const open = () =>
+    new DesktopVaultFs(IDENTITY, createMemoryVaultBridge(new MemoryVaultFs({}, { caseFolding }), IDENTITY));
+  const options = { checksIdentity: true, caseFolding };
+  const kind = caseFolding ? " without letter case" : "";
+  describeVaultFs(`the desktop adapter${kind}`, async () => ({ fs: open() }), options);
+  describeVaultFs(`its view for many files${kind}`, async () => ({ fs: open().createBackgroundIoScope() }), options);
 }
+
+it("asks the host once for many files, and gives each its own answer", async () => {
+  const large = "x".repeat(300_000);
+  const bridge = createMemoryVaultBridge(new MemoryVaultFs({ "a.md": "a", "large.md": large, "c.md": "c" }), IDENTITY);
+  const fs = new DesktopVaultFs(IDENTITY, bridge).createBackgroundIoScope();
+  const readings = ["a.md", "missing.md", "large.md", "c.md"].map((path) => fs.read(path));
+  const found = await Promise.allSettled(readings);
+  expect(found.map((each) => (each.status === "fulfilled" ? each.value.length : each.reason.name))).toEqual([
+    1,
+    "NotFoundError",
+    large.length,
+    1,
+  ]);
+  expect(bridge.calls.map(([operation]) => operation)).toEqual(["readMany", "read"]);
+});
 
 describe("the writer grant of the desktop adapter", () => {
   it("travels with every call from then on, also once it is released", async () => {

@@ -57,6 +57,17 @@ export function createMemoryVaultBridge(fs: IVaultFs, identity: string): MemoryV
     walk: served("walk", (root) => collect(fs.walk(root))),
     read: served("read", (path) => fs.read(path)),
     readBounded: served("readBounded", (path, maxBytes) => fs.readBounded(path, maxBytes)),
+    readMany: served("readMany", (paths) =>
+      Promise.all(
+        paths.map(async (path) => {
+          try {
+            return await fs.readBounded(path, 64 * 1024);
+          } catch (error) {
+            return error instanceof RangeError ? null : describeFailure(error);
+          }
+        }),
+      ),
+    ),
     writeNew: served("writeNew", (path, bytes) => fs.writeNew(path, bytes)),
     write: served("write", (path, bytes) => fs.write(path, bytes)),
     delete: served("delete", (path) => fs.delete(path)),

@@ -11,8 +11,8 @@ import type { ActiveCheck, SourceSnapshot } from "./ports";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";
 import { prepareAhead, Slices } from "./slices";
 
-/** How many files are read at once, so that the answers of the storage aren't waited for one by one. */
-export const READS_AT_ONCE = 32;
+/** So many files are read ahead of the one in hand: the storage may answer for all of them at once. */
+export const READS_AT_ONCE = 256;
 const STATS_AT_ONCE = 1000;
 
 /** A path to look at again. */
