@@ -2,9 +2,10 @@
 import { spawn } from "node:child_process";
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
+import { fileURLToPath } from "node:url";
 import { checkNode, ensureBrowser, ensureFolderDialog, ensurePackages, hasDisplay, SetupError } from "./setup.mjs";
 
-const root = path.dirname(import.meta.dirname);
+const root = fileURLToPath(new URL("..", import.meta.url));
 const [command, ...args] = process.argv.slice(2);
 
 /** Runs a program and settles with its exit code; with `quiet` its output shows only when it fails. */

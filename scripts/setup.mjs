@@ -3,15 +3,19 @@ import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { fileURLToPath } from "node:url";
 
-const root = path.dirname(import.meta.dirname);
+const root = fileURLToPath(new URL("..", import.meta.url));
 
 /** Something is missing that only a person can install: one sentence that says what and how. */
 export class SetupError extends Error {}
 
 export function checkNode() {
-  const major = Number(process.versions.node.split(".")[0]);
-  if (major < 20) throw new SetupError(`Quimbel needs Node.js 20 or later; this is ${process.version}.`);
+  const [major, minor] = process.versions.node.split(".").map(Number);
+  // This file and run.mjs must be readable by older versions too, or nobody gets to see this.
+  if (major < 20 || (major === 20 && minor < 11)) {
+    throw new SetupError(`Quimbel needs Node.js 20.11 or later; this is ${process.version}.`);
+  }
 }
 
 function onPath(name) {
