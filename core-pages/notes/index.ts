@@ -1,82 +1,152 @@
 import { createConnectView } from "../../ui/shell/connect-view";
 import { isDesktop } from "../../ui/shell/desktop";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { createEmptyState } from "../../ui/shell/kit/controls";
+import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { requestVaultFolder } from "../../ui/shell/vault-folder";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import type {
+  NewFileDialogOptions,
+  PageContext,
+  PageInstance,
+} from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
-import { createNoteList } from "./note-list";
 import { type OpenNote, openNote } from "./open-note";
 import "./notes.css";
 
 const renderConnectView = createConnectView({ chooseVaultFolder: requestVaultFolder, canChooseFolder: isDesktop });
 
-/** The vault's notes in one list, and the chosen one beside it. */
+/** One note at a time, with everything that belongs to it. */
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
-  let editor: OpenNote | null = null;
-  let noteId = readNoteId(ctx.initialParams);
-  let closeView = () => {};
-  let list: ReturnType<typeof createNoteList> | null = null;
-  const paper = buildElement("div", { class: "notes-paper" });
-  if (!openVaultData()) renderConnectView(container, "Notes", () => {});
-  const stopWaiting = whenVaultOpens(open);
-  const stopListening = ctx.onNavigate((params) => {
-    noteId = readNoteId(params) ?? noteId;
-    showNote();
-    editor?.showPlace(params);
-  });
-
-  function open(data: VaultDataLayer): void {
-    closeView();
-    list = createNoteList(data, (id) => {
-      if (shellActions.navigateToNote) shellActions.navigateToNote(id);
-      else ctx.navigate("notes", { noteId: id });
-    });
-    container.replaceChildren(buildElement("div", { class: "notes-page" }, list.element, paper));
-    closeView = list.destroy;
-    showNote();
-    if (noteId === readNoteId(ctx.initialParams)) editor?.showPlace(ctx.initialParams);
-  }
-
-  function showNote(): void {
-    const data = openVaultData();
-    if (!data || !list) return;
-    if (editor && editor.noteId === noteId) return;
-    editor?.close();
-    editor = null;
-    list.select(noteId);
-    const meta = noteId ? data.getDerivedReadableMetaById(noteId) : null;
-    if (!meta) {
-      paper.replaceChildren(
-        createEmptyState({
-          icon: "note",
-          title: "No note is open",
-          text: "Choose one from the list, or make a new one.",
-        }),
-      );
-      return;
-    }
-    ctx.setTitle(meta.title);
-    ctx.setContext({ docId: meta.id, docType: "note" });
-    paper.replaceChildren();
-    editor = openNote(paper, meta.id, data, ctx);
-  }
-
-  return {
-    focus: () => editor?.focus(),
-    destroy() {
-      stopWaiting();
-      stopListening();
-      closeView();
-      editor?.close();
-    },
-  };
+  const page = new NotesPage(container, ctx);
+  return { focus: () => page.focus(), destroy: () => page.destroy() };
 }
 
-function readNoteId(params: PageParams | undefined): string | null {
+class NotesPage {
+  private noteId: string | null;
+  /** What is asked of a note that isn't there yet. */
+  private waiting: PageParams | undefined;
+  private note: OpenNote | null = null;
+  private readonly endings: (() => void)[] = [];
+  private stopWatching = () => {};
+
+  constructor(
+    private readonly container: HTMLElement,
+    private readonly ctx: PageContext,
+  ) {
+    const { initialParams } = ctx;
+    this.noteId = noteIdOf(initialParams);
+    this.waiting = initialParams;
+    if (!openVaultData()) renderConnectView(container, "Notes", () => {});
+    ctx.setNavSnapshotProvider?.(() => {
+      const lineNumber = this.note?.pane.getTopVisibleLine();
+      return this.note && Number.isInteger(lineNumber) ? { noteId: this.note.noteId, lineNumber: lineNumber! } : null;
+    });
+    this.endings.push(
+      ctx.onNavigate((params) => this.receive(params)),
+      whenVaultOpens(() => this.openVault()),
+    );
+  }
+
+  focus(): void {
+    this.note?.focus();
+  }
+
+  destroy(): void {
+    for (const end of this.endings) end();
+    this.stopWatching();
+    this.closeNote();
+  }
+
+  private openVault(): void {
+    this.show(this.waiting);
+    this.stopWatching();
+    // A link may lead to a note that the index is only about to meet.
+    this.stopWatching =
+      openVaultData()?.onVaultChange(() => {
+        if (this.noteId && !this.note && openVaultData()?.getDerivedReadableMetaById(this.noteId)) {
+          this.show(this.waiting);
+        }
+      }) ?? (() => {});
+  }
+
+  private receive(params: PageParams): void {
+    const noteId = noteIdOf(params);
+    if (noteId && noteId !== this.note?.noteId) {
+      this.noteId = noteId;
+      this.show(params);
+    } else this.note?.receive(params);
+    if (params.newNote) this.newNote();
+    if (params.insertLinkedNote) this.newNote({ defaultType: "note", showInsertLinkOption: true });
+    if (params.insertLinkedTask) this.newNote({ defaultType: "task", showInsertLinkOption: true });
+  }
+
+  private newNote(options: NewFileDialogOptions = {}): void {
+    (this.ctx.openNewFileDialog ?? shellActions.newNoteFromShell)?.(options);
+  }
+
+  /** Shows the page's note, or what to do while there is none. */
+  private show(params?: PageParams): void {
+    const { ctx, noteId } = this;
+    const data = openVaultData();
+    this.closeNote();
+    this.waiting = params;
+    if (!data) return;
+    const el = buildElement("div", { class: "editor-panel" });
+    const layout = buildElement("div", { class: "notes-layout" }, el);
+    this.container.replaceChildren(layout);
+    const meta = noteId ? data.getDerivedReadableMetaById(noteId) : null;
+    if (!meta) {
+      ctx.setTitle("Notes");
+      ctx.setContext({ docId: null });
+      el.append(this.createEmptyState());
+      return;
+    }
+    this.waiting = undefined;
+    ctx.setTitle(meta.title || "Untitled");
+    ctx.setContext({ docId: meta.id, docType: "note", selectedText: "" });
+    this.note = openNote(meta.id, {
+      layout,
+      el,
+      data,
+      ctx,
+      reopen: () => this.show(),
+      leave: () => {
+        this.noteId = null;
+        this.show();
+      },
+    });
+    if (params) this.note.receive(params);
+  }
+
+  private closeNote(): void {
+    this.note?.close();
+    this.note = null;
+  }
+
+  private createEmptyState(): HTMLElement {
+    const { ctx } = this;
+    const create = createButton({ label: "+ New Note", kind: "primary", onClick: () => this.newNote() });
+    create.classList.add("empty-new-btn");
+    const speak = createButton({ label: "Voice note", onClick: () => ctx.startVoiceCapture?.() });
+    speak.classList.add("empty-new-btn", "empty-voice-btn");
+    speak.hidden = true;
+    ctx.isVoiceCaptureAvailable?.().then(
+      (available) => {
+        speak.hidden = !available;
+      },
+      () => {},
+    );
+    return createEmptyState({
+      icon: "note",
+      title: "No note selected",
+      text: "Choose a note from the side menu, or create a new one.",
+      actions: [create, speak],
+    });
+  }
+}
+
+function noteIdOf(params: PageParams | undefined): string | null {
   const id = params?.noteId;
   return typeof id === "string" && id ? id : null;
 }

@@ -1,27 +1,56 @@
+import type { EditorPane } from "../../ui/editor/pane/contracts";
 import { createEditorPane } from "../../ui/editor/pane/editor-pane";
 import { createBlockBacklinks, createNoteRename, createPaneData } from "../../ui/editor/pane/vault-pane-data";
 import { createPaneColumnsController } from "../../ui/note-actions/columns/session-columns";
+import { getReadingMode, onReadingModeChange } from "../../ui/note-actions/reading-mode";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton } from "../../ui/shell/kit/controls";
 import { focusNewNoteEditor, takeNewNoteCaret } from "../../ui/shell/kit/new-note-focus";
 import { openReferenceSource } from "../../ui/shell/references-panel/open-reference-source";
 import { createFileReferencesPanel } from "../../ui/shell/references-panel/references-panel";
 import { createVaultReferencePorts } from "../../ui/shell/references-panel/vault-ports";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
-import { type PageContext, workspaceActions } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { publishActiveNote } from "./active-note";
+import { NOTE_EXTRAS } from "./extras";
+import { createNoteBar } from "./note-bar";
 
 /** Where the width of the side panel is kept. */
 const WIDTH_KEY = "quimbel-left-panel-width";
 
 export interface OpenNote {
   readonly noteId: string;
+  readonly pane: EditorPane;
   focus(): void;
-  /** Shows the line that a link or a search leads to, if the parameters name one. */
-  showPlace(params: PageParams | undefined): void;
+  /** Shows the line or the properties that a link or a search leads to, and passes the rest on to the extras. */
+  receive(params: PageParams): void;
   close(): void;
 }
 
-/** Opens a note for editing. */
-export function openNote(el: HTMLElement, noteId: string, data: VaultDataLayer, ctx: PageContext): OpenNote {
+export interface OpenNotePorts {
+  readonly layout: HTMLElement;
+  readonly el: HTMLElement;
+  readonly data: VaultDataLayer;
+  readonly ctx: PageContext;
+  reopen(): void;
+  /** Leaves the page without a note. */
+  leave(): void;
+}
+
+/** Opens a note for editing, with everything that the page hangs around it. */
+export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
+  const { el, data, ctx, layout } = ports;
+  const meta = data.getDerivedReadableMetaById(noteId);
+  let isOpen = true;
+  const whileOpen =
+    <Args extends unknown[]>(act: (...args: Args) => void) =>
+    (...args: Args) => {
+      if (isOpen) act(...args);
+    };
+  const canAsk = shellActions.openAiForQuestion !== undefined;
+
   const pane = createEditorPane({
     el,
     noteId,
@@ -29,6 +58,10 @@ export function openNote(el: HTMLElement, noteId: string, data: VaultDataLayer, 
     renameNote: createNoteRename(data),
     blockBacklinks: createBlockBacklinks(data),
     createColumnsController: createPaneColumnsController,
+    readingMode: {
+      get: () => getReadingMode(noteId),
+      subscribe: (listener) => onReadingModeChange(listener, noteId),
+    },
     features: {
       sidePanel: true,
       sidePanelResizable: true,
@@ -47,26 +80,116 @@ export function openNote(el: HTMLElement, noteId: string, data: VaultDataLayer, 
       void panel.refresh();
       return panel;
     },
-    onNavigate: ({ id, lineNumber, highlightLine }) =>
-      workspaceActions.openItemToRight?.({ kind: "meta", id, lineNumber, highlightLine }),
-    onTitleChange: (title) => ctx.setTitle(title || "Untitled"),
-    onLocalDelete: () => ctx.closeSelf?.(),
+    ...(canAsk && {
+      onAskAi: ({ question, mode, from, to }) =>
+        shellActions.openAiForQuestion?.({
+          question,
+          scope: { type: "file", fileId: noteId },
+          origin: {
+            kind: mode === "block" ? "note-block" : "note-selection",
+            sourceNoteId: noteId,
+            ...(Number.isInteger(from) && { from }),
+            ...(Number.isInteger(to) && { to }),
+          },
+        }),
+    }),
+    onNavigate: whileOpen(({ id, type, lineNumber, highlightLine }) => {
+      if (type === "drawing") ctx.navigate("drawing", { drawingId: id });
+      else {
+        ctx.navigate("notes", {
+          noteId: id,
+          ...(lineNumber !== undefined && { lineNumber }),
+          ...(highlightLine && { highlightLine }),
+        });
+      }
+    }),
+    onTitleChange: whileOpen((title) => {
+      ctx.setTitle(title || "Untitled");
+      bar.setTitle(title || "Untitled");
+    }),
+    onTypeChange: whileOpen((type) => {
+      if (type === "task") fillTask(pane.getFrontmatter());
+      pane.refreshProperties();
+    }),
+    onExternalDelete: whileOpen(({ reSave }) => showDeletion(pane, reSave, ports.leave)),
+    onLocalDelete: whileOpen(() => ctx.closeSelf?.()),
   });
-  let isOpen = true;
+
+  const bar = createNoteBar(noteId, pane, meta?.title || "Untitled");
+  const scene = { noteId, data, pane, ctx, layout, refreshActions: () => bar.refresh(), reopen: ports.reopen };
+  const extras = NOTE_EXTRAS.map((create) => create(scene));
+  bar.setActions(extras.flatMap(({ actions = [] }) => actions));
+  const retire = publishActiveNote(noteId, pane, ctx.floatingPane);
+  // Another program, another tab or the tree of files may rename the note.
+  const stopFollowing = data.onVaultChange(({ changes }) => {
+    const isNamed = changes.some(
+      ({ id, kind, changedKeys }) =>
+        id === noteId && kind === "updated" && (!changedKeys || changedKeys.some((key) => NAMING.includes(key))),
+    );
+    if (!isNamed) return;
+    const title = data.getDerivedReadableMetaById(noteId)?.title || "Untitled";
+    ctx.setTitle(title);
+    bar.setTitle(title);
+    pane.refresh();
+  });
+
   const caret = takeNewNoteCaret(noteId);
   if (caret !== null) {
     focusNewNoteEditor(() => pane.getEditor()?.getView(), { isCurrent: () => isOpen, caret });
   }
   return {
     noteId,
+    pane,
     focus: () => pane.focus(),
-    showPlace({ lineNumber, highlightLine } = {}) {
-      if (typeof lineNumber === "number") pane.scrollToLine(lineNumber, { highlight: highlightLine === true });
+    receive(params) {
+      const { lineNumber, highlightLine, zoomLine, propertiesOpen } = params;
+      if (typeof lineNumber === "number") {
+        pane.scrollToLine(lineNumber, { highlight: isOn(highlightLine), ...(isOn(zoomLine) && { zoom: true }) });
+      }
+      if (propertiesOpen === true) pane.showProperties();
+      for (const extra of extras) extra.receive?.(params);
     },
     close() {
       isOpen = false;
+      stopFollowing();
+      for (const extra of extras) extra.dispose();
+      retire();
+      bar.destroy();
       localStorage.setItem(WIDTH_KEY, String(pane.getSidePanelWidth()));
       pane.destroy();
     },
   };
+}
+
+const NAMING = ["title", "type", "filename", "subdir"];
+
+/** Parameters that have been through an address are texts. */
+function isOn(value: unknown): boolean {
+  return value === true || value === "true";
+}
+
+/** What a task can't be without. */
+function fillTask(values: { [key: string]: unknown }): void {
+  values["status"] ||= "todo";
+  values["priority"] ||= "medium";
+  values["due"] ??= "";
+}
+
+function showDeletion(pane: EditorPane, reSave: () => Promise<void>, leave: () => void): void {
+  const notice = buildElement(
+    "div",
+    { class: "kit-notice kit-notice--warning editor-pane-notice", role: "alert" },
+    buildElement("span", { class: "editor-pane-notice-text", text: "This file was deleted outside Quimbel" }),
+    createButton({
+      label: "Re-save",
+      small: true,
+      onClick: () => {
+        notice.remove();
+        // The text is only here now, so the offer stays until it is saved.
+        reSave().catch(() => pane.getMainEl().prepend(notice));
+      },
+    }),
+    createButton({ label: "Close", small: true, onClick: leave }),
+  );
+  pane.getMainEl().prepend(notice);
 }

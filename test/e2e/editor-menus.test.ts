@@ -15,7 +15,7 @@ it("links, tags and formats what is typed and selected", async () => {
   const body = async () => (await application.read("Trip.md"))?.replace(/^---\n.*?\n---\n/s, "");
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("button", { name: "Trip" }).first().click();
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
   await page.getByText("Ask for the way.").click();
   await page.keyboard.press("End");
 

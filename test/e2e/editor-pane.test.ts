@@ -28,8 +28,7 @@ async function openVault(files: Record<string, string>): Promise<Application> {
   return application;
 }
 
-const openNote = ({ page }: Application, name: string) =>
-  page.getByRole("navigation", { name: "Notes" }).getByRole("button", { name }).click();
+const openNote = ({ page }: Application, name: string) => page.getByRole("treeitem", { name }).click();
 /** The lines of a file without its time of change. */
 const linesOf = (text: string | null) => (text ?? "").split("\n").filter((line) => !line.startsWith("updated:"));
 

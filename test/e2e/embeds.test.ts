@@ -29,7 +29,7 @@ it("edits embedded notes where they stand", async () => {
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("button", { name: "Trip" }).first().click();
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const read = async (name: string) => (await application.read(name))?.replace(/^---\n.*?\n---\n/s, "");
 
   const clothes = page.getByRole("textbox", { name: "Embedded text of Packing" });
@@ -76,7 +76,7 @@ it("shows a file from elsewhere as it is, and makes it a note when somebody writ
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("button", { name: "Trip" }).first().click();
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const bread = page.getByText("bread", { exact: true });
   await bread.waitFor();
   expect(await application.read("Old list.md")).toBe("bread\n");

@@ -11,7 +11,7 @@ it("keeps a note from the first start through a power cut", async () => {
   const application = await Application.start({ files: { "Plan.md": plan, "Loose.md": "No header at all\n" } });
   await application.page.getByRole("button", { name: "Get started" }).click();
   await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await application.page.getByRole("button", { name: "Plan" }).click();
+  await application.page.getByRole("treeitem", { name: "Plan" }).click();
   await noteText(application).click();
   expect(await application.read("Plan.md"), "Opening a note writes nothing").toBe(plan);
 
@@ -38,8 +38,8 @@ it("shows files that another program adds, and opens them as notes", async () =>
   const application = await Application.start();
   await application.page.getByRole("button", { name: "Get started" }).click();
   await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await application.page.getByRole("navigation", { name: "Notes" }).waitFor();
+  await application.page.getByText("No note selected").waitFor();
   await writeFile(path.join(application.vault, "Why?.md"), "Because.\n");
-  await application.page.getByRole("button", { name: "Why?" }).click();
+  await application.page.getByRole("treeitem", { name: "Why?" }).click();
   await expect.poll(() => noteText(application).innerText()).toContain("Because.");
 });

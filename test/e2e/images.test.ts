@@ -15,7 +15,7 @@ it("shows pictures of the vault, resizes them and takes pasted ones", async () =
   const picture = await draw(400);
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("button", { name: "Trip" }).first().click();
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.getByText("Image not found: lake.png").waitFor();
   await writeFile(`${application.vault}/lake.png`, picture, "base64");

@@ -23,7 +23,7 @@ it("draws a note as a finished page that can be edited and ticked", async () => 
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("button", { name: "Trip" }).first().click();
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.locator(".katex").first().waitFor();
   await text.getByRole("img", { name: "Mermaid diagram" }).waitFor();

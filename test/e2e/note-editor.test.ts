@@ -19,7 +19,7 @@ it("changes in a file what was typed, and takes it back step by step", async () 
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("button", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
   const savedBody = async () => (await application.read("Plan.md"))?.replace(/^---\n.*?\n---\n/s, "");
 
   await page.getByText("A paragraph that others link to.").click();

@@ -14,7 +14,7 @@ async function openPlan(): Promise<Application> {
   });
   await application.page.getByRole("button", { name: "Get started" }).click();
   await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await application.page.getByRole("button", { name: "Plan" }).click();
+  await application.page.getByRole("treeitem", { name: "Plan" }).click();
   await noteText(application).click();
   return application;
 }
@@ -41,7 +41,7 @@ it("keeps a closed note that can't be saved, says so, and saves it when asked", 
   await writeFile(versions, "");
   await application.page.keyboard.press("Control+End");
   await application.page.keyboard.type("precious words");
-  await application.page.getByRole("button", { name: "Road" }).click();
+  await application.page.getByRole("treeitem", { name: "Road" }).click();
   await application.page.getByText("“Plan” is not saved yet").waitFor();
   expect(await application.read("Plan.md")).not.toContain("precious");
   await rm(versions);

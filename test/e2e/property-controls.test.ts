@@ -14,7 +14,7 @@ it.each([
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("navigation", { name: "Notes" }).getByRole("button", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
   const control = page.locator(`[data-property-key="${key}"] .prop-control`);
   await control.getByRole(key === "rating" ? "spinbutton" : "textbox").focus();
   if (key === "author") await page.keyboard.press("Enter");
@@ -31,7 +31,7 @@ it("renames a note whose title is being typed when the window closes", async () 
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("navigation", { name: "Notes" }).getByRole("button", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Filename header" }).fill("Journey");
   await application.stop();
   expect(await application.read("Journey.md")).toContain("title: Journey");

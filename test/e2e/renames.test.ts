@@ -13,7 +13,7 @@ it("lets an open note follow what is renamed in the file browser, with what is t
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("button", { name: "A", exact: true }).click();
+  await page.getByRole("treeitem", { name: /: A$/ }).click();
   const text = page.getByRole("textbox", { name: "Note text" });
   const type = async (words: string) => {
     // A press in the middle would go into the embedded note.

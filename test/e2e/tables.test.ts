@@ -21,7 +21,7 @@ it("edits a table in place, and makes a new one by a command", async () => {
   const body = async () => (await application.read("Trip.md"))?.split("---\n").slice(2).join("---\n");
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("button", { name: "Trip" }).first().click();
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.getByRole("cell", { name: "Tent" }).click();
   await page.keyboard.press("End");

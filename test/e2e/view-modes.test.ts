@@ -10,7 +10,7 @@ it("folds and focuses parts of a note, and edits lists and headings by keys", as
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await page.getByRole("button", { name: "Plan" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
   const text = page.getByRole("textbox", { name: "Note text" });
   const line = (content: string) => text.locator(".cm-line", { hasText: content });
   const bodyOnDisk = async () => (await application.read("Plan.md"))?.split("---\n")[2];

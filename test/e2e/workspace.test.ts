@@ -8,7 +8,7 @@ async function startInVault(): Promise<Application> {
   const application = await Application.start({ files });
   await application.page.getByRole("button", { name: "Get started" }).click();
   await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
-  await application.page.getByRole("button", { name: "Plan" }).waitFor();
+  await application.page.getByText("No note selected").waitFor();
   return application;
 }
 

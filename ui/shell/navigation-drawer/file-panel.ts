@@ -31,8 +31,8 @@ import "./file-panel.css";
 const PINNED_KEY = "file-panel-pinned";
 const FOCUS_KEY = "quimbel:file-panel-focus:";
 const FOCUS_SAVED_AFTER_MS = 400;
-/** A docked panel would leave too little of a narrower window. */
-const WIDE_ENOUGH = "(min-width: 44rem)";
+/** In a narrower window a docked panel would leave too little of the text, so it lies over the workspace. */
+const WIDE_ENOUGH = "(min-width: 50rem)";
 /** Presses on these belong to the panel, though they are outside of it. */
 const KEEPS_OPEN = '#file-panel, #icon-sidebar, .kit-popover, [data-quimbel-dialog="true"], .quimbel-toast';
 
@@ -65,7 +65,10 @@ export class FilePanel {
     label: "Pin file browser",
     icon: "pin",
     pressed: false,
-    onClick: () => this.setMode(this.mode === "pinned" ? "temporary" : "pinned"),
+    onClick: () => {
+      if (this.mode === "pinned") this.setMode("temporary");
+      else this.dock();
+    },
     attributes: { id: "file-panel-pin" },
   });
   private readonly zoomSlot = buildElement("div", { class: "fp-zoom-slot" });
@@ -73,6 +76,9 @@ export class FilePanel {
   private readonly overlay = buildElement("div", { id: "nav-overlay", hidden: true });
   private readonly store: DeviceStore;
   private mode: PanelMode;
+  private readonly isWide = matchMedia(WIDE_ENOUGH);
+  /** A docked panel of a narrow window lies over the workspace, until the next press beside it. */
+  private isOver = false;
   /** How the panel opens next. */
   private opensAs: PanelMode = "pinned";
   private vault: PanelVault | null = null;
@@ -137,6 +143,10 @@ export class FilePanel {
       if (!(target instanceof Element && target.closest(KEEPS_OPEN))) this.closeTemporary();
     });
     window.addEventListener("pagehide", () => this.saveFocus());
+    this.isWide.addEventListener("change", () => {
+      this.isOver = false;
+      this.applyMode();
+    });
   }
 
   private createElement(): HTMLElement {
@@ -190,14 +200,21 @@ export class FilePanel {
 
   /** What the Notes icon does. */
   toggle(): void {
-    if (this.isOpen) this.setMode("closed");
-    else this.setMode(this.vault && matchMedia(WIDE_ENOUGH).matches ? this.opensAs : "temporary");
+    if (this.isOpen) {
+      if (this.isOver) this.closeTemporary();
+      else this.setMode("closed");
+    } else if (this.vault && this.mode === "pinned") this.dock();
+    else this.setMode(this.vault && this.isWide.matches ? this.opensAs : "temporary");
     if (this.isOpen) this.tree.focus();
   }
 
   /** Closes the panel if it only lies over the workspace. */
   closeTemporary(): void {
     if (this.mode === "temporary") this.setMode("closed");
+    else if (this.isOver) {
+      this.isOver = false;
+      this.setMode(this.mode);
+    }
   }
 
   /** Marks what the workspace shows now. */
@@ -212,7 +229,7 @@ export class FilePanel {
 
   /** Shows any file by the key that the tree knows it by. */
   async revealItem(key: string): Promise<void> {
-    this.setMode("pinned");
+    this.dock();
     this.searchBox.close();
     if (!this.tree.tree?.file(key)) await this.tree.refresh();
     if (!this.tree.tree?.file(key)) throw new Error("The file is not available in the file browser.");
@@ -221,7 +238,7 @@ export class FilePanel {
 
   /** Shows a folder, or with "" the whole vault. */
   async revealFolder(path: string): Promise<void> {
-    this.setMode("pinned");
+    this.dock();
     this.searchBox.close();
     if (!this.tree.tree?.folder(path)) await this.tree.refresh();
     if (!this.tree.tree?.folder(path)) throw new Error("The folder is not available in the file browser.");
@@ -241,26 +258,33 @@ export class FilePanel {
     if (pinned) this.tree.view = viewFromStored(state);
   }
 
+  /** Docks the panel and shows it, over the workspace if need be. */
+  private dock(): void {
+    this.isOver = !this.isWide.matches;
+    this.setMode("pinned");
+  }
+
   private setMode(mode: PanelMode): void {
     const hadFocus = this.element.contains(document.activeElement);
     this.mode = mode;
     if (mode !== "closed") this.opensAs = mode;
     writeDeviceKey(this.store, PINNED_KEY, mode === "pinned" ? "1" : "0");
     this.applyMode();
-    if (mode === "closed" && hadFocus) document.querySelector<HTMLElement>('#icon-sidebar [data-nav="notes"]')?.focus();
+    if (!this.isOpen && hadFocus) document.querySelector<HTMLElement>('#icon-sidebar [data-nav="notes"]')?.focus();
   }
 
   private applyMode(): void {
     const { element, mode } = this;
-    const temporary = mode === "temporary";
     // Before there is a vault, the page in the middle asks for one.
     const pinned = mode === "pinned" && this.vault !== null;
-    const shown = pinned || temporary;
-    document.body.classList.toggle("file-panel-pinned", pinned);
+    if (!pinned) this.isOver = false;
+    const temporary = mode === "temporary" || this.isOver;
+    const shown = temporary || (pinned && this.isWide.matches);
+    document.body.classList.toggle("file-panel-pinned", shown && !temporary);
     document.body.classList.toggle("file-panel-temporary-open", temporary);
     element.classList.toggle("open", shown);
     element.classList.toggle("file-panel-temporary", temporary);
-    element.dataset.browserView = shown ? mode : "none";
+    element.dataset.browserView = shown ? (temporary ? "temporary" : mode) : "none";
     element.toggleAttribute("inert", !shown);
     if (shown) element.removeAttribute("aria-hidden");
     else element.setAttribute("aria-hidden", "true");
@@ -276,7 +300,7 @@ export class FilePanel {
   }
 
   private keyPressed(event: KeyboardEvent): void {
-    if (event.key !== "Escape" || event.defaultPrevented || this.mode !== "temporary") return;
+    if (event.key !== "Escape" || event.defaultPrevented || this.overlay.hidden) return;
     event.preventDefault();
     this.closeTemporary();
   }

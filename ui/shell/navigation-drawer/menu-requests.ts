@@ -18,11 +18,12 @@ export function listenForMenuRequests({ tree, menus }: MenuRequestPorts): () => 
     const { kind, id, path, x, y, items } = asPlainObject((event as CustomEvent).detail);
     if (!Number.isFinite(x) || !Number.isFinite(y)) return;
     const keys = kind === "meta" ? [`meta:${id}`] : kind === "file" ? [`raw:${path}`, `bare:${path}`] : [];
-    if (keys.length === 0) return;
-    event.preventDefault();
     const file = keys.map((key) => tree.tree?.file(key)).find(Boolean);
+    // Who asks for a file that the tree doesn't know yet may have a menu of their own.
+    if (!file) return;
+    event.preventDefault();
     const before = (Array.isArray(items) ? items : []) as readonly MenuEntry[];
-    if (file) menus.openFile(file, { x: x as number, y: y as number }, before);
+    menus.openFile(file, { x: x as number, y: y as number }, before);
   };
   window.addEventListener("quimbel:file-contextmenu", listener);
   return () => window.removeEventListener("quimbel:file-contextmenu", listener);

@@ -1,0 +1,36 @@
+import type { EditorPane } from "../../ui/editor/pane/contracts";
+import type { ActiveNoteTarget } from "../../ui/shell/active-note-target";
+import type { FloatingPaneHandle } from "../../ui/shell/workspace-renderer/records/page-context";
+
+/** The record through which the rest of the application reaches the note that the person worked in last. */
+interface OpenNoteTarget extends ActiveNoteTarget {
+  /** Inserts text where the caret is. */
+  insert(text: string): void;
+}
+
+type TargetHolder = { __quimbelActiveNoteTarget?: ActiveNoteTarget };
+
+/** Names a note as the active one, now and whenever the person returns to it. The answer ends that. */
+export function publishActiveNote(noteId: string, pane: EditorPane, floatingPane?: FloatingPaneHandle): () => void {
+  const holder = globalThis as TargetHolder;
+  const root = pane.getPaneEl();
+  const listening = new AbortController();
+  const { signal } = listening;
+  const target: OpenNoteTarget = {
+    noteId,
+    insert: (text) => void pane.getEditor()?.insertAtCursor(text),
+    runSlashCommand: (command) => pane.getEditor()?.runSlashCommand(command) ?? false,
+    isAlive: () => !signal.aborted && pane.getEditor() !== null,
+    ownsEventTarget: (node) => node instanceof Node && root.contains(node),
+    ...(floatingPane && { holdOpen: () => floatingPane.holdOpen() }),
+  };
+  const publish = () => {
+    holder.__quimbelActiveNoteTarget = target;
+  };
+  publish();
+  for (const type of ["mousedown", "focusin"]) root.addEventListener(type, publish, { capture: true, signal });
+  return () => {
+    listening.abort();
+    if (holder.__quimbelActiveNoteTarget === target) delete holder.__quimbelActiveNoteTarget;
+  };
+}

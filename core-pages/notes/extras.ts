@@ -1,0 +1,7 @@
+import type { NoteExtraFactory } from "./contracts";
+import { createHistory } from "./history-panel";
+import { createReadableWidth } from "./readable-width";
+import { createReadingSwitch } from "./reading-mode";
+
+/** What the page hangs around each note, in the order of its buttons. */
+export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [createReadingSwitch, createHistory, createReadableWidth];

@@ -1,0 +1,206 @@
+import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
+import { createButton, createIconButton } from "../../ui/shell/kit/controls";
+import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
+import type { HistoryVersion } from "../../ui/vault/data-layer/operations/history";
+import { historyVersionPath } from "../../ui/vault/history/records/version-name";
+import type { NoteExtraFactory, NoteScene } from "./contracts";
+import { formatHistoryTime, versionSourceLabel } from "./history-text";
+import "./history-panel.css";
+
+/** The note's earlier texts in a panel beside it, to read and to bring back. */
+export const createHistory: NoteExtraFactory = (scene) => {
+  let panel: HistoryPanel | null = null;
+  const close = () => {
+    panel?.destroy();
+    panel = null;
+    scene.refreshActions();
+  };
+  return {
+    actions: [
+      {
+        label: "History",
+        icon: "history",
+        inBar: true,
+        isOn: () => panel !== null,
+        run() {
+          if (panel) return close();
+          panel = new HistoryPanel(scene, close);
+          scene.refreshActions();
+        },
+      },
+    ],
+    dispose() {
+      panel?.destroy();
+      panel = null;
+    },
+  };
+};
+
+class HistoryPanel {
+  private readonly element: HTMLElement;
+  /** Counts the views. What was loaded for an earlier one is dropped. */
+  private view = 0;
+
+  constructor(
+    private readonly scene: NoteScene,
+    private readonly close: () => void,
+  ) {
+    this.element = buildElement("aside", {
+      class: "history-panel history-panel--open",
+      "aria-label": "History",
+      tabindex: "-1",
+      onKeydown: (event) => {
+        if (event.key !== "Escape" || event.defaultPrevented) return;
+        event.preventDefault();
+        event.stopPropagation();
+        this.leave();
+      },
+    });
+    scene.layout.append(this.element);
+    void this.showVersionList();
+  }
+
+  destroy(): void {
+    this.view += 1;
+    this.element.remove();
+  }
+
+  private leave(): void {
+    this.close();
+    this.scene.pane.focus();
+  }
+
+  private show(header: ElementChild, ...content: ElementChild[]): void {
+    const closeButton = createIconButton({ label: "Close history", icon: "close", onClick: () => this.leave() });
+    this.element.replaceChildren(
+      buildElement("div", { class: "history-header" }, header, closeButton),
+      buildElement("div", { class: "history-body" }, ...content),
+    );
+  }
+
+  private async showVersionList(focusOn?: string): Promise<void> {
+    const { data, noteId } = this.scene;
+    const view = ++this.view;
+    const heading = buildElement("h2", { class: "history-title", text: "History" });
+    this.show(heading, buildElement("p", { class: "history-loading", role: "status", text: "Loading versions…" }));
+    this.element.focus();
+    let versions: readonly HistoryVersion[];
+    try {
+      // What replaced an earlier text a moment ago may not be in the file yet, and the earlier text not in the list.
+      await withSavedText(noteId, async () => {}).catch(() => {});
+      versions = await data.getVersions(noteId);
+    } catch (error) {
+      if (view === this.view) this.show(heading, alertOf(error, "Version history could not be loaded."));
+      return;
+    }
+    if (view !== this.view) return;
+    if (versions.length === 0) {
+      this.show(
+        heading,
+        buildElement("p", { class: "history-empty", text: "No versions yet" }),
+        buildElement("p", {
+          class: "history-hint",
+          text: "When this note changes, its earlier text is kept here.",
+        }),
+      );
+      return;
+    }
+    const rows = versions.map((version) =>
+      buildElement(
+        "button",
+        {
+          type: "button",
+          class: "history-row",
+          "data-version": version.filename,
+          onClick: () => void this.showVersion(version),
+        },
+        buildElement("span", { class: "history-ts", text: formatHistoryTime(version.timestamp) }),
+        buildElement("span", { class: "history-source", text: versionSourceLabel(version.source) }),
+        version.preview && buildElement("span", { class: "history-preview", text: version.preview }),
+      ),
+    );
+    this.show(heading, buildElement("div", { class: "history-list" }, rows));
+    (rows.find((row) => row.dataset.version === focusOn) ?? rows[0])?.focus();
+  }
+
+  private async showVersion(version: HistoryVersion): Promise<void> {
+    const { data, noteId } = this.scene;
+    const view = ++this.view;
+    const back = createButton({
+      label: "Back to list",
+      icon: "arrow-left",
+      kind: "quiet",
+      small: true,
+      onClick: () => void this.showVersionList(version.filename),
+    });
+    const meta = buildElement("p", {
+      class: "history-meta",
+      text: `${formatHistoryTime(version.timestamp)} — ${versionSourceLabel(version.source)}`,
+    });
+    this.show(back, meta);
+    back.focus();
+    let text = version.preview;
+    try {
+      text = new TextDecoder().decode(await data.readFile(historyVersionPath(noteId, version.filename)));
+    } catch (error) {
+      if (!text) {
+        if (view === this.view) this.show(back, meta, alertOf(error, "This version could not be read."));
+        return;
+      }
+    }
+    if (view !== this.view) return;
+    const restore = createButton({
+      label: "Restore this version",
+      kind: "primary",
+      onClick: () => void this.restore(version, restore, failure),
+    });
+    restore.classList.add("history-restore-btn");
+    const failure = buildElement("div", { class: "history-failure" });
+    this.show(
+      back,
+      meta,
+      buildElement("pre", { class: "history-content", tabindex: "0", "aria-label": "Text of this version", text }),
+      failure,
+      buildElement("p", { class: "history-hint", text: "The present text is kept as a version of its own." }),
+      restore,
+    );
+  }
+
+  private async restore(version: HistoryVersion, button: HTMLButtonElement, failure: HTMLElement): Promise<void> {
+    const { data, noteId } = this.scene;
+    const view = this.view;
+    const label = button.querySelector("span")!;
+    button.disabled = true;
+    label.textContent = "Restoring…";
+    failure.replaceChildren();
+    try {
+      // What was typed last has to be in the file, or the version that is kept now would lack it.
+      await withSavedText(noteId, () => data.restoreVersion(noteId, version.filename));
+    } catch (error) {
+      if (view !== this.view) return;
+      failure.replaceChildren(alertOf(error, "This version could not be restored."));
+      button.disabled = false;
+      label.textContent = "Restore this version";
+      return;
+    }
+    if (view !== this.view) return;
+    this.close();
+    this.scene.reopen();
+  }
+}
+
+/** Does something with a note once everything typed is in its file. */
+async function withSavedText(noteId: string, work: () => Promise<void>): Promise<void> {
+  const session = await acquireNoteSession(noteId);
+  try {
+    await session.flushPersistence();
+    await work();
+  } finally {
+    await session.release();
+  }
+}
+
+function alertOf(error: unknown, otherwise: string): HTMLElement {
+  const text = error instanceof Error && error.message ? error.message : otherwise;
+  return buildElement("p", { class: "history-empty", role: "alert", text });
+}

@@ -1,0 +1,80 @@
+import type { EditorPane } from "../../ui/editor/pane/contracts";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createIconButton } from "../../ui/shell/kit/controls";
+import { type MenuEntry, openMenu } from "../../ui/shell/kit/menu";
+import type { NoteAction } from "./contracts";
+
+/** So far down the page, the heading with the title is out of sight. */
+const TITLE_HEIGHT = 72;
+
+/** Puts the title and what can be done with a note into the bar above it. */
+export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
+  const buttons = new Map<NoteAction, HTMLElement>();
+  const titleElement = buildElement("span", { class: "notes-bar-title", "aria-hidden": "true", text: title });
+  const more = createIconButton({
+    label: "More",
+    icon: "more",
+    onClick: showMenu,
+    attributes: { "aria-haspopup": "menu" },
+  });
+  const actionsElement = buildElement("div", { class: "notes-bar-actions" }, more);
+  const bar = pane.getContextEl();
+  bar.append(titleElement, actionsElement);
+
+  const main = pane.getMainEl();
+  const showTitle = () => bar.classList.toggle("notes-bar--titled", main.scrollTop > TITLE_HEIGHT);
+  main.addEventListener("scroll", showTitle, { passive: true });
+
+  let actions: readonly NoteAction[] = [];
+
+  function refresh(): void {
+    for (const [action, button] of buttons) {
+      button.hidden = action.isAvailable?.() === false;
+      if (action.isOn) button.setAttribute("aria-pressed", String(action.isOn()));
+    }
+  }
+
+  function showMenu(): void {
+    const entries = actions
+      .filter((action) => action.isAvailable?.() !== false && !isInSight(buttons.get(action)))
+      .map(
+        ({ label, icon, isOn, run }): MenuEntry => ({
+          label,
+          icon,
+          ...(isOn && { checked: isOn() }),
+          onSelect: run,
+        }),
+      );
+    const { left, bottom } = more.getBoundingClientRect();
+    // The tree of files knows what can be done with a file; the note's own entries come first.
+    const request = new CustomEvent("quimbel:file-contextmenu", {
+      cancelable: true,
+      detail: { kind: "meta", id: noteId, x: left, y: bottom, items: entries },
+    });
+    if (window.dispatchEvent(request)) openMenu({ anchor: more, label: "Note", entries, align: "end" });
+  }
+
+  return {
+    refresh,
+    setTitle(text: string) {
+      titleElement.textContent = text;
+    },
+    setActions(list: readonly NoteAction[]) {
+      actions = list;
+      for (const action of list) {
+        const { label, icon, inBar, isOn, run } = action;
+        if (!inBar || !icon) continue;
+        const button = createIconButton({ label, icon, pressed: isOn?.(), onClick: run });
+        buttons.set(action, button);
+        more.before(button);
+      }
+      refresh();
+    },
+    destroy: () => main.removeEventListener("scroll", showTitle),
+  };
+}
+
+/** The style sheet takes buttons out of a narrow bar; the menu has them then. */
+function isInSight(button: HTMLElement | undefined): boolean {
+  return button !== undefined && button.getClientRects().length > 0;
+}
