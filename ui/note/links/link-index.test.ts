@@ -144,6 +144,20 @@ describe("the stored index", () => {
     });
   });
 
+  it("is short for the file of the index, and the same when it comes back", () => {
+    add("a", "A", "");
+    const plain = "[[A]] [[A|x]] ![[A]] ![[p.png]] [[ A ]] [[A]] [t](f.md)";
+    add("b", "B", plain);
+    add("c", "C", `${plain}\n\n<div>\n[[Hidden]]\n</div>`);
+    const state = () => [index.serializeLinkIndex(), index.serializeFileReferenceSpecs(), sourcesOf("a")];
+    const before = structuredClone(state());
+    const links = Object.fromEntries(index.compactLinks());
+    const specs = JSON.parse(JSON.stringify(Object.fromEntries(index.compactFileReferenceSpecs())));
+    expect(Object.keys(links)).toEqual(["c"]);
+    for (const _ of index.loadInSteps(links, specs));
+    expect(state()).toEqual(before);
+  });
+
   it("leaves out what isn't right", () => {
     index.loadLinkIndex({
       a: ["x", 1, { raw: " y ", hasWikilink: false, hasTransclusion: false, occurrenceCount: 7 }],

@@ -2,8 +2,12 @@ import { noteTitleKey } from "../title-key";
 import { extractLinkDestinations } from "./link-destinations";
 import {
   collectOutgoingLinks,
+  compactReferences,
+  followFromReferences,
   groupFileReferences,
   isRecord,
+  LinkTexts,
+  linksOfReferences,
   parseFileReferenceSpecs,
   parseStoredLink,
   storeOutgoingLink,
@@ -12,6 +16,7 @@ import type { LinkIndex, LinkIndexPorts } from "./ports";
 import type {
   BacklinkEntry,
   BacklinkRecord,
+  CompactReferenceSpecs,
   FileReferenceSpecs,
   LinkedNoteMeta,
   LinkFragmentKind,
@@ -21,7 +26,7 @@ import type {
   StoredFileReferenceSpecs,
   StoredLinks,
 } from "./records";
-import { extractWikilinks, parseWikilinkTarget } from "./wikilinks";
+import { extractWikilinks } from "./wikilinks";
 
 export function createLinkIndex<Meta extends LinkedNoteMeta>(ports: LinkIndexPorts<Meta>): LinkIndex<Meta> {
   return new MemoryLinkIndex(ports);
@@ -44,6 +49,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   private readonly backlinks = new Map<string, Set<string>>();
   /** The sources of links to a heading or block, by `fragmentKey`. */
   private readonly fragmentSources = new Map<string, Set<string>>();
+  private readonly texts = new LinkTexts();
   private readonly fileReferences = new Map<string, FileReferenceSpecs>();
   private readonly listeners = new Set<(noteIds: ReadonlySet<string>) => void>();
   private readonly watchers = new Map<string, Set<() => void>>();
@@ -56,7 +62,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   indexNoteLinks(noteId: string, body: string): void {
     const occurrences = extractWikilinks(body);
-    const links = collectOutgoingLinks(body, occurrences);
+    const links = collectOutgoingLinks(body, occurrences, this.texts);
     this.fileReferences.set(noteId, groupFileReferences(extractLinkDestinations(body, occurrences), links));
     const old = this.sources.get(noteId) ?? NO_LINKS;
     this.replaceLinks(noteId, links);
@@ -136,6 +142,12 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   *loadInSteps(links: unknown, specs: unknown): Generator<void, void, void> {
     yield* this.loadSpecs(specs);
     yield* this.loadLinks(links);
+    if (isRecord(links)) {
+      for (const [noteId, references] of this.fileReferences) {
+        if (!this.sources.has(noteId)) this.enterLinks(noteId, linksOfReferences(references, this.texts));
+        yield;
+      }
+    }
     yield* this.resolveInSteps([...this.sources.keys()], new Set());
   }
 
@@ -145,10 +157,17 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     for (const noteId of Object.keys(stored)) {
       const entries = stored[noteId];
       if (!Array.isArray(entries)) continue;
-      const links = (entries as unknown[]).map(parseStoredLink).filter((link) => link !== null);
-      this.replaceLinks(noteId, new Map(links.map((link) => [link.raw, link])));
+      const links = (entries as unknown[]).map((entry) => parseStoredLink(entry, this.texts));
+      this.enterLinks(
+        noteId,
+        links.filter((link) => link !== null),
+      );
       yield;
     }
+  }
+
+  private enterLinks(noteId: string, links: readonly OutgoingLink[]): void {
+    this.replaceLinks(noteId, new Map(links.map((link) => [link.raw, link])));
   }
 
   private *loadSpecs(stored: unknown): Generator<void, void, void> {
@@ -162,19 +181,22 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   serializeLinkIndex(): StoredLinks {
-    return Object.fromEntries(this.storedLinks());
+    return Object.fromEntries([...this.sources].map(([noteId, links]) => [noteId, storeLinks(links)]));
   }
 
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs {
     return Object.fromEntries(this.fileReferences);
   }
 
-  *storedLinks(): Generator<[string, StoredLinks[string]], void, void> {
-    for (const [noteId, links] of this.sources) yield [noteId, [...links.values()].map(storeOutgoingLink)];
+  *compactLinks(): Generator<[string, StoredLinks[string]], void, void> {
+    for (const [noteId, links] of this.sources) {
+      const references = this.fileReferences.get(noteId);
+      if (!references || !followFromReferences(links, references, this.texts)) yield [noteId, storeLinks(links)];
+    }
   }
 
-  storedFileReferenceSpecs(): Iterable<[string, FileReferenceSpecs]> {
-    return this.fileReferences;
+  *compactFileReferenceSpecs(): Generator<[string, CompactReferenceSpecs], void, void> {
+    for (const [noteId, references] of this.fileReferences) yield [noteId, compactReferences(references)];
   }
 
   hasNoteLinks(noteId: string): boolean {
@@ -279,6 +301,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     this.backlinks.clear();
     this.fragmentSources.clear();
     this.waiting.clear();
+    this.texts.clear();
   }
 
   /** Puts other links in place of a note's, null to forget the note. */
@@ -321,7 +344,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     if (this.openBulks > 0) this.waiting.add(sourceId);
     for (const link of links.values()) {
       const isWaiting = this.openBulks > 0;
-      setTarget(link, isWaiting ? null : this.ports.resolveWikilink(sourceId, parseWikilinkTarget(link.raw)));
+      setTarget(link, isWaiting ? null : this.ports.resolveWikilink(sourceId, this.texts.of(link.raw).target));
     }
     this.replaceUses(sourceId, before, usesOf(sourceId, links), changed);
   }
@@ -381,6 +404,10 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     }
     return entries.sort((a, b) => a.source.title.localeCompare(b.source.title));
   }
+}
+
+function storeLinks(links: Links): StoredLinks[string] {
+  return [...links.values()].map(storeOutgoingLink);
 }
 
 function describeLink({ kind, ref, occurrenceCount, hasWikilink, hasTransclusion, locations }: OutgoingLink) {

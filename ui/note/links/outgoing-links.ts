@@ -1,5 +1,6 @@
 import { noteTitleKey } from "../title-key";
 import type {
+  CompactReferenceSpecs,
   FileReferenceSpec,
   FileReferenceSpecs,
   LinkDestinationList,
@@ -7,6 +8,7 @@ import type {
   OutgoingLink,
   StoredLink,
   WikilinkOccurrence,
+  WikilinkTarget,
 } from "./records";
 import { extractWikilinks, parseWikilinkTarget } from "./wikilinks";
 
@@ -14,6 +16,7 @@ import { extractWikilinks, parseWikilinkTarget } from "./wikilinks";
 export function collectOutgoingLinks(
   body: string,
   occurrences: readonly WikilinkOccurrence[] = extractWikilinks(body),
+  texts = new LinkTexts(),
 ): Map<string, OutgoingLink> {
   const links = new Map<string, LinkDraft>();
   let line = 1;
@@ -29,7 +32,8 @@ export function collectOutgoingLinks(
     if (location.line !== line) {
       location = { line, lineText: detached(body.slice(lineStart, lineEnd).replace(/\r$/, "")) };
     }
-    const link = links.get(raw.trim()) ?? (createOutgoingLink(raw, NOT_COUNTED) as LinkDraft);
+    const text = texts.of(raw.trim());
+    const link = links.get(text.raw) ?? (createOutgoingLink(text, NOT_COUNTED) as LinkDraft);
     link.hasWikilink ||= !isTransclusion;
     link.hasTransclusion ||= isTransclusion;
     link.occurrenceCount += 1;
@@ -54,14 +58,41 @@ interface LinkCounts {
 
 const NOT_COUNTED: LinkCounts = { hasWikilink: false, hasTransclusion: false, occurrenceCount: 0 };
 
-function createOutgoingLink(text: string, counts: LinkCounts): OutgoingLink {
-  const raw = detached(text.trim());
-  const { target, heading, block } = parseWikilinkTarget(raw);
+/** What the text of a link says, whichever note it stands in. */
+interface LinkText {
+  readonly raw: string;
+  readonly target: WikilinkTarget;
+  readonly normalized: string;
+}
+
+/** Takes every text apart once: the notes of a vault link to the same notes again and again. */
+export class LinkTexts {
+  private readonly known = new Map<string, LinkText>();
+
+  /** `raw` is trimmed. */
+  of(raw: string): LinkText {
+    let text = this.known.get(raw);
+    if (!text) {
+      const own = detached(raw);
+      const target = parseWikilinkTarget(own);
+      text = { raw: own, target, normalized: noteTitleKey(target.target) };
+      this.known.set(own, text);
+    }
+    return text;
+  }
+
+  clear(): void {
+    this.known.clear();
+  }
+}
+
+function createOutgoingLink({ raw, target, normalized }: LinkText, counts: LinkCounts): OutgoingLink {
+  const { heading, block } = target;
   // All links have the same members in the same order, which makes them a third of the size.
   return {
     raw,
-    normalized: noteTitleKey(target),
-    qualified: target.includes("/"),
+    normalized,
+    qualified: target.target.includes("/"),
     kind: block !== undefined ? "block" : heading !== undefined ? "heading" : "note",
     ref: block ?? heading ?? "",
     heading,
@@ -117,16 +148,66 @@ export function storeOutgoingLink(link: OutgoingLink): StoredLink {
 }
 
 /** Reads a stored link, or gives null for what isn't one. */
-export function parseStoredLink(stored: unknown): OutgoingLink | null {
+export function parseStoredLink(stored: unknown, texts: LinkTexts): OutgoingLink | null {
   const record = isRecord(stored) ? stored : {};
-  const raw = typeof stored === "string" ? stored : record["raw"];
-  if (typeof raw !== "string") return null;
+  const written = typeof stored === "string" ? stored : record["raw"];
+  if (typeof written !== "string") return null;
+  const raw = texts.of(written.trim());
   const { hasWikilink, hasTransclusion, occurrenceCount: count } = record;
   const isKnown =
     typeof hasWikilink === "boolean" && typeof hasTransclusion === "boolean" && (hasWikilink || hasTransclusion);
   if (!isKnown) return createOutgoingLink(raw, { hasWikilink: null, hasTransclusion: null, occurrenceCount: 1 });
   const occurrenceCount = typeof count === "number" && Number.isInteger(count) && count > 0 ? count : 1;
   return createOutgoingLink(raw, { hasWikilink, hasTransclusion, occurrenceCount });
+}
+
+/**
+ * The wikilinks among a note's references. These are all that it has, but for links in places that Markdown hides
+ * and the index of links doesn't know of.
+ */
+export function linksOfReferences({ links: references }: FileReferenceSpecs, texts: LinkTexts): OutgoingLink[] {
+  const links = new Map<string, LinkDraft>();
+  for (const { kind, bindingSpec, count } of references) {
+    if (bindingSpec === undefined) continue;
+    const text = texts.of(bindingSpec.trim());
+    const link = links.get(text.raw) ?? (createOutgoingLink(text, NOT_COUNTED) as LinkDraft);
+    link.hasWikilink ||= kind === "wikilink";
+    link.hasTransclusion ||= kind === "wiki-image";
+    link.occurrenceCount += count;
+    links.set(text.raw, link);
+  }
+  return [...links.values()];
+}
+
+/** Whether these are the links that `linksOfReferences` gives. */
+export function followFromReferences(
+  links: ReadonlyMap<string, OutgoingLink>,
+  references: FileReferenceSpecs,
+  texts: LinkTexts,
+): boolean {
+  const known = linksOfReferences(references, texts);
+  let position = 0;
+  for (const link of links.values()) {
+    const other = known[position++];
+    const isSame =
+      other?.raw === link.raw &&
+      other.hasWikilink === link.hasWikilink &&
+      other.hasTransclusion === link.hasTransclusion &&
+      other.occurrenceCount === link.occurrenceCount;
+    if (!isSame) return false;
+  }
+  return position === known.length;
+}
+
+/** Nearly all references are plain wikilinks, for which their text is enough. */
+export function compactReferences({ links, unsupported }: FileReferenceSpecs): CompactReferenceSpecs {
+  return {
+    links: links.map((link) => {
+      const { kind, destination, bindingSpec, count } = link;
+      return kind === "wikilink" && destination === bindingSpec && count === 1 ? destination : link;
+    }),
+    unsupported,
+  };
 }
 
 const DESTINATION_KINDS = new Set<unknown>(["markdown-link", "markdown-image", "wikilink", "wiki-image"]);
@@ -136,6 +217,10 @@ export function parseFileReferenceSpecs(stored: unknown): FileReferenceSpecs | n
   if (!isRecord(stored) || typeof stored["unsupported"] !== "boolean" || !Array.isArray(stored["links"])) return null;
   const links: FileReferenceSpec[] = [];
   for (const link of stored["links"] as unknown[]) {
+    if (typeof link === "string") {
+      links.push({ kind: "wikilink", destination: link, bindingSpec: link, count: 1 });
+      continue;
+    }
     if (!isRecord(link)) return null;
     const { kind, destination, bindingSpec, count } = link;
     if (typeof destination !== "string" || !DESTINATION_KINDS.has(kind)) return null;

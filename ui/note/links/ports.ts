@@ -1,6 +1,7 @@
 import type {
   BacklinkEntry,
   BacklinkRecord,
+  CompactReferenceSpecs,
   FileReferenceSpecs,
   LinkedNoteMeta,
   LinkFragmentKind,
@@ -36,13 +37,19 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
 
   loadLinkIndex(links: unknown): void;
   loadFileReferenceSpecs(specs: unknown): void;
-  /** Both of these and `rebuildLinkBacklinks`, one note at each step. */
+  /**
+   * Both of these and `rebuildLinkBacklinks`, one note at each step. A note without links of its own has those among
+   * its references.
+   */
   loadInSteps(links: unknown, specs: unknown): Iterable<void>;
   serializeLinkIndex(): StoredLinks;
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs;
-  /** What these two hold, worked out note by note while it is taken. */
-  storedLinks(): Iterable<[noteId: string, links: StoredLinks[string]]>;
-  storedFileReferenceSpecs(): Iterable<[noteId: string, specs: StoredFileReferenceSpecs[string]]>;
+  /**
+   * What these two hold in fewer words, for `loadInSteps`: the links of a note are left out where they follow from its
+   * references. Worked out note by note while it is taken.
+   */
+  compactLinks(): Iterable<[noteId: string, links: StoredLinks[string]]>;
+  compactFileReferenceSpecs(): Iterable<[noteId: string, specs: CompactReferenceSpecs]>;
 
   hasNoteLinks(noteId: string): boolean;
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[];

@@ -144,6 +144,11 @@ export type StoredLink =
       readonly hasTransclusion: boolean;
       readonly occurrenceCount: number;
     };
+/** A plain text stands for a wikilink that is written like this once. */
+export interface CompactReferenceSpecs {
+  readonly links: readonly (string | FileReferenceSpec)[];
+  readonly unsupported: boolean;
+}
 export type StoredFileReferenceSpecs = Record<string, FileReferenceSpecs>;
 
 /** A note, and the vault it comes from. */

@@ -15,7 +15,7 @@ async function load(
   members: object,
 ): Promise<{ index: VaultIndex; answer: unknown; isWrittenAgain(): Promise<boolean> }> {
   const { fs, write } = await openTestIndex({});
-  const text = JSON.stringify({ version: 2, ...members });
+  const text = JSON.stringify({ version: 3, ...members });
   await write(INDEX, text);
   const { index } = watchTestIndex(fs);
   const answer = await index.loadVaultIndex(fs);
@@ -77,7 +77,7 @@ it("takes over what is sound in a stored index, and writes it again only when so
 it("asks for a scan when there is no index to use, but not when it only can't be read now", async () => {
   expect((await load({ version: 99, notes: { a: RECORD } })).answer).toBeNull();
   const { fs, index, write } = await openTestIndex({ "A.md": noteText("a", "A") });
-  await write(INDEX, '{"version":2,"notes":{');
+  await write(INDEX, '{"version":3,"notes":{');
   expect(await index.loadVaultIndex(fs)).toBeNull();
   expect(index.listNoteMeta()).toEqual([]);
   await index.scanVault(fs);

@@ -11,7 +11,7 @@ import type { IndexStore } from "./store";
 import { readStoredBareFile, readStoredNote } from "./stored-records";
 
 /** Raised whenever records from before would be wrong now; the vault is then read anew. */
-const INDEX_VERSION = 2;
+const INDEX_VERSION = 3;
 const MAX_REVISION_LENGTH = 128;
 
 /** The index as its file keeps it. Records never change in place, so the text may be written part by part. */
@@ -25,8 +25,8 @@ export function serializeVaultIndex({ store, links }: IndexInternals, now: numbe
     { name: "searchRevisions", entries: [...store.searchRevisions] },
     { name: "sourceFingerprints", entries: [...store.fingerprints] },
     { name: "folders", items: store.listFolders().sort() },
-    { name: "links", entries: links.storedLinks() },
-    { name: "fileReferenceSpecifications", entries: links.storedFileReferenceSpecs() },
+    { name: "links", entries: links.compactLinks() },
+    { name: "fileReferenceSpecifications", entries: links.compactFileReferenceSpecs() },
     { name: "duplicateNoteIds", items: store.listDuplicateNoteIds() },
     { name: "lastCleanShutdown", value: now },
   ]);

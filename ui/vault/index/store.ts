@@ -37,6 +37,8 @@ export class IndexStore implements StoreOperations {
   readonly folders = new Set<string>();
   private readonly titles = new IdBuckets<string>();
   private readonly fileNames = new IdBuckets<string>();
+  /** Where links lead, by their text: most are written like others. Good until a note gets another name or place. */
+  private readonly lookedUp = new Map<string, string | null>();
   /** By property, then by value. */
   private readonly properties = new Map<string, IdBuckets<ScalarValue>>();
   private readonly ink = new InkPairs();
@@ -106,8 +108,13 @@ export class IndexStore implements StoreOperations {
   }
 
   lookupNoteIdByTitle(target: string): string | null {
-    if (target.includes("/")) return this.lookupNoteIdByPath(target);
-    return this.shallowest(this.titles.ids(noteTitleKey(target)));
+    let id = this.lookedUp.get(target);
+    if (id === undefined) {
+      const isPath = target.includes("/");
+      id = isPath ? this.lookupNoteIdByPath(target) : this.shallowest(this.titles.ids(noteTitleKey(target)));
+      this.lookedUp.set(target, id);
+    }
+    return id;
   }
 
   visitScalarPropertyBucket(
@@ -313,6 +320,7 @@ export class IndexStore implements StoreOperations {
       this.folders,
       this.titles,
       this.fileNames,
+      this.lookedUp,
       this.properties,
       this.ink,
       this.fingerprints,
@@ -342,6 +350,7 @@ export class IndexStore implements StoreOperations {
     const move = (buckets: IdBuckets<string>, keyOf: (meta: NoteMeta) => string) => {
       const [old, current] = [before && keyOf(before), after && keyOf(after)];
       if (old === current && before?.subdir === after?.subdir) return;
+      this.lookedUp.clear();
       if (old !== null) buckets.delete(old, noteId);
       if (current !== null) buckets.add(current, noteId);
     };
@@ -387,7 +396,9 @@ export class IndexStore implements StoreOperations {
     const ending = folders.filter(([, folder]) => folder.endsWith(`/${subdir}`));
     // Notes of one title can lie in one folder. Then the names of their files tell them apart.
     const namesFile = filename !== name;
-    const rank = ({ title, filename: file }: NoteMeta) => {
+    const rank = (note: NoteMeta) => {
+      const { title, filename: file } = note;
+      if (baseNameOf(notePath(note)) === baseNameOf(path)) return namesFile ? 7 : 4;
       const key = noteTitleKey(title);
       const isFile = noteTitleKey(baseNameOf(file)) === name;
       return (key === filename || key === name ? 2 : 0) + (isFile ? (namesFile ? 3 : 1) : 0);
