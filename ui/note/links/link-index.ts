@@ -225,7 +225,12 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   linkSourcesForTitle(title: string): string[] {
-    return [...(this.byTitle.get(noteTitleKey(title)) ?? [])];
+    return [
+      ...new Set([
+        ...(this.byTitle.get(noteTitleKey(title)) ?? []),
+        ...(this.byFileName.get(fileNameKey(title)) ?? []),
+      ]),
+    ];
   }
 
   listBacklinks(noteId: string): BacklinkEntry<Meta>[] {

@@ -110,8 +110,7 @@ export class LinkMaintenance {
     port: LinkRewritePort,
     options: LinkMaintenanceOptions = {},
   ): Promise<LinkRewriteResult> {
-    const title = this.ports.notes.getNoteMeta(targetId)?.title ?? newTitle;
-    const note = { id: targetId, title, subdir: newSubdir };
+    const note = { id: targetId, title: newTitle, ...this.ports.notes.getNoteMeta(targetId), subdir: newSubdir };
     const qualify = options.detectSideEffects === true ? this.makeSideEffectQualifier(targetId, newTitle, port) : null;
     return this.rewrite([targetId], port, options, (occurrence, sourceId, intent) => {
       if (intent !== targetId) return qualify?.(occurrence, sourceId, intent) ?? null;
@@ -129,8 +128,8 @@ export class LinkMaintenance {
     /** By title: thousands of notes may move, and every link is asked for its namesakes. */
     const qualifiers = new Map<string, LinkRewriteFunction>();
     for (const { targetId, newSubdir } of moves) {
-      const title = this.ports.notes.getNoteMeta(targetId)?.title ?? "";
-      moved.set(targetId, { id: targetId, title, subdir: newSubdir });
+      const { title = "", filename } = this.ports.notes.getNoteMeta(targetId) ?? {};
+      moved.set(targetId, { id: targetId, title, subdir: newSubdir, ...(filename !== undefined && { filename }) });
       if (options.detectSideEffects !== true || title === "") continue;
       qualifiers.set(noteTitleKey(title), this.makeSideEffectQualifier(targetId, title, port, false));
     }
@@ -139,7 +138,7 @@ export class LinkMaintenance {
       // A link by title alone doesn't care where its note is.
       const follows = own && occurrence.qualified && own.title !== "";
       const decision = follows ? ownRewrite(occurrence, this.pathTo(own, depthOf(occurrence), port, options)) : null;
-      return decision ?? qualifiers.get(noteTitleKey(occurrence.target))?.(occurrence, sourceId, intent) ?? null;
+      return decision ?? qualifiers.get(namedTitleKey(occurrence))?.(occurrence, sourceId, intent) ?? null;
     });
   }
 
@@ -219,12 +218,13 @@ export class LinkMaintenance {
     for (let count = depth; count <= folders.length; count += 1) {
       if (port.resolveTitleNow(pathOf(count)) === note.id) return pathOf(count);
     }
-    return depth > 0 ? pathOf(folders.length) : first;
+    const exact = pathsOfFile(note).find((path) => port.resolveTitleNow(path) === note.id);
+    return exact ?? (depth > 0 ? pathOf(folders.length) : first);
   }
 
   /**
-   * Finds links without a folder that name `title` and would no longer lead where they did, and gives them the
-   * shortest folder that tells their note from its namesakes.
+   * Finds links that name `title` and would no longer lead where they did, and gives them the shortest folder that
+   * tells their note from its namesakes. Those in its own folder it can only be told from by the name of its file.
    */
   private makeSideEffectQualifier(
     targetId: string,
@@ -234,26 +234,44 @@ export class LinkMaintenance {
   ): LinkRewriteFunction {
     const titleKey = noteTitleKey(title);
     return (occurrence, sourceId, intent) => {
-      if (occurrence.qualified || noteTitleKey(occurrence.target) !== titleKey) return null;
+      if (namedTitleKey(occurrence) !== titleKey) return null;
       if (intent === null || (skipIntentEqualsTarget && intent === targetId)) return null;
       if (resolveLinkNow(port, sourceId, occurrence) === intent) return null;
-      return this.qualifyForPreservedTarget(occurrence, intent);
+      return this.qualifyForPreservedTarget(occurrence, intent, port);
     };
   }
 
-  private qualifyForPreservedTarget({ raw }: WikilinkOccurrence, intent: string): LinkRewriteDecision | null {
+  private qualifyForPreservedTarget(
+    { raw }: WikilinkOccurrence,
+    intent: string,
+    port: LinkResolutionPort,
+  ): LinkRewriteDecision | null {
     const { notes, warn } = this.ports;
     const note = notes.getNoteMeta(intent);
     if (!note) return null;
     const namesakes = notes.listNotesByTitle(note.title).filter(({ id }) => id !== intent);
     const folder = shortestFolderQualifier(note, namesakes);
-    if (folder === null) {
+    const paths = [...(folder === null ? [] : [`${folder}/${note.title}`]), ...pathsOfFile(note)];
+    const path = paths.find((each) => port.resolveTitleNow(each) === intent);
+    if (path === undefined) {
       warn("no folder tells the link's note from its namesakes; link unchanged", { noteId: intent, title: note.title });
       return null;
     }
-    const newRaw = replaceLinkTarget(raw, `${folder}/${note.title}`);
+    const newRaw = replaceLinkTarget(raw, path);
     return newRaw === null ? null : { newRaw, isSideEffect: true };
   }
+}
+
+/** The title that a link names, with or without folders before it. */
+function namedTitleKey({ target }: WikilinkOccurrence): string {
+  return noteTitleKey(target.slice(target.lastIndexOf("/") + 1));
+}
+
+/** Names of a note that need no title. A slash in front stands for the root of the vault. */
+function pathsOfFile({ subdir, filename }: LinkedNoteMeta): string[] {
+  if (filename === undefined) return [];
+  const path = `${subdir}/${filename}`;
+  return [path.replace(/\.md$/i, ""), path];
 }
 
 /** How many folders a link names. */

@@ -61,7 +61,8 @@ function meaningsAtStake(
       const target = intentMap.get(linkIntentKey(sourceId, raw)) ?? null;
       if (target === null) continue;
       const follows = changed.has(target) && (qualified || newTitle !== undefined);
-      if (follows || sharedTitles.has(normalized)) found.push([sourceId, raw, target]);
+      if (follows || sharedTitles.has(normalized.slice(normalized.lastIndexOf("/") + 1)))
+        found.push([sourceId, raw, target]);
     }
   }
   return found;

@@ -94,7 +94,7 @@ async function finishMove(
   record: ReferenceRecoveryRecord | null,
   made: readonly FileMove[],
 ): Promise<void> {
-  const moves = orderMoves(made);
+  const moves = orderMoves(joinMoves(made));
   try {
     if (moves.length > 0) await renameDrawings(data, moves);
     if (record) {
@@ -118,6 +118,17 @@ async function finishMove(
     // The files have moved, and the record of what is still to do stays for another try.
     console.warn("Some references could not follow moved files", error);
   }
+}
+
+/** A file that moved several times is where the last of them has put it. */
+function joinMoves(made: readonly FileMove[]): FileMove[] {
+  const byPlace = new Map<string, FileMove>();
+  for (const { from, to } of made) {
+    const before = byPlace.get(from);
+    byPlace.delete(from);
+    byPlace.set(to, { from: before?.from ?? from, to });
+  }
+  return [...byPlace.values()].filter(({ from, to }) => from !== to);
 }
 
 /** The notes of drawings name the files of their scenes, which may lie anywhere. */

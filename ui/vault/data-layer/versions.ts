@@ -113,11 +113,16 @@ async function restoreVersion(data: DataLayerInternals, noteId: string, filename
   if (sidecar && parsed.source.startsWith("drawing-")) {
     return data.saveDrawingScene(noteId, sidecar, { source: "restore" });
   }
-  await data._lockedWrite(noteId, async () => {
-    const kind = sidecar && sidecarKindOf(parsed.source);
-    if (kind) return data._putSidecar(noteId, SIDECAR_KINDS[kind], kind, sidecar, "restore");
-    return restoreText(data, noteId, bytes);
-  });
+  const restore = () =>
+    data._lockedWrite(noteId, async () => {
+      const kind = sidecar && sidecarKindOf(parsed.source);
+      if (kind) return data._putSidecar(noteId, SIDECAR_KINDS[kind], kind, sidecar, "restore");
+      return restoreText(data, noteId, bytes);
+    });
+  // The note gets its old title back, and its file the name that goes with it.
+  const title = sidecar ? undefined : parseNoteFile(bytes).frontmatter["title"];
+  if (!meta || typeof title !== "string") return restore();
+  await data._withInkReferenceChange(meta, title, undefined, restore);
 }
 
 function sidecarKindOf(source: string): keyof typeof SIDECAR_KINDS | null {
