@@ -133,7 +133,7 @@ export interface EditorPaneOptions {
   readonly tocActions?: HeadingMoves;
   /** Takes the status line, in place of the pane's own bar. */
   readonly topbarEl?: HTMLElement;
-  /** Makes a new property, or changes what one is. Without it, a small dialog asks for a new one's name and type. */
+  /** Makes a new property, or changes what one is, in place of the usual panel. */
   readonly openPropertyConfigPanel?: OpenPropertyConfigPanel;
   readonly addPropertyAction?: PropertyListAction;
   readonly removePropertyAction?: PropertyRemoveAction;

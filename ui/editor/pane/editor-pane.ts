@@ -130,7 +130,6 @@ class NotePane implements EditorPane {
       changeType: (type) => void this.actions.changeType(type),
       addProperty: () => this.actions.add(),
       removeProperty: (key) => this.actions.remove(key),
-      canEditProperties: () => this.actions.canEdit,
       editProperty: (key) => this.actions.edit(key),
       onValues: (keys, here) => this.takeChangedValues(keys, here),
       onPropertyChange: (key, value) => options.onPropertyChange?.(key, value),

@@ -20,7 +20,6 @@ export interface PanePropertiesPorts {
   readonly changeType: (type: unknown) => void;
   readonly addProperty: () => unknown;
   readonly removeProperty: (key: string) => unknown;
-  readonly canEditProperties: () => boolean;
   readonly editProperty: (key: string) => unknown;
   /** A value is another one now; `here` when somebody changed it in this pane. */
   readonly onValues: (keys: readonly string[], here: boolean) => void;
@@ -97,7 +96,7 @@ export class PaneProperties {
       ...(!isReadOnly && {
         onAddProperty: () => void this.ports.addProperty(),
         onRemove: (key: string) => void this.ports.removeProperty(key),
-        ...(this.ports.canEditProperties() && { onEdit: (key: string) => void this.ports.editProperty(key) }),
+        onEdit: (key: string) => void this.ports.editProperty(key),
         ...(putPropertyOrder && {
           onReorderProperties: (keys: readonly string[]) => {
             this.savedOrder = keys;

@@ -1,13 +1,13 @@
 import type { FrontmatterValue } from "../../note/text/records";
 import type { PropertyDialogRequest } from "../properties/contracts";
 import { showRecurrenceDialog } from "../properties/repeat-dialog";
-import { chooseProperty } from "./choose-property";
 import type { EditorPaneOptions } from "./contracts";
 import { patchNote } from "./note-property-write";
 import { noteFrontmatterRecord } from "./note-type-backfill";
 import { createNoteTypeChangeController, type NoteTypeChangeController } from "./note-type-change";
 import { messageOf, type PaneMessages } from "./pane-messages";
 import type { PaneProperties } from "./pane-properties";
+import type { OpenPropertyConfigPanel } from "./property-config";
 import { addPropertyToNote, editProperty, removePropertyFromNote } from "./property-flows";
 import type { PropertyPanel } from "./property-panel";
 
@@ -22,6 +22,11 @@ export interface PropertyActionPorts {
   readonly focusProperties: () => Promise<PropertyPanel | null>;
   readonly onTypeChanged: (type: string) => void;
 }
+
+const openUsualPanel: OpenPropertyConfigPanel = async (existingKeys, options) => {
+  const { openPropertyConfigPanel } = await import("../properties/config/property-config-panel");
+  return openPropertyConfigPanel(existingKeys, options);
+};
 
 /** What a person does to a note's properties beyond changing a value: add, remove, repeat, another type. */
 export class PropertyActions {
@@ -53,7 +58,7 @@ export class PropertyActions {
         return;
       }
       const setNoteType = (type: string) => this.changeType(type);
-      const { openPropertyConfigPanel = chooseProperty } = options;
+      const { openPropertyConfigPanel = openUsualPanel } = options;
       const ports = { data, openPropertyConfigPanel, setNoteType };
       const key = await addPropertyToNote(ports, noteId, values, custom, refresh);
       if (key) (await properties.rendered)?.focusRow(key);
@@ -71,19 +76,13 @@ export class PropertyActions {
     });
   }
 
-  /** Whether there is a place to change what a property is. */
-  get canEdit(): boolean {
-    const { editPropertyAction, openPropertyConfigPanel } = this.ports.options;
-    return Boolean(editPropertyAction ?? openPropertyConfigPanel);
-  }
-
   async edit(key: string): Promise<void> {
-    const { noteId, editPropertyAction, openPropertyConfigPanel } = this.ports.options;
+    const { noteId, editPropertyAction, openPropertyConfigPanel = openUsualPanel } = this.ports.options;
     const properties = this.ports.getProperties();
     const refresh = () => properties.refresh();
     await this.reporting(async () => {
       if (editPropertyAction) await editPropertyAction(noteId, key, properties.values, refresh);
-      else if (openPropertyConfigPanel && (await editProperty(key, openPropertyConfigPanel))) refresh();
+      else if (await editProperty(key, openPropertyConfigPanel)) refresh();
     });
   }
 

@@ -19,6 +19,8 @@ export interface ConfiguredProperty {
   readonly name: string;
   readonly def: PropertyDefinition;
   readonly builtin?: boolean;
+  /** To call once the definition is stored: lets notes follow what was renamed. */
+  readonly afterStoring?: () => Promise<void>;
 }
 
 /** Null when the person changed their mind. */

@@ -48,6 +48,7 @@ export async function addPropertyToNote(
   if (!chosen) return null;
   const { name, def, builtin = false } = chosen;
   if (!builtin) await store.savePropertyDefinition(name, def);
+  await chosen.afterStoring?.();
   if (isComputed(def)) {
     refresh();
     return name;
@@ -74,6 +75,7 @@ export async function editProperty(key: string, openPropertyConfigPanel: OpenPro
   if (!edited) return false;
   if (store.getBuiltinPropertyConfig(key)) await store.saveBuiltinPropertyConfig(key, edited.def);
   else await store.savePropertyDefinition(key, edited.def as PropertyDefinition);
+  await edited.afterStoring?.();
   return true;
 }
 

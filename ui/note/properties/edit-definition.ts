@@ -7,6 +7,8 @@ import { builtinPropertyDefinition, getPropertyDefinitionStore } from "./service
 export interface EditedProperty {
   readonly name: string;
   readonly def: PropertyDefinition | BuiltinPropertyConfig;
+  /** To call once the definition is stored: lets notes follow what was renamed. */
+  readonly afterStoring?: () => Promise<void>;
 }
 
 /** The dialogs in which a person changes a property. Each answers null when it is cancelled. */

@@ -1,0 +1,127 @@
+import { buildElement, uniqueElementId } from "../../../shell/kit/build-element";
+
+/** A property that exists already and may be chosen in place of a new one. */
+export interface KnownProperty {
+  readonly key: string;
+  readonly label: string;
+  readonly type: string;
+}
+
+const LIMIT = 8;
+
+/** The name of a new property. While it is typed, the properties that are like it are offered. */
+export function createNameField<T extends KnownProperty>(options: {
+  readonly initial: string;
+  readonly known: readonly T[];
+  /** Hears the property that was chosen, and null once the name means another one. */
+  readonly onChoose: (property: T | null) => void;
+  readonly onInput: () => void;
+}) {
+  const { known, onChoose } = options;
+  let matches: readonly T[] = [];
+  let active = -1;
+  let chosen: T | null = null;
+  const list = buildElement("div", {
+    id: uniqueElementId("property-names"),
+    class: "property-config-names",
+    role: "listbox",
+    "aria-label": "Existing properties",
+    hidden: true,
+  });
+  const input = buildElement("input", {
+    type: "text",
+    class: "kit-input",
+    "aria-label": "Name",
+    role: "combobox",
+    "aria-autocomplete": "list",
+    "aria-controls": list.id,
+    "aria-expanded": "false",
+    autocomplete: "off",
+    spellcheck: "false",
+    value: options.initial,
+    onInput: () => {
+      search();
+      options.onInput();
+    },
+    onBlur: hide,
+  });
+
+  function search(): void {
+    const text = input.value.trim().toLowerCase();
+    const fits = ({ key, label }: T) => key.toLowerCase().includes(text) || label.toLowerCase().includes(text);
+    matches = text === "" ? [] : known.filter(fits).slice(0, LIMIT);
+    const exact = known.find(({ key, label }) => key === input.value.trim() || label.toLowerCase() === text) ?? null;
+    if (exact !== chosen) choose(exact);
+    active = -1;
+    list.replaceChildren(
+      ...matches.map((property, index) =>
+        buildElement(
+          "div",
+          {
+            id: `${list.id}-${index}`,
+            role: "option",
+            class: "property-config-name",
+            onPointermove: () => active !== index && activate(index),
+            onMousedown: (event) => {
+              event.preventDefault();
+              take(property);
+            },
+          },
+          property.label || property.key,
+          buildElement("span", { class: "property-config-name-type", text: property.type }),
+        ),
+      ),
+    );
+    show(matches.length > 0);
+  }
+
+  function choose(property: T | null): void {
+    chosen = property;
+    onChoose(property);
+  }
+
+  function take(property: T): void {
+    input.value = property.label || property.key;
+    choose(property);
+    hide();
+    options.onInput();
+  }
+
+  function activate(index: number): void {
+    active = index;
+    for (const [at, option] of [...list.children].entries()) option.setAttribute("aria-selected", String(at === index));
+    const row = list.children[index];
+    if (row) input.setAttribute("aria-activedescendant", row.id);
+    else input.removeAttribute("aria-activedescendant");
+  }
+
+  function show(isOpen: boolean): void {
+    list.hidden = !isOpen;
+    input.setAttribute("aria-expanded", String(isOpen));
+    if (!isOpen) activate(-1);
+  }
+
+  function hide(): void {
+    show(false);
+  }
+
+  return {
+    input,
+    element: buildElement("div", { class: "property-config-name-field" }, input, list),
+    /** True when the list took the key. */
+    handleKey(event: KeyboardEvent): boolean {
+      if (list.hidden || event.target !== input) return false;
+      const { key } = event;
+      const count = matches.length;
+      const match = matches[active];
+      if (key === "ArrowDown") activate((active + 1) % count);
+      else if (key === "ArrowUp") activate(active <= 0 ? count - 1 : active - 1);
+      else if (key === "Enter" && match) take(match);
+      else if (key === "Escape") hide();
+      else return false;
+      event.preventDefault();
+      event.stopPropagation();
+      return true;
+    },
+  };
+}
