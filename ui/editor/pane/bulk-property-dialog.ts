@@ -1,0 +1,113 @@
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
+import { openModalFrame } from "../../shell/kit/modal-shell";
+import { showToast } from "../../shell/kit/toast";
+import { createPropertyEditorHost } from "../properties/property-editor-host";
+import {
+  BULK_PROPERTY_SECTIONS,
+  type BulkItem,
+  type BulkPropertyDescriptor,
+  createBulkPropertyRow,
+} from "./bulk-property-row";
+import "./property-selection-bar.css";
+// The editor of text values is made of the note editor's extensions.
+import "../note-editor/create-editor";
+
+export interface BulkPropertyOptions {
+  /** The selected items. */
+  readonly rows: readonly BulkItem[];
+  readonly properties: readonly BulkPropertyDescriptor[];
+  readonly heading: string;
+  /** Gets the new value of each property that was ticked. What it fails with is told to the person. */
+  readonly onApply: (values: Readonly<Record<string, unknown>>) => unknown;
+}
+
+/** Gives selected items the same values. Resolves when the dialog closes: true once the values were applied. */
+export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<boolean> {
+  return new Promise((resolve) => {
+    const host = createPropertyEditorHost();
+    const shell = openModalFrame({
+      testIdPrefix: "bulk-properties",
+      dismissOnPress: false,
+      onCancel: () => finish(false),
+      onBeforeEscape: () => isApplying,
+    });
+    let isApplying = false;
+    const rows = options.properties.map((property) => createBulkPropertyRow(property, options.rows, host, showState));
+    const search = buildElement("input", {
+      type: "search",
+      class: "kit-input",
+      placeholder: "Find a property",
+      "aria-label": "Find a property",
+      onInput: filter,
+    });
+    const groups = [
+      { heading: "", rows: rows.filter(({ section }) => section === undefined) },
+      ...BULK_PROPERTY_SECTIONS.map(([name, heading]) => ({
+        heading,
+        rows: rows.filter(({ section }) => section === name),
+      })),
+    ]
+      .filter((group) => group.rows.length > 0)
+      .map((group) => ({
+        ...group,
+        element: buildElement(
+          "section",
+          { class: "quimbel-property-dialog__section", "aria-label": group.heading || options.heading },
+          group.heading && buildElement("h3", { text: group.heading }),
+          group.rows.map(({ row }) => row),
+        ),
+      }));
+    const problem = buildElement("p", { class: "kit-notice kit-notice--danger", role: "alert", hidden: true });
+    const cancel = createButton({ label: "Cancel", onClick: () => shell.cancel() });
+    const apply = createButton({ label: "Apply", kind: "primary", onClick: () => void submit() });
+
+    shell.card.classList.add("quimbel-property-dialog");
+    shell.titleEl.textContent = options.heading;
+    shell.body.append(search, ...groups.map(({ element }) => element), problem);
+    shell.footer.append(cancel, apply);
+    showState();
+    search.focus();
+
+    function filter(): void {
+      const text = search.value.trim().toLocaleLowerCase();
+      for (const { rows: members, element } of groups) {
+        for (const { row, searchText } of members) row.hidden = !searchText.includes(text);
+        element.hidden = members.every(({ row }) => row.hidden);
+      }
+    }
+
+    function showState(): void {
+      apply.disabled = isApplying || !rows.some((row) => row.enabled());
+    }
+
+    async function submit(): Promise<void> {
+      host.flush();
+      const values = Object.fromEntries(rows.filter((row) => row.enabled()).map((row) => [row.key, row.value()]));
+      if (isApplying || Object.keys(values).length === 0) return;
+      isApplying = true;
+      problem.hidden = true;
+      cancel.disabled = true;
+      showState();
+      try {
+        await options.onApply(values);
+        shell.close();
+        finish(true);
+      } catch (error) {
+        problem.textContent = (error instanceof Error && error.message) || "The values could not be applied.";
+        problem.hidden = false;
+        if (shell.isClosed()) showToast({ message: problem.textContent });
+      } finally {
+        isApplying = false;
+        cancel.disabled = false;
+        showState();
+      }
+    }
+
+    function finish(applied: boolean): void {
+      host.destroy();
+      for (const row of rows) row.destroy();
+      resolve(applied);
+    }
+  });
+}
