@@ -1,0 +1,67 @@
+import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
+
+const KEY_BEGINNINGS: Readonly<Record<TrashEntry["kind"], string>> = {
+  "sync-trash": "sync",
+  "duplicate-trash": "duplicate",
+  "note-trash": "note",
+  "saved-view-trash": "saved-view",
+  "orphan-version": "orphan",
+};
+
+const KIND_LABELS: Readonly<Record<TrashEntry["kind"], string>> = {
+  "sync-trash": "Removed by sync",
+  "duplicate-trash": "Duplicate copy",
+  "note-trash": "Deleted note",
+  "saved-view-trash": "Saved View",
+  "orphan-version": "Version history",
+};
+
+/** Names an entry within the trash. */
+export function keyOf({ kind, trashFilename, id }: TrashEntry): string {
+  return `${KEY_BEGINNINGS[kind]}:${kind === "orphan-version" ? id : trashFilename}`;
+}
+
+/** Copies of files go by their path, everything else by its title. */
+export function titleOf({ kind, originalPath, title }: TrashEntry): string {
+  const isCopy = kind === "sync-trash" || kind === "duplicate-trash";
+  return (isCopy ? originalPath : title) || "(untitled)";
+}
+
+/** What it is, how large, and how long it has been here. */
+export function describeEntry({ kind, type, size, deletedAt, latestVersionAt }: TrashEntry, now: number): string {
+  const isCopy = kind === "sync-trash" || kind === "duplicate-trash";
+  const time = (kind === "orphan-version" ? latestVersionAt : deletedAt) ?? 0;
+  return [
+    KIND_LABELS[kind],
+    kind !== "sync-trash" && type,
+    isCopy && size !== undefined && formatSize(size),
+    time > 0 && formatAge(now - time),
+  ]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+const MINUTE = 60_000;
+const DAY = 1440 * MINUTE;
+
+/** "just now", "5 min ago", "yesterday", "2 weeks ago". */
+export function formatAge(milliseconds: number): string {
+  const days = Math.floor(milliseconds / DAY);
+  const count = (number: number, unit: string) => `${number} ${unit}${number === 1 ? "" : "s"} ago`;
+  if (days < 1) {
+    const minutes = Math.floor(milliseconds / MINUTE);
+    if (minutes <= 1) return "just now";
+    return minutes < 60 ? `${minutes} min ago` : count(Math.floor(minutes / 60), "hour");
+  }
+  if (days === 1) return "yesterday";
+  if (days < 7) return count(days, "day");
+  if (days < 30) return count(Math.floor(days / 7), "week");
+  if (days < 365) return count(Math.floor(days / 30), "month");
+  return count(Math.floor(days / 365), "year");
+}
+
+export function formatSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  const power = bytes < 1024 ** 2 ? 1 : bytes < 1024 ** 3 ? 2 : 3;
+  return `${(bytes / 1024 ** power).toFixed(1)} ${["KB", "MB", "GB"][power - 1]}`;
+}

@@ -1,0 +1,314 @@
+import { itemTypePresentation } from "../../ui/note/types/presentation";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { createIcon } from "../../ui/shell/kit/icons";
+import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
+import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import { openVaultData } from "../../ui/shell/workspace-vault";
+import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
+import { describeEntry, keyOf, titleOf } from "./entry-text";
+import { listenForMarquees } from "./marquee";
+import "./trash.css";
+
+/** What the page needs of the vault. */
+export interface TrashPorts {
+  listTrash(): Promise<readonly TrashEntry[]>;
+  restoreTrashEntry(entry: TrashEntry): Promise<string>;
+}
+
+export async function mount(container: HTMLElement, ctx: PageContext): Promise<PageInstance> {
+  ctx.setTitle("Trash");
+  const page = new TrashPage(container, () => {
+    const data = openVaultData();
+    if (!data) throw new Error("No vault is open.");
+    return data;
+  });
+  await page.load();
+  // A note that was deleted since the last visit has to be here.
+  let isStale = false;
+  const stopWatching = openVaultData()?.onVaultChange(({ changes }) => {
+    isStale ||= changes.some(({ kind }) => kind === "deleted");
+  });
+  const comeBack = () => {
+    if (isStale) void page.load();
+    isStale = false;
+  };
+  const stopListening = ctx.onNavigate(comeBack);
+  return {
+    focus: comeBack,
+    destroy() {
+      stopWatching?.();
+      stopListening();
+      page.destroy();
+    },
+  };
+}
+
+interface Row extends VirtualRow {
+  readonly entry: TrashEntry;
+  readonly isSelected: boolean;
+  readonly isBusy: boolean;
+}
+
+interface Failure {
+  readonly title: string;
+  readonly message: string;
+}
+
+/** What the vault keeps after deletions, to be put back. */
+export class TrashPage {
+  private readonly bulkButton = createButton({
+    label: "",
+    kind: "primary",
+    onClick: () => void this.restoreSelected(),
+    attributes: { "data-testid": "trash-bulk-restore" },
+  });
+  private readonly list = buildElement("div", {
+    class: "trash-list",
+    role: "list",
+    "aria-label": "Deleted items",
+    "data-testid": "trash-list",
+  });
+  private readonly status = buildElement("div", { class: "trash-status", role: "status" });
+  private readonly rows: VirtualRows<Row>;
+  private readonly stopMarquees: () => void;
+  private readonly busy = new Set<string>();
+  private entries = new Map<string, TrashEntry>();
+  private selected = new Set<string>();
+  private isRestoringAll = false;
+  private isDestroyed = false;
+  private shown = new Map<string, Row>();
+  private frame = 0;
+
+  constructor(
+    container: HTMLElement,
+    private readonly vault: () => TrashPorts,
+  ) {
+    this.bulkButton.classList.add("trash-btn", "trash-btn--primary", "trash-bulk-restore");
+    this.bulkButton.hidden = true;
+    container.replaceChildren(
+      buildElement(
+        "div",
+        { class: "trash-page" },
+        buildElement(
+          "header",
+          { class: "trash-header" },
+          buildElement("div", { class: "trash-header-row" }, buildElement("h1", { text: "Trash" }), this.bulkButton),
+          buildElement("p", {
+            class: "trash-subtitle",
+            text: "Deleted notes, converted Saved Views, sync-removed files, and recoverable history. Duplicate and sync safety copies are kept for 30 days. Restore puts the file back in the vault; older versions are then available from the note’s own history panel.",
+          }),
+        ),
+        this.status,
+        this.list,
+      ),
+    );
+    this.rows = new VirtualRows<Row>({
+      container: this.list,
+      createRow: (row) => this.createRow(row),
+      updateRow: (element, row, previous) => this.updateRow(element, row, previous),
+    });
+    const { list, rows } = this;
+    this.stopMarquees = listenForMarquees({
+      list,
+      selected: () => this.selected,
+      keysWithin: (top, bottom) => rows.within(top, bottom).map(({ key }) => key),
+      select: (keys) => {
+        if (this.isRestoringAll) return;
+        this.selected = new Set(keys);
+        this.render();
+      },
+    });
+  }
+
+  async load(): Promise<void> {
+    this.say("Loading…");
+    let entries: readonly TrashEntry[];
+    try {
+      entries = await this.vault().listTrash();
+    } catch (error) {
+      if (!this.isDestroyed) this.say(`Failed to read trash: ${messageOf(error)}`);
+      return;
+    }
+    if (this.isDestroyed) return;
+    this.entries = new Map(entries.map((entry) => [keyOf(entry), entry]));
+    this.selected = new Set([...this.selected].filter((key) => this.entries.has(key)));
+    if (entries.length > 0) this.say("");
+    else this.sayEmpty("Deleted notes and sync-removed files will appear here.");
+    this.render();
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    cancelAnimationFrame(this.frame);
+    this.stopMarquees();
+    this.rows.dispose();
+  }
+
+  private say(text: string): void {
+    this.status.textContent = text;
+    this.status.hidden = text === "";
+  }
+
+  private sayEmpty(text?: string): void {
+    this.status.replaceChildren(createEmptyState({ icon: "delete", title: "Nothing in trash.", text }));
+    this.status.hidden = false;
+  }
+
+  private sayDone(): void {
+    if (this.entries.size > 0) this.say("");
+    else this.sayEmpty();
+  }
+
+  /** Many entries come and go within one frame, and are drawn once. */
+  private scheduleRender(): void {
+    this.frame ||= requestAnimationFrame(() => {
+      this.frame = 0;
+      this.render();
+    });
+  }
+
+  private render(): void {
+    if (this.isDestroyed) return;
+    const shown = new Map<string, Row>();
+    for (const [key, entry] of this.entries) {
+      const isSelected = this.selected.has(key);
+      const isBusy = this.isRestoringAll || this.busy.has(key);
+      const before = this.shown.get(key);
+      const isSame = before?.entry === entry && before.isSelected === isSelected && before.isBusy === isBusy;
+      shown.set(key, isSame ? before : { key, shape: "entry", entry, isSelected, isBusy });
+    }
+    this.shown = shown;
+    this.list.hidden = shown.size === 0;
+    this.rows.setRows([...shown.values()]);
+    const count = this.selected.size;
+    this.bulkButton.hidden = count === 0;
+    this.bulkButton.disabled = this.isRestoringAll;
+    this.bulkButton.textContent =
+      count === 0 ? "" : this.isRestoringAll ? `Restoring ${count}…` : `Bulk restore (${count})`;
+  }
+
+  private createRow(row: Row): HTMLElement {
+    const element = buildElement(
+      "div",
+      { class: "trash-row", role: "listitem", "data-testid": "trash-row" },
+      buildElement("input", {
+        type: "checkbox",
+        class: "trash-row-check",
+        "data-testid": "trash-row-check",
+        onChange: ({ currentTarget }) => this.tick(currentTarget as HTMLInputElement),
+      }),
+      buildElement("span", { class: "trash-row-icon", "aria-hidden": "true" }),
+      buildElement(
+        "div",
+        { class: "trash-row-info" },
+        buildElement("div", { class: "trash-row-title" }),
+        buildElement("div", { class: "trash-row-meta" }),
+      ),
+      createButton({
+        label: "Restore",
+        small: true,
+        onClick: () => void this.restore(element.dataset.key ?? ""),
+        attributes: { "data-testid": "trash-restore" },
+      }),
+    );
+    element.querySelector("button")?.classList.add("trash-btn", "trash-btn--primary");
+    this.updateRow(element, row);
+    return element;
+  }
+
+  private updateRow(element: HTMLElement, row: Row, previous?: Row): void {
+    const check = element.querySelector("input")!;
+    check.checked = row.isSelected;
+    check.disabled = row.isBusy;
+    element.querySelector("button")!.disabled = row.isBusy;
+    const { entry } = row;
+    if (entry === previous?.entry) return;
+    const title = titleOf(entry);
+    element.dataset.kind = entry.kind;
+    element.dataset.key = row.key;
+    check.setAttribute("aria-label", `Select ${title}`);
+    element.querySelector("button")!.setAttribute("aria-label", `Restore ${title}`);
+    const titleElement = element.querySelector<HTMLElement>(".trash-row-title")!;
+    titleElement.textContent = title;
+    titleElement.title = entry.originalPath ?? title;
+    element.querySelector(".trash-row-meta")!.textContent = describeEntry(entry, Date.now());
+    showIcon(element.querySelector<HTMLElement>(".trash-row-icon")!, entry);
+  }
+
+  private tick(check: HTMLInputElement): void {
+    const key = check.closest<HTMLElement>(".trash-row")?.dataset.key ?? "";
+    if (check.checked) this.selected.add(key);
+    else this.selected.delete(key);
+    this.render();
+  }
+
+  private async restore(key: string): Promise<void> {
+    const entry = this.entries.get(key);
+    if (!entry || this.isRestoringAll || this.busy.has(key)) return;
+    const hadFocus = this.rows.elementOf(key)?.contains(document.activeElement) ?? false;
+    const index = this.rows.indexOf(key);
+    this.busy.add(key);
+    this.render();
+    try {
+      await this.vault().restoreTrashEntry(entry);
+      this.forget(key);
+      this.sayDone();
+    } catch (error) {
+      this.say(`Restore failed: ${messageOf(error)}`);
+    }
+    this.busy.delete(key);
+    this.render();
+    // Whoever restores by the keyboard goes on with the next one.
+    const next = this.rows.at(Math.min(index, this.rows.length - 1));
+    const isLost = document.activeElement === null || document.activeElement === document.body;
+    if (hadFocus && isLost && next && !this.isDestroyed) this.rows.reveal(next.key)?.querySelector("button")?.focus();
+  }
+
+  private async restoreSelected(): Promise<void> {
+    const wanted = [...this.entries].filter(([key]) => this.selected.has(key));
+    if (this.isRestoringAll || wanted.length === 0) return;
+    this.isRestoringAll = true;
+    this.say("");
+    this.render();
+    const failures: Failure[] = [];
+    for (const [key, entry] of wanted) {
+      if (this.isDestroyed) return;
+      // It is on its way already.
+      if (this.busy.has(key)) continue;
+      try {
+        await this.vault().restoreTrashEntry(entry);
+        this.forget(key);
+      } catch (error) {
+        failures.push({ title: titleOf(entry), message: messageOf(error) });
+        this.deselect(key);
+      }
+      this.scheduleRender();
+    }
+    this.isRestoringAll = false;
+    const [first] = failures;
+    if (!first) this.sayDone();
+    else if (failures.length === 1) this.say(`Restore failed for ${first.title}: ${first.message}`);
+    else this.say(`${failures.length} restores failed. First: ${first.title} — ${first.message}`);
+    this.render();
+  }
+
+  private forget(key: string): void {
+    this.entries.delete(key);
+    this.deselect(key);
+  }
+
+  private deselect(key: string): void {
+    this.selected.delete(key);
+  }
+}
+
+function showIcon(element: HTMLElement, { kind, type }: TrashEntry): void {
+  if (kind === "sync-trash") element.replaceChildren(createIcon("archive"));
+  else if (kind === "saved-view-trash") element.replaceChildren(createIcon("search"));
+  else element.innerHTML = itemTypePresentation({ type: type || "note" }, 16).icon;
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error && error.message ? error.message : String(error);
+}

@@ -1,0 +1,76 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it } from "vitest";
+import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
+import { describeEntry, formatAge } from "./entry-text";
+import { TrashPage } from "./index";
+
+const MINUTE = 60_000;
+const DAY = 1440 * MINUTE;
+
+it.each([
+  [1.5 * MINUTE, "just now"],
+  [2.5 * MINUTE, "2 min ago"],
+  [90 * MINUTE, "1 hour ago"],
+  [23.9 * 60 * MINUTE, "23 hours ago"],
+  [DAY, "yesterday"],
+  [6 * DAY, "6 days ago"],
+  [13 * DAY, "1 week ago"],
+  [59 * DAY, "1 month ago"],
+  [800 * DAY, "2 years ago"],
+])("tells an age of %d ms", (age, text) => expect(formatAge(age)).toBe(text));
+
+it("tells of a copy how large it is", () => {
+  const copy: TrashEntry = { kind: "sync-trash", originalPath: "a.pdf", size: 2_048_000, deletedAt: 1 };
+  expect(describeEntry(copy, 10 * DAY + 1)).toBe("Removed by sync · 2.0 MB · 1 week ago");
+});
+
+const entry = (name: string): TrashEntry => ({ kind: "note-trash", trashFilename: name, title: name, type: "note" });
+const rows = () => [...document.querySelectorAll(".trash-row-title")].map((title) => title.textContent);
+const status = () => document.querySelector(".trash-status")?.textContent;
+let page: TrashPage | undefined;
+
+async function open(restoreTrashEntry: (entry: TrashEntry) => Promise<string>): Promise<void> {
+  page = new TrashPage(document.body, () => ({
+    listTrash: async () => [entry("a"), entry("b"), entry("c")],
+    restoreTrashEntry,
+  }));
+  await page.load();
+}
+afterEach(() => page?.destroy());
+
+it("restores what is selected one after another, and keeps what can't be restored", async () => {
+  let running = 0;
+  const restored: string[] = [];
+  await open(async ({ title = "" }) => {
+    expect(++running).toBe(1);
+    await null;
+    running -= 1;
+    if (title === "b") throw new Error("no room");
+    restored.push(title);
+    return title;
+  });
+  for (const check of document.querySelectorAll<HTMLInputElement>(".trash-row-check")) check.click();
+  const bulk = document.querySelector<HTMLButtonElement>(".trash-bulk-restore")!;
+  expect(bulk.textContent).toBe("Bulk restore (3)");
+  bulk.click();
+  expect(bulk).toMatchObject({ textContent: "Restoring 3…", disabled: true });
+  await expect.poll(status).toBe("Restore failed for b: no room");
+  expect([restored, rows(), bulk.hidden]).toEqual([["a", "c"], ["b"], true]);
+});
+
+it("restores an entry once, however often it is asked", async () => {
+  const asked: string[] = [];
+  let finish = () => {};
+  await open(({ title = "" }) => {
+    asked.push(title);
+    return new Promise((resolve) => {
+      finish = () => resolve(title);
+    });
+  });
+  const button = document.querySelector<HTMLButtonElement>(".trash-row button")!;
+  button.click();
+  button.click();
+  finish();
+  await expect.poll(rows).toEqual(["b", "c"]);
+  expect(asked).toEqual(["a"]);
+});
