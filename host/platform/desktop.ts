@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import { browserArguments } from "./browser-arguments";
 import { BrowserPipe } from "./browser-pipe";
+import { preparePreferences } from "./browser-preferences";
 import { BrowserWindow, type HeaderRule } from "./browser-window";
 import { ChannelRegistry } from "./channels";
 import { findBrowser } from "./find-browser";
@@ -50,6 +51,7 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
       throw new Error("No Chromium-based browser was found. Install one, or name its path in QUIMBEL_BROWSER.");
     }
     await endLeftoverBrowser(profile);
+    preparePreferences(profile);
     server.closeEntry();
     browser = new BrowserPipe(executable, browserArguments(server.port, profile, options, env), env);
     return browser;
