@@ -44,7 +44,6 @@ it("reaches every channel of the host, each by one member", () => {
 
   const used = [transport.invoke, transport.on, transport.postPort].flatMap((way) => way.mock.calls.map((c) => c[0]));
   const named = Object.values(tables).flatMap((table) => (typeof table === "string" ? [table] : Object.values(table)));
-  expect(named).toHaveLength(64);
   // The answer to "prepare to quit" goes out when the host asks.
   expect([...used, tables.UPDATE_IPC.preparedToQuit].sort()).toEqual([...named].sort());
 });

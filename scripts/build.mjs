@@ -50,7 +50,11 @@ async function buildHost() {
 
 async function buildInterface() {
   const { build } = await import("vite");
+  const mode = process.env.NODE_ENV;
   await build({ configFile: path.join(root, "vite.config.ts"), logLevel: "warn" });
+  // The build declares the whole process to be "production", and tests that are started afterwards would inherit that.
+  if (mode === undefined) delete process.env.NODE_ENV;
+  else process.env.NODE_ENV = mode;
 }
 
 /** Builds when a source file changed since the last build; says whether it did. */
