@@ -70,6 +70,13 @@ async function startApplication(): Promise<void> {
 
   quitOnSignals(services);
   await createMainWindow(services);
+  // A fault in one service must not take the window with it, and what is being typed there.
+  for (const fault of ["uncaughtException", "unhandledRejection"] as const) {
+    process.on(fault, (error: unknown) => {
+      logger.error("unexpected_error");
+      console.error(error);
+    });
+  }
   installAppMenu({ menu: desktop.menu, developerTools: desktop.developerTools, shell: desktop.shell, logger });
   desktop.onActivate(() => {
     if (mainWindow) showMainWindow();
