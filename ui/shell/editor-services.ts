@@ -1,14 +1,17 @@
 import { isPlainObject } from "../../shared/json/values";
 import { installPreviewServices } from "../editor/kit/preview/services";
-import { installEditorServices } from "../editor/kit/services";
+import { installEditorServices, type SelectionExtraction } from "../editor/kit/services";
 import { formatPropertyDisplayValue } from "../editor/properties/field-values";
 import { scanPropertyTokens } from "../editor/properties/property-tokens";
 import { TAG_REGISTRY_PATH } from "../note/registry-files";
 import type { TagData } from "../note/tags/records";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
-import { createTemplates } from "../note-actions/templates";
+import type { ExtractionDestination } from "../note-actions/extract-selection";
+import { newNoteDialogOptions } from "../note-actions/new-note-options";
+import { createTemplates, type NoteTemplates } from "../note-actions/templates";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
+import { workspaceState } from "./workspace-renderer/records/workspace-state";
 
 type Documents = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced">;
 
@@ -26,6 +29,7 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
       tags: () => tags,
       holdActiveNoteOpen,
       templates,
+      extraction: () => loadExtraction(vault, templates),
       pickItem: async (items, options) => {
         const { showTemplatePickerDialog } = await import("./dialogs/template-picker");
         return showTemplatePickerDialog(items, options);
@@ -35,6 +39,25 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
   ];
   return () => {
     for (const end of endings) end();
+  };
+}
+
+/** What moves selected text into notes of its own, loaded when somebody first does that. */
+async function loadExtraction(data: VaultDataLayer, templates: NoteTemplates): Promise<SelectionExtraction> {
+  const [extract, { convertLinesToTasks }] = await Promise.all([
+    import("../note-actions/extract-selection"),
+    import("../note-actions/lines-to-tasks"),
+  ]);
+  const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
+  const ports = { data, templates, newNoteOptions: () => newNoteDialogOptions(data, templates, hasPage) };
+  return {
+    chooseExtractionDestination: (request) => extract.chooseExtractionDestination(ports, request),
+    performSelectionExtraction: (request) =>
+      extract.performSelectionExtraction(ports, {
+        ...request,
+        destination: request.destination as ExtractionDestination,
+      }),
+    convertLinesToTasks: (request) => convertLinesToTasks(data, request),
   };
 }
 

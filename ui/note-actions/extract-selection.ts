@@ -1,0 +1,214 @@
+import type { EditorView } from "@codemirror/view";
+import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
+import { linkTargetForNote } from "../editor/kit/block-links/link-text";
+import type { TextRange } from "../editor/kit/contracts/view-modes";
+import { trackRange } from "../editor/kit/tracked-range";
+import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../editor/records/block-anchors";
+import { closesFence, type Fence, openFence } from "../note/text/fences";
+import type { ExtractionChoice, ExtractionHeading } from "../shell/dialogs/extract-dialog";
+import type { QuickNoteOptions, QuickNoteResult } from "../shell/dialogs/new-note-request";
+import { showToast } from "../shell/kit/toast";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { createRequestedNote } from "./create-note";
+import type { NoteTemplates } from "./templates";
+
+/** Where an extracted text goes. `createOptions` tells more about a note that is to be made. */
+export type ExtractionDestination =
+  | Extract<ExtractionChoice, { readonly kind: "existing" }>
+  | {
+      readonly kind: "new";
+      readonly targetTitle: string;
+      readonly replaceWithLink: boolean;
+      readonly createOptions?: QuickNoteResult;
+    };
+
+export interface ExtractionResult {
+  /** "copied": the text stands in both notes, for it could not be taken out of the first. */
+  readonly status: "extracted" | "copied" | "extracted-with-warning";
+  readonly targetId: string;
+}
+
+export interface ExtractionPorts {
+  readonly data: VaultDataLayer;
+  readonly templates: NoteTemplates;
+  /** What the new-note dialog knows of the vault. */
+  readonly newNoteOptions: () => QuickNoteOptions;
+}
+
+interface ExtractionRequest {
+  readonly sourceNoteId: string | null;
+  readonly selectedText: string;
+  readonly destination: ExtractionDestination;
+  /** Replaces the text in the source. False when that can't be done any more. */
+  readonly removeFromSource: (replacement: string, targetId: string) => boolean | Promise<boolean>;
+  readonly sourceText: () => string;
+}
+
+const SOURCE = { source: "selection-extract" } as const;
+const MAX_TITLE_LENGTH = 120;
+
+/** Null when the person changed their mind. */
+export async function chooseExtractionDestination(
+  { data, newNoteOptions }: ExtractionPorts,
+  request: { readonly mode: "new" | "existing"; readonly sourceNoteId: string | null; readonly selectedText: string },
+): Promise<ExtractionDestination | null> {
+  const { showExtractDialog, showExtractNewFileDialog } = await import("../shell/dialogs/extract-dialog");
+  if (request.mode === "new") {
+    const defaultTitle = titleFromText(request.selectedText);
+    const created = await showExtractNewFileDialog({ ...newNoteOptions(), defaultTitle });
+    return created && { kind: "new", targetTitle: created.title, replaceWithLink: true, createOptions: created };
+  }
+  return showExtractDialog({
+    getAllItems: () => [...data.listAllMeta()],
+    excludeItemId: request.sourceNoteId,
+    getHeadings: async (noteId) => parseExtractionHeadings((await data.get(noteId))?.content ?? ""),
+  });
+}
+
+/** Moves selected text of an editor to another note. It stays where it is unless it has arrived there. */
+export async function performSelectionExtraction(
+  ports: ExtractionPorts,
+  request: {
+    readonly view: EditorView;
+    readonly sourceNoteId: string | null;
+    readonly range: TextRange;
+    readonly selectedText: string;
+    readonly destination: ExtractionDestination;
+  },
+): Promise<ExtractionResult> {
+  const { view, range, selectedText } = request;
+  if (view.state.readOnly) throw new Error("The source note is read-only.");
+  if (view.state.sliceDoc(range.from, range.to) !== selectedText) {
+    throw new Error("The selected text changed before extraction could finish.");
+  }
+  const place = trackRange(view, range);
+  try {
+    return await performExtraction(ports, {
+      ...request,
+      sourceText: () => view.state.doc.toString(),
+      removeFromSource(replacement, targetId) {
+        const now = place.read();
+        const isUnchanged = now !== null && view.state.sliceDoc(now.from, now.to) === selectedText;
+        if (!isUnchanged || view.state.readOnly || !view.dom.isConnected) return false;
+        view.dispatch({ changes: { ...now, insert: replacement }, userEvent: "move.extract" });
+        if (replacement) bindInsertedWikilink(view, replacement.slice(2, -2), targetId);
+        return true;
+      },
+    });
+  } finally {
+    if (view.dom.isConnected) place.release();
+  }
+}
+
+/** Writes the text to its destination, makes sure that it is there, and only then takes it out of the source. */
+export async function performExtraction(
+  { data, templates }: ExtractionPorts,
+  request: ExtractionRequest,
+): Promise<ExtractionResult> {
+  const { sourceNoteId, selectedText, destination, removeFromSource, sourceText } = request;
+  if (destination.kind === "existing" && destination.targetId === sourceNoteId) {
+    throw new Error("Choose a different file for extraction.");
+  }
+  const hasBlocks = findBlockAnchors(selectedText).length > 0;
+  if (hasBlocks && !sourceNoteId) throw new Error("Sidecar-backed blocks require a saved source note.");
+  const sourceBlocks = hasBlocks && sourceNoteId ? await data.getNoteBlocks(sourceNoteId) : null;
+  // Fails before anything is made when a block can't go along.
+  if (hasBlocks) copyNoteBlocksForText(sourceBlocks, null, selectedText);
+
+  const { targetId, body } = await openDestination();
+  let movedIds: readonly string[] = [];
+  if (hasBlocks) {
+    const copy = copyNoteBlocksForText(sourceBlocks, await data.getNoteBlocks(targetId), selectedText);
+    movedIds = copy.blockIds;
+    if (copy.changed) await data.putNoteBlocks(targetId, copy.targetBlocks, SOURCE);
+  }
+  await data.applyStructuralBody(targetId, body, SOURCE);
+  if ((await data.get(targetId))?.content !== body) {
+    throw new Error("The extracted content could not be verified in the destination.");
+  }
+
+  const meta = data.getDerivedReadableMetaById(targetId) ?? {
+    id: targetId,
+    title: destination.targetTitle,
+    subdir: "",
+  };
+  const replacement = destination.replaceWithLink === false ? "" : `[[${linkTargetForNote(meta)}]]`;
+  if (!(await removeFromSource(replacement, targetId))) {
+    showToast({ message: "The selection was copied, but the original could not be removed. Both copies were kept." });
+    return { status: "copied", targetId };
+  }
+  try {
+    if (sourceNoteId && movedIds.length > 0) {
+      const left = pruneMovedNoteBlocks(await data.getNoteBlocks(sourceNoteId), movedIds, sourceText());
+      if (left.changed) await data.putNoteBlocks(sourceNoteId, left.sourceBlocks, SOURCE);
+    }
+  } catch (error) {
+    console.warn("Settings of moved blocks stayed with the note that they came from:", error);
+    showToast({ message: "Extracted successfully, but the old block settings could not be cleaned up." });
+    return { status: "extracted-with-warning", targetId };
+  }
+  return { status: "extracted", targetId };
+
+  async function openDestination(): Promise<{ readonly targetId: string; readonly body: string }> {
+    if (destination.kind === "existing") {
+      const note = await data.get(destination.targetId);
+      if (!note) throw new Error(`Could not find destination file "${destination.targetTitle}".`);
+      const { heading, placement } = destination;
+      return { targetId: note.id, body: insertExtractedText(note.content, selectedText, heading, placement) };
+    }
+    const title = destination.targetTitle.trim();
+    if (title === "") throw new Error("Enter a file name.");
+    const plain = { type: "note", subdir: data.getSubdirForType("note"), templateId: null, insertLink: false };
+    const wanted = { ...(destination.createOptions ?? plain), title };
+    const { id } = await createRequestedNote(data, templates, wanted, { body: "", origin: SOURCE.source });
+    return { targetId: id, body: selectedText };
+  }
+}
+
+export function insertExtractedText(
+  text: string,
+  extracted: string,
+  heading: ExtractionHeading | null,
+  placement: "top" | "bottom",
+): string {
+  const lines = text.split("\n");
+  const added = extracted.split("\n");
+  if (heading) {
+    lines.splice(placement === "top" ? heading.lineStart + 1 : heading.sectionEnd + 1, 0, ...added);
+  } else if (placement === "top") {
+    lines.unshift(...added, ...(lines[0]?.trim() ? [""] : []));
+  } else lines.push(...(lines.at(-1)?.trim() ? [""] : []), ...added);
+  return lines.join("\n");
+}
+
+/** The headings of a text that stand outside of code. */
+export function parseExtractionHeadings(text: string): ExtractionHeading[] {
+  const lines = text.split("\n");
+  const found: { level: number; text: string; lineStart: number }[] = [];
+  let fence: Fence | null = null;
+  for (const [lineStart, line] of lines.entries()) {
+    if (fence) {
+      if (closesFence(line, fence)) fence = null;
+      continue;
+    }
+    fence = openFence(line);
+    const match = fence ? null : /^(#{1,6})\s+(.*)$/.exec(line);
+    if (match) found.push({ level: match[1]!.length, text: match[2]!.trim(), lineStart });
+  }
+  const lastLine = lines.length - 1;
+  return found.map((heading, index) => {
+    const next = found[index + 1];
+    const end = found.slice(index + 1).find(({ level }) => level <= heading.level);
+    return {
+      ...heading,
+      lineEnd: next ? next.lineStart - 1 : lastLine,
+      sectionEnd: end ? end.lineStart - 1 : lastLine,
+    };
+  });
+}
+
+function titleFromText(text: string): string {
+  const [first = ""] = text.split("\n");
+  const title = first.trim().replace(/^(?:#{1,6}\s+|[-*+]\s+|\d+[.)]\s+)/, "");
+  return title.trim().slice(0, MAX_TITLE_LENGTH);
+}

@@ -1,0 +1,133 @@
+import { describe, expect, it, vi } from "vitest";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import {
+  type ExtractionDestination,
+  type ExtractionPorts,
+  insertExtractedText,
+  parseExtractionHeadings,
+  performExtraction,
+} from "./extract-selection";
+import { parseTaskLines } from "./lines-to-tasks";
+import { createTemplates } from "./templates";
+
+const toasts = vi.hoisted(() => [] as string[]);
+vi.mock("../shell/kit/toast", () => ({ showToast: ({ message }: { message: string }) => toasts.push(message) }));
+
+describe("where a text goes", () => {
+  const text = "intro\n# A\na\n```\n~~~\n# no heading\n```\n## B\nb\n# C\nc";
+  const [a, b] = parseExtractionHeadings(text);
+
+  it("finds the headings and their sections, but for those in code", () => {
+    expect(parseExtractionHeadings(text).map(({ text: title }) => title)).toEqual(["A", "B", "C"]);
+    expect(a).toMatchObject({ lineStart: 1, lineEnd: 6, sectionEnd: 8 });
+  });
+
+  it.each([
+    [a!, "top", "# A\nnew\na"],
+    [a!, "bottom", "b\nnew\n# C"],
+    [b!, "top", "## B\nnew\nb"],
+    [null, "top", "new\n\nintro"],
+    [null, "bottom", "c\n\nnew"],
+  ] as const)("puts it at the place that was chosen", (heading, placement, expected) => {
+    expect(insertExtractedText(text, "new", heading, placement)).toContain(expected);
+  });
+});
+
+describe("moving text to another note", () => {
+  const block = (id: string, query: string) => ({ id, type: "search-widget", props: { query } });
+  const fenced = '```quimbel-search\n{"id":"s1"}\n```';
+
+  function setUp() {
+    const bodies: Record<string, string> = { source: `${fenced}\nrest`, target: "there" };
+    const blocks: Record<string, unknown> = { source: { version: 1, blocks: { s1: block("s1", "a") } } };
+    const data = {
+      get: async (id: string) => (id in bodies ? { id, content: bodies[id] } : null),
+      applyStructuralBody: vi.fn(async (id: string, body: string) => {
+        bodies[id] = body;
+      }),
+      getNoteBlocks: async (id: string) => blocks[id] ?? null,
+      putNoteBlocks: async (id: string, value: unknown) => {
+        blocks[id] = value;
+      },
+      getDerivedReadableMetaById: () => null,
+      listAllMeta: () => [],
+    } as unknown as VaultDataLayer;
+    const ports: ExtractionPorts = { data, templates: createTemplates(data as never), newNoteOptions: () => ({}) };
+    const destination: ExtractionDestination = {
+      kind: "existing",
+      targetId: "target",
+      targetTitle: "Target",
+      heading: null,
+      placement: "bottom",
+      replaceWithLink: true,
+    };
+    const removeFromSource = vi.fn((replacement: string) => {
+      bodies["source"] = bodies["source"]!.replace(fenced, replacement);
+      return true;
+    });
+    const request = {
+      sourceNoteId: "source",
+      selectedText: fenced,
+      destination,
+      removeFromSource,
+      sourceText: () => bodies["source"]!,
+    };
+    return { bodies, blocks, data, ports, request, removeFromSource };
+  }
+
+  it("takes the settings of its blocks along, and leaves a link", async () => {
+    const { bodies, blocks, ports, request } = setUp();
+    expect(await performExtraction(ports, request)).toEqual({ status: "extracted", targetId: "target" });
+    expect(bodies).toEqual({ source: "[[Target]]\nrest", target: `there\n\n${fenced}` });
+    expect(blocks["source"]).toEqual({ version: 1, blocks: {} });
+    expect(blocks["target"]).toMatchObject({ blocks: { s1: { id: "s1" } } });
+  });
+
+  it("removes nothing before the text has arrived", async () => {
+    const { ports, request, data, removeFromSource, bodies } = setUp();
+    vi.mocked(data.applyStructuralBody).mockImplementation(async () => {});
+    await expect(performExtraction(ports, request)).rejects.toThrow("could not be verified");
+    expect(removeFromSource).not.toHaveBeenCalled();
+    expect(bodies["source"]).toContain(fenced);
+  });
+
+  it("keeps both copies when the source was changed meanwhile", async () => {
+    const { ports, request, blocks } = setUp();
+    const result = await performExtraction(ports, { ...request, removeFromSource: () => false });
+    expect(result.status).toBe("copied");
+    expect(toasts.at(-1)).toContain("Both copies were kept.");
+    expect(blocks["source"]).toMatchObject({ blocks: { s1: {} } });
+  });
+
+  it("refuses what would lose something, before anything is written", async () => {
+    const { ports, request, blocks, data } = setUp();
+    blocks["target"] = { version: 1, blocks: { s1: block("s1", "another") } };
+    await expect(performExtraction(ports, request)).rejects.toThrow("conflicts with a different destination block");
+    const self = { ...request.destination, targetId: "source" } as ExtractionDestination;
+    await expect(performExtraction(ports, { ...request, destination: self })).rejects.toThrow(
+      "Choose a different file",
+    );
+    expect(data.applyStructuralBody).not.toHaveBeenCalled();
+  });
+});
+
+it("finds the lines that can be tasks", () => {
+  const text = `- [x] Call @ann about #work/plan.
+  2) a: b/c #.
+plain
+# heading
+> quote
+[[Link]]
+
+\`\`\`
+code
+~~~
+\`\`\`
+* [[Link]] and more`;
+  expect(parseTaskLines(text)).toEqual([
+    { index: 0, prefix: "- ", title: "Call about", tags: ["@ann", "work/plan"], done: true },
+    { index: 1, prefix: "  2) ", title: "a bc #", tags: [], done: false },
+    { index: 2, prefix: "", title: "plain", tags: [], done: false },
+    { index: 11, prefix: "* ", title: "Link and more", tags: [], done: false },
+  ]);
+});

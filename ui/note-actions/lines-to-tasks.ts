@@ -1,0 +1,123 @@
+import type { EditorView } from "@codemirror/view";
+import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
+import { linkTargetForNote } from "../editor/kit/block-links/link-text";
+import type { TextRange } from "../editor/kit/contracts/view-modes";
+import { trackRange } from "../editor/kit/tracked-range";
+import { localDateKey } from "../routines/records/completion-inputs";
+import { showToast } from "../shell/kit/toast";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+
+export interface TaskLine {
+  /** The line's number within the text, from 0. */
+  readonly index: number;
+  /** Indentation and list marker, which stay before the link. */
+  readonly prefix: string;
+  readonly title: string;
+  /** Mentions keep their "@". */
+  readonly tags: readonly string[];
+  readonly done: boolean;
+}
+
+export type LinesToTasksResult =
+  | { readonly status: "empty"; readonly count: 0 }
+  /** The tasks were made, and the text stayed as it was. */
+  | { readonly status: "created"; readonly count: number; readonly ids: readonly string[] }
+  | { readonly status: "converted"; readonly count: number; readonly ids: readonly string[] };
+
+const FENCE = /^\s*(`{3,}|~{3,})/;
+const NO_TASK = /^\s*(?:$|#{1,6}\s|>)/;
+const LINE = /^(\s*)(?:([-*+]|\d+[.)])\s+)?(?:\[([ xX])\]\s+)?(.*)$/;
+const TAG = /(^|[\s(,;:])([#@])([\p{L}\p{N}_/.-]+)/gu;
+/** These can't stand in the name of a file, or mean something in a link. */
+const NOT_IN_TITLES = /[/\\:*?"<>|[\]^]/g;
+
+/** The lines of a text that can be tasks: not headings, quotes or code, and not those that only link somewhere. */
+export function parseTaskLines(text: string): TaskLine[] {
+  const tasks: TaskLine[] = [];
+  let fence: string | null = null;
+  for (const [index, line] of text.split("\n").entries()) {
+    const sign = FENCE.exec(line)?.[1]?.[0];
+    if (sign) {
+      if (fence === null) fence = sign;
+      else if (fence === sign) fence = null;
+      continue;
+    }
+    if (fence !== null || NO_TASK.test(line)) continue;
+    const [, indent = "", marker, box, rest = ""] = LINE.exec(line) ?? [];
+    if (/^\[\[[^\]]*\]\]$/.test(rest.trim())) continue;
+    const tags = new Set<string>();
+    const words = rest.replace(TAG, (written, before: string, kind: string, run: string) => {
+      const name = run.replace(/[./-]+$/, "");
+      if (name === "") return written;
+      tags.add(kind === "@" ? `@${name}` : name);
+      return before + run.slice(name.length);
+    });
+    const title = words
+      .replace(NOT_IN_TITLES, "")
+      .replace(/\s+/g, " ")
+      .replace(/^[\s.]+|[\s.]+$/g, "");
+    if (title === "") continue;
+    const prefix = marker ? `${indent}${marker} ` : indent;
+    tasks.push({ index, prefix, title, tags: [...tags], done: box?.toLowerCase() === "x" });
+  }
+  return tasks;
+}
+
+/** Makes a task of each line, and puts links to them in place of the lines. */
+export async function convertLinesToTasks(
+  data: VaultDataLayer,
+  { view, range }: { readonly view: EditorView; readonly range: TextRange },
+): Promise<LinesToTasksResult> {
+  if (view.state.readOnly) throw new Error("The note is read-only.");
+  const text = view.state.sliceDoc(range.from, range.to);
+  const tasks = parseTaskLines(text);
+  if (tasks.length === 0) {
+    showToast({ message: "No lines to convert to tasks." });
+    return { status: "empty", count: 0 };
+  }
+  const place = trackRange(view, range);
+  try {
+    const ids = await createTasks(data, tasks);
+    const now = place.read();
+    if (!now || view.state.readOnly || view.state.sliceDoc(now.from, now.to) !== text) {
+      showToast({
+        message:
+          "The note changed while converting, so the lines were left as they were. The tasks were still created.",
+      });
+      return { status: "created", count: ids.length, ids };
+    }
+    const lines = text.split("\n");
+    const links = tasks.map(({ title }, index) => {
+      const id = ids[index]!;
+      return linkTargetForNote(data.getDerivedReadableMetaById(id) ?? { id, title, subdir: "" });
+    });
+    for (const [at, { index, prefix }] of tasks.entries()) lines[index] = `${prefix}[[${links[at]}]]`;
+    view.dispatch({ changes: { ...now, insert: lines.join("\n") }, userEvent: "move.convert-lines-to-tasks" });
+    for (const [at, link] of links.entries()) bindInsertedWikilink(view, link, ids[at]!);
+    const count = ids.length;
+    showToast({ message: count === 1 ? "Converted 1 line to a task" : `Converted ${count} lines to tasks` });
+    return { status: "converted", count, ids };
+  } finally {
+    if (view.dom.isConnected) place.release();
+  }
+}
+
+async function createTasks(data: VaultDataLayer, tasks: readonly TaskLine[]): Promise<string[]> {
+  const ids: string[] = [];
+  const due = localDateKey(Date.now());
+  for (const { title, tags, done } of tasks) {
+    const status = done ? "done" : "todo";
+    const fields = { title, status, priority: "medium", due, ...(tags.length > 0 && { tags: [...tags] }) };
+    try {
+      ids.push(await data.create("task", fields, ""));
+    } catch (error) {
+      if (ids.length > 0) {
+        showToast({
+          message: `Created ${ids.length} of ${tasks.length} tasks before an error; the lines were left as they were.`,
+        });
+      }
+      throw error;
+    }
+  }
+  return ids;
+}
