@@ -146,12 +146,11 @@ describe("the stored index", () => {
 
   it("is short for the file of the index, and the same when it comes back", () => {
     add("a", "A", "");
-    const plain = "[[A]] [[A|x]] ![[A]] ![[p.png]] [[ A ]] [[A]] [t](f.md)";
-    add("b", "B", plain);
-    add("c", "C", `${plain}\n\n<div>\n[[Hidden]]\n</div>`);
+    add("b", "B", "[[A]] [[A|x]] ![[p.png]] [[A]] [t](f.md)");
+    add("c", "C", "[[A]] ![[A]] [[ A ]]\n\n<div>\n[[Hidden]]\n</div>");
     const state = () => [index.serializeLinkIndex(), index.serializeFileReferenceSpecs(), sourcesOf("a")];
     const before = structuredClone(state());
-    const links = Object.fromEntries(index.compactLinks());
+    const links = JSON.parse(JSON.stringify(Object.fromEntries(index.compactLinks())));
     const specs = JSON.parse(JSON.stringify(Object.fromEntries(index.compactFileReferenceSpecs())));
     expect(Object.keys(links)).toEqual(["c"]);
     for (const _ of index.loadInSteps(links, specs));

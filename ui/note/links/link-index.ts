@@ -188,10 +188,10 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     return Object.fromEntries(this.fileReferences);
   }
 
-  *compactLinks(): Generator<[string, StoredLinks[string]], void, void> {
+  *compactLinks(): Generator<[string, StoredLinks[string] | undefined], void, void> {
     for (const [noteId, links] of this.sources) {
       const references = this.fileReferences.get(noteId);
-      if (!references || !followFromReferences(links, references, this.texts)) yield [noteId, storeLinks(links)];
+      yield [noteId, references && followFromReferences(links, references) ? undefined : storeLinks(links)];
     }
   }
 

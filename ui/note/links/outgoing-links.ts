@@ -161,42 +161,32 @@ export function parseStoredLink(stored: unknown, texts: LinkTexts): OutgoingLink
   return createOutgoingLink(raw, { hasWikilink, hasTransclusion, occurrenceCount });
 }
 
-/**
- * The wikilinks among a note's references. These are all that it has, but for links in places that Markdown hides
- * and the index of links doesn't know of.
- */
-export function linksOfReferences({ links: references }: FileReferenceSpecs, texts: LinkTexts): OutgoingLink[] {
-  const links = new Map<string, LinkDraft>();
-  for (const { kind, bindingSpec, count } of references) {
-    if (bindingSpec === undefined) continue;
-    const text = texts.of(bindingSpec.trim());
-    const link = links.get(text.raw) ?? (createOutgoingLink(text, NOT_COUNTED) as LinkDraft);
-    link.hasWikilink ||= kind === "wikilink";
-    link.hasTransclusion ||= kind === "wiki-image";
-    link.occurrenceCount += count;
-    links.set(text.raw, link);
-  }
-  return [...links.values()];
-}
-
-/** Whether these are the links that `linksOfReferences` gives. */
+/** Whether a note's links can be left out of what is stored, since `linksOfReferences` gives just them. */
 export function followFromReferences(
   links: ReadonlyMap<string, OutgoingLink>,
-  references: FileReferenceSpecs,
-  texts: LinkTexts,
+  { links: references }: FileReferenceSpecs,
 ): boolean {
-  const known = linksOfReferences(references, texts);
-  let position = 0;
-  for (const link of links.values()) {
-    const other = known[position++];
+  const own = links.values();
+  for (const { kind, bindingSpec, count } of references) {
+    if (bindingSpec === undefined) continue;
+    const link: OutgoingLink | undefined = own.next().value;
     const isSame =
-      other?.raw === link.raw &&
-      other.hasWikilink === link.hasWikilink &&
-      other.hasTransclusion === link.hasTransclusion &&
-      other.occurrenceCount === link.occurrenceCount;
+      link?.raw === bindingSpec &&
+      link.hasWikilink === (kind === "wikilink") &&
+      link.hasTransclusion === (kind === "wiki-image") &&
+      link.occurrenceCount === count;
     if (!isSame) return false;
   }
-  return position === known.length;
+  return own.next().done === true;
+}
+
+export function linksOfReferences({ links }: FileReferenceSpecs, texts: LinkTexts): OutgoingLink[] {
+  return links.flatMap(({ kind, bindingSpec, count }) => {
+    if (bindingSpec === undefined) return [];
+    const hasWikilink = kind === "wikilink";
+    const counts = { hasWikilink, hasTransclusion: !hasWikilink, occurrenceCount: count };
+    return [createOutgoingLink(texts.of(bindingSpec.trim()), counts)];
+  });
 }
 
 /** Nearly all references are plain wikilinks, for which their text is enough. */

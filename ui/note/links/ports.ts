@@ -45,10 +45,10 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   serializeLinkIndex(): StoredLinks;
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs;
   /**
-   * What these two hold in fewer words, for `loadInSteps`: the links of a note are left out where they follow from its
-   * references. Worked out note by note while it is taken.
+   * What these two hold in fewer words, for `loadInSteps`: a note whose links follow from its references has none.
+   * Worked out note by note while it is taken.
    */
-  compactLinks(): Iterable<[noteId: string, links: StoredLinks[string]]>;
+  compactLinks(): Iterable<[noteId: string, links: StoredLinks[string] | undefined]>;
   compactFileReferenceSpecs(): Iterable<[noteId: string, specs: CompactReferenceSpecs]>;
 
   hasNoteLinks(noteId: string): boolean;

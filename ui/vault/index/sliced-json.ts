@@ -3,7 +3,7 @@ import { Slices } from "./slices";
 const ENTRIES_PER_LINE = 200;
 const LINE_FEED = 10;
 
-/** A member of the document; large maps and lists are written and read part by part. */
+/** A member of the document; large maps and lists are written and read part by part. Entries without a value are left out. */
 export type SlicedMember =
   | { readonly name: string; readonly value: unknown }
   | { readonly name: string; readonly entries: Iterable<readonly [key: string, value: unknown]> }
@@ -31,10 +31,11 @@ export async function writeSliced(members: readonly SlicedMember[]): Promise<Uin
     const texts = isMap ? entryTexts(member.entries) : itemTexts(member.items);
     let line: string[] = [];
     for (const text of texts) {
+      if (slices.due()) await slices.rest();
+      if (text === null) continue;
       if (line.length === ENTRIES_PER_LINE) {
         put(`${line.join(",")},`);
         line = [];
-        if (slices.due()) await slices.rest();
       }
       line.push(text);
     }
@@ -44,8 +45,10 @@ export async function writeSliced(members: readonly SlicedMember[]): Promise<Uin
   return concat(lines);
 }
 
-function* entryTexts(entries: Iterable<readonly [string, unknown]>): Generator<string> {
-  for (const [key, value] of entries) yield `${JSON.stringify(key)}:${JSON.stringify(value)}`;
+function* entryTexts(entries: Iterable<readonly [string, unknown]>): Generator<string | null> {
+  for (const [key, value] of entries) {
+    yield value === undefined ? null : `${JSON.stringify(key)}:${JSON.stringify(value)}`;
+  }
 }
 
 function* itemTexts(items: Iterable<unknown>): Generator<string> {
