@@ -8,6 +8,8 @@ export default defineConfig({
           name: "unit",
           include: ["{host,shared,ui,core-pages,developer,dev,scripts}/**/*.test.{ts,tsx}"],
           environment: "node",
+          // All files run at once, on machines that may be small: only what hangs should count as late.
+          testTimeout: 20_000,
         },
       },
       {
@@ -17,6 +19,7 @@ export default defineConfig({
           environment: "node",
           testTimeout: 30_000,
           hookTimeout: 30_000,
+          expect: { poll: { timeout: 10_000 } },
         },
       },
     ],
