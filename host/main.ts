@@ -114,7 +114,10 @@ async function createMainWindow(services: Services): Promise<void> {
   const releaseWriterGrants = () => {
     vaultHost.resetWriterGrants().catch(() => logger.error("vault_writer_release_failed"));
   };
-  window.on("navigated", releaseWriterGrants);
+  window.on("navigated", () => {
+    vaultIpcController?.endWatches();
+    releaseWriterGrants();
+  });
   window.on("readyToShow", () => console.log("ready"));
   window.on("loadFailed", () => logger.error("renderer_load_failed"));
   window.on("processGone", () => {

@@ -129,7 +129,9 @@ it("answers a subscription before its first batch, and gathers what happens at o
   await native.vault.unsubscribe(identity, id);
   await native.vault.subscribe(identity, "");
   await host.open(path.join(base, "vault"));
-  expect(arrivals.filter((arrival) => arrival === "ended")).toHaveLength(2);
+  await native.vault.subscribe(identity, "");
+  controller.endWatches();
+  expect(arrivals.filter((arrival) => arrival === "ended")).toHaveLength(3);
 });
 
 it("refuses whatever isn't the application's own page, or isn't a clean request", async () => {

@@ -11,6 +11,8 @@ import type { VaultHost } from "./vault-host";
 import { WatchSubscriptions } from "./watch-subscriptions";
 
 export interface VaultIpcController {
+  /** The page that watched the vault is gone, and can't end its watches any more. */
+  endWatches(): void;
   /** Ends what the window has asked for and removes the handlers. */
   dispose(): void;
 }
@@ -136,9 +138,10 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     });
   }
   return {
+    endWatches: () => watches.endAll(),
     dispose() {
       for (const key of keys) channels.removeHandler(VAULT_IPC[key]);
-      watches.dispose();
+      watches.endAll();
       setup.cancel();
     },
   };

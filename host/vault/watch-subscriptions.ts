@@ -54,7 +54,7 @@ export class WatchSubscriptions {
     subscription.unsubscribe?.();
   }
 
-  dispose(): void {
+  endAll(): void {
     for (const subscription of this.subscriptions.values()) subscription.unsubscribe?.();
     this.subscriptions.clear();
   }
