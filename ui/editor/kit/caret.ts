@@ -1,10 +1,12 @@
-import { type EditorState, type Extension, StateEffect, StateField } from "@codemirror/state";
+import { type EditorState, type Extension, StateEffect, StateField, Transaction } from "@codemirror/state";
 import { EditorView, ViewPlugin } from "@codemirror/view";
 
 // Where the live preview shows raw Markdown: around the caret of the person who writes.
 
 interface CaretState {
   readonly focused: boolean;
+  /** Somebody put the caret where it is. In a note that was only opened it stands at the start, and is to be read. */
+  readonly placed: boolean;
   /** While the pointer is down, text must not move under it: the caret counts as where it was before. */
   readonly held: number | null;
 }
@@ -15,18 +17,25 @@ const SECOND_PRESS_MS = 250;
 const setCaretState = StateEffect.define<Partial<CaretState>>();
 
 /** Shows the source at the caret at once, for a press that asks for it. */
-export const showSource = setCaretState.of({ held: null });
+export const showSource = setCaretState.of({ held: null, placed: true });
 
 const caretField = StateField.define<CaretState>({
-  create: () => ({ focused: false, held: null }),
-  update(value, { effects, changes }) {
+  create: ({ selection }) => ({ focused: false, placed: selection.main.to > 0, held: null }),
+  update(value, transaction) {
+    const { effects, changes } = transaction;
     let next = value;
+    if (!next.placed && placesCaret(transaction)) next = { ...next, placed: true };
     // Whoever types wants to see what is typed into.
     if (next.held !== null && !changes.empty) next = { ...next, held: null };
     for (const effect of effects) if (effect.is(setCaretState)) next = { ...next, ...effect.value };
     return next;
   },
 });
+
+function placesCaret(transaction: Transaction): boolean {
+  const isTyped = transaction.docChanged && transaction.annotation(Transaction.userEvent) !== undefined;
+  return isTyped || transaction.selection !== undefined;
+}
 
 /** Follows the focus and the pointer, for `caretPosition`. */
 export const caretTracking: Extension = [
@@ -37,7 +46,7 @@ export const caretTracking: Extension = [
     const hold = (event: PointerEvent) => {
       clearTimeout(timer);
       if (event.button !== 0 || event.pointerType === "touch" || view.state.field(caretField).held !== null) return;
-      view.dispatch({ effects: setCaretState.of({ held: caretPosition(view.state) }) });
+      view.dispatch({ effects: setCaretState.of({ held: caretPosition(view.state), placed: true }) });
     };
     const release = () => {
       clearTimeout(timer);
@@ -66,14 +75,14 @@ export const caretTracking: Extension = [
 ];
 
 /**
- * The position around which raw Markdown shows, or -1 where nobody writes: in a read-only editor, and in one
- * without the focus.
+ * The position around which raw Markdown shows, or -1 where nobody writes: in a read-only editor, in one without
+ * the focus, and in one that was only opened.
  */
 export function caretPosition(state: EditorState): number {
   if (state.readOnly) return -1;
   const caret = state.field(caretField, false);
   if (caret?.held != null) return caret.held;
-  return caret && !caret.focused ? -1 : state.selection.main.head;
+  return caret && !(caret.focused && caret.placed) ? -1 : state.selection.main.head;
 }
 
 /** Whether the caret or the selection of the person who writes touches a range, its ends included. */

@@ -17,5 +17,12 @@ export const kitEntries: KitEntries = {
   markdownLanguage: [noteMarkdown, structureIndexField, keepReadOnlyText],
   syntaxHighlighting: ({ highlight }) => (highlight ? syntaxHighlighting(highlight) : []),
   lineWrapping: EditorView.lineWrapping,
-  tooltips: () => tooltips({ position: "fixed", parent: document.body }),
+  tooltips: () => tooltips({ position: "fixed", parent: document.body, tooltipSpace: spaceForMenus }),
 };
+
+const SIDE_MARGIN = 8;
+
+function spaceForMenus() {
+  const { innerWidth, innerHeight } = window;
+  return { top: 0, bottom: innerHeight, left: SIDE_MARGIN, right: innerWidth - SIDE_MARGIN };
+}

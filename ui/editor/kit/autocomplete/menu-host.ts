@@ -62,7 +62,8 @@ export function autocompleteMenu<Trigger extends MenuTrigger>(source: Autocomple
     return {
       pos: trigger.from,
       above: false,
-      strictSide: true,
+      // At the end of a page there is no room below.
+      strictSide: false,
       arrow: false,
       create(view) {
         const menu = source.create(view, trigger);
