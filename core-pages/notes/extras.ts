@@ -1,7 +1,13 @@
+import { createBanner } from "./banner";
 import type { NoteExtraFactory } from "./contracts";
 import { createHistory } from "./history-panel";
 import { createReadableWidth } from "./readable-width";
 import { createReadingSwitch } from "./reading-mode";
 
 /** What the page hangs around each note, in the order of its buttons. */
-export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [createReadingSwitch, createHistory, createReadableWidth];
+export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [
+  createReadingSwitch,
+  createHistory,
+  createReadableWidth,
+  createBanner,
+];

@@ -4,9 +4,6 @@ import { createIconButton } from "../../ui/shell/kit/controls";
 import { type MenuEntry, openMenu } from "../../ui/shell/kit/menu";
 import type { NoteAction } from "./contracts";
 
-/** So far down the page, the heading with the title is out of sight. */
-const TITLE_HEIGHT = 72;
-
 /** Puts the title and what can be done with a note into the bar above it. */
 export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
   const buttons = new Map<NoteAction, HTMLElement>();
@@ -22,8 +19,12 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
   bar.append(titleElement, actionsElement);
 
   const main = pane.getMainEl();
-  const showTitle = () => bar.classList.toggle("notes-bar--titled", main.scrollTop > TITLE_HEIGHT);
-  main.addEventListener("scroll", showTitle, { passive: true });
+  const heading = main.querySelector(".inline-filename-header-input");
+  const sight = new IntersectionObserver(
+    ([entry]) => bar.classList.toggle("notes-bar--titled", entry?.isIntersecting === false),
+    { root: main },
+  );
+  if (heading) sight.observe(heading);
 
   let actions: readonly NoteAction[] = [];
 
@@ -70,7 +71,7 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
       }
       refresh();
     },
-    destroy: () => main.removeEventListener("scroll", showTitle),
+    destroy: () => sight.disconnect(),
   };
 }
 

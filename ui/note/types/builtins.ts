@@ -211,6 +211,8 @@ export const APPLICATION_OWNED_KEYS: ReadonlySet<string> = new Set([
   "shoppingStaplesMode",
   "locked",
   "lockedAssets",
+  "bannerPosition",
+  "bannerHeight",
 ]);
 
 /** Names the interface gives to files that are no notes; the type picker leaves such custom types out. */

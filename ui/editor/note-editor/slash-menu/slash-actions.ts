@@ -47,6 +47,11 @@ const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
     // The menu that lists the properties follows what is typed.
     run: (view) => insertAtSelection(view, "{=", undefined, undefined, "input.type"),
   },
+  "add-banner": {
+    // The page around the editor has the banner.
+    isOffered: (view) => view.dom.closest("[data-takes-banner]") !== null && !view.state.readOnly,
+    run: (view) => view.dom.dispatchEvent(new CustomEvent("quimbel:addBannerCommand", { bubbles: true })),
+  },
   "insert-date": { isOffered: () => true, run: (view) => insertAtSelection(view, formatWrittenDate(new Date())) },
   "go-to-today": {
     isOffered: () => shellActions.navigateToJournalToday !== undefined,
