@@ -1,0 +1,64 @@
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const plan = "---\nid: plan\ntitle: Plan\nauthor: Ada\n---\nThe first thought.\n";
+
+async function openVault(files: Record<string, string>): Promise<Application> {
+  const application = await Application.start({ files });
+  await application.page.getByRole("button", { name: "Get started" }).click();
+  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await application.page.getByText("No note selected").waitFor();
+  return application;
+}
+
+it("brings an earlier text back, and keeps the one it replaces", async () => {
+  const application = await openVault({ "Plan.md": plan });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await text.click();
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type("A better one.");
+  // Nobody has waited for the text to be saved.
+  await page.getByRole("button", { name: "History" }).click();
+  await page.getByRole("complementary", { name: "History" }).getByRole("button", { name: "Edited" }).click();
+  await expect.poll(() => page.getByLabel("Text of this version").innerText()).toContain("The first thought.");
+  await page.getByRole("button", { name: "Restore this version" }).click();
+  await expect.poll(() => text.innerText()).toContain("The first thought.");
+  expect(await application.read("Plan.md")).toContain("The first thought.");
+  const versions = await readdir(path.join(application.vault, ".quimbel/versions/plan"));
+  const kept = await Promise.all(versions.map((name) => application.read(`.quimbel/versions/plan/${name}`)));
+  expect(kept.some((version) => version?.includes("A better one."))).toBe(true);
+
+  // What is typed from here on belongs to the restored text.
+  await text.click();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("And the next.");
+  await expect.poll(() => application.read("Plan.md"), { timeout: 5000 }).toMatch(/first thought\.\s+And the next\./);
+});
+
+it("puts deleted notes back as they were, also in a small window", async () => {
+  const application = await openVault({ "Plan.md": plan, "Sub/Road.md": "---\nid: road\ntitle: Road\n---\nLong.\n" });
+  const { page } = application;
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).waitFor();
+  await page.setViewportSize({ width: 720, height: 520 });
+  const files = page.getByRole("complementary", { name: "Files" });
+  await expect.poll(() => files.isVisible(), "The text has the room").toBe(false);
+  await page.locator('[data-nav="notes"]').click();
+  await page.getByRole("treeitem", { name: "Plan" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Delete" }).last().click();
+  await expect.poll(() => application.read("Plan.md")).toBeNull();
+
+  await page.locator('[data-nav="trash"]').click();
+  await expect.poll(() => files.isVisible()).toBe(false);
+  await page.getByRole("button", { name: "Restore Plan" }).click();
+  await page.getByText("Nothing in trash.").waitFor();
+  expect(await application.read("Plan.md")).toBe(plan);
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await expect.poll(() => page.getByRole("textbox", { name: "Note text" }).innerText()).toContain("The first thought.");
+});
