@@ -19,7 +19,7 @@ import { foldedRangeStartsAt, listItemFoldRange } from "../structure/list-lines"
 import { getStructureIndex } from "../structure/structure-index";
 import { focusLine, leaveFocus, setStructureBounds } from "../view-effects";
 import { FocusBreadcrumb } from "./focus-breadcrumb";
-import { buildFocusTree, bulletLevel, findFocusNode, focusNodeAround } from "./focus-tree";
+import { buildFocusTree, bulletLevel, endsItem, findFocusNode, focusNodeAround } from "./focus-tree";
 import "./view-modes.css";
 
 /** The line of the focused node, counted from 0. */
@@ -50,13 +50,17 @@ function nodeEnd(state: EditorState, lineStart: number): number | null {
   const heading = headingAtLine(headings, lineStart);
   if (heading) return heading.sectionEnd;
   const lines = state.doc.iterLines(lineStart + 1);
-  const level = bulletLevel(lines.next().value);
+  let above: string = lines.next().value;
+  const level = bulletLevel(above);
   if (level === null) return null;
+  const indent = above.length - above.trimStart().length;
   for (let line = lineStart + 1; line < lineCount; line += 1) {
-    const text = lines.next().value;
+    const text: string = lines.next().value;
     if (classes.levels[line]) return line - 1;
     const next = fenced[line] ? null : bulletLevel(text);
-    if (next !== null && next <= level) return line - 1;
+    if (next === null ? (!fenced[line] || classes.opens[line]) && endsItem(text, above, indent) : next <= level)
+      return line - 1;
+    above = text;
   }
   return lineCount - 1;
 }

@@ -15,7 +15,7 @@ const trees = new WeakMap<DocumentStructureIndex, readonly FocusNode[]>();
 export function buildFocusTree(index: DocumentStructureIndex): readonly FocusNode[] {
   let roots = trees.get(index);
   if (!roots) {
-    roots = nestNodes(listNodes(index), index.lineCount);
+    roots = nestNodes(listNodes(index), index);
     trees.set(index, roots);
   }
   return roots;
@@ -45,6 +45,11 @@ export function focusNodeAround(roots: readonly FocusNode[], line: number): Focu
 export function bulletLevel(text: string): number | null {
   const bullet = BULLET.exec(text);
   return bullet && FIRST_BULLET_LEVEL + Math.floor(bullet[1]!.length / 2);
+}
+
+/** Whether a line, with the one above it, is text that an item with this indentation can't hold any more. */
+export function endsItem(text: string, above: string, indent: number): boolean {
+  return text.trim() !== "" && above.trim() === "" && text.length - text.trimStart().length <= indent;
 }
 
 function nodeAround(nodes: readonly FocusNode[], line: number): FocusNode | null {
@@ -87,20 +92,34 @@ function listNodes({ lines, fenced, headings }: DocumentStructureIndex): Writabl
   return nodes;
 }
 
-function nestNodes(nodes: readonly WritableNode[], lineCount: number): FocusNode[] {
+function nestNodes(
+  nodes: readonly WritableNode[],
+  { lines, lineCount, fenced, classes }: DocumentStructureIndex,
+): FocusNode[] {
   const roots: FocusNode[] = [];
   const open: WritableNode[] = [];
-  const close = (node: WritableNode, lineEnd: number) => {
-    node.lineEnd = lineEnd;
+  let line = 0;
+  /** Ends the open items that the lines before the next node leave. */
+  const closeItemsBefore = (next: number) => {
+    for (; line < next; line += 1) {
+      if (fenced[line] && !classes.opens[line]) continue;
+      for (let item = open.at(-1); item?.type === "bullet" && line > item.lineStart; item = open.at(-1)) {
+        if (!endsItem(lines[line]!, lines[line - 1]!, item.indent ?? 0)) break;
+        item.lineEnd = line - 1;
+        open.pop();
+      }
+    }
   };
   for (const node of nodes) {
+    closeItemsBefore(node.lineStart);
     // A heading ranks above all items, and so ends them too.
-    while (open.length > 0 && open.at(-1)!.level >= node.level) close(open.pop()!, node.lineStart - 1);
+    while (open.length > 0 && open.at(-1)!.level >= node.level) open.pop()!.lineEnd = node.lineStart - 1;
     const parent = open.at(-1);
     node.parent = parent ?? null;
     (parent?.children ?? roots).push(node);
     open.push(node);
   }
-  for (const node of open) close(node, lineCount - 1);
+  closeItemsBefore(lineCount);
+  for (const node of open) node.lineEnd = lineCount - 1;
   return roots;
 }

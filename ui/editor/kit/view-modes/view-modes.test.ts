@@ -102,6 +102,21 @@ it("keeps to the focused section, whatever is selected, typed and undone", async
   expect(view.state.sliceDoc(fold?.from, fold?.to)).toBe("\nbody b\n\n### C\nbody c\n");
 });
 
+it("shows a focused item with what belongs to it, and not the text below the list", () => {
+  open("# A\n\n- one\n- two\n    - three\n\n    of two\n\nbelow\n\n- four|");
+  view.dispatch({ effects: focusLine.of({ lineNumber: 3 }) });
+  expect(visibleText()).toEqual(["- two", "    - three", "    of two"]);
+  view.dispatch({ effects: focusLine.of({ lineNumber: 4 }) });
+  expect(visibleText()).toEqual(["    - three"]);
+  const [heading] = buildFocusTree(getStructureIndex(view.state));
+  expect(heading?.children.map(({ text, lineEnd }) => [text, lineEnd])).toEqual([
+    ["one", 2],
+    ["two", 7],
+    ["four", 10],
+  ]);
+  expect(heading?.children[1]?.children[0]?.lineEnd).toBe(5);
+});
+
 it("leaves the focus when its heading becomes plain text, or when somebody writes elsewhere", async () => {
   open(NOTE);
   const focus = () => view.dispatch({ effects: focusLine.of({ lineNumber: 5 }) });
