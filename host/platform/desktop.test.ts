@@ -159,6 +159,23 @@ describe("the window", { timeout: 15_000 }, () => {
     expect(browser.contexts()[0]?.pages()).toHaveLength(1);
   });
 
+  it("opens nothing that is dropped beside the places for it", async () => {
+    const opened = vi.fn();
+    page.context().on("page", opened);
+    await page.evaluate(() => {
+      document.body.innerHTML = '<p contenteditable="true" style="height: 200px">text</p>';
+    });
+    const session = await page.context().newCDPSession(page);
+    const data = { items: [], files: [import.meta.filename], dragOperationsMask: 1 };
+    for (const y of [100, 500]) {
+      for (const type of ["dragEnter", "dragOver", "dragOver", "drop"] as const) {
+        await session.send("Input.dispatchDragEvent", { type, x: 100, y, data });
+      }
+    }
+    expect(await page.evaluate(() => document.body.textContent)).toBe("text");
+    expect(opened).not.toHaveBeenCalled();
+  });
+
   it("opens a sign-in window that goes only where it may", async () => {
     policy.mayOpenPopup.mockReturnValue(true);
     const state = await page.evaluate(async () => {

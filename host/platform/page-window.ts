@@ -13,6 +13,7 @@ export function installWindowBehaviour(
 ): void {
   reportWindowChanges(transport);
   redirectNewWindows(transport, opensPopup);
+  keepDroppedFiles();
 
   // Asking wins the host the time to let the interface save; the user never sees the question.
   addEventListener("beforeunload", (event) => {
@@ -42,6 +43,21 @@ function reportWindowChanges(transport: BridgeTransport): void {
   });
   // No event tells that a window was moved, but the pointer comes back into the page afterwards.
   for (const type of ["load", "focus", "blur", "pointerover"]) addEventListener(type, report, { passive: true });
+}
+
+/** A file that is dropped where nothing takes it would open in a window of its own. */
+function keepDroppedFiles(): void {
+  const refuse = (event: DragEvent) => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+    const target = event.composedPath()[0];
+    if (target instanceof HTMLInputElement && target.type === "file") return;
+    // An editor accepts whatever is held over it and decides when it is dropped.
+    if (event.type === "dragover" && target instanceof HTMLElement && target.isContentEditable) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "none";
+  };
+  addEventListener("dragover", refuse);
+  addEventListener("drop", refuse);
 }
 
 /** The browser would give each new page a window of its own, and the host would close it again. */
