@@ -112,6 +112,15 @@ it("undoes a command alone, not the words typed right before it", () => {
   expect(steps).toEqual(["# word", "word", ""]);
 });
 
+it("undoes a long text that was typed without a pause a few words at a time", () => {
+  const text = new Doc().getText();
+  open({ ytext: text });
+  type("the quick brown fox jumps over the lazy dog and runs away from all the others");
+  const undoKey = new KeyboardEvent("keydown", { key: "z", code: "KeyZ", ctrlKey: true });
+  runScopeHandlers(editor.getView(), undoKey, "editor");
+  expect(text.toString()).toBe("the quick brown fox jumps over the lazy dog ");
+});
+
 it("keeps carriage returns of a shared text where they are", () => {
   const text = new Doc().getText();
   text.insert(0, "a\r\nb\r\nc");
