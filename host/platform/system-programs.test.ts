@@ -19,6 +19,18 @@ it.each([
   expect(await picker.pickFolder({ title: "Choose", defaultPath: "/home" })).toBe(expected);
 });
 
+it("asks one question at a time", async () => {
+  let answer = (_: ProgramResult) => {};
+  const run = vi.fn<RunProgram>(() => new Promise((resolve) => (answer = resolve)));
+  const picker = createFolderPicker(run, "linux");
+  const first = picker.pickFolder({ title: "Choose" });
+  expect(await picker.pickFolder({ title: "Choose" })).toBeNull();
+  answer(ok("/home/me\n"));
+  expect(await first).toBe("/home/me");
+  picker.pickFolder({ title: "Choose" });
+  expect(run).toHaveBeenCalledTimes(2);
+});
+
 it("says what is missing when no program can ask for a folder", async () => {
   await expect(createFolderPicker(programs({}), "linux").pickFolder({ title: "Choose" })).rejects.toThrow("zenity");
 });

@@ -26,26 +26,44 @@ export const runProgram: RunProgram = (file, args, options) =>
     });
     child.on("error", () => resolve(null));
     child.on("close", (code) => resolve({ code: code ?? 1, output }));
-    if (!options) return;
+    if (!options) {
+      // A dialog must not outlive the window that asked.
+      const end = () => child.kill();
+      process.once("exit", end);
+      child.once("close", () => process.off("exit", end));
+      return;
+    }
     child.unref();
     setTimeout(() => resolve({ code: 0, output }), options.settledAfterMs).unref();
   });
 
 /** Asks for a folder with the system's own dialog. */
 export function createFolderPicker(run: RunProgram = runProgram, platform: string = process.platform): FolderPicker {
+  let asking = false;
   return {
     async pickFolder(question) {
-      for (const [file, args] of folderDialogs(platform, question)) {
-        const result = await run(file, args);
-        if (!result) continue;
-        // Names may end in spaces; only the line's end belongs to the program.
-        const chosen = result.output.replace(/\r?\n$/, "");
-        if (result.code !== 0 || chosen === "") return null;
-        return chosen.length > 1 ? chosen.replace(/[/\\]$/, "") : chosen;
+      // The window stays awake behind the dialog; whoever clicks there again already has a question to answer.
+      if (asking) return null;
+      asking = true;
+      try {
+        return await ask(question);
+      } finally {
+        asking = false;
       }
-      throw new Error("No program for choosing a folder is installed. Install zenity or kdialog.");
     },
   };
+
+  async function ask(question: FolderQuestion): Promise<string | null> {
+    for (const [file, args] of folderDialogs(platform, question)) {
+      const result = await run(file, args);
+      if (!result) continue;
+      // Names may end in spaces; only the line's end belongs to the program.
+      const chosen = result.output.replace(/\r?\n$/, "");
+      if (result.code !== 0 || chosen === "") return null;
+      return chosen.length > 1 ? chosen.replace(/[/\\]$/, "") : chosen;
+    }
+    throw new Error("No program for choosing a folder is installed. Install zenity or kdialog.");
+  }
 }
 
 function folderDialogs(
