@@ -1,5 +1,5 @@
 import type { EditorState } from "@codemirror/state";
-import type { EditorView } from "@codemirror/view";
+import { type EditorView, repositionTooltips } from "@codemirror/view";
 import { formatSettingsDate } from "../../../search/records/date-display";
 import { buildElement } from "../../../shell/kit/build-element";
 import { getSettings } from "../../../vault/settings/settings";
@@ -81,6 +81,8 @@ export function createPatientDateMenu(view: EditorView, { from, query, date }: D
   menu.dom.hidden = true;
   const timer = setTimeout(() => {
     menu.dom.hidden = false;
+    // Hidden, it fitted anywhere.
+    repositionTooltips(view);
   }, PAUSE_MS);
   return {
     dom: menu.dom,

@@ -40,6 +40,8 @@ export function installEditorInteractions(
   const press = (event: MouseEvent): boolean => {
     const link = findOwn(event, ".cm-wikilink");
     if (link) return !findOwn(event, ".task-link-toggle") && pressWikilink(root, link, sourceNoteId());
+    // What else stands in the text has a menu.
+    if (event.button === 2) return false;
 
     const outside = findOwn(event, ".cm-md-link");
     if (outside) {

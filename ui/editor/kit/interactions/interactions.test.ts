@@ -28,6 +28,7 @@ function press(selector: string, init: MouseEventInit = {}): boolean {
 it("tells the page which note, heading or tag was pressed", () => {
   const { heard } = open("see [[Trip#Packing]] and #travel", "n1");
   expect(press(".cm-wikilink", { button: 2 })).toBe(true);
+  expect(press(".cm-tag-pill", { button: 2 })).toBe(false);
   expect(press(".cm-tag-pill")).toBe(true);
   const [[, link], tag] = heard as [[string, object], unknown];
   expect(link).toMatchObject({ target: "Trip#Packing", heading: "Packing", sourceNoteId: "n1" });
