@@ -34,12 +34,15 @@ export async function moveFiles(
   );
   if (items.length === 0) return failures;
   if (!data.workspace.isPersonal) for (const item of items) assertItemMovable(data, item, folder);
-  const planned = items.flatMap(({ path, meta }) => {
-    const to = joinPath(folder, splitPath(path ?? "").filename);
-    if (meta) return plannedNoteMoves(data, meta, to);
-    return path ? [{ from: path, to }] : [];
-  });
-  return [...failures, ...(await data._runReferenceMove(planned, () => moveItems(data, items, folder)))];
+  // Other moves may come first.
+  const present = () => items.map(({ item }) => selected(data, item));
+  const plan = () =>
+    present().flatMap(({ path, meta }) => {
+      const to = joinPath(folder, splitPath(path ?? "").filename);
+      if (meta) return plannedNoteMoves(data, meta, to);
+      return path ? [{ from: path, to }] : [];
+    });
+  return [...failures, ...(await data._runReferenceMove(plan, () => moveItems(data, present(), folder)))];
 }
 
 interface SelectedItem {

@@ -19,6 +19,8 @@ export interface DataLayerDeps {
   /** Changes of other programs are taken in after the start, not before the first screen. */
   readonly deferSourceReconciliation?: boolean;
   readonly trustPersistedReferenceFreshness?: boolean;
+  /** How many sources may be looked at before files move. Where more are unknown, references follow later. */
+  readonly referencesBeforeMove?: number;
   /** Tells this vault from all others of the device. Blank is as good as none. */
   readonly personalVaultIdentity?: string;
   readonly maintenancePolicy?: VaultMaintenancePolicy;

@@ -20,26 +20,32 @@ export async function renameFolder(data: DataLayerInternals, given: string, newN
   const to = joinPath(splitPath(from).subdir, name);
   if (to === from) return;
   data.workspace.policy.assertCanMove(from, to, "rename");
-  await data._runReferenceMove([{ from, to }], async () => {
-    await data._assertPhysicalFolderNameAvailable(to);
-    if (await isTaken(data, from, to)) throw new Error("A file or folder already exists with that name");
-    await moveFolderTo(data, from, to);
-  });
+  await data._runReferenceMove(
+    () => [{ from, to }],
+    async () => {
+      await data._assertPhysicalFolderNameAvailable(to);
+      if (await isTaken(data, from, to)) throw new Error("A file or folder already exists with that name");
+      await moveFolderTo(data, from, to);
+    },
+  );
 }
 
 export async function moveFolder(data: DataLayerInternals, given: string, targetFolder: string): Promise<void> {
   const from = folderPathOf(given);
   const to = joinPath(folderPathOf(targetFolder), splitPath(from).filename);
   if (from !== "" && to === from) return;
-  await data._runReferenceMove([{ from, to }], async () => {
-    const batch = createIndexChangeBatch();
-    try {
-      const move = await moveFolderInto(data, from, folderPathOf(targetFolder), batch);
-      if (move) await rewritePlaces(data, [move]);
-    } finally {
-      await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-    }
-  });
+  await data._runReferenceMove(
+    () => [{ from, to }],
+    async () => {
+      const batch = createIndexChangeBatch();
+      try {
+        const move = await moveFolderInto(data, from, folderPathOf(targetFolder), batch);
+        if (move) await rewritePlaces(data, [move]);
+      } finally {
+        await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+      }
+    },
+  );
 }
 
 /** Moves a folder with all it holds. Null when it is there already; the caller lets placements follow. */

@@ -23,7 +23,7 @@ export async function renameNote(
   newTitle: string,
   options?: RenameOptions,
 ): Promise<void> {
-  await renameAndMoveNote(data, noteId, newTitle, requireNote(data, noteId).subdir, options);
+  await renameAndMoveNote(data, noteId, newTitle, null, options);
 }
 
 export async function moveNote(
@@ -33,35 +33,46 @@ export async function moveNote(
   options?: MoveOptions,
 ): Promise<void> {
   const target = knownFolder(data, folderPathOf(folder));
+  const placeOf = (meta: NoteMeta) => joinPath(target, meta.filename);
   const meta = requireNote(data, noteId);
-  const to = joinPath(target, meta.filename);
-  assertMovable(data, meta, to);
-  await data._runReferenceMove(plannedNoteMoves(data, meta, to), async () => {
+  assertMovable(data, meta, placeOf(meta));
+  const plan = () => {
+    const present = requireNote(data, noteId);
+    return plannedNoteMoves(data, present, placeOf(present));
+  };
+  await data._runReferenceMove(plan, async () => {
     data.triggerDeferredScan();
     await data._lockedWrite(noteId, () => data._moveFileCore(noteId, target, options));
   });
 }
 
+/** Without a folder the note stays where it is by then. */
 export async function renameAndMoveNote(
   data: DataLayerInternals,
   noteId: string,
   newTitle: string,
-  folder: string,
+  folder: string | null,
   options?: RenameOptions,
 ): Promise<void> {
-  const target = knownFolder(data, folderPathOf(folder));
+  const target = folder === null ? null : knownFolder(data, folderPathOf(folder));
+  const placeOf = ({ title, filename, subdir }: NoteMeta) =>
+    joinPath(target ?? subdir, newTitle === title ? filename : noteFilenameForTitle(newTitle));
   const meta = requireNote(data, noteId);
   const problem = newTitle === meta.title ? null : noteTitleProblem(newTitle);
   if (problem) throw new Error(problem);
-  const to = joinPath(target, newTitle === meta.title ? meta.filename : noteFilenameForTitle(newTitle));
-  assertMovable(data, meta, to);
-  await data._runReferenceMove(plannedNoteMoves(data, meta, to), async () => {
+  assertMovable(data, meta, placeOf(meta));
+  const plan = () => {
+    const present = requireNote(data, noteId);
+    return plannedNoteMoves(data, present, placeOf(present));
+  };
+  await data._runReferenceMove(plan, async () => {
     data.triggerDeferredScan();
     await data._lockedWrite(noteId, async () => {
+      const { title, subdir } = requireNote(data, noteId);
       await data._renameCore(noteId, newTitle, options);
       // What follows the new title follows the new folder too.
-      const skipRefactor = newTitle !== meta.title;
-      if (target !== meta.subdir) await data._moveFileCore(noteId, target, { skipRefactor });
+      const skipRefactor = newTitle !== title;
+      if (target !== null && target !== subdir) await data._moveFileCore(noteId, target, { skipRefactor });
     });
   });
 }
@@ -195,7 +206,14 @@ export function withReferenceChange<T>(
   folder: string | undefined,
   run: () => Promise<T>,
 ): Promise<T> {
-  const filename = title === undefined || title === meta.title ? meta.filename : noteFilenameForTitle(title);
-  const to = joinPath(folder ?? meta.subdir, filename);
-  return to === notePath(meta) ? run() : data._runReferenceMove(plannedNoteMoves(data, meta, to), run);
+  const placeOf = (note: NoteMeta) => {
+    const filename = title === undefined || title === note.title ? note.filename : noteFilenameForTitle(title);
+    return joinPath(folder ?? note.subdir, filename);
+  };
+  if (placeOf(meta) === notePath(meta)) return run();
+  const plan = () => {
+    const present = data.index.getNoteMeta(meta.id) ?? meta;
+    return plannedNoteMoves(data, present, placeOf(present));
+  };
+  return data._runReferenceMove(plan, run);
 }

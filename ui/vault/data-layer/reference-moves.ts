@@ -6,6 +6,7 @@ import type { ReferenceRecoveryRecord } from "../references/recovery-record";
 import type { ReferenceIndex } from "../references/reference-index";
 import { orderMoves, pathAfterMoves, planReferenceRepair } from "../references/repair-plan";
 import type { DataLayerInternals } from "./internals";
+import { LateReferences } from "./late-references";
 import { nameDrawing } from "./note-companions";
 import type { FileMove, MoveOperations } from "./operations/moves";
 import { ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
@@ -18,11 +19,19 @@ type ReferenceMoveOperations = Pick<MoveOperations, "_runReferenceMove" | "_reco
  */
 export function referenceMoves(data: DataLayerInternals): ReferenceMoveOperations {
   let running: FileMove[] | null = null;
+  const late = new LateReferences(data);
+  const leave = data.phases.onChange((phase) => {
+    if (phase !== "active") return;
+    leave();
+    return late.resume();
+  });
   return {
     _recordFileMove: (from, to) => void running?.push({ from, to }),
-    _runReferenceMove: (planned, run, operationId = crypto.randomUUID()) =>
+    _runReferenceMove: (plan, run, operationId = crypto.randomUUID()) =>
       data._lockedVaultConfigWrite(data._referenceOperationPath, async () => {
-        const record = await prepareRepair(data, planned, operationId);
+        const planned = orderMoves(plan().filter(({ from, to }) => from !== to));
+        const followLater = planned.length > 0 && late.isDue ? await late.begin(planned) : null;
+        const record = followLater ? null : await prepareRepair(data, planned, operationId);
         const moves: FileMove[] = [];
         running = moves;
         try {
@@ -30,7 +39,7 @@ export function referenceMoves(data: DataLayerInternals): ReferenceMoveOperation
         } finally {
           // Also after a failure: what has moved until then has moved.
           running = null;
-          await finishMove(data, record, moves);
+          await finishMove(data, record, joinMoves(moves), followLater);
         }
       }),
   };
@@ -39,10 +48,9 @@ export function referenceMoves(data: DataLayerInternals): ReferenceMoveOperation
 /** Notes what refers to the files before the first of them moves. Null when nothing does. */
 async function prepareRepair(
   data: DataLayerInternals,
-  planned: readonly FileMove[],
+  moves: readonly FileMove[],
   id: string,
 ): Promise<ReferenceRecoveryRecord | null> {
-  const moves = orderMoves(planned.filter(({ from, to }) => from !== to));
   if (moves.length === 0) return null;
   const plans = planRepair(await affectedSources(data, moves), moves);
   if (plans.length === 0) return null;
@@ -93,9 +101,11 @@ async function finishMove(
   data: DataLayerInternals,
   record: ReferenceRecoveryRecord | null,
   made: readonly FileMove[],
+  followLater: ((made: readonly FileMove[]) => Promise<void>) | null,
 ): Promise<void> {
-  const moves = orderMoves(joinMoves(made));
+  const moves = orderMoves(made);
   try {
+    await followLater?.(moves);
     if (moves.length > 0) await renameDrawings(data, moves);
     if (record) {
       // A taken name, or a failure, makes them others than were planned.

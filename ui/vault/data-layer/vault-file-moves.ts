@@ -28,17 +28,20 @@ export async function renameVaultFile(data: DataLayerInternals, given: string, n
 async function runFileMove(data: DataLayerInternals, path: string, folder: string, name: string): Promise<string> {
   const to = joinPath(folder, name);
   data.workspace.policy.assertCanMove(path, to, "move");
-  return data._runReferenceMove([{ from: path, to }], async () => {
-    data.triggerDeferredScan();
-    const batch = createIndexChangeBatch();
-    try {
-      const final = await moveVaultFileCore(data, path, folder, batch, name);
-      if (final !== path) await rewritePlaces(data, [], [{ from: path, to: final }]);
-      return final;
-    } finally {
-      await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-    }
-  });
+  return data._runReferenceMove(
+    () => [{ from: path, to }],
+    async () => {
+      data.triggerDeferredScan();
+      const batch = createIndexChangeBatch();
+      try {
+        const final = await moveVaultFileCore(data, path, folder, batch, name);
+        if (final !== path) await rewritePlaces(data, [], [{ from: path, to: final }]);
+        return final;
+      } finally {
+        await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+      }
+    },
+  );
 }
 
 /** Gives the path where the file is now: a taken name gets a number. The caller lets placements follow. */

@@ -80,6 +80,11 @@ export class ReferenceIndex {
     return this.table.index;
   }
 
+  /** Whether all sources were looked at. Some may have changed since. */
+  get isPrepared(): boolean {
+    return this.prepared;
+  }
+
   /** Hears, at most once a turn, that status or content may have changed. */
   subscribe(listener: () => void): () => void {
     this.listeners.add(listener);

@@ -44,8 +44,11 @@ export interface MoveOperations {
   /** Moves a file that is no note, and gives its new path. A taken name gets a number. */
   moveVaultFile(path: string, folder: string): Promise<string>;
   renameVaultFile(path: string, newName: string): Promise<string>;
-  /** Every move and rename runs in here, so that references in other files follow. */
-  _runReferenceMove<T>(moves: readonly FileMove[], run: () => Promise<T>, operationId?: string): Promise<T>;
+  /**
+   * Every move and rename runs in here, so that references in other files follow. `plan` tells what is about to move,
+   * once the moves before this one are over.
+   */
+  _runReferenceMove<T>(plan: () => readonly FileMove[], run: () => Promise<T>, operationId?: string): Promise<T>;
   /** Tells the reference move that runs, if there is one, of a file that really moved. */
   _recordFileMove(from: string, to: string): void;
   _moveFileCore(noteId: string, folder: string, options?: MoveOptions, context?: RenameContext): Promise<void>;
