@@ -90,7 +90,11 @@ export async function performSelectionExtraction(
         const now = place.read();
         const isUnchanged = now !== null && view.state.sliceDoc(now.from, now.to) === selectedText;
         if (!isUnchanged || view.state.readOnly || !view.dom.isConnected) return false;
-        view.dispatch({ changes: { ...now, insert: replacement }, userEvent: "move.extract" });
+        view.dispatch({
+          changes: { ...now, insert: replacement },
+          selection: { anchor: now.from + replacement.length },
+          userEvent: "move.extract",
+        });
         if (replacement) bindInsertedWikilink(view, replacement.slice(2, -2), targetId);
         return true;
       },

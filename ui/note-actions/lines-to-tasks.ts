@@ -92,7 +92,12 @@ export async function convertLinesToTasks(
       return linkTargetForNote(data.getDerivedReadableMetaById(id) ?? { id, title, subdir: "" });
     });
     for (const [at, { index, prefix }] of tasks.entries()) lines[index] = `${prefix}[[${links[at]}]]`;
-    view.dispatch({ changes: { ...now, insert: lines.join("\n") }, userEvent: "move.convert-lines-to-tasks" });
+    const insert = lines.join("\n");
+    view.dispatch({
+      changes: { ...now, insert },
+      selection: { anchor: now.from + insert.length },
+      userEvent: "move.convert-lines-to-tasks",
+    });
     for (const [at, link] of links.entries()) bindInsertedWikilink(view, link, ids[at]!);
     const count = ids.length;
     showToast({ message: count === 1 ? "Converted 1 line to a task" : `Converted ${count} lines to tasks` });
