@@ -1,8 +1,9 @@
 import { defaultKeymap, historyKeymap, indentLess, indentMore } from "@codemirror/commands";
-import { deleteMarkupBackward, insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
+import { deleteMarkupBackward } from "@codemirror/lang-markdown";
 import { indentUnit } from "@codemirror/language";
 import type { Extension } from "@codemirror/state";
 import { type KeyBinding, keymap } from "@codemirror/view";
+import { continueMarkupOnEnter } from "./commands/continue-markup";
 import { bindEditorKeys } from "./editor-keys";
 
 /**
@@ -12,7 +13,7 @@ import { bindEditorKeys } from "./editor-keys";
 const TAKEN = new Set(["Mod-i", "Shift-Mod-\\", "Mod-/", "Alt-A", "Mod-Enter", "Mod-Alt-\\", "Alt-l", "Ctrl-l"]);
 
 const markdownKeys: readonly KeyBinding[] = [
-  { key: "Enter", run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) },
+  { key: "Enter", run: continueMarkupOnEnter },
   { key: "Backspace", run: deleteMarkupBackward },
 ];
 

@@ -3,6 +3,7 @@ import { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it } from "vitest";
 import { openMarkedEditor, readMarked } from "../test-editor";
+import { continueMarkupOnEnter } from "./continue-markup";
 import {
   decreaseHeadingLevels,
   increaseHeadingLevels,
@@ -36,6 +37,7 @@ const COMMANDS = {
   tasks: toggleSelectedTasks,
   tag: insertTagCommand,
   wikilink: insertWikilinkCommand,
+  enter: continueMarkupOnEnter,
 };
 
 const CASES: [keyof typeof COMMANDS, string, string][] = [
@@ -45,6 +47,12 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["indent", "Plain\n1. a\nb|", "Plain\n1. a\n2. b|"],
   ["indent", "|", "    |"],
   ["indent", "```\nco|de\n```", "```\n    co|de\n```"],
+  ["enter", "- [x] a|", "- [x] a\n- [ ] |"],
+  ["enter", "text\n- |a", "text\n- \n- |a"],
+  ["enter", "1. a\n2. |b\n3. c", "1. a\n2. \n3. |b\n4. c"],
+  ["enter", "- a\n    text|", "- a\n    text\n    |"],
+  ["enter", "- a\n    - |", "- a\n- |"],
+  ["enter", "- a\n- |", "- a\n|"],
   ["outdent", "a|\n    b", "a|\n    b"],
   ["outdent", "      a|\n\tb", "  a|\n\tb"],
   ["outdent", "    - a|\n\n        - b", "- a|\n\n    - b"],

@@ -1,0 +1,49 @@
+import { insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
+import { ChangeSet, type EditorState, type StateCommand, type Transaction } from "@codemirror/state";
+import { parseListLine } from "../structure/list-lines";
+
+const continueMarkup = insertNewlineContinueMarkupCommand({ nonTightLists: false });
+
+/** Enter in a list or quote begins the next line with the same markup, and leaves both from an empty line. */
+export const continueMarkupOnEnter: StateCommand = ({ state, dispatch }) => {
+  const [continued] = state.readOnly ? [] : transactionsOf(continueMarkup, state);
+  if (!continued) return false;
+  const mend = mendMarkup(continued);
+  dispatch(
+    mend
+      ? state.update({
+          changes: continued.changes.compose(mend),
+          selection: continued.newSelection.map(mend, 1),
+          scrollIntoView: true,
+          userEvent: "input",
+          // The command's own change went through the filters.
+          filter: false,
+        })
+      : continued,
+  );
+  return true;
+};
+
+/** What a command would dispatch. */
+function transactionsOf(command: StateCommand, state: EditorState): Transaction[] {
+  const transactions: Transaction[] = [];
+  command({ state, dispatch: (transaction) => transactions.push(transaction) });
+  return transactions;
+}
+
+/** An item without text and without the blank that makes it one. */
+const BARE_MARKER = /^[\s>]*(?:[-+*]|\d+[.)])(?: \[ \])?$/;
+
+/** What a new line and the one above it still need; null for most. */
+function mendMarkup({ startState, newDoc, newSelection }: Transaction): ChangeSet | null {
+  const caret = newSelection.main.head;
+  const line = newDoc.lineAt(caret);
+  if (newSelection.ranges.length > 1 || newDoc.lines !== startState.doc.lines + 1) return null;
+  const above = newDoc.line(line.number - 1);
+  if (BARE_MARKER.test(above.text)) return ChangeSet.of({ from: above.to, insert: " " }, newDoc.length);
+  // Text below an item goes on where it stands, which may be deeper than the item's own text.
+  const indent = parseListLine(above.text) ? "" : /^[ \t]*/.exec(above.text)![0];
+  const begun = newDoc.sliceString(line.from, caret);
+  if (indent === "" || indent === begun || /\S/.test(begun)) return null;
+  return ChangeSet.of({ from: line.from, to: caret, insert: indent }, newDoc.length);
+}
