@@ -1,14 +1,17 @@
 import { commonmarkLanguage, markdown } from "@codemirror/lang-markdown";
 import type { LanguageSupport } from "@codemirror/language";
-import { Autolink, Strikethrough, TaskList } from "@lezer/markdown";
+import { Autolink, type MarkdownConfig, Strikethrough, TaskList } from "@lezer/markdown";
 import { longText } from "./long-text";
 import { mathSyntax } from "./math-syntax";
 import { tableSyntax } from "./table-syntax";
 
+/** Only "#" makes headings. Whoever begins a list below a text would see it grow into one with the first "-". */
+const headingsBySignOnly: MarkdownConfig = { remove: ["SetextHeading"] };
+
 /** The Markdown of notes: tables, tasks, strikethrough and math. Editors bring their own keys. */
 export const noteMarkdown: LanguageSupport = markdown({
   base: commonmarkLanguage,
-  extensions: [tableSyntax, TaskList, Strikethrough, Autolink, mathSyntax, longText],
+  extensions: [headingsBySignOnly, tableSyntax, TaskList, Strikethrough, Autolink, mathSyntax, longText],
   addKeymap: false,
   completeHTMLTags: false,
   pasteURLAsLink: false,

@@ -36,7 +36,7 @@ export interface ContentBlock {
 /** The parser keeps the blocks that an edit doesn't touch, so each is read once. */
 const readings = new WeakMap<Tree, BlockReading>();
 
-const HEADING = /^(?:ATX|Setext)Heading(\d)$/;
+const HEADING = /^ATXHeading(\d)$/;
 const HEADING_READING: BlockReading = { units: [], starts: [0] };
 /** What looks like a tag in there is none. */
 const EXCLUDED = new Set([
