@@ -11,6 +11,7 @@ export interface CellEditorOptions {
   readonly label: string;
   readonly keys: readonly KeyBinding[];
   readonly onBlur: () => void;
+  readonly onChange: () => void;
   /** Where the pointer was pressed. Without it the caret goes behind the text. */
   readonly point?: { readonly x: number; readonly y: number };
 }
@@ -35,6 +36,7 @@ export function openCellEditor(options: CellEditorOptions): EditorView {
         // A cell has one line, whatever a key or a command tries.
         EditorState.transactionFilter.of((transaction) => (transaction.newDoc.lines > 1 ? [] : transaction)),
         EditorView.domEventHandlers({ blur: options.onBlur }),
+        EditorView.updateListener.of(({ docChanged }) => docChanged && options.onChange()),
       ],
     }),
   });

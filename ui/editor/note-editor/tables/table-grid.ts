@@ -5,6 +5,7 @@ import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
 import { showToast } from "../../../shell/kit/toast";
 import { editorPropertyPort } from "../../kit/state-values";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
+import { followValueEditor } from "../../properties/focused-control";
 import { minimalContentChange } from "../minimal-change";
 import { isAtEdge, openCellEditor } from "./cell-editor";
 import { cellContext, renderTableCell } from "./render-cell";
@@ -23,14 +24,20 @@ import type { TableRange } from "./table-ranges";
 interface TableEditSession {
   readonly cell: HTMLElement;
   readonly editor: EditorView;
-  /** What Escape brings back. */
+  /** What Escape brings back: the cell's text and, if nobody else changed the table meanwhile, all of its source. */
   readonly original: string;
+  readonly originalSource: string;
+  writtenSource: string;
   /** What of it stands in the note. Others may have changed the cell since. */
   saved: string;
+  saving: ReturnType<typeof setTimeout> | undefined;
+  readonly forget: () => void;
 }
 
 type Point = { readonly x: number; readonly y: number };
 
+/** How long a cell waits for more letters before the note gets them. */
+const SAVE_DELAY_MS = 500;
 /** Beyond this number of cells, laying out a table that fits its columns to their texts takes too long for a key. */
 const MAX_FITTED_CELLS = 400;
 /** In characters. */
@@ -152,17 +159,21 @@ export class TableGrid {
       label: row < 0 ? `Header of column ${column + 1}` : `Row ${row + 1}, ${this.model.headers[column]}`,
       keys: this.keys,
       onBlur: () => this.handleBlur(),
+      onChange: () => this.saveSoon(),
       ...(point && { point }),
     });
-    this.session = { cell, editor, original, saved: original };
+    // A window that closes takes along what was typed last.
+    const forget = followValueEditor(() => this.saveNow());
+    const { source } = this;
+    const sources = { originalSource: source, writtenSource: source };
+    this.session = { cell, editor, original, ...sources, saved: original, saving: undefined, forget };
     cell.scrollIntoView?.({ block: "nearest", inline: "nearest" });
     return true;
   }
 
   destroy(): void {
     for (const end of this.endings) end?.();
-    this.session?.editor.destroy();
-    this.session = null;
+    if (this.session) this.loseSession(this.session);
   }
 
   /** Ends the edit. The text goes into the note, or the one from before the edit comes back. */
@@ -170,27 +181,52 @@ export class TableGrid {
     const { session } = this;
     if (!session) return;
     const address = addressOf(session.cell);
-    const text = keepText ? textOf(session.editor) : session.original;
-    this.session = null;
-    session.editor.destroy();
+    const text = textOf(session.editor);
+    this.end(session);
     session.cell.classList.remove("cm-table-cell-editing");
-    this.save(session, text);
+    if (keepText) this.save(session, text);
+    else if (this.source !== session.writtenSource) this.save(session, session.original);
+    else if (this.source !== session.originalSource) this.writeSource(session.originalSource);
     renderTableCell(session.cell, this.textAt(address), cellContext(this.view.state));
+  }
+
+  private end({ editor, saving, forget }: TableEditSession): void {
+    clearTimeout(saving);
+    forget();
+    this.session = null;
+    editor.destroy();
+  }
+
+  private saveSoon(): void {
+    const { session } = this;
+    if (!session) return;
+    clearTimeout(session.saving);
+    session.saving = setTimeout(() => this.saveNow(), SAVE_DELAY_MS);
+  }
+
+  private saveNow(): void {
+    const { session } = this;
+    if (session) this.save(session, textOf(session.editor));
   }
 
   private save(session: TableEditSession, text: string): void {
     if (text === session.saved) return;
     session.saved = text;
     const { row, column } = addressOf(session.cell);
-    if (!this.write(withCell(this.model, row, column, text))) offerLostText(text);
+    if (this.write(withCell(this.model, row, column, text))) session.writtenSource = this.source;
+    else offerLostText(text);
   }
 
   /** Puts a table in place of this one's text. False when that is no longer what is shown here. */
   private write(table: TableModel): boolean {
+    const indent = /^[ \t]*/.exec(this.source)![0];
+    return this.writeSource(serializeMarkdownTable(table).replace(/^/gm, indent));
+  }
+
+  private writeSource(source: string): boolean {
     const range = this.locate(this.element);
     if (range?.source !== this.source || this.view.state.readOnly) return false;
-    const indent = /^[ \t]*/.exec(range.source)![0];
-    const changes = minimalContentChange(range.source, serializeMarkdownTable(table).replace(/^/gm, indent)) ?? [];
+    const changes = minimalContentChange(range.source, source) ?? [];
     this.view.dispatch({
       changes: changes.map(({ from, to, insert }) => ({ from: range.from + from, to: range.from + to, insert })),
       userEvent: "input.table",
@@ -245,11 +281,10 @@ export class TableGrid {
   }
 
   /** Somebody else removed the cell that is being edited. */
-  private loseSession({ editor, saved }: TableEditSession): void {
-    const text = textOf(editor);
-    this.session = null;
-    editor.destroy();
-    if (text !== saved) offerLostText(text);
+  private loseSession(session: TableEditSession): void {
+    const text = textOf(session.editor);
+    this.end(session);
+    if (text !== session.saved) offerLostText(text);
   }
 
   private handleClick(event: MouseEvent): void {
@@ -295,7 +330,7 @@ export class TableGrid {
   private handleBlur(): void {
     const { session } = this;
     if (!session) return;
-    this.save(session, textOf(session.editor));
+    this.saveNow();
     setTimeout(() => {
       const isBack = document.activeElement === session.editor.contentDOM;
       if (this.session === session && !isBack && !hasOpenKeyLayer()) this.finish();

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { undo } from "@codemirror/commands";
 import { afterEach, expect, it } from "vitest";
+import { commitTypedValues } from "../../properties/focused-control";
 import type { CreateEditorOptions } from "../contracts";
 import { createEditor } from "../create-editor";
 
@@ -45,12 +46,16 @@ it("writes a cell when it is left, and the table as it was when nothing changed"
   expect(texts()).toHaveLength(6);
 });
 
-it("leaves a cell by Escape with the text from before", async () => {
-  const { getContent, click, press, type } = open(TABLE);
+it("writes a cell also while it is edited, and takes all of it back on Escape", async () => {
+  const untidy = "|a|b|\n|-|-|\n|1|2|";
+  const { getContent, click, press, type } = open(untidy);
   click(2);
   await type("x");
+  commitTypedValues();
+  await type("y");
+  expect(getContent()).toBe(TABLE.replace("1  ", "1x "));
   press("Escape");
-  expect(getContent()).toBe(TABLE);
+  expect(getContent()).toBe(untidy);
 });
 
 it("goes on in the new row after the last cell", async () => {
