@@ -10,6 +10,9 @@ import { describeEntry, keyOf, titleOf } from "./entry-text";
 import { listenForMarquees } from "./marquee";
 import "./trash.css";
 
+/** How long a restore of many entries may run ahead of the list. */
+const REDRAW_MS = 100;
+
 /** What the page needs of the vault. */
 export interface TrashPorts {
   listTrash(): Promise<readonly TrashEntry[]>;
@@ -78,7 +81,7 @@ export class TrashPage {
   private isRestoringAll = false;
   private isDestroyed = false;
   private shown = new Map<string, Row>();
-  private frame = 0;
+  private drawing: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     container: HTMLElement,
@@ -140,7 +143,7 @@ export class TrashPage {
 
   destroy(): void {
     this.isDestroyed = true;
-    cancelAnimationFrame(this.frame);
+    clearTimeout(this.drawing);
     this.stopMarquees();
     this.rows.dispose();
   }
@@ -160,15 +163,14 @@ export class TrashPage {
     else this.sayEmpty();
   }
 
-  /** Many entries come and go within one frame, and are drawn once. */
+  /** Many entries go within a moment, and are drawn once. */
   private scheduleRender(): void {
-    this.frame ||= requestAnimationFrame(() => {
-      this.frame = 0;
-      this.render();
-    });
+    this.drawing ??= setTimeout(() => this.render(), REDRAW_MS);
   }
 
   private render(): void {
+    clearTimeout(this.drawing);
+    this.drawing = undefined;
     if (this.isDestroyed) return;
     const shown = new Map<string, Row>();
     for (const [key, entry] of this.entries) {

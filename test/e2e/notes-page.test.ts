@@ -46,7 +46,7 @@ it("puts deleted notes back as they were, also in a small window", async () => {
   await page.getByRole("textbox", { name: "Note text" }).waitFor();
   await page.setViewportSize({ width: 720, height: 520 });
   const files = page.getByRole("complementary", { name: "Files" });
-  await expect.poll(() => files.isVisible(), "The text has the room").toBe(false);
+  await expect.poll(() => files.isVisible(), { message: "The text has the room" }).toBe(false);
   await page.locator('[data-nav="notes"]').click();
   await page.getByRole("treeitem", { name: "Plan" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
