@@ -71,6 +71,8 @@ export function installHoverPopup(root: HTMLElement, options: HoverPopupOptions)
     },
     { signal },
   );
+  // The menu that a press opens would stand below the popup.
+  root.addEventListener("contextmenu", hide, { signal, capture: true });
   element.addEventListener("pointerenter", () => clearTimeout(timer), { signal });
   element.addEventListener("pointerleave", scheduleHide, { signal });
   // The text moves away below the popup.

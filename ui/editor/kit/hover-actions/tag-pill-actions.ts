@@ -20,6 +20,8 @@ export interface TagPillActionsOptions {
   /** The editor whose pills count, with those outside of all editors. Without it, all count. */
   readonly getOwner?: () => Element | null | undefined;
   readonly onDelete: (action: TagPillAction) => void;
+  /** Without it, every tag can be deleted. */
+  readonly canDelete?: (pill: HTMLElement) => boolean;
 }
 
 /** Offers a colour for the tag below the pointer, and to delete it. The answer takes that away. */
@@ -66,6 +68,7 @@ export function installTagPillActions(root: HTMLElement, options: TagPillActions
       const tags = editorServices().tags?.();
       const entry = tags?.getCachedTagRegistry()[pillKey(pill)];
       input.hidden = !tags;
+      remove.hidden = options.canDelete?.(pill) === false;
       if (!input.hidden) input.value = entry?.color ?? defaultTagColor(pillKey(pill));
     },
   });

@@ -6,10 +6,10 @@ import { urlRangeAt, wordRangeAt } from "../formatting/text-ranges";
 import { removeHighlight, setHighlightColor } from "../highlights/highlight-commands";
 import { installHighlightActions } from "../hover-actions/highlight-actions";
 import { installTagPillActions } from "../hover-actions/tag-pill-actions";
-import { openSelectionMenuAt } from "../selection-menu/selection-menu";
+import { focusSelectionMenu, openSelectionMenuAt } from "../selection-menu/selection-menu";
 import { editorSourceNoteId } from "../state-values";
 import { openAddress, pressWikilink, stopPress, tell } from "./link-presses";
-import { deletePillText } from "./pill-deletion";
+import { canDeletePill, deletePillText } from "./pill-deletion";
 
 const PILLS = ".cm-tag-pill, .cm-mention-pill";
 /** A long press on a touch screen selects text, and the browser's own menu belongs to that. */
@@ -103,6 +103,8 @@ export function installEditorInteractions(
     if (!view || position === null) return;
     stopPress(event);
     openMenuAt(view, position, { x: clientX, y: clientY }, onAskAi);
+    // The menu key presses no button of the pointer.
+    if (event.button < 0) focusSelectionMenu(view);
   };
 
   root.addEventListener("mousedown", (event) => press(event) && stopPress(event), { capture: true, signal });
@@ -117,6 +119,7 @@ export function installEditorInteractions(
   const removePillActions = installTagPillActions(root, {
     selector: PILLS,
     getOwner: () => getView()?.dom,
+    canDelete: (pill) => canDeletePill(getView(), pill),
     onDelete: ({ pill }) => deletePillText(root, getView, pill),
   });
   const removeHighlightActions = installHighlightActions(root, {

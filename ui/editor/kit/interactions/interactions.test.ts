@@ -48,6 +48,7 @@ it("leaves presses in an editor inside this one to that editor", () => {
 it.each([
   ["a #tag b", "a b\n"],
   ["a #tag", "a\n"],
+  ["| x #tag |\n| - |", "| x #tag |\n| - |\n"],
 ])("deletes a tag with one of its blanks: %s", (content, expected) => {
   const { getContent, setReadOnly } = open(content);
   setReadOnly(true);

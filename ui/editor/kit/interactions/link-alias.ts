@@ -20,8 +20,8 @@ export type EditorLinkRange = TextRange & { readonly raw: string; readonly alias
     | { readonly kind: "markdown" | "url"; readonly url: string }
   );
 
-/** What is drawn in place of text has links that are not at their place in the document. */
-const DRAWN_BLOCKS = ".cm-table-widget-host, .columns-region-widget";
+/** What is drawn in place of text has links and tags that are not at their place in the document. */
+export const DRAWN_BLOCKS = ".cm-table-widget-host, .columns-region-widget";
 
 /** The link that an element of the editor was drawn for. */
 export function findLinkAtElement(view: EditorView, element: HTMLElement): EditorLinkRange | null {

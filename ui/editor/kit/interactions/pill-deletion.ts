@@ -1,8 +1,18 @@
 import type { EditorView } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
+import { DRAWN_BLOCKS } from "./link-alias";
 import "./interactions.css";
 
 const DOTS = 8;
+
+/** Whether a tag can be deleted where it stands. In a drawn table it belongs to a cell, which is edited as a whole. */
+export function canDeletePill(view: EditorView | null | undefined, pill: HTMLElement): view is EditorView {
+  if (!view || view.state.readOnly || pill.closest(".cm-editor") !== view.dom || pill.closest(DRAWN_BLOCKS))
+    return false;
+  const from = view.posAtDOM(pill);
+  const text = pill.textContent ?? "";
+  return view.state.sliceDoc(from, from + text.length) === text;
+}
 
 /** Deletes a tag from the text, with one of the blanks around it. */
 export function deletePillText(
@@ -12,10 +22,10 @@ export function deletePillText(
   burst = false,
 ): boolean {
   const view = getView();
-  if (!view || pill.closest(".cm-editor") !== view.dom || view.state.readOnly) return false;
+  if (!canDeletePill(view, pill)) return false;
   const { doc } = view.state;
   let from = view.posAtDOM(pill);
-  let to = Math.min(from + (pill.textContent ?? "").length, doc.length);
+  let to = from + (pill.textContent ?? "").length;
   if (burst) pillDeleteBurst(root, pill.getBoundingClientRect(), root.getBoundingClientRect(), pill);
   if (doc.sliceString(to, to + 1) === " ") to += 1;
   else if (doc.sliceString(from - 1, from) === " ") from -= 1;

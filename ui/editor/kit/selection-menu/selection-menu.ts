@@ -153,14 +153,15 @@ const hideWhileSelecting = EditorView.domEventObservers({
   },
 });
 
-const focusMenu = bindEditorKeys({
-  selectionMenu(view) {
-    if (view.state.selection.main.empty) return false;
-    const menu = document.querySelector(".cm-selection-menu");
-    menu?.querySelector("button")?.focus();
-    return menu !== null;
-  },
-});
+/** Takes the keyboard into the menu. False when none is open. */
+export function focusSelectionMenu(view: EditorView): boolean {
+  const menu = view.hasFocus && document.querySelector(".cm-selection-menu:not([hidden])");
+  if (!menu) return false;
+  menu.querySelector<HTMLElement>("button:enabled")?.focus({ preventScroll: true });
+  return true;
+}
+
+const focusMenu = bindEditorKeys({ selectionMenu: focusSelectionMenu });
 
 const sharedFields = {
   full: createSelectionMenuField(deleteSelectedLines),
