@@ -10,12 +10,15 @@ import type {
   VaultWatchEvent,
 } from "../../shared/fs/types";
 import { RecursiveWatcher } from "./recursive-watcher";
+import { Turns } from "./turns";
 import { normalizeVaultPath } from "./vault-path";
 
 export const MAX_STAT_PATHS = 100_000;
 /** With files of at most this size, what is read in one go never takes much memory. */
 const MAX_BATCH_PATHS = 256;
 const MAX_BATCHED_FILE_BYTES = 256 * 1024;
+/** How many files of all batches are read at once; each takes up to three of the open files that the system grants. */
+const BATCHED_READS_AT_ONCE = 128;
 
 /** Watches one folder tree for one subscriber. */
 export interface TreeWatcher {
@@ -35,6 +38,7 @@ export interface VaultFilesPorts {
 export class VaultFiles {
   readonly fs: HostVaultFs;
   private readonly watchers = new Set<() => void>();
+  private readonly batchedReads = new Turns(BATCHED_READS_AT_ONCE);
   private closed = false;
 
   /** `root` is a real path. */
@@ -73,7 +77,7 @@ export class VaultFiles {
     if (!Array.isArray(files) || files.length > MAX_BATCH_PATHS) throw new TypeError("Invalid read path batch.");
     const read = async (file: unknown) => {
       try {
-        return await this.readBounded(file, MAX_BATCHED_FILE_BYTES);
+        return await this.batchedReads.run(() => this.readBounded(file, MAX_BATCHED_FILE_BYTES));
       } catch (error) {
         return error instanceof RangeError ? null : (error as Error);
       }

@@ -151,8 +151,10 @@ it("refuses whatever isn't the application's own page, or isn't a clean request"
     [vault.subscribe(identity, "gone"), "ENOENT"],
     [native.openVaultFile(identity, "gone.pdf"), "ENOENT"],
   ];
-  for (const [call, message] of refusals) {
-    const failure = await call.catch((error: Error) => error.message);
+  // All heard of at once: one that fails while another is waited for would count as unhandled.
+  const failures = await Promise.all(refusals.map(([call]) => call.catch((error: Error) => error.message)));
+  for (const [index, [, message]] of refusals.entries()) {
+    const failure = failures[index];
     expect(failure).toContain(message);
     expect(failure).not.toContain(base);
   }
