@@ -3,6 +3,7 @@ import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { expect, it } from "vitest";
 import { parseClashBlocks, writeClashMarker } from "../../records/clash-blocks";
+import { protectClashMarkers } from "./clash-markers";
 import { clashBlocks, resolveClash } from "./clashes";
 
 const clash = (id: string, first: string, second: string, firstBy = "") =>
@@ -36,6 +37,22 @@ it("shows a clash that arrives while the note is open", () => {
     "Keep second",
     "Keep both",
   ]);
+  view.destroy();
+});
+
+it("keeps its markers apart from the versions, and lets them go with their text", () => {
+  const doc = `a\n${clash("abc123", "x", "y")}\nb`;
+  const view = new EditorView({ state: EditorState.create({ doc, extensions: [clashBlocks, protectClashMarkers] }) });
+  const edit = (from: number, to: number, insert = "") => {
+    view.dispatch({ changes: { from, to, insert }, userEvent: insert ? "input.type" : "delete.backward" });
+    return view.state.doc.toString();
+  };
+  const first = doc.indexOf("\nx") + 1;
+  expect(edit(first - 1, first)).toBe(doc);
+  expect(edit(first + 1, first + 2)).toBe(doc);
+  expect(edit(2, 2, "t")).toBe(doc);
+  expect(edit(first, first, "t")).toBe(doc.replace("\nx", "\ntx"));
+  expect(edit(0, view.state.doc.length - 1)).toBe("b");
   view.destroy();
 });
 
