@@ -14,6 +14,8 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     getMeta: (noteId) => data.getDerivedReadableMetaById(noteId) ?? null,
     update: (noteId, fields, body, source) => data.update(noteId, fields, body, source),
     commitNoteTypeChange: (noteId, plan, options) => data.commitNoteTypeChange(noteId, plan, options),
+    completeTaskOccurrence: (noteId, options) => data.completeTaskOccurrence(noteId, options),
+    updateTaskRepeat: (noteId, rule, options) => data.updateTaskRepeat(noteId, rule, options),
     getPropertyOrder: (noteId) => data.getPropertyOrder(noteId),
     putPropertyOrder: (noteId, keys) => data.putPropertyOrder(noteId, keys),
     async countBacklinks(noteId) {

@@ -19,6 +19,7 @@ import { savedViewOperations } from "./saved-views";
 import { searchSourceOperations } from "./search-sources";
 import { settingsOperations } from "./settings-documents";
 import { sidecarOperations } from "./sidecars";
+import { taskOperations } from "./tasks";
 import { workspaceOperations } from "./workspace";
 import { writeOperations } from "./writes";
 
@@ -29,6 +30,7 @@ export const FAMILIES: readonly OperationFamily[] = [
   workspaceOperations,
   writeOperations,
   noteOperations,
+  taskOperations,
   lifecycleOperations,
   discoveryOperations,
   feedOperations,

@@ -18,6 +18,7 @@ import type { RenameOperations } from "./operations/renames";
 import type { SearchSourceOperations } from "./operations/search-sources";
 import type { SettingsOperations } from "./operations/settings";
 import type { SidecarOperations } from "./operations/sidecars";
+import type { TaskOperations } from "./operations/tasks";
 import type { ViewOperations } from "./operations/views";
 import type { SharedScope, WorkspaceOperations } from "./operations/workspace";
 import type { WriteOperations } from "./operations/writes";
@@ -43,6 +44,7 @@ export interface DataLayerOperations
   extends WorkspaceOperations,
     WriteOperations,
     NoteOperations,
+    TaskOperations,
     LifecycleOperations,
     FeedOperations,
     RenameOperations,

@@ -60,7 +60,7 @@ export async function updateNote(
   const changesType = Object.hasOwn(fields, "type");
   if (changesType && type !== declaredTypeOfMeta(meta)) throw typeChangeError();
   data.triggerDeferredScan();
-  const author = typeof origin === "object" ? origin : { origin, sessionId: undefined };
+  const author = authorOf(origin);
   const title = fields["title"];
   await data._withInkReferenceChange(meta, typeof title === "string" ? title : undefined, undefined, () =>
     data._lockedWrite(noteId, () =>
@@ -73,6 +73,11 @@ export async function updateNote(
       }),
     ),
   );
+}
+
+/** Takes a change's origin apart, as `_doUpdate` wants it. */
+export function authorOf(origin: ChangeOrigin | undefined): { readonly origin?: string; readonly sessionId?: string } {
+  return typeof origin === "object" ? origin : origin === undefined ? {} : { origin };
 }
 
 export async function doUpdate(

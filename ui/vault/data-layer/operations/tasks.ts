@@ -1,0 +1,24 @@
+import type { ChangeOrigin } from "./notes";
+
+export interface TaskChangeOptions {
+  /** Names the change in History. */
+  readonly source?: string;
+  readonly origin?: ChangeOrigin;
+}
+
+/** What became of a repeating task once an occurrence of it is done. */
+export interface TaskCompletion {
+  /** Null when that was the last one. */
+  readonly nextDue: string | null;
+  readonly seriesEnded: boolean;
+}
+
+export interface TaskOperations {
+  /** Sets how a task comes back; null or undefined lets it end with the present occurrence. */
+  updateTaskRepeat(noteId: string, rule: unknown, options?: TaskChangeOptions): Promise<void>;
+  /** Ticks off the present occurrence of a repeating task and moves the task on to the next one. */
+  completeTaskOccurrence(
+    noteId: string,
+    options?: TaskChangeOptions & { readonly completedAt?: unknown },
+  ): Promise<TaskCompletion>;
+}
