@@ -57,6 +57,7 @@ describe("reading values", () => {
     ["block text", ["a: |+", "  x", "", "b: |", "  y", "   ", "c: |", "d: 1"], { a: "x\n", b: "y", c: "", d: 1 }],
     ["a list that doesn't follow at once", ["a:", "", "  - x", "b: 1"], { a: null, b: 1 }],
     ["nested keys", ["a:", "  b: 1", "# c: 2", ": d"], { a: null, b: 1, "": "d" }],
+    ["titles that look like something else", ["title: 007", "number: 007"], { title: "007", number: 7 }],
     ["nested keys that repeat the note's own", ["id: me", "a:", "  id: other", "a: 2"], { id: "me", a: 2 }],
   ])("%s", (_, lines, data) => {
     expect(read(...lines)).toEqual(data);
@@ -122,7 +123,7 @@ describe("writing and reading back", () => {
 
   it("gives every value back", () => {
     fc.assert(
-      fc.property(mapOf(value, 0), fc.array(word), scalar, (map, tags, title) => {
+      fc.property(mapOf(value, 0), fc.array(word), fc.oneof(word, lines), (map, tags, title) => {
         const frontmatter: NoteFrontmatter = { ...map, tags, title };
         const parsed = parseFrontmatter(`${serializeFrontmatter(frontmatter)}\nBody`);
         expect(parsed.content).toBe("Body");

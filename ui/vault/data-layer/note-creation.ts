@@ -204,9 +204,7 @@ function usableId(data: DataLayerInternals, id: unknown): string | null {
 /** What the file lacks is added; what it says stays. */
 function adoptedHeader(current: NoteFrontmatter, id: string, name: string, modifiedAt: number): NoteFrontmatter {
   const time = new Date(modifiedAt).toISOString();
-  const { created, updated } = current;
-  // A title of digits alone reads as a number.
-  const title = typeof current["title"] === "number" ? String(current["title"]) : current["title"];
+  const { created, updated, title } = current;
   return recordFrom<FrontmatterValue | undefined>([
     ...Object.entries(current),
     ["id", id],
