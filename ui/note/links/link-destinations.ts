@@ -19,8 +19,26 @@ const HIDING_MARKS = ["`", "<", "~~~", "\t", "    "];
  */
 const linkParser = parser.configure({});
 const parseInline = linkParser.parseInline.bind(linkParser);
-linkParser.parseInline = (text, offset) =>
-  /[[<]/.test(text) && /(?<!\[)\[(?!\[)|\]\(|[<`]/.test(text) ? parseInline(text, offset) : [];
+linkParser.parseInline = (text, offset) => {
+  if (!/[[<]/.test(text) || !/(?<!\[)\[(?!\[)|\]\(|[<`]/.test(text)) return [];
+  return partsOf(text).flatMap(({ from, to }) => parseInline(text.slice(from, to), offset + from));
+};
+
+/**
+ * A paragraph takes the parser a time that grows with the square of its length: a megabyte without a blank line would
+ * take a minute. Only a link that stands across two parts is missed.
+ */
+const MAX_PART_LENGTH = 8192;
+
+function partsOf(text: string): TextSpan[] {
+  const parts: TextSpan[] = [];
+  for (let from = 0; from < text.length; from = parts.at(-1)!.to) {
+    const limit = from + MAX_PART_LENGTH;
+    const gaps = limit < text.length ? ["\n", " "].map((gap) => text.lastIndexOf(gap, limit)) : [];
+    parts.push({ from, to: gaps.find((gap) => gap > from) ?? Math.min(limit, text.length) });
+  }
+  return parts;
+}
 
 const HIDDEN_NODES = new Set(["FencedCode", "CodeBlock", "InlineCode", "HTMLBlock", "CommentBlock"]);
 

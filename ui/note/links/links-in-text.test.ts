@@ -132,6 +132,11 @@ describe("links of every syntax", () => {
     expect(found(body)).toEqual(expected);
   });
 
+  it("finds the links of a paragraph as long as a book", () => {
+    const links = found("and [so on](b.md), `[no](c.md)`\n".repeat(3000));
+    expect(links).toEqual(Array(3000).fill("markdown-link b.md"));
+  });
+
   it.each([
     ['```quimbel-region\n{"id":"a"}\n```', false],
     ['```quimbel-region\n{"id":"a","b":1}\n```', true],
