@@ -6,7 +6,7 @@ import { applyHighlightColor, removeHighlight, setHighlightColor } from "../high
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { clearSelectionFormatting, formattingKeys, toggleInlineMarker } from "./inline-formatting";
 import { listMarkerLineChange } from "./list-marker";
-import { urlRangeAt, widenOverMarkers, wordRangeAt } from "./text-ranges";
+import { markerAwareDoubleClick, urlRangeAt, widenOverMarkers, wordRangeAt } from "./text-ranges";
 
 const RED = "<!--quimbel-highlight:#ff0000-->";
 
@@ -99,6 +99,17 @@ it("finds words, addresses and the markers around them", () => {
   expect(wordRangeAt(state, 3)).toBeNull();
   expect(widenOverMarkers(state, word.from, word.to)).toEqual({ from: word.from - 4, to: word.to + 4 });
   expect(widenOverMarkers(state, 0, 3)).toBeNull();
+});
+
+it.each([
+  ["I |don|'t know", "I |don't| know"],
+  ["l’|eau|", "|l’eau|"],
+  ["'|word|' he said", "'|word|' he said"],
+  ["**|can|'t**", "|**can't**|"],
+])("selects the whole word of %j by a double click", (marked, expected) => {
+  const view = openMarkedEditor(marked);
+  markerAwareDoubleClick(new MouseEvent("dblclick", { detail: 2 }), view);
+  expect(readMarked(view)).toBe(expected);
 });
 
 it.each([

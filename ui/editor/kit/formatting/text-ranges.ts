@@ -79,12 +79,22 @@ export function widenOverMarkers(state: EditorState, from: number, to: number): 
   return line.from + start === from ? null : { from: line.from + start, to: line.from + end };
 }
 
-/** A double click takes a formatted word with its markers, which may be hidden. */
+/** The selected word with what an apostrophe joins to it, as in "don't" and "l'eau". */
+function wholeWord(state: EditorState, from: number, to: number): TextRange {
+  const { text, from: start, to: end } = state.doc.lineAt(from);
+  if (from === to || to > end || !WORD_CHARACTER.test(state.sliceDoc(from, to))) return { from, to };
+  const before = /(?:[\p{L}\p{M}\p{N}]+['’])+$/u.exec(text.slice(0, from - start))?.[0] ?? "";
+  const after = /^(?:['’][\p{L}\p{M}\p{N}]+)+/u.exec(text.slice(to - start))?.[0] ?? "";
+  return { from: from - before.length, to: to + after.length };
+}
+
+/** A double click takes a whole word, and a formatted one with its markers, which may be hidden. */
 export function markerAwareDoubleClick(event: MouseEvent, view: EditorView): boolean {
   if (event.detail !== 2) return false;
   const { from, to, anchor, head } = view.state.selection.main;
-  const widened = widenOverMarkers(view.state, from, to);
-  if (widened) {
+  const word = wholeWord(view.state, from, to);
+  const widened = widenOverMarkers(view.state, word.from, word.to) ?? word;
+  if (widened.from !== from || widened.to !== to) {
     const selection =
       head >= anchor ? { anchor: widened.from, head: widened.to } : { anchor: widened.to, head: widened.from };
     view.dispatch({ selection, userEvent: "select.pointer" });
