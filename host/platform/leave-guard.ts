@@ -11,6 +11,9 @@ type State =
 
 /** How long a page's wish to load something may wait for the browser's question. */
 const REQUEST_MS = 500;
+/** How long the browser may take to ask its question again, and how often it is reminded. */
+const QUESTION_MS = 500;
+const REMINDERS = 20;
 
 /**
  * Gives the application time to save before its page is closed or reloaded. The injected script makes the browser
@@ -23,6 +26,7 @@ export class LeaveGuard {
   /** What the page is about to load; without it, the window is closing. */
   private destination: { readonly url: string; readonly reload: boolean } | null = null;
   private questionClosed: () => void = () => {};
+  private questionOpened: () => void = () => {};
 
   constructor(
     private readonly page: PageSession,
@@ -63,14 +67,37 @@ export class LeaveGuard {
   }
 
   /** Lets the application save, then leaves the page by `go`. */
-  async leave(go: () => Promise<unknown>, ready: Promise<void> = Promise.resolve()): Promise<void> {
-    if (this.state !== "staying") return;
+  async leave(go: () => Promise<unknown>): Promise<void> {
+    if (await this.prepare()) await go().catch(() => {});
+  }
+
+  /** The same after the browser's question was answered with "stay". */
+  private async leaveAfterQuestion(go: () => Promise<unknown>, closed: Promise<void>): Promise<void> {
+    if (!(await this.prepare(closed))) return;
+    const { state } = this;
+    // For a moment after its question has gone the browser still ignores whoever wants to leave. It has heard when it
+    // asks again.
+    for (let reminder = 0; reminder < REMINDERS && this.state === state; reminder++) {
+      const heard = new Promise<boolean>((resolve) => {
+        this.questionOpened = () => resolve(true);
+        setTimeout(() => resolve(false), QUESTION_MS).unref();
+      });
+      go().catch(() => {});
+      if (await heard) return;
+    }
+    // What is typed from now on must be saved as well.
+    if (this.state === state) this.state = "staying";
+  }
+
+  /** Whether the page is still there to be left once the application has saved, or has failed to. */
+  private async prepare(ready?: Promise<void>): Promise<boolean> {
+    if (this.state !== "staying") return false;
     this.state = "asking";
     const [saved] = await Promise.all([this.ask().catch(() => false), ready]);
     // The page may have crashed meanwhile, or been let go.
-    if (this.state !== "asking") return;
+    if (this.state !== "asking") return false;
     this.state = saved ? "allowed" : "ask-user";
-    await go().catch(() => {});
+    return true;
   }
 
   /** Lets the page go without another question. */
@@ -85,6 +112,7 @@ export class LeaveGuard {
   }
 
   private answer(browserCanAsk: boolean): void {
+    this.questionOpened();
     if (this.state === "ask-user" && browserCanAsk) return;
     const accept = this.state === "allowed" || this.state === "ask-user";
     // The browser ignores a second attempt while the first one's question is still there.
@@ -95,9 +123,9 @@ export class LeaveGuard {
     if (accept) return;
     const { destination } = this;
     this.destination = null;
-    if (!destination) this.leave(() => this.page.send("Page.close"), closed);
-    else if (!isAppPage(destination.url)) this.refuse(destination.url);
-    else if (destination.reload) this.leave(() => this.page.send("Page.reload"), closed);
-    else this.leave(() => this.page.send("Page.navigate", { url: destination.url }), closed);
+    if (destination && !isAppPage(destination.url)) this.refuse(destination.url);
+    else if (!destination) this.leaveAfterQuestion(() => this.page.send("Page.close"), closed);
+    else if (destination.reload) this.leaveAfterQuestion(() => this.page.send("Page.reload"), closed);
+    else this.leaveAfterQuestion(() => this.page.send("Page.navigate", { url: destination.url }), closed);
   }
 }
