@@ -3,7 +3,7 @@ import type { VaultFsEntry } from "../../../shared/fs/types";
 import { createIndexChangeBatch } from "../index/change-batch";
 import { hashOf } from "../index/note-source";
 import { isInFolder, isNotePath, notePath } from "../index/path-rules";
-import { Slices } from "../index/slices";
+import { prepareAhead, Slices } from "../index/slices";
 import { walkVaultTree } from "../index/walk";
 import type { DataLayerInternals } from "./internals";
 import type { CancellationCheck, FileScanObserver, LifecycleOperations, ScannedFile } from "./operations/lifecycle";
@@ -12,6 +12,8 @@ import { STATE_FOLDER } from "./vault-files";
 
 /** Larger files are taken in without their text. */
 const MAX_READ_BYTES = 16 * 1024 * 1024;
+/** So many files are read while one is taken in. */
+const READ_AHEAD = 32;
 /** A file that changes all the time is left to the observer after so many readings. */
 const MAX_READS = 3;
 
@@ -94,23 +96,31 @@ async function observeFiles(
   check: CancellationCheck,
   audit: boolean,
 ): Promise<void> {
-  const { index, backgroundFs, deps } = data;
+  const slices = new Slices();
+  const read = async (entry: VaultFsEntry): Promise<ScannedFile> => {
+    const isRead = isNotePath(entry.path) && (audit || !isKnown(data, entry));
+    return isRead ? readSettled(data, observer, entry, check) : entry;
+  };
+  for await (const { result } of prepareAhead(findFiles(data, check), READ_AHEAD, read)) {
+    await observer.onFileObserved(await result);
+    if (slices.due()) await slices.rest();
+    check();
+  }
+}
+
+async function* findFiles(
+  { index, backgroundFs, deps }: DataLayerInternals,
+  check: CancellationCheck,
+): AsyncGenerator<VaultFsEntry, void, void> {
   const isIgnored = index.getIgnorePredicate();
   const isLeftOut = (path: string) => isIgnored(path) || isInFolder(path, STATE_FOLDER);
-  const slices = new Slices();
   for await (const walked of walkVaultTree(backgroundFs, deps.vaultRoot ?? "", isLeftOut)) {
     check();
     if ("error" in walked) {
       console.warn("A folder can't be listed. What is known of it stays:", walked.folder, walked.error);
       continue;
     }
-    for (const entry of walked.entries) {
-      if (entry.kind !== "file" || isLeftOut(entry.path)) continue;
-      const isRead = isNotePath(entry.path) && (audit || !isKnown(data, entry));
-      await observer.onFileObserved(isRead ? await readSettled(data, observer, entry, check) : entry);
-      if (slices.due()) await slices.rest();
-      check();
-    }
+    for (const entry of walked.entries) if (entry.kind === "file" && !isLeftOut(entry.path)) yield entry;
   }
 }
 
