@@ -99,12 +99,13 @@ export function installEditorInteractions(
       stopPress(event);
       return;
     }
-    const position = view?.posAtCoords({ x: clientX, y: clientY }) ?? null;
-    if (!view || position === null) return;
+    // The menu key presses no button of the pointer, and means the caret.
+    const isByKey = event.button < 0;
+    const position = isByKey ? view?.state.selection.main.head : view?.posAtCoords({ x: clientX, y: clientY });
+    if (!view || position == null) return;
     stopPress(event);
     openMenuAt(view, position, { x: clientX, y: clientY }, onAskAi);
-    // The menu key presses no button of the pointer.
-    if (event.button < 0) focusSelectionMenu(view);
+    if (isByKey) focusSelectionMenu(view);
   };
 
   root.addEventListener("mousedown", (event) => press(event) && stopPress(event), { capture: true, signal });

@@ -1,5 +1,6 @@
 import type { EditorState } from "@codemirror/state";
 import type { EditorView, TooltipView } from "@codemirror/view";
+import { ClipboardPaste, type IconNode } from "lucide";
 import { trailingAnchorId } from "../../../note/structure/anchor-tokens";
 import { parseAtxHeadingLine } from "../../../note/text/headings";
 import { buildElement } from "../../../shell/kit/build-element";
@@ -16,6 +17,7 @@ import {
   messageOf,
   selectionLinesToTasks,
 } from "../formatting/selection-actions";
+import { pasteFromClipboard } from "../paste/paste-drop";
 import { editorServices } from "../services";
 import { editorSourceNoteId } from "../state-values";
 import { getStructureIndex } from "../structure/structure-index";
@@ -75,6 +77,7 @@ export function buildFullSelectionMenu(
     copyLink,
   ];
   const canExtract = canChangeRange && editorServices().extraction !== undefined;
+  const paste = thenClose(() => void pasteFromClipboard(view));
   const ask = onAskAi && (() => askAi(view, onAskAi, options, close));
   const buttons = () => [
     ask && [leaf("Ask AI", "ai", ask), separator()],
@@ -92,6 +95,7 @@ export function buildFullSelectionMenu(
     leaf("Copy", "copy", async () => {
       if (await copySelectionText(view)) close();
     }),
+    canEdit && leaf("Paste", ClipboardPaste, paste),
     canChangeRange && leaf("Delete lines", "delete", () => deleteLines(view)),
   ];
   // Without a selection there is so little to do that all of it can be read at once.
@@ -101,6 +105,7 @@ export function buildFullSelectionMenu(
         "div",
         { class: "cm-selection-menu cm-selection-menu-list", role: "menu", "aria-label": "Text" },
         ask && menuItem("Ask AI", ask),
+        canEdit && menuItem("Paste", paste),
         links,
       );
   wireSubmenus(menu);
@@ -136,7 +141,7 @@ function isLinkable(state: EditorState, position: number): boolean {
   return !state.readOnly || parseAtxHeadingLine(line.text) !== null || trailingAnchorId(line.text) !== null;
 }
 
-function leaf(label: string, icon: IconName, run: () => unknown): HTMLElement {
+function leaf(label: string, icon: IconName | IconNode, run: () => unknown): HTMLElement {
   const button = createMenuButton({ label, icon, leaf: true });
   onActivate(button, run);
   return button;
