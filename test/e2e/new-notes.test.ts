@@ -1,0 +1,138 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const files = {
+  "Plan.md": "---\nid: plan\ntitle: Plan\ntags: [work]\nroom: Blue\n---\nSee [[Road]]\n",
+  "Road.md": "---\nid: road\ntitle: Road\n---\nText\n",
+  "Agenda.md": `---
+id: agenda
+title: Agenda
+template: true
+target-type: meeting
+topic: "{{title}} talk"
+---
+# {{title}}
+
+{{cursor}} is where it goes on
+`,
+  ".quimbel/note-types.json": JSON.stringify({
+    meeting: { label: "Meeting", folder: "meetings", properties: [{ key: "people", create: true }] },
+  }),
+  ".quimbel/property-defs.json": JSON.stringify({ people: { type: "number", label: "People" } }),
+};
+
+async function start() {
+  const application = await Application.start({ files });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).click();
+  const saved = (path: string) => expect.poll(() => application.read(path).catch(() => ""), { timeout: 5000 });
+  return { application, page, saved };
+}
+
+it("makes a note of the vault's own type from a template, with the caret where it goes on", async () => {
+  const { page, saved } = await start();
+  await page.keyboard.press("Alt+N");
+  await page.getByRole("radio", { name: "Meeting" }).click();
+  await page.getByLabel("Template").selectOption("Agenda");
+  await page.getByLabel("People").fill("4");
+  // What the template says of the title follows the one that is typed last.
+  await page.getByRole("textbox", { name: "Title" }).fill("Monday");
+  await page.keyboard.press("Enter");
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await expect.poll(focused).toContain("is where it goes on");
+  await page.keyboard.type("Here");
+  await saved("meetings/Monday.md").toContain("# Monday\n\nHere is where it goes on");
+  await saved("meetings/Monday.md").toMatch(/^people: 4$/m);
+  await saved("meetings/Monday.md").toMatch(/^topic: Monday talk$/m);
+  await saved("meetings/Monday.md").not.toMatch(/^(template|target-type):/m);
+});
+
+it("edits a property within the text that names it", async () => {
+  const { page, saved } = await start();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("Room {=ro");
+  await page.getByRole("option", { name: "room" }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type(" it is");
+  await page.locator(".cm-property-field input").fill("Red");
+  await page.keyboard.press("Enter");
+  await saved("Plan.md").toMatch(/^room: Red$/m);
+  await saved("Plan.md").toContain("Room {=room} it is");
+});
+
+it("defines a property, and lets notes follow options that swap their names", async () => {
+  const { application, page, saved } = await start();
+  const dialog = page.getByRole("dialog");
+  await page.getByRole("button", { name: "Add property" }).click();
+  await dialog.getByRole("combobox", { name: "Name" }).fill("mood");
+  await dialog.getByLabel("Type").selectOption("list");
+  const option = dialog.getByRole("textbox", { name: "New option" });
+  await option.fill("good");
+  await option.press("Enter");
+  await option.fill("bad");
+  await page.getByTestId("property-config-save").click();
+  await page.getByRole("option", { name: "good" }).click();
+  await saved("Plan.md").toMatch(/^mood: good$/m);
+
+  await page.getByText("mood", { exact: true }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Edit property" }).click();
+  for (const [from, to] of [
+    ["good", "x"],
+    ["bad", "good"],
+    ["x", "bad"],
+  ] as const) {
+    await dialog.getByRole("button", { name: from, exact: true }).click();
+    await dialog.getByRole("textbox", { name: `Rename ${from}` }).fill(to);
+    await page.keyboard.press("Enter");
+  }
+  await page.getByTestId("property-config-save").click();
+  await saved("Plan.md").toMatch(/^mood: bad$/m);
+  const { mood } = JSON.parse(String(await application.read(".quimbel/property-defs.json")));
+  expect(mood.options).toEqual([{ value: "bad" }, { value: "good" }]);
+});
+
+it("moves selected text into other notes, and makes tasks of lines", async () => {
+  const { page, saved } = await start();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("First idea\nSecond idea\nBuy milk #home");
+  const extract = async (line: string, entry: string) => {
+    await text.getByText(line).click();
+    await page.keyboard.press("Home");
+    await page.keyboard.press("Shift+End");
+    await page.getByRole("toolbar", { name: "Selection" }).getByRole("button", { name: "Extract" }).click();
+    await page.getByRole("menuitem", { name: entry }).click();
+  };
+  await extract("Buy milk", "Lines to tasks");
+  await saved("Plan.md").toContain("[[Buy milk]]");
+  await saved("tasks/Buy milk.md").toContain("home");
+
+  await extract("Second idea", "To an existing note");
+  await page.getByRole("dialog").getByRole("button", { name: "Road" }).click();
+  await page.getByRole("button", { name: "Add to bottom of file" }).click();
+  await saved("Plan.md").toContain("First idea\n[[Road]]");
+  await saved("Road.md").toContain("Text\n\nSecond idea");
+
+  await extract("First idea", "To a new note");
+  await page.getByTestId("quick-note-confirm").click();
+  await saved("Plan.md").toContain("[[First idea]]\n[[Road]]");
+  await saved("inbox/First idea.md").toMatch(/\n---\nFirst idea$/);
+});
+
+it("changes a note's tags by a key, and tells what a deletion would break", async () => {
+  const { application, page, saved } = await start();
+  await page.keyboard.press("Control+Alt+t");
+  await page.getByRole("dialog", { name: "Edit tags" }).waitFor();
+  await page.keyboard.type("home ");
+  await page.keyboard.press("Enter");
+  await saved("Plan.md").toMatch(/^tags: \[work, home\]$/m);
+
+  await page.getByRole("treeitem", { name: "Road" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByText("1 reference in 1 other file will break").waitFor();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  expect(await application.read("Road.md")).toBe(files["Road.md"]);
+});
