@@ -26,7 +26,7 @@ import type {
   StoredFileReferenceSpecs,
   StoredLinks,
 } from "./records";
-import { extractWikilinks } from "./wikilinks";
+import { extractWikilinks, signedTitles } from "./wikilinks";
 
 export function createLinkIndex<Meta extends LinkedNoteMeta>(ports: LinkIndexPorts<Meta>): LinkIndex<Meta> {
   return new MemoryLinkIndex(ports);
@@ -459,6 +459,11 @@ function namesOf(links: Links): {
   for (const link of links.values()) {
     if (link.qualified) files.add(fileNameKey(link.normalized));
     else titles.add(link.normalized);
+    // The part behind "#" or "^" may be one of a title.
+    for (const title of link.kind === "note" ? [] : signedTitles({ ...link, target: link.normalized })) {
+      if (link.qualified) files.add(fileNameKey(title));
+      else titles.add(noteTitleKey(title));
+    }
   }
   return { titles, files };
 }

@@ -8,6 +8,7 @@ import type { LinkedNotes, LinkIndex, LinkRewritePort } from "./ports";
 import type { LinkedNoteMeta } from "./records";
 import { resolveWikilinkTarget } from "./resolve-link-target";
 import { applyUnresolvedLinkCleanup, listUnresolvedLinkGroups } from "./unresolved-links";
+import { readTitleFirst } from "./wikilinks";
 
 /** A vault in memory whose links go by titles, the shallowest folder first. */
 class TestVault {
@@ -26,10 +27,11 @@ class TestVault {
   };
   readonly index: LinkIndex = createLinkIndex({
     getNoteMeta: this.notes.getNoteMeta,
-    resolveWikilink: (_, { target }) => this.lookUp(target),
+    resolveWikilink: (_, link) => this.lookUp(readTitleFirst(link, (title) => this.lookUp(title) !== null).target),
   });
   readonly port: LinkRewritePort = {
     resolveTitleNow: (target) => this.lookUp(target),
+    resolveWikilinkNow: (_, link) => this.lookUp(readTitleFirst(link, (title) => this.lookUp(title) !== null).target),
     readBody: async (id) => {
       this.log.push(`read ${id}`);
       const body = this.bodies.get(id);
@@ -140,10 +142,21 @@ describe("a renamed or moved note", () => {
     expect(vault.bodies.get("b")).toBe("[[v/Road]]");
   });
 
+  it("takes links along whose title holds signs of its own", async () => {
+    vault.add("x/Plan");
+    vault.add("a", "[[Plan]] [[Plan#Goals|g]] [[x/Plan^b]]");
+    await vault.change("x/Plan", "x/C# tips");
+    expect(vault.bodies.get("a")).toBe("[[C# tips]] [[C# tips#Goals|g]] [[x/C# tips^b]]");
+    await vault.change("x/Plan", "y/C# tips");
+    expect(vault.bodies.get("a")).toBe("[[C# tips]] [[C# tips#Goals|g]] [[y/C# tips^b]]");
+    await vault.change("x/Plan", "y/Road");
+    expect(vault.bodies.get("a")).toBe("[[Road]] [[Road#Goals|g]] [[y/Road^b]]");
+  });
+
   it("leaves links alone that can't be written", async () => {
     vault.add("Plan");
     vault.add("a", "[[Plan]]");
-    await vault.change("Plan", "C# tips");
+    await vault.change("Plan", "a]] b");
     expect(vault.bodies.get("a")).toBe("[[Plan]]");
     expect(replaceLinkTarget("Plan#a|b", "a [b]")).toBe("a [b]#a|b");
     expect(replaceLinkTarget("Plan", "a]] b")).toBeNull();

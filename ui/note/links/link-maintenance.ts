@@ -21,7 +21,7 @@ import {
   resolveLinkNow,
   rewriteLinksInSources,
 } from "./source-rewrites";
-import { shortestFolderQualifier } from "./wikilinks";
+import { readTitleFirst, shortestFolderQualifier } from "./wikilinks";
 
 export interface LinkMaintenancePorts {
   readonly index: LinkIndex;
@@ -81,7 +81,7 @@ export class LinkMaintenance {
   /** The note has its new title already; the index tells it. */
   rewriteLinksForRename(
     targetId: string,
-    _oldTitle: string,
+    oldTitle: string,
     newTitle: string,
     port: LinkRewritePort,
     options: LinkMaintenanceOptions = {},
@@ -90,7 +90,8 @@ export class LinkMaintenance {
     const qualify = options.detectSideEffects === true ? this.makeSideEffectQualifier(targetId, newTitle, port) : null;
     return this.rewrite([targetId], port, options, (occurrence, sourceId, intent) => {
       if (intent !== targetId) return qualify?.(occurrence, sourceId, intent) ?? null;
-      return ownRewrite(occurrence, this.pathTo(note, depthOf(occurrence), port, options));
+      const link = readAsLinkTo(oldTitle, occurrence);
+      return ownRewrite(link, this.pathTo(note, depthOf(link), port, options));
     });
   }
 
@@ -106,7 +107,7 @@ export class LinkMaintenance {
 
   rewriteLinksForRenameAndMove(
     targetId: string,
-    { newTitle, newSubdir }: { oldTitle: string; newTitle: string; oldSubdir: string; newSubdir: string },
+    { oldTitle, newTitle, newSubdir }: { oldTitle: string; newTitle: string; oldSubdir: string; newSubdir: string },
     port: LinkRewritePort,
     options: LinkMaintenanceOptions = {},
   ): Promise<LinkRewriteResult> {
@@ -114,7 +115,8 @@ export class LinkMaintenance {
     const qualify = options.detectSideEffects === true ? this.makeSideEffectQualifier(targetId, newTitle, port) : null;
     return this.rewrite([targetId], port, options, (occurrence, sourceId, intent) => {
       if (intent !== targetId) return qualify?.(occurrence, sourceId, intent) ?? null;
-      return ownRewrite(occurrence, this.pathTo(note, depthOf(occurrence), port, options));
+      const link = readAsLinkTo(oldTitle, occurrence);
+      return ownRewrite(link, this.pathTo(note, depthOf(link), port, options));
     });
   }
 
@@ -137,7 +139,8 @@ export class LinkMaintenance {
       const own = moved.get(intent ?? "");
       // A link by title alone doesn't care where its note is.
       const follows = own && occurrence.qualified && own.title !== "";
-      const decision = follows ? ownRewrite(occurrence, this.pathTo(own, depthOf(occurrence), port, options)) : null;
+      const link = follows ? readAsLinkTo(own.title, occurrence) : occurrence;
+      const decision = follows ? ownRewrite(link, this.pathTo(own, depthOf(link), port, options)) : null;
       return decision ?? qualifiers.get(namedTitleKey(occurrence))?.(occurrence, sourceId, intent) ?? null;
     });
   }
@@ -263,8 +266,14 @@ export class LinkMaintenance {
 }
 
 /** The title that a link names, with or without folders before it. */
-function namedTitleKey({ target }: WikilinkOccurrence): string {
+function namedTitleKey({ target }: Pick<WikilinkOccurrence, "target">): string {
   return noteTitleKey(target.slice(target.lastIndexOf("/") + 1));
+}
+
+/** A link whose note is known, read with the whole of its title: that may hold "#" or "^" itself. */
+function readAsLinkTo(title: string, occurrence: WikilinkOccurrence): WikilinkOccurrence {
+  const key = noteTitleKey(title);
+  return readTitleFirst(occurrence, (target) => namedTitleKey({ target }) === key);
 }
 
 /** Names of a note that need no title. A slash in front stands for the root of the vault. */
@@ -279,8 +288,8 @@ function depthOf({ target }: WikilinkOccurrence): number {
   return target.split("/").filter((segment) => segment.trim() !== "").length - 1;
 }
 
-function ownRewrite({ raw }: WikilinkOccurrence, path: string): LinkRewriteDecision | null {
-  const newRaw = replaceLinkTarget(raw, path);
+function ownRewrite(link: WikilinkOccurrence, path: string): LinkRewriteDecision | null {
+  const newRaw = replaceLinkTarget(link.raw, path, link);
   return newRaw === null ? null : { newRaw, isSideEffect: false };
 }
 

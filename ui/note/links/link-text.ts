@@ -1,13 +1,17 @@
 import { noteTitleKey } from "../title-key";
 import type { WikilinkOccurrence } from "./records";
-import { extractWikilinks, parseWikilinkTarget, rewriteWikilinks } from "./wikilinks";
+import { extractWikilinks, parseWikilinkTarget, readTitleFirst, rewriteWikilinks } from "./wikilinks";
 
 /**
  * The inside of a wikilink with another target; blanks, heading, block and alias stay as they are. Null when
- * nothing changes, or when the new target has signs that mean something else in a link.
+ * nothing changes, or when the new target has signs that mean something else in a link. `target` is the old one, which
+ * only the caller knows when it holds "#" or "^" itself.
  */
-export function replaceLinkTarget(inner: string, newTarget: string): string | null {
-  const { target } = parseWikilinkTarget(inner);
+export function replaceLinkTarget(
+  inner: string,
+  newTarget: string,
+  { target }: Pick<WikilinkOccurrence, "target"> = parseWikilinkTarget(inner),
+): string | null {
   const lead = /^\s*/.exec(target)![0];
   const trail = target.slice(lead.length + target.trim().length);
   const replaced = lead + newTarget + trail + inner.slice(target.length);
@@ -24,10 +28,11 @@ export function replaceLinkHeading(inner: string, newHeading: string): string | 
   return replaced !== inner && isSame && readsAs(replaced, target.trim()) ? replaced : null;
 }
 
-/** A title may hold `#` or brackets; a link to it would lead somewhere else, or end early. */
+/** A title may hold brackets or a bar; a link to it would lead somewhere else, or end early. */
 function readsAs(inner: string, target: string): boolean {
   const [link, ...others] = extractWikilinks(`[[${inner}]]`);
-  return others.length === 0 && link?.raw === inner && link.target.trim() === target;
+  if (others.length > 0 || link?.raw !== inner) return false;
+  return readTitleFirst(link, (title) => title.trim() === target).target.trim() === target;
 }
 
 /**
@@ -44,7 +49,9 @@ export function linkIntentKey(sourceId: string, raw: string): string {
  */
 export function renameOwnLinks(body: string, oldTitle: string, newTitle: string): string {
   const oldKey = noteTitleKey(oldTitle);
-  const rename = ({ raw, target }: WikilinkOccurrence) =>
-    noteTitleKey(target) === oldKey ? replaceLinkTarget(raw, newTitle) : null;
+  const rename = (occurrence: WikilinkOccurrence) => {
+    const link = readTitleFirst(occurrence, (title) => noteTitleKey(title) === oldKey);
+    return noteTitleKey(link.target) === oldKey ? replaceLinkTarget(link.raw, newTitle, link) : null;
+  };
   return rewriteWikilinks(body, rename).newBody;
 }

@@ -1,6 +1,7 @@
 import { findBlockByAnchor } from "../structure/markdown-blocks";
 import { findHeadingByText } from "../text/headings";
 import type { WikilinkTarget } from "./records";
+import { readTitleFirst } from "./wikilinks";
 
 /** What a wikilink leads to. `stable` says that the link is bound to its note, so its title has no say. */
 export type LinkTargetResolution =
@@ -36,6 +37,8 @@ export interface LinkTargetPort {
     options: WikilinkResolutionOptions,
   ): { readonly noteId: string | null; readonly stable: boolean };
   resolveNoteIdByTitle?(target: string): string | null;
+  /** Whether a note has this title, "#" and "^" included. */
+  isNoteTitle?(title: string): boolean;
   /** Null for a note that isn't there. */
   readBody(noteId: string): Promise<string | null>;
   readInkBookmarks?(noteId: string): Promise<readonly { readonly id: string; readonly name: string }[] | null>;
@@ -43,9 +46,10 @@ export interface LinkTargetPort {
 
 export async function resolveWikilinkTarget(
   port: LinkTargetPort,
-  target: WikilinkTarget,
+  link: WikilinkTarget,
   options: WikilinkResolutionOptions = {},
 ): Promise<LinkTargetResolution> {
+  const target = readTitleFirst(link, (title) => port.isNoteTitle?.(title) ?? false);
   const { noteId, stable } = port.resolveNoteIdForWikilink?.(target, options) ?? {
     noteId: port.resolveNoteIdByTitle?.(target.target) ?? null,
     stable: false,

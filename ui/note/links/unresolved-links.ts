@@ -4,7 +4,7 @@ import type { LinkedNotes, LinkIndex, LinkRewritePort, LinkRewriteProgress, Link
 import type { LinkedNoteMeta } from "./records";
 import { emptyRewriteResult, LINK_CLEANUP_ORIGIN, type LinkWarning, rewriteBodies } from "./source-rewrites";
 import { createTitleRanker, rankTitlesByFuzzyMatch } from "./title-similarity";
-import { parseWikilinkTarget, rewriteWikilinks } from "./wikilinks";
+import { parseWikilinkTarget, rewriteWikilinks, signedTitles } from "./wikilinks";
 
 const DEFAULT_SUGGESTIONS = 5;
 
@@ -79,8 +79,9 @@ function* unresolvedLinks({ index, notes }: Pick<UnresolvedLinkPorts, "index" | 
   const isDead = new Map<string, boolean>();
   for (const sourceId of index.listLinkSources()) {
     for (const { raw } of index.getOutgoingLinkMap(sourceId).values()) {
-      const target = parseWikilinkTarget(raw).target.trim();
-      if (target === "") continue;
+      const link = parseWikilinkTarget(raw);
+      const target = link.target.trim();
+      if (target === "" || [...signedTitles(link)].some((title) => notes.lookupNoteIdByTitle(title) !== null)) continue;
       const known = isDead.get(target) ?? notes.lookupNoteIdByTitle(target) === null;
       isDead.set(target, known);
       if (known) yield { sourceId, raw, target };

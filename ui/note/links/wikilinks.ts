@@ -20,6 +20,39 @@ export function parseWikilinkTarget(inner: string): WikilinkTarget {
   return { target, ...alias, ...escapedAlias, ...heading, ...block };
 }
 
+/** Longer ones are never titles. It also bounds the work for a link that consists of such signs. */
+const MAX_SIGNED_TITLE = 400;
+
+/** The titles that a link may name when titles hold "#" or "^" themselves, the longest first. */
+export function* signedTitles(link: WikilinkTarget): Generator<string, void, void> {
+  const { target } = link;
+  const path = target + fragmentText(link);
+  if (path === target || path.length > MAX_SIGNED_TITLE) return;
+  for (let end = path.length; end > target.length; end -= 1) {
+    if (end === path.length || path[end] === "#" || path[end] === "^") yield path.slice(0, end);
+  }
+}
+
+/** Reads "C# basics#Intro" as the heading of a note where `isTitle` knows "C# basics". Other links stay as they are. */
+export function readTitleFirst<Link extends WikilinkTarget>(link: Link, isTitle: (title: string) => boolean): Link {
+  for (const title of signedTitles(link)) {
+    if (!isTitle(title)) continue;
+    const { heading, block, ...others } = link;
+    const rest = parseWikilinkTarget(fragmentText(link).slice(title.length - link.target.length));
+    return { ...(others as Link), ...rest, target: title };
+  }
+  return link;
+}
+
+/** The link as its text alone reads, which is how it is known to bindings. */
+export function readTitleLast(link: WikilinkTarget): WikilinkTarget {
+  return /[#^]/.test(link.target) ? parseWikilinkTarget(link.target + fragmentText(link)) : link;
+}
+
+function fragmentText({ heading, block }: WikilinkTarget): string {
+  return (heading === undefined ? "" : `#${heading}`) + (block === undefined ? "" : `^${block}`);
+}
+
 /** Every wikilink of a body in order, but for those in fenced code and in code within a line. */
 export function extractWikilinks(body: string): WikilinkOccurrence[] {
   const found: WikilinkOccurrence[] = [];

@@ -36,6 +36,7 @@ export function blockReferencePort(data: DataLayerInternals): BlockAnchorPort & 
       session?.markPersisted?.(body);
     },
     resolveNoteIdByTitle: (target) => data.resolveTitle(target),
+    isNoteTitle: (title) => data.isNoteTitle(title),
     resolveNoteIdForWikilink: (target, options) => data._resolveWikilinkNoteId(target, options),
   };
 }

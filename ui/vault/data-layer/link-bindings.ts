@@ -6,6 +6,7 @@ import {
   linkBindingKey,
 } from "../../note/links/link-bindings";
 import { ownerBindingFromShareBinding } from "../../note/links/share-link-bindings";
+import { readTitleLast } from "../../note/links/wikilinks";
 import type { DataLayerInternals } from "./internals";
 import type { LinkBindingOperations } from "./operations/bindings";
 import { prepareVaultForSharing } from "./sharing-preparation";
@@ -40,7 +41,7 @@ export function linkBindingOperations(data: DataLayerInternals): LinkBindingOper
     prepareVaultForSharing: (options) => prepareVaultForSharing(data, bindings, options),
     _resolveBoundWikilinkNoteId(sourceNoteId, link) {
       if (!document.isPrepared) return null;
-      const binding = document.get(linkBindingKey(sourceNoteId, link).key);
+      const binding = document.get(linkBindingKey(sourceNoteId, readTitleLast(link)).key);
       const noteId = binding?.state === "target" ? binding.target.noteId : null;
       return { noteId: noteId !== null && data.index.getNoteMeta(noteId) ? noteId : null, stable: true };
     },

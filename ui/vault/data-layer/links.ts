@@ -16,6 +16,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
   const port = blockReferencePort(data);
   return {
     resolveTitle: (target, options) => data._resolveWikilinkNoteId(parseWikilinkTarget(target), options).noteId,
+    isNoteTitle: (title) => data.index.lookupNoteIdByTitle(title) !== null,
     resolveNoteIdForWikilink: (...args) => data._resolveWikilinkNoteId(...args),
     resolveAllForTitle(title) {
       const key = noteTitleKey(title);

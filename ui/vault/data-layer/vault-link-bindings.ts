@@ -12,6 +12,7 @@ import type { VaultChange } from "../index/changes";
 import { inSlices } from "../index/slices";
 import type { DataLayerInternals } from "./internals";
 import { LinkBindingDocument, type LinkBindingDraft } from "./link-binding-document";
+import { readLink } from "./wikilink-resolution";
 
 /** Under which name the notes of this vault are known to those with whom it shares. */
 export function ownerVaultId(data: DataLayerInternals): string {
@@ -121,7 +122,7 @@ export class VaultLinkBindings {
 
   /** What a link of this text means at the moment. */
   resolve(sourceNoteId: string, link: LinkTargetSpec, updatedAt: string): LinkBinding {
-    const noteId = this.data.index.lookupNoteIdByTitle(link.target);
+    const noteId = this.data.index.lookupNoteIdByTitle(readLink(this.data, link).target);
     if (noteId === null) return createUnresolvedLinkBinding(sourceNoteId, link, { updatedAt });
     const target = { originVaultId: ownerVaultId(this.data), noteId };
     return createTargetLinkBinding(sourceNoteId, link, target, { updatedAt });
@@ -145,7 +146,8 @@ export class VaultLinkBindings {
         const link = parseWikilinkTarget(raw);
         const binding = link.target.trim() === "" ? null : this.document.get(linkBindingKey(source, link).key);
         if (link.target.trim() === "" || binding?.state === "target") return [];
-        const isDead = binding?.state === "unresolved" && index.lookupNoteIdByTitle(link.target) === null;
+        const isDead =
+          binding?.state === "unresolved" && index.lookupNoteIdByTitle(readLink(this.data, link).target) === null;
         return isDead ? [] : [{ source, link }];
       }),
     );

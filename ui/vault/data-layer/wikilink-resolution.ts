@@ -1,12 +1,13 @@
 import type { WikilinkTarget } from "../../note/links/records";
 import type { WikilinkResolutionOptions } from "../../note/links/resolve-link-target";
+import { readTitleFirst } from "../../note/links/wikilinks";
 import type { DataLayerInternals } from "./internals";
 import type { WikilinkResolution } from "./operations/renames";
 
 /** The note that a link means. Bindings and the rules of shared folders stand before titles. */
 export function resolveWikilink(
   data: DataLayerInternals,
-  target: WikilinkTarget,
+  link: WikilinkTarget,
   options: WikilinkResolutionOptions = {},
 ): WikilinkResolution {
   const { index, workspace } = data;
@@ -15,18 +16,24 @@ export function resolveWikilink(
   const given = options.targetNoteId?.trim();
   if (given) return { noteId: readable(given), stable: true };
   const sourceNoteId = options.sourceNoteId?.trim() || null;
-  const spec = options.targetSpec ?? target;
+  const spec = options.targetSpec ?? link;
+  const { target } = readLink(data, link);
   if (workspace.isPersonal) {
     const bound = sourceNoteId === null ? null : data._resolveBoundWikilinkNoteId(sourceNoteId, spec);
-    return bound ?? { noteId: index.lookupNoteIdByTitle(target.target), stable: false };
+    return bound ?? { noteId: index.lookupNoteIdByTitle(target), stable: false };
   }
-  const noteId = readable(index.lookupNoteIdByTitle(target.target));
+  const noteId = readable(index.lookupNoteIdByTitle(target));
   if (sourceNoteId !== null) {
     const { sharedScope } = data;
     if (!sharedScope?.resolveSharedLink) return { noteId, stable: false };
     return { noteId: readable(sharedScope.resolveSharedLink(sourceNoteId, spec)), stable: true };
   }
   // Without a source, a title that two notes share says nothing.
-  const isOnlyOne = target.target.includes("/") || data.resolveAllForTitle(target.target).length === 1;
+  const isOnlyOne = target.includes("/") || data.resolveAllForTitle(target).length === 1;
   return { noteId: isOnlyOne ? noteId : null, stable: false };
+}
+
+/** A link with the whole title of its note, which may hold "#" or "^" itself. */
+export function readLink<Link extends WikilinkTarget>({ index }: Pick<DataLayerInternals, "index">, link: Link): Link {
+  return readTitleFirst(link, (title) => index.lookupNoteIdByTitle(title) !== null);
 }

@@ -15,6 +15,7 @@ export interface LinkData {
   /** A Markdown file without an id of its own. */
   resolveBare?(target: string): unknown;
   resolveAssetSync?(reference: string): AssetLookup;
+  isNoteTitle?(title: string): boolean;
   resolveWikilinkTarget?(
     target: WikilinkTarget,
     options?: WikilinkResolutionOptions,

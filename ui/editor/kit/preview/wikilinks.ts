@@ -1,6 +1,6 @@
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { LinkTargetResolution } from "../../../note/links/resolve-link-target";
-import { linkTargetSpec, parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { linkTargetSpec, parseWikilinkTarget, readTitleFirst } from "../../../note/links/wikilinks";
 import { headingPlainText } from "../../../note/text/heading-plain-text";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { LinkBehavior, LinkPolicy } from "../contracts/link-policy";
@@ -26,9 +26,9 @@ export interface LinkContext {
 
 export type BrokenLinkReason = "target" | "note" | "heading" | "block";
 
-/** Takes the inside of a wikilink apart for showing it. */
-export function parseWikilinkParts(inner: string): WikilinkTarget {
-  const parts = parseWikilinkTarget(inner);
+/** Takes the inside of a wikilink apart for showing it. Titles may hold "#" and "^" themselves. */
+export function parseWikilinkParts(inner: string, data: LinkData | null = openLinkData()): WikilinkTarget {
+  const parts = readTitleFirst(parseWikilinkTarget(inner), (title) => data?.isNoteTitle?.(title) ?? false);
   return { ...parts, target: parts.target.trim() };
 }
 
@@ -57,13 +57,13 @@ export function askLinkPolicy(policy: LinkPolicy, sourceNoteId: string, parts: W
 
 /** A wikilink of a preview, as far as it is known at once. `resolveRenderedWikilinks` finds out the rest. */
 export function renderWikilink(inner: string, context: LinkContext): HTMLElement {
-  const parts = parseWikilinkParts(inner);
+  const data = context.dataModule ?? openLinkData();
+  const parts = parseWikilinkParts(inner, data);
   const { linkPolicy: policy, sourceNoteId } = context;
   const behavior = policy && sourceNoteId ? askLinkPolicy(policy, sourceNoteId, parts) : null;
   if (behavior?.state === "unavailable") {
     return buildElement("span", { class: "md-wikilink-unavailable", text: linkDisplayText(parts) || "Untitled" });
   }
-  const data = context.dataModule ?? openLinkData();
   const policyTarget = behavior?.state === "target" ? behavior.target.noteId : null;
   const titleTarget = behavior ? null : resolveLinkTitle(data, parts, sourceNoteId);
   const asset = policyTarget || titleTarget ? null : lookupAssetLink(parts.target, data);

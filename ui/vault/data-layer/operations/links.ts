@@ -55,6 +55,8 @@ export interface LinkNeighborhoodOptions {
 export interface LinkOperations {
   /** The note that a target names, for a link of `sourceNoteId` by its binding. */
   resolveTitle(target: string, options?: WikilinkResolutionOptions): string | null;
+  /** Whether a link of this text names a note as it stands, "#" and "^" included. */
+  isNoteTitle(title: string): boolean;
   resolveNoteIdForWikilink(target: WikilinkTarget, options?: WikilinkResolutionOptions): WikilinkResolution;
   /** All notes that a link of this title could mean. */
   resolveAllForTitle(title: string): readonly Pick<NoteMeta, "id" | "subdir">[];
