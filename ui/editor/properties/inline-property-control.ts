@@ -1,6 +1,7 @@
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { FrontmatterValue } from "../../note/text/records";
 import { buildElement } from "../../shell/kit/build-element";
+import { showToast } from "../../shell/kit/toast";
 import type { PropertyPort, PropertyWriteOptions, PropertyWriteResult } from "../kit/contracts/property-port";
 import type { PropertyControlAdapter, PropertyControlOptions } from "./contracts";
 import { createPropertyControlAdapter } from "./property-control-adapter";
@@ -102,7 +103,14 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
     const result = await port
       .write(key, value, { source: "inline", ...(expected && { expected }) })
       .catch((error: Error): PropertyWriteResult => ({ status: "rejected", error }));
-    if (isDestroyed) return;
+    if (isDestroyed) {
+      // The field is gone with what was typed in it, so its failure needs another place.
+      if (result.status !== "written") {
+        const reason = result.status === "rejected" ? result.error.message : "It changed elsewhere meanwhile.";
+        showToast({ message: `“${field.label || key}” was not saved. ${reason}`, detail: typedText(value) });
+      }
+      return;
+    }
     isPending = false;
     unblock();
     clearFeedback();
@@ -178,6 +186,8 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
     control,
     destroy() {
       if (isDestroyed) return;
+      // It may have been scrolled away while somebody was typing.
+      if (isDirty && !isPending && !isUnresolved) control.commit();
       isDestroyed = true;
       stopListening();
       listeners.abort();
@@ -185,6 +195,10 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
       feedback.remove();
     },
   };
+}
+
+function typedText(value: FrontmatterValue): { readonly label: string; readonly text: string } {
+  return { label: "Show what was typed", text: typeof value === "string" ? value : JSON.stringify(value) };
 }
 
 function createAction(label: string, run: () => void): HTMLElement {

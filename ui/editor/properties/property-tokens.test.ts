@@ -123,3 +123,12 @@ it("says why a value wasn't saved, and tries again", async () => {
   binding.destroy();
   expect(root.childElementCount).toBe(0);
 });
+
+it("saves what was being typed in a field that is scrolled away, or tells that it couldn't", async () => {
+  const { answers, write, type, binding } = setUp();
+  type("half a wo");
+  answers.push({ status: "rejected", error: new Error("The disk is full.") });
+  binding.destroy();
+  expect(write).toHaveBeenCalledWith("room", "half a wo", expect.anything());
+  await vi.waitFor(() => expect(document.body.textContent).toContain("“Room” was not saved. The disk is full."));
+});
