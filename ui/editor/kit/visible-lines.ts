@@ -1,17 +1,31 @@
+import type { Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
+import type { TextRange } from "./contracts/view-modes";
 import type { LineRecord } from "./structure/fenced-lines";
 
+/** Everything that draws lines asks for the same ones, at each key. */
+const known = new WeakMap<readonly TextRange[], { readonly doc: Text; readonly lines: readonly LineRecord[] }>();
+
 /** The lines in view, each once, top to bottom. */
-export function visibleLines({ state, visibleRanges }: EditorView): LineRecord[] {
+export function visibleLines({ state, visibleRanges }: EditorView): readonly LineRecord[] {
+  let found = known.get(visibleRanges);
+  if (found?.doc !== state.doc) {
+    found = { doc: state.doc, lines: readLines(state.doc, visibleRanges) };
+    known.set(visibleRanges, found);
+  }
+  return found.lines;
+}
+
+function readLines(doc: Text, visibleRanges: readonly TextRange[]): LineRecord[] {
   const lines: LineRecord[] = [];
   for (const { from, to } of visibleRanges) {
-    const last = state.doc.lineAt(to).number;
+    const last = doc.lineAt(to).number;
     for (
-      let number = Math.max(state.doc.lineAt(from).number, (lines.at(-1)?.number ?? 0) + 1);
+      let number = Math.max(doc.lineAt(from).number, (lines.at(-1)?.number ?? 0) + 1);
       number <= last;
       number++
     ) {
-      const line = state.doc.line(number);
+      const line = doc.line(number);
       lines.push({ from: line.from, to: line.to, number, text: line.text });
     }
   }
