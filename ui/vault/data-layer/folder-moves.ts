@@ -118,7 +118,11 @@ async function moveFolderTo(
     data,
     notes.map(({ id }) => id),
     async () => {
-      const open = await beginLiveMoves(data, from, newPath);
+      const reopen = await data.names.closeFolder(from);
+      const open = await beginLiveMoves(data, from, newPath).catch((error) => {
+        reopen();
+        throw error;
+      });
       // What the vault's observer sees meanwhile waits until the index knows of the move.
       for (const { id } of notes) index.markNoteWriteStarted(id);
       try {
@@ -131,6 +135,7 @@ async function moveFolderTo(
         throw error;
       } finally {
         for (const { id, lastModified } of notes) index.recordNoteWriteTime(id, lastModified);
+        reopen();
       }
       index.renameFolder(from, to);
       addFolders(data, batch, parent);

@@ -222,7 +222,10 @@ class Lifecycle {
     await this.scan?.catch(() => {});
     await data._writesSettled();
     if (!save) return;
-    await references.flushPersistedProgress();
+    await references.flushPersistedProgress().catch((error) => {
+      // They are found anew. The index of the notes must not be lost for that.
+      console.warn("The references of the vault could not be saved", error);
+    });
     await data.index.saveVaultIndex();
   }
 

@@ -2,7 +2,7 @@ import type { LinkRewriteProgress } from "../../note/links/ports";
 import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../note/links/source-rewrites";
 import { createIndexChangeBatch } from "../index/change-batch";
 import type { DataLayerInternals } from "./internals";
-import { linkMaintenance } from "./link-upkeep";
+import { linkMaintenance, rewriteAll } from "./link-upkeep";
 
 /** Changes that write links themselves. What they do to headings was already meant so. */
 const OWN_ORIGINS: readonly (string | undefined)[] = [LINK_MAINTENANCE_ORIGIN, HEADING_RENAME_ORIGIN, "sync"];
@@ -56,7 +56,12 @@ export function prepareCreateDisambiguation(
     const sessionId = `create-${noteId}`;
     try {
       const port = data._refactorDeps(undefined, batch);
-      await maintenance.preserveLinksForNewTitle(before, port, { sessionId, ...(progress && { progress }) });
+      await rewriteAll(data, port, before.candidates, (candidates, watched) =>
+        maintenance.preserveLinksForNewTitle({ ...before, candidates }, watched, {
+          sessionId,
+          ...(progress && { progress }),
+        }),
+      );
     } finally {
       data.history.endHistorySession(sessionId);
       await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });

@@ -59,36 +59,75 @@ export interface LinkRewrite {
   readonly progress?: LinkRewriteProgress | undefined;
 }
 
+/** A note that is written by somebody else at the same moment is tried so often. */
+const MAX_TRIES = 4;
+
 /** So many notes are written at the same time. */
 const WRITTEN_AT_ONCE = 8;
 
 /**
  * Rewrites links after the change, in one pass over the notes that have such links. Not to be called in a turn of any
- * note. With a batch, the caller commits it.
+ * note. With a batch, the caller commits it. False when some notes could not be written.
  */
 export async function rewriteRemembered(
   data: DataLayerInternals,
   remembered: RememberedLinks,
   { isTouched, rewrite, progress }: LinkRewrite,
   changeSet?: IndexChangeBatch,
-): Promise<void> {
+): Promise<boolean> {
   const { sessionId, intentMap, keepsOthers } = remembered;
   const batch = changeSet ?? createIndexChangeBatch();
   const port = data._refactorDeps(undefined, batch);
   const sources = await sourcesToRewrite(data, remembered, port, isTouched);
   progress?.onStart?.(sources.length);
-  if (sources.length === 0) return;
+  if (sources.length === 0) return true;
   const options = { sessionId, intentMap, detectSideEffects: keepsOthers, progress: together(progress) };
-  const lanes = Array.from({ length: WRITTEN_AT_ONCE }, (_, lane) =>
-    sources.filter((_source, position) => position % WRITTEN_AT_ONCE === lane),
-  );
   const maintenance = linkMaintenance(data);
   try {
-    await Promise.all(lanes.map((sourceIds) => rewrite(maintenance, port, { ...options, sourceIds })));
+    return await rewriteAll(data, port, sources, async (left, watched) => {
+      const lanes = Array.from({ length: WRITTEN_AT_ONCE }, (_, lane) =>
+        left.filter((_source, position) => position % WRITTEN_AT_ONCE === lane),
+      );
+      await Promise.all(lanes.map((sourceIds) => rewrite(maintenance, watched, { ...options, sourceIds })));
+    });
   } finally {
     data.history.endHistorySession(sessionId);
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   }
+}
+
+/** Runs `rewrite` again with the notes that somebody else wrote meanwhile. False when some are left in the end. */
+export async function rewriteAll(
+  data: DataLayerInternals,
+  port: LinkRewritePort,
+  sourceIds: readonly string[],
+  rewrite: (sourceIds: readonly string[], port: LinkRewritePort) => Promise<unknown>,
+): Promise<boolean> {
+  let left = sourceIds;
+  for (let tries = 1; left.length > 0 && tries <= MAX_TRIES; tries += 1) {
+    const failed = new Set<string>();
+    await rewrite(left, withFailures(data, port, failed));
+    left = [...failed];
+  }
+  return left.length === 0;
+}
+
+/** Takes note of the notes that can't be read or written, but for those where that won't change. */
+function withFailures({ index }: DataLayerInternals, port: LinkRewritePort, failed: Set<string>): LinkRewritePort {
+  const watch = async <T>(sourceId: string, work: Promise<T>): Promise<T> => {
+    try {
+      return await work;
+    } catch (error) {
+      const note = index.getNoteMeta(sourceId);
+      if (note && !note.locked) failed.add(sourceId);
+      throw error;
+    }
+  };
+  return {
+    ...port,
+    readBody: (sourceId) => watch(sourceId, port.readBody(sourceId)),
+    writeBody: (sourceId, ...change) => watch(sourceId, port.writeBody(sourceId, ...change)),
+  };
 }
 
 /** Several runs at the same time, told as one. */

@@ -24,8 +24,8 @@ export async function prepareLinkMove(
   const forget = await keepLinkMeanings(data, notes, links);
   return {
     async rewrite(changeSet) {
-      await followMove(data, notes, links, changeSet);
-      await forget();
+      // What can't be written now gets another try at the next start.
+      if (await followMove(data, notes, links, changeSet)) await forget();
     },
   };
 }
@@ -42,8 +42,7 @@ export async function prepareLinkRename(
   const forget = await keepLinkMeanings(data, [note], links, newTitle);
   return {
     async rewrite() {
-      await followRename(data, note, newTitle, links, options);
-      await forget();
+      if (await followRename(data, note, newTitle, links, options)) await forget();
     },
   };
 }
@@ -62,14 +61,14 @@ async function followMove(
   notes: readonly Pick<NoteMeta, "id" | "subdir">[],
   links: RememberedLinks,
   changeSet?: IndexChangeBatch,
-): Promise<void> {
+): Promise<boolean> {
   const moves = notes.flatMap(({ id, subdir }) => {
     const newSubdir = data.index.getNoteMeta(id)?.subdir ?? subdir;
     return newSubdir === subdir ? [] : [{ targetId: id, oldSubdir: subdir, newSubdir }];
   });
   const moved = new Set(moves.map(({ targetId }) => targetId));
   try {
-    await rewriteRemembered(
+    return await rewriteRemembered(
       data,
       links,
       {
@@ -80,6 +79,7 @@ async function followMove(
     );
   } catch (error) {
     console.warn("batched move refactor failed; moves themselves succeeded", error);
+    return false;
   }
 }
 
@@ -89,10 +89,10 @@ async function followRename(
   newTitle: string,
   links: RememberedLinks,
   { progress, skipSources }: RenameOptions = {},
-): Promise<void> {
+): Promise<boolean> {
   const sourceIds = links.sourceIds.filter((sourceId) => !skipSources?.has(sourceId));
   try {
-    await rewriteRemembered(
+    return await rewriteRemembered(
       data,
       { ...links, sourceIds },
       {
@@ -103,5 +103,6 @@ async function followRename(
     );
   } catch (error) {
     console.warn("rename refactor failed; rename itself succeeded", error);
+    return false;
   }
 }

@@ -20,6 +20,7 @@ export async function withFreeFilename<T>(
   for (let number = 1; ; number += 1) {
     const candidate = number === 1 ? filename : `${stem}-${number}.md`;
     const path = joinPath(subdir, candidate);
+    await data.names.whenOpen(path);
     const release = data.names.reserve(path);
     if (release) {
       try {

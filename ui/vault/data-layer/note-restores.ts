@@ -100,6 +100,7 @@ async function writeAt(
   path: string,
   write: (path: string) => Promise<string>,
 ): Promise<string> {
+  await data.names.whenOpen(path);
   const release = data.names.reserve(path);
   if (!release) throw new PathTakenError(path);
   try {
@@ -108,7 +109,9 @@ async function writeAt(
     if (taken !== undefined) throw new PathTakenError(taken);
     return await write(path);
   } catch (error) {
-    throw isErrorNamed(error, "AlreadyExistsError") ? new PathTakenError(path) : error;
+    // Some systems take the name for that of a file with other letter case.
+    const isTaken = isErrorNamed(error, "AlreadyExistsError") || isErrorNamed(error, "PathIdentityError");
+    throw isTaken ? new PathTakenError(path) : error;
   } finally {
     release();
   }

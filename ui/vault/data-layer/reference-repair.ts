@@ -100,6 +100,8 @@ class RepairRecords {
       if (bytes.length > MAX_PLANS_BYTES) {
         throw new Error("Reference repair exceeds the operation capacity; move fewer files at once");
       }
+      // The state of another repair doesn't go with these plans.
+      if (this.current?.id !== record.id) await fs.delete(path);
       // Before the state: a state without its plans would say that nothing is left to do.
       await fs.write(`${path}.plans`, bytes);
       this.savedPlans = plans;
