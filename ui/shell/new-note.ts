@@ -1,7 +1,10 @@
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import { createRequestedNote } from "../note-actions/create-note";
+import type { LinkPlace } from "../note-actions/link-place";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates } from "../note-actions/templates";
+import type { QuickNoteResult } from "./dialogs/new-note-request";
+import { keepTyping } from "./kit/keep-typing";
 import { markRecentlyCreatedNote } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";
 import type { NewFileDialogOptions } from "./workspace-renderer/records/page-context";
@@ -18,19 +21,28 @@ export async function createNoteFromShell(
   if (!data) return;
   const templates = createTemplates(data);
   const writingIn = showInsertLinkOption ? document.activeElement : null;
-  const [{ showQuickNoteDialog }, { findLinkPlace }] = await Promise.all([
-    import("./dialogs/new-note-dialog"),
-    import("../note-actions/link-place"),
-    getNoteTypeRegistry().ensureLoaded(),
-  ]);
-  const linkPlace = findLinkPlace(writingIn);
-  const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
-  const request = await showQuickNoteDialog({
-    ...newNoteDialogOptions(data, templates, hasPage),
-    ...given,
-    ...(subdir !== undefined && { defaultSubdir: subdir }),
-    showInsertLinkOption: linkPlace !== null,
-  });
+  // Whoever knows the key types the title at once.
+  const handOverTyping = keepTyping();
+  let linkPlace: LinkPlace | null;
+  let asking: Promise<QuickNoteResult | null>;
+  try {
+    const [{ showQuickNoteDialog }, { findLinkPlace }] = await Promise.all([
+      import("./dialogs/new-note-dialog"),
+      import("../note-actions/link-place"),
+      getNoteTypeRegistry().ensureLoaded(),
+    ]);
+    linkPlace = findLinkPlace(writingIn);
+    const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
+    asking = showQuickNoteDialog({
+      ...newNoteDialogOptions(data, templates, hasPage),
+      ...given,
+      ...(subdir !== undefined && { defaultSubdir: subdir }),
+      showInsertLinkOption: linkPlace !== null,
+    });
+  } finally {
+    handOverTyping();
+  }
+  const request = await asking;
   try {
     if (!request) return;
     if (openVaultData() !== data) throw new Error("Another vault was opened meanwhile.");
