@@ -20,11 +20,7 @@ function readLines(doc: Text, visibleRanges: readonly TextRange[]): LineRecord[]
   const lines: LineRecord[] = [];
   for (const { from, to } of visibleRanges) {
     const last = doc.lineAt(to).number;
-    for (
-      let number = Math.max(doc.lineAt(from).number, (lines.at(-1)?.number ?? 0) + 1);
-      number <= last;
-      number++
-    ) {
+    for (let number = Math.max(doc.lineAt(from).number, (lines.at(-1)?.number ?? 0) + 1); number <= last; number++) {
       const line = doc.line(number);
       lines.push({ from: line.from, to: line.to, number, text: line.text });
     }
