@@ -1,6 +1,8 @@
 import { assetLinkText } from "../editor/kit/autocomplete/wikilink-candidates";
 import type { LinkCandidate } from "../editor/kit/contracts/link-policy";
+import { showImageNameDialog } from "../editor/kit/paste/image-name-dialog";
 import { findFreeName } from "../editor/kit/paste/insert-images";
+import { getExtensionFromMime } from "../editor/kit/paste/transfers";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
 import type { AssetMeta } from "../vault/index/records";
 
@@ -25,10 +27,6 @@ export async function uploadImageAsset(
 ): Promise<UploadedImage | null> {
   if (!file || !ACCEPTED.test(file.type)) return null;
   const { promptForName = true, suggestedName, heading, subtitle } = options;
-  const [{ getExtensionFromMime }, { showImageNameDialog }] = await Promise.all([
-    import("../editor/kit/paste/transfers"),
-    import("../editor/kit/paste/image-name-dialog"),
-  ]);
   const extension = getExtensionFromMime(file.type);
   const now = new Date().toISOString().slice(0, 19).replace(/[:.]/g, "-");
   const base = suggestedName || file.name.replace(/\.[^.]*$/, "").trim() || `image-${now}`;

@@ -48,7 +48,7 @@ class NewNoteDialog {
   private readonly fieldSection = createSection("Fields", []);
   private readonly fieldRows = buildElement("div", { class: "quick-note-fields" });
   private readonly status = buildElement("p", { class: "quick-note-problem", role: "status", hidden: true });
-  private readonly insertLink = buildElement("input", { type: "checkbox" });
+  private readonly insertLink = buildElement("input", { type: "checkbox", checked: true });
   private readonly confirm: HTMLButtonElement;
 
   private type: string;
