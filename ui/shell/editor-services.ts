@@ -35,6 +35,7 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
         return showTemplatePickerDialog(items, options);
       },
     }),
+    () => void tags.dispose(),
     installPreviewServices({ propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue } }),
   ];
   return () => {
@@ -79,6 +80,7 @@ function tagDataOf(data: Documents, countsKey: string): TagData {
     },
     listAllMeta: () => data.listAllMeta(),
     get: (noteId) => data.get(noteId),
+    subscribeChanges: (listener) => data.onVaultChange(({ changes }) => listener(changes)),
     getNoteInlineTags: (noteId) => index?.getNoteInlineTags(noteId),
     getSearchIndexStatus: () => index?.getSearchIndexStatus() ?? { state: "loading" },
   };

@@ -82,6 +82,14 @@ export class InlineTagCounts {
     return true;
   }
 
+  /** Forgets what the notes hold. The next use looks at all of them. */
+  countAnew(): void {
+    this.shares = null;
+    this.loaded = null;
+    this.counts = new Map();
+    this.dirty = false;
+  }
+
   async forget(tag: string): Promise<boolean> {
     await this.load();
     if (!this.counts.delete(tag)) return false;

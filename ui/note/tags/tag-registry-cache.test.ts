@@ -132,7 +132,6 @@ describe("tag counts", () => {
     await tell([{ kind: "updated", id: "b", meta: { id: "b", tags: ["work"] }, changedKeys: [], bodyChanged: true }]);
     delete vault["a"];
     await tell([{ kind: "deleted", id: "a", meta: { id: "a", tags: ["home", "work"] } }]);
-    expect(JSON.parse(files.registry)).toHaveProperty("garden");
     expect(await tags.listTagsWithCounts()).toEqual([
       { tag: "work", count: 2 },
       { tag: "home", count: 1 },
@@ -142,10 +141,24 @@ describe("tag counts", () => {
     await vi.runAllTimersAsync();
     expect(calls.inlineWrites).toBe(writes + 1);
     expect(files.inline).toEqual({ garden: 1, work: 1 });
+    expect(JSON.parse(files.registry)).toHaveProperty("garden");
 
     heard.length = 0;
     await tell([{ kind: "updated", id: "b", meta: { id: "b", tags: ["work"] }, changedKeys: [], bodyChanged: true }]);
     expect(heard).toEqual([]);
+  });
+
+  it("keeps no tag that was only half typed when its note was saved", async () => {
+    const { tags, notes: vault, tell, files } = setUp(notes() as Record<string, Omit<Note, "id">>);
+    await tags.listTagsWithCounts();
+    for (const content of ["#gar", "#gard", "#garden"]) {
+      vault["b"] = { content };
+      await tell([{ kind: "updated", id: "b", meta: { id: "b" }, bodyChanged: true }]);
+      await tags.listTagsWithCounts();
+      await vi.advanceTimersByTimeAsync(6_000);
+    }
+    await vi.runAllTimersAsync();
+    expect(Object.keys(JSON.parse(files.registry))).toEqual(["home", "work", "garden"]);
   });
 
   it("forgets a tag at once, and writes nothing for one it never counted", async () => {

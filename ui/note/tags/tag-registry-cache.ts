@@ -12,12 +12,20 @@ export interface TagRegistryPorts {
 /** How long a list of all tags serves before it is made anew. */
 const TAG_LIST_LIFETIME_MS = 5_000;
 
+/** A note is saved while it is typed, so its newest tag may be half a word. Only one that stays is registered. */
+const REGISTER_DELAY_MS = 10_000;
+
+/** After more changes at once it is cheaper to count all notes anew than to read each of these. */
+const MAX_FOLLOWED_CHANGES = 100;
+
 /** The tags of the open vault: their colours, and how often and where they are used. */
 export class TagRegistryCache {
   private readonly registry: TagRegistryStore;
   private readonly inline: InlineTagCounts;
   private readonly now: () => number;
   private subscription: Promise<(() => void) | null> | null = null;
+  private readonly unregistered = new Set<string>();
+  private registerTimer: ReturnType<typeof setTimeout> | undefined;
   private list: { readonly tags: readonly TagCount[]; readonly madeAt: number } | null = null;
 
   constructor(private readonly ports: TagRegistryPorts) {
@@ -80,8 +88,9 @@ export class TagRegistryCache {
     const add = (tag: string, amount: number) => counts.set(tag, (counts.get(tag) ?? 0) + amount);
     for (const meta of this.ports.data.listAllMeta()) for (const tag of listedTags(meta.tags)) add(tag, 1);
     const [inline] = await Promise.all([this.inline.load(), this.loadTagRegistry().catch(() => null)]);
-    for (const [tag, count] of inline) add(tag, count);
     const registry = await this.registry.register([...counts.keys()]);
+    for (const [tag, count] of inline) add(tag, count);
+    this.registerLater(inline.keys());
     for (const tag of Object.keys(registry)) add(tag, 0);
     const tags = [...counts].map(([tag, count]) => ({ tag, count })).sort((a, b) => b.count - a.count);
     this.list = { tags, madeAt: this.now() };
@@ -127,6 +136,7 @@ export class TagRegistryCache {
 
   /** Stops following the vault's changes. */
   async dispose(): Promise<void> {
+    clearTimeout(this.registerTimer);
     const unsubscribe = await this.subscription;
     this.subscription = null;
     unsubscribe?.();
@@ -144,9 +154,16 @@ export class TagRegistryCache {
   }
 
   private async notesChanged(changes: readonly TagNoteChange[]): Promise<void> {
+    const relevant = changes.filter(touchesTags);
+    if (relevant.length > MAX_FOLLOWED_CHANGES) {
+      this.inline.countAnew();
+      this.invalidateTagListCache();
+      this.announce("quimbel:tagUsageChanged");
+      return;
+    }
     const found = new Set<string>();
     let usageChanged = false;
-    for (const change of changes.filter(touchesTags)) {
+    for (const change of relevant) {
       const inline = await this.inlineTagsOf(change);
       const inlineChanged = inline !== null && this.inline.noteChanged(change.id, inline);
       const listKept = change.kind === "updated" && change.changedKeys?.includes("tags") === false;
@@ -156,14 +173,29 @@ export class TagRegistryCache {
     }
     if (!usageChanged) return;
     this.invalidateTagListCache();
+    this.registerLater(found);
+    this.announce("quimbel:tagUsageChanged");
+  }
+
+  private registerLater(tags: Iterable<string>): void {
     const known = this.registry.current;
+    for (const tag of tags) if (!known[tag]) this.unregistered.add(tag);
+    if (this.unregistered.size === 0) return;
+    clearTimeout(this.registerTimer);
+    this.registerTimer = setTimeout(() => void this.registerUsed(), REGISTER_DELAY_MS);
+  }
+
+  private async registerUsed(): Promise<void> {
+    const waiting = [...this.unregistered];
+    this.unregistered.clear();
     try {
-      await this.registry.register([...found].filter((tag) => !known[tag]));
+      const inline = await this.inline.load();
+      const listed = new Set(this.ports.data.listAllMeta().flatMap(({ tags }) => listedTags(tags)));
+      await this.registry.register(waiting.filter((tag) => inline.has(tag) || listed.has(tag)));
     } catch (error) {
       // The tags are in the notes; the next list registers them.
       console.warn("New tags could not be registered", error);
     }
-    this.announce("quimbel:tagUsageChanged");
   }
 
   /** The tags a change left in the note's text; null when it didn't touch them. */
