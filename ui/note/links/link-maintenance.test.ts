@@ -3,7 +3,7 @@ import { noteTitleKey } from "../title-key";
 import { detectHeadingRenames } from "./heading-renames";
 import { createLinkIndex } from "./link-index";
 import { LinkMaintenance, type LinkMaintenanceOptions } from "./link-maintenance";
-import { renameOwnLinks, replaceLinkTarget } from "./link-text";
+import { replaceLinkTarget } from "./link-text";
 import type { LinkedNotes, LinkIndex, LinkRewritePort } from "./ports";
 import type { LinkedNoteMeta } from "./records";
 import { resolveWikilinkTarget } from "./resolve-link-target";
@@ -160,7 +160,6 @@ describe("a renamed or moved note", () => {
     expect(vault.bodies.get("a")).toBe("[[Plan]]");
     expect(replaceLinkTarget("Plan#a|b", "a [b]")).toBe("a [b]#a|b");
     expect(replaceLinkTarget("Plan", "a]] b")).toBeNull();
-    expect(renameOwnLinks("[[Plan#a]] [[x/Plan]] [[plan|p]]", "Plan", "Road")).toBe("[[Road#a]] [[x/Plan]] [[Road|p]]");
   });
 
   it("goes on past notes that can't be read, and stops when told to", async () => {

@@ -1,6 +1,5 @@
-import { noteTitleKey } from "../title-key";
 import type { WikilinkOccurrence } from "./records";
-import { extractWikilinks, parseWikilinkTarget, readTitleFirst, rewriteWikilinks } from "./wikilinks";
+import { extractWikilinks, parseWikilinkTarget, readTitleFirst } from "./wikilinks";
 
 /**
  * The inside of a wikilink with another target; blanks, heading, block and alias stay as they are. Null when
@@ -41,17 +40,4 @@ function readsAs(inner: string, target: string): boolean {
  */
 export function linkIntentKey(sourceId: string, raw: string): string {
   return `${sourceId}\0${raw.trim()}`;
-}
-
-/**
- * The body of a renamed note with its links to itself under the new title. Those are no backlinks, so they are
- * for the one who writes the note, and only when its old title led to it.
- */
-export function renameOwnLinks(body: string, oldTitle: string, newTitle: string): string {
-  const oldKey = noteTitleKey(oldTitle);
-  const rename = (occurrence: WikilinkOccurrence) => {
-    const link = readTitleFirst(occurrence, (title) => noteTitleKey(title) === oldKey);
-    return noteTitleKey(link.target) === oldKey ? replaceLinkTarget(link.raw, newTitle, link) : null;
-  };
-  return rewriteWikilinks(body, rename).newBody;
 }
