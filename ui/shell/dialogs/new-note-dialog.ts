@@ -355,6 +355,8 @@ class NewNoteDialog {
         {
           renderer: "creation",
           ariaLabel: label,
+          // Enter takes the value, and another one makes the note.
+          onCommit: () => this.title.focus(),
           onError: (error) => {
             if (error) this.errors.set(key, error);
             else this.errors.delete(key);

@@ -1,0 +1,134 @@
+// @vitest-environment happy-dom
+import { afterEach, describe, expect, it, vi } from "vitest";
+import type { NoteTypeDefinitions } from "../../note/types/note-type";
+import { createNoteTypeRegistry } from "../../note/types/registry";
+import { showExtractDialog } from "./extract-dialog";
+import { type QuickNoteOptions, showQuickNoteDialog } from "./new-note-dialog";
+import type { TemplateAnswer } from "./new-note-request";
+
+const types: NoteTypeDefinitions = {
+  meeting: { label: "Meeting", folder: "meetings", properties: [{ key: "people", create: true }] },
+};
+const propertyDefinitions = { people: { type: "number" } };
+
+async function open(options: QuickNoteOptions = {}) {
+  const noteTypeRegistry = createNoteTypeRegistry({
+    data: {
+      getNoteTypeDefs: async () => ({
+        state: "valid",
+        definitions: types,
+        builtinOverrides: {},
+        inert: {},
+        diagnostics: [],
+        sourceRevision: null,
+      }),
+    },
+    customProperties: { invalidateDefsCache() {}, getPropertyDefinitionsSnapshot: () => propertyDefinitions },
+    markPropertyDefinitionsChanged: () => 0,
+  });
+  await noteTypeRegistry.load();
+  const answer = showQuickNoteDialog({
+    noteTypeRegistry,
+    subdirDefaults: { note: "inbox", task: "tasks" },
+    ...options,
+  });
+  await settle();
+  return answer;
+}
+
+const settle = () => new Promise((resolve) => setTimeout(resolve));
+const field = (name: string) => document.querySelector<HTMLInputElement>(`[aria-label="${name}"]`)!;
+const confirm = () => document.querySelector<HTMLButtonElement>('[data-testid="quick-note-confirm"]')!;
+const choose = async (type: string) => {
+  document.querySelector<HTMLElement>(`[data-type="${type}"]`)?.click();
+  await settle();
+};
+const fill = (name: string, value: string) => {
+  const input = field(name);
+  input.value = value;
+  input.dispatchEvent(new Event("input", { bubbles: true }));
+  input.dispatchEvent(new Event("change", { bubbles: true }));
+};
+
+afterEach(() => document.body.replaceChildren());
+
+describe("the new-note dialog", () => {
+  it("follows the type until the person has chosen", async () => {
+    const answer = open({ defaultTitleForType: (type) => (type === "task" ? "Review" : "") });
+    await vi.waitFor(() => expect(confirm()).not.toBeNull());
+    await choose("task");
+    expect([field("Title").value, field("Folder").value]).toEqual(["Review", "tasks"]);
+    fill("Title", "Mine");
+    fill("Folder", "here");
+    await choose("note");
+    await choose("task");
+    expect([field("Title").value, field("Folder").value]).toEqual(["Mine", "here"]);
+    confirm().click();
+    expect(await answer).toEqual({
+      title: "Mine",
+      type: "task",
+      subdir: "here",
+      templateId: null,
+      insertLink: false,
+      priority: "medium",
+    });
+  });
+
+  it("works out a note of the vault's own type, and says what keeps it from being made", async () => {
+    const loadTemplateForCreation = vi.fn(async (): Promise<TemplateAnswer> => ({ status: "missing" }));
+    const answer = open({ defaultType: "meeting", defaultTemplates: { meeting: "gone" }, loadTemplateForCreation });
+    await vi.waitFor(() => expect(document.body.textContent).toContain("The selected template “gone” is unavailable."));
+    expect(confirm().disabled).toBe(true);
+    const template = field("Template");
+    template.value = "";
+    template.dispatchEvent(new Event("change"));
+    await settle();
+    fill("Title", "Monday");
+    fill("people", "4");
+    field("people").dispatchEvent(new Event("blur"));
+    confirm().click();
+    expect(await answer).toMatchObject({
+      subdir: "meetings",
+      templateId: null,
+      fields: { title: "Monday", type: "meeting", people: 4 },
+      editedKeys: ["people"],
+    });
+  });
+
+  it("shows the templates of the last type only", async () => {
+    const answers: ((list: { id: string; title: string }[]) => void)[] = [];
+    const answer = open({ listTemplates: () => new Promise((resolve) => answers.push(resolve)) });
+    await vi.waitFor(() => expect(answers).toHaveLength(1));
+    await choose("task");
+    answers[1]?.([{ id: "t", title: "For tasks" }]);
+    await settle();
+    answers[0]?.([{ id: "n", title: "For notes" }]);
+    await settle();
+    expect(field("Template").textContent).toBe("No templateFor tasks");
+    document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+    expect(await answer).toBeNull();
+  });
+});
+
+it("offers to create a note only under a title that no note has", async () => {
+  const items = [
+    { id: "a", title: "Plan" },
+    { id: "b", title: "Road" },
+  ];
+  const answer = showExtractDialog({ getAllItems: () => items, excludeItemId: "a", getHeadings: async () => [] });
+  const rows = () => [...document.querySelectorAll(".extract-row")].map(({ textContent }) => textContent);
+  const search = document.querySelector<HTMLInputElement>('input[type="search"]')!;
+  const shown = ["", "PLAN", "ro", "road"].map((text) => {
+    search.value = text;
+    search.dispatchEvent(new Event("input"));
+    return rows();
+  });
+  expect(shown).toEqual([["noteRoad"], [], ["Create “ro”", "noteRoad"], ["noteRoad"]]);
+  document.querySelector<HTMLElement>('[data-note-id="b"]')?.click();
+  await settle();
+  expect(document.body.textContent).toContain("No headings in this note");
+  const link = document.querySelector<HTMLInputElement>(".extract-actions input")!;
+  link.click();
+  [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Add to top of file")?.click();
+  expect(await answer).toMatchObject({ targetId: "b", heading: null, placement: "top", replaceWithLink: false });
+});
