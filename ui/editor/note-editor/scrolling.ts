@@ -14,6 +14,8 @@ export function topVisibleLine(view: EditorView): number {
   return view.state.doc.lineAt(view.posAtCoords({ x, y: edge + 1 }, false)).number - 1;
 }
 
+const flashEnds = new WeakMap<EditorView, ReturnType<typeof setTimeout>>();
+
 /** Shows a line, counted from 0, at the top, whatever hid it. */
 export function scrollToLine(view: EditorView, line: number, { zoom = false, highlight = false } = {}): boolean {
   if (!Number.isFinite(line)) return false;
@@ -34,7 +36,14 @@ export function scrollToLine(view: EditorView, line: number, { zoom = false, hig
     });
   };
   scrollAgain(2);
-  if (highlight) setTimeout(() => view.dispatch({ effects: flashLine.of(null) }), FLASH_MS);
+  if (highlight) {
+    // Who is sent to another line meanwhile sees that one for as long.
+    clearTimeout(flashEnds.get(view));
+    flashEnds.set(
+      view,
+      setTimeout(() => view.dispatch({ effects: flashLine.of(null) }), FLASH_MS),
+    );
+  }
   view.focus();
   return true;
 }
