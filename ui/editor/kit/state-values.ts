@@ -29,6 +29,9 @@ export const editorPropertyPort = stateValue<PropertyPort | null>(null);
 
 export const editorPropertyControls = stateValue<PropertyControlContext>({});
 
+/** Shows the row of a property among all of the note. */
+export const editorPropertyRow = stateValue<((key: string) => void) | null>(null);
+
 /** Property fields in the text show their value and can't be edited. */
 export const propertyFieldsReadOnly = stateValue(false);
 

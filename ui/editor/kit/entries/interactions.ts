@@ -5,6 +5,7 @@ import { imageEmbeds } from "../images/image-embeds";
 import { linkAliasButton, linkPreviews, pressesInText } from "../interactions/interaction-extensions";
 import { editorPasteDropHandlers } from "../paste/paste-drop";
 import type { KitEntries } from "../positions";
+import { editorPropertyRow } from "../state-values";
 
 // Clicks, paste and drop, images, tables, the slash menu and column regions.
 
@@ -12,7 +13,7 @@ export const kitEntries: KitEntries = { linkAliasButton };
 
 export const noteEntries: NoteEditorEntries = {
   slashMenu,
-  tables,
+  tables: ({ options }) => [tables, editorPropertyRow.of(options.onFocusPropertyPanelRow ?? null)],
   images: imageEmbeds,
   pasteAndDrop: editorPasteDropHandlers(),
   interactions: ({ options }) => pressesInText(options.onAskAi ?? null),

@@ -1,4 +1,4 @@
-import type { EditorState } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
 import type { TagRegistry } from "../../../note/tags/records";
 import { findInlineMathRegions } from "../../../note/text/inline-math";
 import { buildElement } from "../../../shell/kit/build-element";
@@ -6,25 +6,27 @@ import { readHighlightColorMarker } from "../../kit/markdown/highlight-markup";
 import { createMathElement } from "../../kit/math/math-element";
 import { type InlineMarkup, scanInlineMarkup } from "../../kit/preview/inline-markup";
 import { colourPill, createLink, type InlineContext, renderTextWithUrls } from "../../kit/preview/inline-text";
-import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "../../kit/preview/property-fields";
+import { findHtmlRanges } from "../../kit/preview/property-fields";
 import { previewServices } from "../../kit/preview/services";
 import { renderWikilink } from "../../kit/preview/wikilinks";
-import { editorLinkPolicy, editorPropertyPort, editorSourceNoteId } from "../../kit/state-values";
+import { editorLinkPolicy, editorSourceNoteId } from "../../kit/state-values";
+import { scanPropertyTokens } from "../../properties/property-tokens";
 import { createCellImage } from "./cell-image";
+import { createCellPropertyField, releasePropertyFields } from "./cell-property-field";
 
 interface CellContext extends InlineContext {
   readonly tagRegistry: TagRegistry;
+  readonly createPropertyField: (key: string) => HTMLElement | null;
 }
 
 /** What the cells of an editor's tables are shown with. */
-export function cellContext(state: EditorState): CellContext {
-  const sourceNoteId = state.facet(editorSourceNoteId) ?? "";
-  const port = state.facet(editorPropertyPort);
+export function cellContext(view: EditorView): CellContext {
+  const { state } = view;
   return {
-    sourceNoteId,
+    sourceNoteId: state.facet(editorSourceNoteId) ?? "",
     linkPolicy: state.facet(editorLinkPolicy),
     tagRegistry: previewServices().tagRegistry?.() ?? {},
-    ...(port && { sourceNoteContext: { sourceNoteId, values: port.snapshot().values } }),
+    createPropertyField: (key) => createCellPropertyField(view, key),
   };
 }
 
@@ -33,6 +35,7 @@ const LINE_BREAK = /<br\s*\/?>/gi;
 
 /** Shows a cell's text as it reads. */
 export function renderTableCell(cell: HTMLElement, text: string, context: CellContext): void {
+  releasePropertyFields(cell);
   if (text === "") {
     cell.replaceChildren(buildElement("span", { class: "cm-table-empty-cell", "aria-hidden": "true", text: "\u00a0" }));
   } else if (MAY_HOLD_MARKUP.test(text)) {
@@ -121,11 +124,10 @@ function renderPlainText(container: HTMLElement, text: string, context: CellCont
   text.split(LINE_BREAK).forEach((part, index) => {
     if (index > 0) container.append(document.createElement("br"));
     let at = 0;
-    const tokens = findPropertyTokens(part);
-    const source = tokens.length > 0 ? readPropertyFieldContext(context) : null;
+    const tokens = scanPropertyTokens(part, { protectedRanges: findHtmlRanges(part) });
     for (const token of tokens) {
       renderTextWithUrls(container, part.slice(at, token.from), context);
-      renderPropertyField(container, token, source);
+      container.append(context.createPropertyField(token.key) ?? token.raw);
       at = token.to;
     }
     renderTextWithUrls(container, part.slice(at), context);

@@ -3,11 +3,11 @@ import { type EditorView, type KeyBinding, runScopeHandlers } from "@codemirror/
 import { buildElement } from "../../../shell/kit/build-element";
 import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
 import { showToast } from "../../../shell/kit/toast";
-import { editorPropertyPort } from "../../kit/state-values";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { followValueEditor } from "../../properties/focused-control";
 import { minimalContentChange } from "../minimal-change";
 import { isAtEdge, openCellEditor } from "./cell-editor";
+import { propertyFieldsVersion, releasePropertyFields } from "./cell-property-field";
 import { cellContext, renderTableCell } from "./render-cell";
 import { type CellAddress, showTableContextMenu } from "./table-menu";
 import {
@@ -61,7 +61,8 @@ export class TableGrid {
   private model: TableModel;
   private session: TableEditSession | null = null;
   private pointed: HTMLElement | null = null;
-  private readonly endings: readonly ((() => void) | undefined)[];
+  private readonly stopWatching: () => void;
+  private fieldsVersion: string;
 
   constructor(
     private readonly view: EditorView,
@@ -88,10 +89,8 @@ export class TableGrid {
     grids.set(this.element, this);
     this.drawAll();
     // What links lead to may not be known yet when a note opens, and changes with other notes.
-    const stopWatching = whenVaultChanges(() => this.redrawCellsWith("[["));
-    const port = view.state.facet(editorPropertyPort);
-    const stopListening = port?.subscribeProperties(() => this.redrawCellsWith("{="));
-    this.endings = [stopWatching, stopListening];
+    this.stopWatching = whenVaultChanges(() => this.redrawCellsWith("[["));
+    this.fieldsVersion = propertyFieldsVersion(view);
   }
 
   get columnCount(): number {
@@ -104,6 +103,15 @@ export class TableGrid {
 
   /** Shows what the text says now. Only cells that differ are drawn again, so the one being edited stays. */
   update(source: string): void {
+    this.updateCells(source);
+    const version = propertyFieldsVersion(this.view);
+    if (version === this.fieldsVersion) return;
+    this.fieldsVersion = version;
+    this.redrawCellsWith("{=");
+  }
+
+  private updateCells(source: string): void {
+    if (source === this.source) return;
     const before = this.model;
     const next = parseMarkdownTable(source)!;
     this.source = source;
@@ -115,7 +123,7 @@ export class TableGrid {
       this.drawAll();
       return;
     }
-    const context = cellContext(this.view.state);
+    const context = cellContext(this.view);
     const redraw = (row: Element, old: readonly string[], texts: readonly string[]) => {
       for (let column = 0; column < next.headers.length; column += 1) {
         const cell = row.children[column] as HTMLElement;
@@ -151,6 +159,7 @@ export class TableGrid {
     const original = this.textAt({ row, column });
     const holder = buildElement("div", { class: "cm-table-cell-editor" });
     cell.classList.add("cm-table-cell-editing");
+    releasePropertyFields(cell);
     cell.replaceChildren(holder);
     const editor = openCellEditor({
       around: this.view,
@@ -172,7 +181,8 @@ export class TableGrid {
   }
 
   destroy(): void {
-    for (const end of this.endings) end?.();
+    this.stopWatching();
+    releasePropertyFields(this.element);
     if (this.session) this.loseSession(this.session);
   }
 
@@ -187,7 +197,7 @@ export class TableGrid {
     if (keepText) this.save(session, text);
     else if (this.source !== session.writtenSource) this.save(session, session.original);
     else if (this.source !== session.originalSource) this.writeSource(session.originalSource);
-    renderTableCell(session.cell, this.textAt(address), cellContext(this.view.state));
+    renderTableCell(session.cell, this.textAt(address), cellContext(this.view));
   }
 
   private end({ editor, saving, forget }: TableEditSession): void {
@@ -240,6 +250,7 @@ export class TableGrid {
 
   private drawAll(): void {
     if (this.session) this.loseSession(this.session);
+    releasePropertyFields(this.table);
     const isLong = this.rowCount * this.columnCount > MAX_FITTED_CELLS;
     this.table.classList.toggle("cm-table--long", isLong);
     this.table.style.setProperty("--cm-table-columns", isLong ? columnWidths(this.model) : "");
@@ -248,11 +259,13 @@ export class TableGrid {
   }
 
   private redrawCellsWith(sign: string): void {
-    const context = cellContext(this.view.state);
+    const context = cellContext(this.view);
     [this.model.headers, ...this.model.rows].forEach((texts, index) => {
       texts.forEach((text, column) => {
         const cell = text.includes(sign) ? this.cellAt({ row: index - 1, column }) : null;
-        if (cell && cell !== this.session?.cell) renderTableCell(cell, text, context);
+        // Somebody may be changing the cell, or a property in it.
+        const isInUse = cell === this.session?.cell || cell?.contains(document.activeElement);
+        if (cell && !isInUse) renderTableCell(cell, text, context);
       });
     });
   }
@@ -263,7 +276,7 @@ export class TableGrid {
   }
 
   private createRow(texts: readonly string[], tag: "th" | "td"): HTMLElement {
-    const context = cellContext(this.view.state);
+    const context = cellContext(this.view);
     const row = document.createElement("tr");
     for (let column = 0; column < this.columnCount; column += 1) {
       const cell = document.createElement(tag);
@@ -277,6 +290,7 @@ export class TableGrid {
 
   private removeRow(row: Element): void {
     if (this.session && row.contains(this.session.cell)) this.loseSession(this.session);
+    releasePropertyFields(row);
     row.remove();
   }
 

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { undo } from "@codemirror/commands";
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
+import type { PropertyPort } from "../../kit/contracts/property-port";
 import { commitTypedValues } from "../../properties/focused-control";
 import type { CreateEditorOptions } from "../contracts";
 import { createEditor } from "../create-editor";
@@ -10,7 +11,10 @@ const TABLE = "| a   | b   |\n| --- | --- |\n| 1   | 2   |";
 // This document tells of selections while they are made; a browser does so afterwards.
 document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
 
-afterEach(() => document.body.replaceChildren());
+afterEach(() => {
+  document.getSelection()?.removeAllRanges();
+  document.body.replaceChildren();
+});
 
 function open(content: string, options: Partial<CreateEditorOptions> = {}) {
   const editor = createEditor({ el: document.body, content, ...options });
@@ -140,4 +144,34 @@ it("shows a table as text while it is typed, and where something was found in it
   expect(isDrawn()).toBe(true);
   revealBodyFindRange({ from: 2, to: 3 });
   expect(isDrawn()).toBe(false);
+});
+
+it("edits a property that a cell names in its place, and lets go of it with the cell", () => {
+  const snapshot = { revision: 1, values: { rating: 4 } };
+  const write = vi.fn(async () => ({ status: "written", revision: 2 }));
+  const leave = vi.fn();
+  const propertyPort = {
+    resolve: (key: string) => (key === "rating" ? { key, label: "Rating", type: "number" } : null),
+    snapshot: () => snapshot,
+    get: () => 4,
+    has: () => true,
+    authority: () => "writable",
+    schemaRevision: () => 1,
+    subscribeSchema: () => () => {},
+    subscribeAuthority: () => () => {},
+    subscribe: () => leave,
+    write,
+  } as unknown as PropertyPort;
+  const { texts, getContent, click, press } = open("| {=rating} | {=other} |\n| - | - |", { propertyPort });
+  expect(texts()[1]).toBe("{=other}");
+  const input = document.querySelector<HTMLInputElement>(".cm-table-property-field input")!;
+  input.value = "5";
+  for (const type of ["input", "blur"]) input.dispatchEvent(new Event(type, { bubbles: true }));
+  expect(write).toHaveBeenCalledWith("rating", 5, expect.anything());
+  expect(leave).not.toHaveBeenCalled();
+  click(0);
+  expect(leave).toHaveBeenCalledOnce();
+  press("Escape");
+  expect(document.querySelectorAll(".cm-table-property-field")).toHaveLength(1);
+  expect(getContent()).toBe("| {=rating} | {=other} |\n| - | - |");
 });

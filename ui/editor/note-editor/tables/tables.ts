@@ -1,7 +1,7 @@
 import { type EditorState, type Extension, Prec, StateField, type Transaction } from "@codemirror/state";
 import { EditorView, keymap, WidgetType } from "@codemirror/view";
-import { editorPropertyPort, propertySchemaRevision } from "../../kit/state-values";
 import { blockReplacements } from "../../live-preview/block-replacements";
+import { propertyFieldsVersion } from "./cell-property-field";
 import { TableGrid, tableGridOf } from "./table-grid";
 import { findTables, followTables, type TableRange } from "./table-ranges";
 import "./tables.css";
@@ -9,12 +9,15 @@ import "./tables.css";
 const ROW_HEIGHT = 38;
 
 class TableWidget extends WidgetType {
-  constructor(readonly source: string) {
+  constructor(
+    readonly source: string,
+    private readonly fieldsVersion: string,
+  ) {
     super();
   }
 
   override eq(other: TableWidget): boolean {
-    return other.source === this.source;
+    return other.source === this.source && other.fieldsVersion === this.fieldsVersion;
   }
 
   override get estimatedHeight(): number {
@@ -78,9 +81,9 @@ const tableWidgetField = blockReplacements<TableRange>({
     const typed = state.field(typedTable);
     return typed !== null && typed >= from && typed <= to;
   },
-  createWidget: (_, { source }) => new TableWidget(source),
+  createWidget: (state, { source }) => new TableWidget(source, propertyFieldsVersion({ state })),
   enter: (view, { from }, forward) => editTable(view, from, forward),
-  version: (state) => `${state.facet(propertySchemaRevision)} ${state.facet(editorPropertyPort) !== null}`,
+  version: (state) => propertyFieldsVersion({ state }),
 });
 
 /** The table of a document that holds a position. */
