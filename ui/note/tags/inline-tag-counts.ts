@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import { collectInlineTagsAndMentions } from "../text/inline-tags";
 import type { TagData } from "./records";
 
@@ -26,8 +27,9 @@ export class InlineTagCounts {
   private loaded: Promise<void> | null = null;
   /** What each note adds to the counts; null while they come from storage, where nobody knows. */
   private shares: Map<string, ReadonlySet<string>> | null = null;
-  /** The shares a running rebuild has gathered so far. */
-  private gathering: Map<string, ReadonlySet<string>> | null = null;
+  /** The shares that each running count has gathered so far. */
+  private readonly gatherings = new Set<Map<string, ReadonlySet<string>>>();
+  private counting: Promise<boolean> | null = null;
   private dirty = false;
   private saveTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -36,14 +38,14 @@ export class InlineTagCounts {
   async load(): Promise<ReadonlyMap<string, number>> {
     this.loaded ??= this.read();
     await this.loaded;
-    if (!this.shares) this.countFromIndex();
+    if (!this.shares) await this.countFromIndex();
     return this.counts;
   }
 
   /** Reads every note anew. */
   async rebuild(): Promise<ReadonlyMap<string, number>> {
     const shares = new Map<string, ReadonlySet<string>>();
-    this.gathering = shares;
+    this.gatherings.add(shares);
     for (const meta of this.data.listAllMeta()) {
       if (meta.private) continue;
       const tags = await this.readNoteTags(meta.id);
@@ -66,7 +68,7 @@ export class InlineTagCounts {
 
   /** A note now holds these tags in its text. False when it held the same before. */
   noteChanged(noteId: string, tags: ReadonlySet<string>): boolean {
-    this.gathering?.set(noteId, tags);
+    for (const shares of this.gatherings) shares.set(noteId, tags);
     // Before the first use nobody needs the counts; the first use looks at all notes at once.
     if (!this.shares) return true;
     const before = this.shares.get(noteId) ?? EMPTY;
@@ -117,19 +119,30 @@ export class InlineTagCounts {
   }
 
   private async read(): Promise<void> {
-    if (this.countFromIndex()) return;
+    if (await this.countFromIndex()) return;
     const stored = await this.data.getInlineTags().catch(() => null);
     this.counts = new Map(Object.entries(stored ?? {}));
     // A vault that can't be read now keeps what was stored.
     if (this.counts.size === 0) await this.rebuild().catch(() => {});
   }
 
-  private countFromIndex(): boolean {
+  private countFromIndex(): Promise<boolean> {
+    this.counting ??= this.askIndex().finally(() => {
+      this.counting = null;
+    });
+    return this.counting;
+  }
+
+  private async askIndex(): Promise<boolean> {
     const { data } = this;
     if (!data.getNoteInlineTags || data.getSearchIndexStatus?.().state !== "ready") return false;
     const shares = new Map<string, ReadonlySet<string>>();
-    for (const meta of data.listAllMeta()) {
-      if (!meta.private) shares.set(meta.id, new Set(data.getNoteInlineTags(meta.id) ?? []));
+    this.gatherings.add(shares);
+    const slices = new Slices();
+    for (const { id, private: isPrivate } of data.listAllMeta()) {
+      // A note that changed meanwhile has told its tags.
+      if (!isPrivate && !shares.has(id)) shares.set(id, new Set(data.getNoteInlineTags(id) ?? []));
+      if (slices.due()) await slices.rest();
     }
     this.adopt(shares);
     return true;
@@ -137,7 +150,7 @@ export class InlineTagCounts {
 
   private adopt(shares: Map<string, ReadonlySet<string>>): void {
     this.shares = shares;
-    this.gathering = null;
+    this.gatherings.delete(shares);
     this.counts = new Map();
     for (const tags of shares.values()) for (const tag of tags) this.add(tag, 1);
   }

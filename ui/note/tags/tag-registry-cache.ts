@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import { InlineTagCounts } from "./inline-tag-counts";
 import type { TagColours, TagCount, TagData, TagNoteChange, TagRegistry, TagUsage } from "./records";
 import { TagRegistryStore } from "./tag-registry-store";
@@ -86,7 +87,11 @@ export class TagRegistryCache {
     if (this.list && this.now() - this.list.madeAt < TAG_LIST_LIFETIME_MS) return this.list.tags;
     const counts = new Map<string, number>();
     const add = (tag: string, amount: number) => counts.set(tag, (counts.get(tag) ?? 0) + amount);
-    for (const meta of this.ports.data.listAllMeta()) for (const tag of listedTags(meta.tags)) add(tag, 1);
+    const slices = new Slices();
+    for (const meta of this.ports.data.listAllMeta()) {
+      for (const tag of listedTags(meta.tags)) add(tag, 1);
+      if (slices.due()) await slices.rest();
+    }
     const [inline] = await Promise.all([this.inline.load(), this.loadTagRegistry().catch(() => null)]);
     const registry = await this.registry.register([...counts.keys()]);
     for (const [tag, count] of inline) add(tag, count);
