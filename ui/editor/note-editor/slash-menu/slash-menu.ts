@@ -3,6 +3,7 @@ import type { EditorView } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
 import { ListMenu } from "../../kit/autocomplete/list-menu";
 import { autocompleteMenu } from "../../kit/autocomplete/menu-host";
+import { typedBeforeCaret } from "../../kit/autocomplete/typed-text";
 import type { AutocompleteMenu } from "../../kit/contracts/autocomplete-menu";
 import type { SlashCommand } from "../../kit/contracts/slash-commands";
 import { slashCommandConfig, slashCommandRunner } from "../../kit/state-values";
@@ -41,7 +42,8 @@ function apply(view: EditorView, command: SlashCommand, from: number): void {
 export const slashMenu: Extension = [
   slashCommandRunner.of(runSlashCommand),
   autocompleteMenu({
-    match: detectSlashTrigger,
+    // In code a slash is part of a path.
+    match: (state) => (typedBeforeCaret(state) === null ? null : detectSlashTrigger(state)),
     create: (view, { from, query }) => createSlashMenu(view, from, query),
   }),
 ];
