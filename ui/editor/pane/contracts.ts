@@ -66,6 +66,8 @@ export interface PaneData extends PropertyDataApi {
   /** What is known of a note without reading it. */
   getMeta(noteId: string): PaneNoteMeta | null;
   commitNoteTypeChange?(noteId: string, plan: unknown, options: unknown): Promise<TypeChangeResult>;
+  /** What was done of a repeating task, the latest first. */
+  listTaskOccurrences?(noteId: string): Promise<readonly { readonly due: string; readonly completedAt: string }[]>;
   updateTaskRepeat?(noteId: string, rule: unknown, options: { readonly source: string }): Promise<unknown>;
   getPropertyOrder?(noteId: string): Promise<readonly string[] | null>;
   putPropertyOrder?(noteId: string, keys: readonly string[]): Promise<unknown>;

@@ -282,7 +282,15 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
     const { values } = port.snapshot();
     if (await options.getDomain?.(typeOf(values))?.interceptWrite?.(key, value, values)) return;
     const result = await port.write(key, value, { source: "inline" });
-    if (result.status === "written") return;
+    if (result.status === "written") {
+      const entry = result.occurrence && entries.get(key);
+      if (entry) {
+        // The control shows what was chosen, and the note may never have held that.
+        entries.set(key, { ...entry, signature: "" });
+        refresh();
+      }
+      return;
+    }
     const message = result.status === "rejected" ? result.error.message : "";
     options.onError(message || "That property changed elsewhere. Try again.");
   }

@@ -94,7 +94,8 @@ export class PropertyActions {
     const note = isOwn ? this.ports.getProperties().values : await data.get(id);
     // Habits have a schedule of their own.
     if (!note || (isOwn ? this.ports.getNoteType() : note.type) === "habit") return undefined;
-    const rule = await showRecurrenceDialog({ repeat: value, due: note.due });
+    const history = await data.listTaskOccurrences?.(id).catch(() => []);
+    const rule = await showRecurrenceDialog({ repeat: value, due: note.due, ...(history && { history }) });
     if (rule === undefined) return undefined;
     if (data.updateTaskRepeat) await data.updateTaskRepeat(id, rule, { source: "manual" });
     else await patchNote(data, id, { repeat: (rule ?? undefined) as FrontmatterValue | undefined });

@@ -15,6 +15,7 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     update: (noteId, fields, body, source) => data.update(noteId, fields, body, source),
     commitNoteTypeChange: (noteId, plan, options) => data.commitNoteTypeChange(noteId, plan, options),
     completeTaskOccurrence: (noteId, options) => data.completeTaskOccurrence(noteId, options),
+    listTaskOccurrences: (noteId) => data.listTaskOccurrences(noteId),
     updateTaskRepeat: (noteId, rule, options) => data.updateTaskRepeat(noteId, rule, options),
     getPropertyOrder: (noteId) => data.getPropertyOrder(noteId),
     putPropertyOrder: (noteId, keys) => data.putPropertyOrder(noteId, keys),

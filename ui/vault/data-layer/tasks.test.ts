@@ -10,14 +10,13 @@ const repeat = `repeat: ${JSON.stringify(rule)}`;
 
 it("moves a repeating task on with each completion, and ends it with the last one", async () => {
   vault = await openTestVault({ "Water.md": note(`status: in-progress\ndue: 2026-05-01\n${repeat}`) });
-  const { data, text } = vault;
+  const { data } = vault;
   expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-02", seriesEnded: false });
   expect(await data.get("a")).toMatchObject({ status: "todo", due: "2026-05-02", content: "Text\n" });
   expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: null, seriesEnded: true });
   expect(await data.get("a")).toMatchObject({ status: "done", due: "2026-05-02" });
   await expect(data.completeTaskOccurrence("a")).rejects.toThrow("requires an enabled, valid repeat rule");
-  const store = (await vault.paths()).find((path) => path.endsWith("occurrences.json"))!;
-  expect(JSON.parse((await text(store))!).tasks.a).toMatchObject([
+  expect(await data.listTaskOccurrences("a")).toMatchObject([
     { due: "2026-05-02", statusBeforeReset: "todo" },
     { due: "2026-05-01", statusBeforeReset: "in-progress" },
   ]);

@@ -25,6 +25,10 @@ export function taskOperations(data: DataLayerInternals): TaskOperations {
         await writeTask(data, noteId, { repeat: repeat && storedRule(repeat) }, "task-repeat-update", options);
       });
     },
+    async listTaskOccurrences(noteId) {
+      data._assertNoteRead(requireNote(data, noteId));
+      return recordedOccurrences(data, noteId);
+    },
     async completeTaskOccurrence(noteId, options = {}) {
       data.triggerDeferredScan();
       return data._lockedWrite(noteId, () => completeOccurrence(data, noteId, options));
@@ -50,9 +54,8 @@ async function completeOccurrence(
   const plan = completeTaskOccurrencePlan({ taskId: noteId, rule, currentDue: due }, date);
   const { occurrence, nextDue, seriesEnded } = plan;
 
-  const { store } = await readTaskOccurrenceStore(data.fs);
-  const isRecorded = store.tasks.get(noteId)?.some(({ occurrenceId }) => occurrenceId === occurrence.occurrenceId);
-  if (!isRecorded) {
+  const recorded = await recordedOccurrences(data, noteId);
+  if (!recorded.some(({ occurrenceId }) => occurrenceId === occurrence.occurrenceId)) {
     await recordOccurrence(data, noteId, {
       occurrenceId: occurrence.occurrenceId,
       due: occurrence.due,
@@ -70,6 +73,14 @@ async function completeOccurrence(
   const preloadedNote = { meta, path, note };
   await writeTask(data, noteId, { ...fields, repeat: storedRule(next) }, source, options, { preloadedNote });
   return { nextDue, seriesEnded };
+}
+
+async function recordedOccurrences(
+  { fs }: DataLayerInternals,
+  noteId: string,
+): Promise<readonly TaskOccurrenceRecord[]> {
+  const { store } = await readTaskOccurrenceStore(fs);
+  return store.tasks.get(noteId) ?? [];
 }
 
 async function recordOccurrence(data: DataLayerInternals, noteId: string, record: TaskOccurrenceRecord): Promise<void> {

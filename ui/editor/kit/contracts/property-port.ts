@@ -18,7 +18,12 @@ export interface PropertyPortEvent {
 }
 
 export type PropertyWriteResult =
-  | { readonly status: "written"; readonly revision: PropertySnapshot["revision"] }
+  | {
+      readonly status: "written";
+      readonly revision: PropertySnapshot["revision"];
+      /** "Done" completed one occurrence of a repeating task, which goes on with another status. */
+      readonly occurrence?: true;
+    }
   | { readonly status: "conflict"; readonly current: unknown }
   | { readonly status: "rejected"; readonly error: Error };
 

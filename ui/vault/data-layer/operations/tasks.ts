@@ -1,3 +1,4 @@
+import type { TaskOccurrenceRecord } from "../../../routines/records/types";
 import type { ChangeOrigin } from "./notes";
 
 export interface TaskChangeOptions {
@@ -16,6 +17,8 @@ export interface TaskCompletion {
 export interface TaskOperations {
   /** Sets how a task comes back; null or undefined lets it end with the present occurrence. */
   updateTaskRepeat(noteId: string, rule: unknown, options?: TaskChangeOptions): Promise<void>;
+  /** What was done of a repeating task, the latest first. */
+  listTaskOccurrences(noteId: string): Promise<readonly TaskOccurrenceRecord[]>;
   /** Ticks off the present occurrence of a repeating task and moves the task on to the next one. */
   completeTaskOccurrence(
     noteId: string,
