@@ -28,10 +28,14 @@ export class ListMenu {
   show(rows: readonly ListMenuRow[], hint = "", keepsSelection = false): void {
     this.rows = rows;
     this.selected = keepsSelection ? Math.max(0, Math.min(this.selected, rows.length - 1)) : 0;
-    for (const { element, choose } of rows) {
+    for (const [index, { element, choose }] of rows.entries()) {
       element.id ||= uniqueElementId("menu-row");
       element.setAttribute("role", "option");
       element.tabIndex = -1;
+      // A menu that opens below a resting pointer keeps its own choice.
+      element.addEventListener("pointermove", ({ movementX, movementY }) => {
+        if ((movementX || movementY) && index !== this.selected) this.select(index);
+      });
       element.addEventListener("mousedown", (event) => {
         // The text keeps the focus.
         event.preventDefault();
@@ -67,10 +71,14 @@ export class ListMenu {
     }
     const step = key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : 0;
     if (step === 0) return null;
-    this.selected = (this.selected + step + count) % count;
-    this.mark();
+    this.select((this.selected + step + count) % count);
     this.rows[this.selected]?.element.scrollIntoView?.({ block: "nearest" });
     return "handled";
+  }
+
+  private select(index: number): void {
+    this.selected = index;
+    this.mark();
   }
 
   private mark(): void {

@@ -1,5 +1,6 @@
-import type { Extension } from "@codemirror/state";
+import type { EditorState, Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
+import { extractWikilinks } from "../../../note/links/wikilinks";
 import { showToast } from "../../../shell/kit/toast";
 import {
   hasVaultDragPayload,
@@ -11,6 +12,7 @@ import { linkTargetForNote } from "../block-links/link-text";
 import { messageOf } from "../formatting/selection-actions";
 import { wordRangeAt } from "../formatting/text-ranges";
 import { markdownLink } from "../interactions/link-alias";
+import { linksInLine } from "../links-in-line";
 import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
 import { trackRange } from "../tracked-range";
@@ -111,8 +113,9 @@ function fileLink(path: string): string {
   return /[[\]|#^]/.test(path) ? markdownLink(path.slice(path.lastIndexOf("/") + 1), encodeURI(path)) : `[[${path}]]`;
 }
 
-/** Puts a text between words, never into one. */
-function insertText(view: EditorView, text: string, position: number): void {
+/** Puts a text between words and links, never into one. */
+function insertText(view: EditorView, text: string, dropped: number): void {
+  const position = behindLink(view.state, dropped);
   const word = wordRangeAt(view.state, position);
   const at = word && word.from < position ? word.to : position;
   const isBlank = (sign: string) => sign === "" || /\s/.test(sign);
@@ -125,6 +128,16 @@ function insertText(view: EditorView, text: string, position: number): void {
     userEvent: "input.drop",
   });
   view.focus();
+}
+
+function behindLink(state: EditorState, position: number): number {
+  const line = state.doc.lineAt(position);
+  const wikilinks = extractWikilinks(line.text).map(({ start, end }) => ({
+    from: line.from + start,
+    to: line.from + end,
+  }));
+  const links = [...wikilinks, ...linksInLine(state, line)];
+  return links.find(({ from, to }) => from < position && to > position)?.to ?? position;
 }
 
 /** Pastes without a key or a menu of the browser. True when there was something to paste. */
