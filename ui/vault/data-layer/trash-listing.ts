@@ -97,12 +97,19 @@ async function listSavedViews(data: DataLayerInternals): Promise<TrashEntry[]> {
 
 /** Notes of which nothing is left but their History, as when another program deleted them. */
 async function listOrphans(data: DataLayerInternals, trashed: ReadonlySet<string | undefined>): Promise<TrashEntry[]> {
-  const known = new Set(data.index.listNoteMeta().map(({ id }) => noteFolderName(id)));
+  // Few ids can't name a folder. Those are looked for only where a folder stands for one: there may be many notes.
+  let encoded: ReadonlySet<string> | null = null;
+  const isKnown = (folder: string) => {
+    if (data.index.getNoteMeta(folder)) return true;
+    if (!/^id-[0-9a-f]{64}$/.test(folder)) return false;
+    encoded ??= new Set(data.index.listNoteMeta().map(({ id }) => noteFolderName(id)));
+    return encoded.has(folder);
+  };
   const ids: string[] = [];
   try {
     for await (const { kind, path } of data.fs.list(HISTORY_FOLDER)) {
       const id = path.slice(HISTORY_FOLDER.length + 1);
-      if (kind === "dir" && !known.has(id) && !trashed.has(id)) ids.push(id);
+      if (kind === "dir" && !isKnown(id) && !trashed.has(id)) ids.push(id);
     }
   } catch (error) {
     if (!isMissingEntryError(error)) throw error;
