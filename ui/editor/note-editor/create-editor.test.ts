@@ -121,6 +121,15 @@ it("undoes a long text that was typed without a pause a few words at a time", ()
   expect(text.toString()).toBe("the quick brown fox jumps over the lazy dog ");
 });
 
+it("pastes lines of another system as the note's own, with the block ids that other programs write", () => {
+  const text = new Doc().getText();
+  open({ ytext: text });
+  const paste = new Event("paste", { bubbles: true, cancelable: true });
+  const getData = (type: string) => (type === "text/plain" ? "one ^block-one\r\ntwo" : "");
+  editor.getView().contentDOM.dispatchEvent(Object.assign(paste, { clipboardData: { getData, files: [], items: [] } }));
+  expect(text.toString()).toBe("one <!--^=block-one-->\ntwo");
+});
+
 it("keeps carriage returns of a shared text where they are", () => {
   const text = new Doc().getText();
   text.insert(0, "a\r\nb\r\nc");
@@ -133,6 +142,7 @@ it("keeps carriage returns of a shared text where they are", () => {
 it("tells fields in the text when a property's definition changes, until it is closed", async () => {
   const listeners = new Set<() => void>();
   const propertyPort = {
+    authority: () => "writable",
     schemaRevision: () => 4,
     subscribeSchema: (listener: () => void) => {
       listeners.add(listener);

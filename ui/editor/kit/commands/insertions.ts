@@ -12,6 +12,18 @@ export function insertAtSelection(
   replaceText(view, from, to, text, anchor === undefined ? undefined : { anchor, head: head ?? anchor }, userEvent);
 }
 
+/** Puts pasted text in the place of the selection. Line ends of other systems become the note's own. */
+export function pasteText(view: EditorView, text: string): void {
+  const { from, to } = view.state.selection.main;
+  const insert = view.state.toText(text.replace(/\r\n?/g, "\n"));
+  view.dispatch({
+    changes: { from, to, insert },
+    selection: { anchor: from + insert.length },
+    scrollIntoView: true,
+    userEvent: "input.paste",
+  });
+}
+
 function replaceText(
   view: EditorView,
   from: number,

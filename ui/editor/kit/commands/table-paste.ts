@@ -1,5 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { closesFence, type Fence, openFence } from "../../../note/text/fences";
+import { pasteText } from "./insertions";
 
 /** Turns rows of a spreadsheet into a Markdown table. Everything else stays as it is, line ends included. */
 export function tableFromTabSeparatedText(text: string): string {
@@ -60,12 +61,6 @@ export function pasteTable(event: ClipboardEvent, view: EditorView): boolean {
   // Text on the same line would become a part of the table's first or last cell.
   const before = doc.sliceString(doc.lineAt(from).from, from).trim() === "" ? "" : "\n";
   const after = doc.sliceString(to, doc.lineAt(to).to).trim() === "" ? "" : "\n";
-  const insert = view.state.toText(before + table + after);
-  view.dispatch({
-    changes: { from, to, insert },
-    selection: { anchor: from + insert.length },
-    scrollIntoView: true,
-    userEvent: "input.paste",
-  });
+  pasteText(view, before + table + after);
   return true;
 }

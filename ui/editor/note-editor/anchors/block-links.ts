@@ -2,6 +2,7 @@ import { type Extension, Prec, RangeSetBuilder, StateEffect } from "@codemirror/
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate, WidgetType } from "@codemirror/view";
 import { convertPlainBlockIds } from "../../../note/structure/anchor-tokens";
 import { buildElement } from "../../../shell/kit/build-element";
+import { pasteText } from "../../kit/commands/insertions";
 import type { BacklinkTarget } from "../../kit/contracts/block-backlinks";
 import { changesViewMode } from "../../kit/hidden-ranges";
 import { editorBlockBacklinks, editorSourceNoteId } from "../../kit/state-values";
@@ -141,17 +142,11 @@ class BlockLinkIndicator extends WidgetType {
 function pasteWithHiddenAnchors(event: ClipboardEvent, view: EditorView): boolean {
   const { state } = view;
   const text = event.clipboardData?.getData("text/plain") ?? "";
-  const { from, to } = state.selection.main;
+  const { from } = state.selection.main;
   const isCode = getStructureIndex(state).fenced[state.doc.lineAt(from).number - 1] === 1;
   const rewritten = isCode ? text : convertPlainBlockIds(text);
   if (rewritten === text || state.readOnly) return false;
   event.preventDefault();
-  const insert = state.toText(rewritten);
-  view.dispatch({
-    changes: { from, to, insert },
-    selection: { anchor: from + insert.length },
-    scrollIntoView: true,
-    userEvent: "input.paste",
-  });
+  pasteText(view, rewritten);
   return true;
 }
