@@ -36,8 +36,12 @@ export const createHistory: NoteExtraFactory = (scene) => {
   };
 };
 
+/** In a narrower page the panel would leave too little of the text, so it lies over it. In pixels. */
+const ROOM = 800;
+
 class HistoryPanel {
   private readonly element: HTMLElement;
+  private readonly resized: ResizeObserver;
   /** Counts the views. What was loaded for an earlier one is dropped. */
   private view = 0;
 
@@ -57,11 +61,16 @@ class HistoryPanel {
       },
     });
     scene.layout.append(this.element);
+    this.resized = new ResizeObserver(([entry]) =>
+      this.element.classList.toggle("history-panel--over", (entry?.contentRect.width ?? ROOM) < ROOM),
+    );
+    this.resized.observe(scene.layout);
     void this.showVersionList();
   }
 
   destroy(): void {
     this.view += 1;
+    this.resized.disconnect();
     this.element.remove();
   }
 
