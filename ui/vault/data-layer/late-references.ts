@@ -6,6 +6,7 @@ import { NAVIGATION_STEP } from "../references/recovery-record";
 import { orderMoves, pathAfterMoves, planReferenceRepair, type ReferenceRepairPlan } from "../references/repair-plan";
 import { folderOf, resolveRecordReferences } from "../references/resolve-target";
 import type { DataLayerInternals } from "./internals";
+import { notesAmong, outcomeOf } from "./move-outcomes";
 import type { FileMove } from "./operations/moves";
 import { STATE_FOLDER } from "./vault-files";
 
@@ -29,6 +30,8 @@ interface LateMove {
 export class LateReferences {
   /** The oldest first: each is told by where files were before it. */
   private readonly waiting: LateMove[] = [];
+  /** The records that the last run has left. */
+  private interrupted: readonly string[] = [];
   private following: Promise<void> | null = null;
   private count = 0;
 
@@ -37,7 +40,7 @@ export class LateReferences {
   /** Whether a move has to do without knowing what refers to its files. */
   get isDue(): boolean {
     const { data } = this;
-    if (this.waiting.length > 0) return true;
+    if (this.waiting.length + this.interrupted.length > 0) return true;
     if (!data.workspace.isPersonal) return false;
     const references = data._referenceSources();
     const unknown = references.isPrepared ? references.status().pendingSources : data.index.listNoteMeta().length;
@@ -51,7 +54,7 @@ export class LateReferences {
     // Their names tell their order.
     const number = `${now()}`.padStart(15, "0") + `${this.count}`.padStart(6, "0");
     const path = `${MOVES_FOLDER}/${number}.json`;
-    await fs.writeNew(path, encode({ moves: planned, isMade: false }));
+    await fs.writeNew(path, encode({ moves: planned, notes: notesAmong(this.data, planned), isMade: false }));
     return async (made) => {
       if (made.length === 0) return fs.delete(path);
       this.waiting.push({ path, moves: orderMoves(made) });
@@ -61,31 +64,49 @@ export class LateReferences {
     };
   }
 
-  /** Takes up what the last run has left. To be called before anything moves. */
-  async resume(): Promise<void> {
+  /** Finds what the last run has left, and goes on with it soon. To be called before anything moves. */
+  async listInterrupted(): Promise<void> {
     const { fs } = this.data;
     if (!(await fs.stat(MOVES_FOLDER))) return;
     const records: string[] = [];
     for await (const { kind, path } of fs.list(MOVES_FOLDER)) if (kind === "file") records.push(path);
-    for (const path of records.sort()) {
+    this.interrupted = records.sort();
+    if (records.length > 0) setTimeout(() => this.follow());
+  }
+
+  private async takeUpInterrupted(): Promise<void> {
+    if (this.interrupted.length === 0) return;
+    // Where the files are now, only the vault tells.
+    await this.data.reconcileStartupSources();
+    const found: LateMove[] = [];
+    for (const path of this.interrupted) {
       const moves = await this.readRecord(path);
-      if (moves.length > 0) this.waiting.push({ path, moves: orderMoves(moves) });
-      else await fs.delete(path);
+      if (moves.length > 0) found.push({ path, moves: orderMoves(moves) });
+      else await this.data.fs.delete(path);
     }
-    if (this.waiting.length > 0) setTimeout(() => this.follow());
+    this.waiting.unshift(...found);
+    this.interrupted = [];
   }
 
   private async readRecord(path: string): Promise<FileMove[]> {
     const { fs } = this.data;
     try {
-      const { moves, isMade } = JSON.parse(new TextDecoder().decode(await fs.read(path))) as {
+      const {
+        moves,
+        notes = {},
+        isMade,
+      } = JSON.parse(new TextDecoder().decode(await fs.read(path))) as {
         moves: FileMove[];
+        notes?: Record<string, string>;
         isMade: boolean;
       };
       const sound = moves.filter(({ from, to }) => typeof from === "string" && typeof to === "string" && from !== to);
       if (isMade) return sound;
       const made: FileMove[] = [];
-      for (const move of sound) if (!(await fs.stat(move.from)) && (await fs.stat(move.to))) made.push(move);
+      for (const move of sound) {
+        const outcome = await outcomeOf(this.data, move, notes);
+        if (outcome && outcome !== "unknown") made.push(outcome);
+      }
       return made;
     } catch {
       return [];
@@ -103,6 +124,8 @@ export class LateReferences {
   private async followAll(): Promise<void> {
     const { data, waiting } = this;
     const check = data.workspace.guard();
+    await this.takeUpInterrupted();
+    check();
     const references = data._referenceSources();
     await references.ensurePrepared().catch((error) => {
       check();

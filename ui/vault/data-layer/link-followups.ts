@@ -2,6 +2,7 @@ import type { LinkRewriteProgress } from "../../note/links/ports";
 import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../note/links/source-rewrites";
 import { createIndexChangeBatch } from "../index/change-batch";
 import type { DataLayerInternals } from "./internals";
+import { keepLinkMeanings } from "./link-journal";
 import { linkMaintenance, rewriteAll } from "./link-upkeep";
 
 /** Changes that write links themselves. What they do to headings was already meant so. */
@@ -36,13 +37,16 @@ export function headingRenames(data: DataLayerInternals) {
   };
 }
 
-/** Links that name the title of a note to come keep leading to the notes they mean now. */
-export function prepareCreateDisambiguation(
+/**
+ * Links that name the title of a note to come keep leading to the notes they mean now. Null when there are none. To be
+ * called before the note is created; the answer once it is there.
+ */
+export async function prepareCreateDisambiguation(
   data: DataLayerInternals,
   title: string,
   subdir: string,
   noteId: string,
-): ((progress?: LinkRewriteProgress) => Promise<void>) | null {
+): Promise<((progress?: LinkRewriteProgress) => Promise<void>) | null> {
   const { settings } = data.deps;
   if (settings?.get("wikilinks.autoUpdate") === false || settings?.get("wikilinks.preserveLinkIntent") === false) {
     return null;
@@ -51,17 +55,26 @@ export function prepareCreateDisambiguation(
   const before = maintenance.captureTitleLinkIntents(noteId, title, subdir, data._refactorDeps());
   // A link that led nowhere has waited for this note.
   if (![...before.intentMap.values()].some((intent) => intent !== null)) return null;
+  const sessionId = `create-${noteId}`;
+  const { intentMap, candidates: sourceIds } = before;
+  // Without a title of its own yet, it counts as renamed to this one should the application end before the links follow.
+  const forget = await keepLinkMeanings(
+    data,
+    [{ id: noteId, title: "", subdir }],
+    { sessionId, intentMap, sourceIds, keepsOthers: true },
+    title,
+  );
   return async (progress) => {
     const batch = createIndexChangeBatch();
-    const sessionId = `create-${noteId}`;
     try {
       const port = data._refactorDeps(undefined, batch);
-      await rewriteAll(data, port, before.candidates, (candidates, watched) =>
+      const isDone = await rewriteAll(data, port, before.candidates, (candidates, watched) =>
         maintenance.preserveLinksForNewTitle({ ...before, candidates }, watched, {
           sessionId,
           ...(progress && { progress }),
         }),
       );
+      if (isDone) await forget();
     } finally {
       data.history.endHistorySession(sessionId);
       await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });

@@ -22,7 +22,7 @@ export interface InterruptedLinks {
  */
 export async function keepLinkMeanings(
   data: DataLayerInternals,
-  notes: readonly NoteMeta[],
+  notes: readonly ChangedNote[],
   links: RememberedLinks,
   newTitle?: string,
 ): Promise<() => Promise<void>> {
@@ -41,7 +41,7 @@ type Meaning = readonly [sourceId: string, raw: string, targetId: string];
 /** Most links name a moved note by a title that no other note has. They lead there whatever happens. */
 function meaningsAtStake(
   { index }: DataLayerInternals,
-  notes: readonly NoteMeta[],
+  notes: readonly ChangedNote[],
   { sourceIds, intentMap }: RememberedLinks,
   newTitle: string | undefined,
 ): Meaning[] {

@@ -42,7 +42,7 @@ export async function createNote(
   }
   data.triggerDeferredScan();
   const id = givenId ?? data.createId();
-  const keepLinkTargets = title === "" ? null : data._prepareCreateDisambiguation(title, subdir, id);
+  const keepLinkTargets = title === "" ? null : await data._prepareCreateDisambiguation(title, subdir, id);
   const body = data._normalizeBlockIdsForWrite(givenBody);
   const batch = createIndexChangeBatch(origin);
   const newTitle = await data._lockedWrite(id, async () => {

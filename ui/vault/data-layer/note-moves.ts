@@ -6,6 +6,7 @@ import { joinPath, notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import { folderPathOf } from "./folder-listings";
 import type { DataLayerInternals } from "./internals";
+import { withRenameRecord } from "./interrupted-renames";
 import { prepareLinkMove } from "./moved-links";
 import { moveWithCompanions } from "./note-companions";
 import { addFolders } from "./note-creation";
@@ -148,7 +149,7 @@ async function moveEntry(
   const { fs } = data;
   const live = await data.live.beginLiveDocPathChange(noteId, from, to);
   try {
-    if (live) await replaceByCopy(data, from, to, live.bytes);
+    if (live) await replaceByCopy(data, noteId, from, to, live.bytes);
     else await moveSynced(data, from, to);
   } catch (error) {
     live?.abort();
@@ -181,21 +182,30 @@ export async function moveSynced(data: DataLayerInternals, from: string, to: str
   }
 }
 
-async function replaceByCopy(data: DataLayerInternals, from: string, to: string, bytes: Uint8Array): Promise<void> {
+async function replaceByCopy(
+  data: DataLayerInternals,
+  noteId: string,
+  from: string,
+  to: string,
+  bytes: Uint8Array,
+): Promise<void> {
   const { fs } = data;
+  const old = (await fs.stat(from)) ?? { size: -1, modifiedAt: -1 };
   const entries = [
     { path: from, bytes: null },
     { path: to, bytes },
   ];
-  await data._mutateSynced(entries, async () => {
-    await fs.write(to, bytes);
-    try {
-      await fs.delete(from);
-    } catch (error) {
-      await fs.delete(to).catch(() => {});
-      throw error;
-    }
-  });
+  await data._mutateSynced(entries, () =>
+    withRenameRecord(data, { noteId, from, to }, old, async () => {
+      await fs.write(to, bytes);
+      try {
+        await fs.delete(from);
+      } catch (error) {
+        await fs.delete(to).catch(() => {});
+        throw error;
+      }
+    }),
+  );
 }
 
 /** Wraps a change of a note's title or folder, so that what names its file by path follows. */

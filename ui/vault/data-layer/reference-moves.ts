@@ -7,6 +7,7 @@ import type { ReferenceIndex } from "../references/reference-index";
 import { orderMoves, pathAfterMoves, planReferenceRepair } from "../references/repair-plan";
 import type { DataLayerInternals } from "./internals";
 import { LateReferences } from "./late-references";
+import { notesAmong } from "./move-outcomes";
 import { nameDrawing } from "./note-companions";
 import type { FileMove, MoveOperations } from "./operations/moves";
 import { ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
@@ -23,7 +24,7 @@ export function referenceMoves(data: DataLayerInternals): ReferenceMoveOperation
   const leave = data.phases.onChange((phase) => {
     if (phase !== "active") return;
     leave();
-    return late.resume();
+    return late.listInterrupted();
   });
   return {
     _recordFileMove: (from, to) => void running?.push({ from, to }),
@@ -59,6 +60,7 @@ async function prepareRepair(
     id,
     stage: "prepared",
     moves,
+    notes: notesAmong(data, moves),
     plans,
     completed: [],
     failures: [],

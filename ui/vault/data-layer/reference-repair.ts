@@ -11,6 +11,7 @@ import { orderMoves, pathAfterMoves, planReferenceRepair } from "../references/r
 import { runReferenceRepair } from "../references/repair-run";
 import { previewFileDeletion } from "./deletion-preview";
 import type { DataLayerInternals } from "./internals";
+import { outcomeOf } from "./move-outcomes";
 import type { FileMove } from "./operations/moves";
 import type { ReferenceRepairOperations } from "./operations/references";
 import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
@@ -152,12 +153,13 @@ class RepairRecords {
    */
   private async withOutcome(record: ReferenceRecoveryRecord): Promise<ReferenceRecoveryRecord> {
     if (record.stage !== "prepared" || record.inkRecovery) return record;
-    const { fs } = this.data;
+    await this.data.reconcileStartupSources();
     const made: FileMove[] = [];
     for (const move of record.moves) {
-      if (await fs.stat(move.from)) continue;
-      if (await fs.stat(move.to)) made.push(move);
-      else if (concerns(record, move.from)) return record;
+      const outcome = await outcomeOf(this.data, move, record.notes ?? {});
+      if (outcome === "unknown") {
+        if (concerns(record, move.from)) return record;
+      } else if (outcome) made.push(outcome);
     }
     const moves = orderMoves(made);
     const plans = record.plans.map((plan) => planReferenceRepair(plan.record, moves));

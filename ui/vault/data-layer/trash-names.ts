@@ -25,17 +25,17 @@ export function formatNoteTrashName(noteId: string, path: string): string {
 export function parseNoteTrashName(name: string): NoteTrashName | null {
   if (name.includes("/")) {
     const nested = parseNestedSafetyTrashEntryName(name);
-    return nested && named(nested.prefix, nested.originalPath, splitPath(nested.originalPath).filename);
+    return nested && named(nested.prefix, nested.originalPath);
   }
   const cut = name.indexOf("__");
   const rest = name.slice(cut + 2);
   if (cut < 1 || rest === "") return null;
-  return named(name.slice(0, cut), decoded(rest), rest);
+  return named(name.slice(0, cut), decoded(rest));
 }
 
-function named(id: string, path: string, filename: string): NoteTrashName {
-  const found = { id: decoded(id), filename };
-  return path.includes("/") ? { ...found, filename: splitPath(path).filename, originalPath: path } : found;
+function named(id: string, path: string): NoteTrashName {
+  const found = { id: decoded(id), filename: splitPath(path).filename };
+  return path.includes("/") ? { ...found, originalPath: path } : found;
 }
 
 function decoded(text: string): string {

@@ -21,6 +21,8 @@ export interface ReferenceRecoveryRecord {
   stage: ReferenceRepairStage;
   /** Longest `from` first. */
   moves: readonly PathMove[];
+  /** The notes among the files, by their paths before the moves. */
+  readonly notes?: Readonly<Record<string, string>>;
   plans: readonly ReferenceRepairPlan[];
   /** The repaired sources, by their paths before the moves. */
   completed: readonly string[];
@@ -50,7 +52,7 @@ const STAGES = new Set<unknown>(["prepared", "moved", "repair-needed", "complete
  */
 export function parseReferenceRecoveryRecord(value: unknown): ReferenceRecoveryRecord {
   if (!isPlainObject(value)) throw new Error("Invalid reference recovery record");
-  const { version, id, stage, moves: storedMoves, plans: storedPlans, completed, failures, inkRecovery } = value;
+  const { version, id, stage, moves: storedMoves, plans: storedPlans, completed, failures, inkRecovery, notes } = value;
   if (
     version !== 1 ||
     !isOperationId(id) ||
@@ -79,6 +81,11 @@ export function parseReferenceRecoveryRecord(value: unknown): ReferenceRecoveryR
     plans: records.map((record) => planReferenceRepair(record, moves)),
     completed: readReceipts(completed, receipts),
     failures: readReceipts(failures, receipts),
+    ...(isPlainObject(notes) && {
+      notes: Object.fromEntries(
+        Object.entries(notes).filter((entry): entry is [string, string] => typeof entry[1] === "string"),
+      ),
+    }),
     ...(ink && { inkRecovery: ink }),
   };
 }

@@ -52,5 +52,5 @@ export interface RenameOperations {
     title: string,
     subdir: string,
     noteId: string,
-  ): ((progress?: LinkRewriteProgress) => Promise<void>) | null;
+  ): Promise<((progress?: LinkRewriteProgress) => Promise<void>) | null>;
 }
