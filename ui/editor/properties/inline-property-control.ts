@@ -20,6 +20,8 @@ export interface InlinePropertyControl {
   destroy(): void;
 }
 
+const CHANGED_ELSEWHERE = "This property changed elsewhere.";
+
 type Expected = PropertyWriteOptions["expected"];
 
 /**
@@ -38,6 +40,8 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
   let isPending = false;
   let isUnresolved = false;
   let isDestroyed = false;
+  /** What wasn't saved, until the person says what to do with it. */
+  let undecided: { readonly value: FrontmatterValue; readonly reason: string } | null = null;
 
   const control = createPropertyControlAdapter(root, field, port.get(key), commit, {
     ...context,
@@ -106,8 +110,7 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
     if (isDestroyed) {
       // The field is gone with what was typed in it, so its failure needs another place.
       if (result.status !== "written") {
-        const reason = result.status === "rejected" ? result.error.message : "It changed elsewhere meanwhile.";
-        showToast({ message: `“${field.label || key}” was not saved. ${reason}`, detail: typedText(value) });
+        tellLost(value, result.status === "rejected" ? result.error.message : CHANGED_ELSEWHERE);
       }
       return;
     }
@@ -124,11 +127,11 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
         }),
         createAction("Overwrite", () => void write(value)),
       ];
-      tell("conflict", new Error("This property changed elsewhere."), actions);
+      tell("conflict", value, new Error(CHANGED_ELSEWHERE), actions);
     } else if (result.status === "rejected") {
       const error = result.error instanceof Error && result.error.message ? result.error : null;
       const retry = createAction("Retry", () => void write(value, expected));
-      tell("error", error ?? new Error("Could not save field"), [retry]);
+      tell("error", value, error ?? new Error("Could not save field"), [retry]);
     } else settle();
     showState();
   }
@@ -145,7 +148,13 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
     control.update(port.get(key));
   }
 
-  function tell(kind: "conflict" | "error", error: Error, actions: readonly HTMLElement[]): void {
+  function tell(
+    kind: "conflict" | "error",
+    value: FrontmatterValue,
+    error: Error,
+    actions: readonly HTMLElement[],
+  ): void {
+    undecided = { value, reason: error.message };
     control.setError(error);
     root.dataset["propertyError"] = error.message;
     root.classList.add(`cm-property-field--${kind}`);
@@ -153,7 +162,17 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
     feedback.hidden = false;
   }
 
+  /** A value that found no way into the note, once its field is gone. */
+  function tellLost(value: FrontmatterValue, reason: string): void {
+    const text = typeof value === "string" ? value : JSON.stringify(value);
+    showToast({
+      message: `“${field.label || key}” was not saved. ${reason}`,
+      detail: { label: "Show what was typed", text },
+    });
+  }
+
   function clearFeedback(): void {
+    undecided = null;
     root.classList.remove("cm-property-field--conflict", "cm-property-field--error");
     delete root.dataset["propertyError"];
     feedback.replaceChildren();
@@ -189,16 +208,13 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
       // It may have been scrolled away while somebody was typing.
       if (isDirty && !isPending && !isUnresolved) control.commit();
       isDestroyed = true;
+      if (undecided) tellLost(undecided.value, undecided.reason);
       stopListening();
       listeners.abort();
       control.destroy();
       feedback.remove();
     },
   };
-}
-
-function typedText(value: FrontmatterValue): { readonly label: string; readonly text: string } {
-  return { label: "Show what was typed", text: typeof value === "string" ? value : JSON.stringify(value) };
 }
 
 function createAction(label: string, run: () => void): HTMLElement {

@@ -4,7 +4,7 @@ import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { TextSpan } from "../../note/text/inline-code";
 import { buildElement } from "../../shell/kit/build-element";
-import { movesCaret, selectionTouches } from "../kit/caret";
+import { caretPosition, movesCaret } from "../kit/caret";
 import type { PropertyControlContext, PropertyPort } from "../kit/contracts/property-port";
 import {
   editorPropertyControls,
@@ -56,10 +56,13 @@ function drawFields({ state, visibleRanges }: EditorView, focusPanelRow?: (key: 
   const port = state.facet(editorPropertyPort);
   if (!port) return Decoration.none;
   const context = state.facet(editorPropertyControls);
+  const caret = caretPosition(state);
   const ranges: Range<Decoration>[] = [];
   for (const { from, to } of visibleRanges) {
     for (const token of tokensBetween(state, from, to)) {
-      const field = selectionTouches(state, token.from, token.to) ? null : port.resolve(token.key);
+      // Beside a field the caret leaves it as it is: that is where it stands after a change in the field.
+      const isSource = caret > token.from && caret < token.to;
+      const field = isSource ? null : port.resolve(token.key);
       if (!field) continue;
       const readOnly = state.readOnly || state.facet(propertyFieldsReadOnly) || port.authority() !== "writable";
       const widget = new InlinePropertyFieldWidget(token, field, port, readOnly, context, focusPanelRow);

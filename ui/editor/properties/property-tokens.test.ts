@@ -88,7 +88,7 @@ function setUp() {
 afterEach(() => document.body.replaceChildren());
 
 it("keeps what was typed when the property changed elsewhere, until the person decides", async () => {
-  const { root, input, answers, write, changeElsewhere, type, enter, press } = setUp();
+  const { root, input, answers, write, changeElsewhere, type, enter, press, binding } = setUp();
   changeElsewhere("B");
   expect(input.value).toBe("B");
   type("mine");
@@ -109,6 +109,12 @@ it("keeps what was typed when the property changed elsewhere, until the person d
   await enter();
   press("Reload");
   expect([input.value, root.className]).toEqual(["C", ""]);
+
+  type("last");
+  answers.push({ status: "conflict", current: "C" });
+  await enter();
+  binding.destroy();
+  expect(document.body.textContent).toContain("“Room” was not saved. This property changed elsewhere.");
 });
 
 it("says why a value wasn't saved, and tries again", async () => {
