@@ -21,8 +21,8 @@ topic: "{{title}} talk"
   ".quimbel/property-defs.json": JSON.stringify({ people: { type: "number", label: "People" } }),
 };
 
-async function start() {
-  const application = await Application.start({ files });
+async function start(more: Readonly<Record<string, string>> = {}) {
+  const application = await Application.start({ files: { ...files, ...more } });
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
@@ -92,6 +92,38 @@ it("defines a property, and lets notes follow options that swap their names", as
   await saved("Plan.md").toMatch(/^mood: bad$/m);
   const { mood } = JSON.parse(String(await application.read(".quimbel/property-defs.json")));
   expect(mood.options).toEqual([{ value: "bad" }, { value: "good" }]);
+});
+
+it("deletes the picture of a value only once the property is stored without it", async () => {
+  const { application, page } = await start({
+    "Done.md": "---\nid: done\ntitle: Done\nready: true\n---\n",
+    ".quimbel/property-defs.json": JSON.stringify({ ready: { type: "checkbox" } }),
+  });
+  await page.getByRole("treeitem", { name: "Done" }).click();
+  const edit = async () => {
+    await page.getByText("ready", { exact: true }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Edit property" }).click();
+  };
+  const image = async (): Promise<string | undefined> =>
+    JSON.parse(String(await application.read(".quimbel/property-defs.json"))).ready.trueImage;
+  const deleteImage = page.getByRole("button", { name: "Delete image for true value" });
+  await edit();
+  const picture = { name: "yes.png", mimeType: "image/png", buffer: Buffer.from("a picture") };
+  await page.getByLabel("Upload image for True value").setInputFiles(picture);
+  await deleteImage.waitFor();
+  await page.getByTestId("property-config-save").click();
+  await expect.poll(image).toBeTruthy();
+  const path = String(await image());
+
+  await edit();
+  await deleteImage.click();
+  await page.keyboard.press("Escape");
+  expect(await application.read(path)).toBe("a picture");
+  await edit();
+  await deleteImage.click();
+  await page.getByTestId("property-config-save").click();
+  await expect.poll(() => application.read(path).catch(() => "gone")).not.toBe("a picture");
+  expect(await image()).toBeUndefined();
 });
 
 it("moves selected text into other notes, and makes tasks of lines", async () => {
