@@ -1,3 +1,4 @@
+import { IdBuckets } from "../id-buckets";
 import { noteTitleKey } from "../title-key";
 import { extractLinkDestinations } from "./link-destinations";
 import {
@@ -43,12 +44,12 @@ const NO_LINKS: Links = new Map();
 class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   private readonly sources = new Map<string, Links>();
   /** The sources of links without a folder, by the title they name. */
-  private readonly byTitle = new Map<string, Set<string>>();
+  private readonly byTitle = new IdBuckets<string>();
   /** The sources of links with a folder, by the last part of their path. */
-  private readonly byFileName = new Map<string, Set<string>>();
-  private readonly backlinks = new Map<string, Set<string>>();
+  private readonly byFileName = new IdBuckets<string>();
+  private readonly backlinks = new IdBuckets<string>();
   /** The sources of links to a heading or block, by `fragmentKey`. */
-  private readonly fragmentSources = new Map<string, Set<string>>();
+  private readonly fragmentSources = new IdBuckets<string>();
   private readonly texts = new LinkTexts();
   private readonly fileReferences = new Map<string, FileReferenceSpecs>();
   private readonly listeners = new Set<(noteIds: ReadonlySet<string>) => void>();
@@ -92,12 +93,12 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   refreshLinksForTitle(noteId: string, oldTitle: string | null, newTitle: string | null): void {
-    const affected = new Set(this.backlinks.get(noteId));
+    const affected = new Set(this.backlinks.ids(noteId));
     const filename = this.ports.getNoteMeta(noteId)?.filename ?? null;
     for (const name of [oldTitle, newTitle, filename]) {
       if (name === null) continue;
-      for (const id of this.byTitle.get(noteTitleKey(name)) ?? []) affected.add(id);
-      for (const id of this.byFileName.get(fileNameKey(name)) ?? []) affected.add(id);
+      for (const id of this.byTitle.ids(noteTitleKey(name))) affected.add(id);
+      for (const id of this.byFileName.ids(fileNameKey(name))) affected.add(id);
     }
     const changed = this.resolveSources(affected);
     if (this.watchers.has(noteId)) changed.add(noteId);
@@ -221,20 +222,15 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   getBacklinkSources(noteId: string): ReadonlySet<string> {
-    return new Set(this.backlinks.get(noteId));
+    return new Set(this.backlinks.ids(noteId));
   }
 
   linkSourcesForTitle(title: string): string[] {
-    return [
-      ...new Set([
-        ...(this.byTitle.get(noteTitleKey(title)) ?? []),
-        ...(this.byFileName.get(fileNameKey(title)) ?? []),
-      ]),
-    ];
+    return [...new Set([...this.byTitle.ids(noteTitleKey(title)), ...this.byFileName.ids(fileNameKey(title))])];
   }
 
   listBacklinks(noteId: string): BacklinkEntry<Meta>[] {
-    return this.listEntries(this.backlinks.get(noteId), (sourceId) => this.linksTo(sourceId, noteId));
+    return this.listEntries(this.backlinks.ids(noteId), (sourceId) => this.linksTo(sourceId, noteId));
   }
 
   listFragmentBacklinks(noteId: string, kind: LinkFragmentKind, ref: string): BacklinkEntry<Meta>[] {
@@ -253,8 +249,8 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       throw new TypeError("Backlink visit offset must be a non-negative integer.");
     }
     if (typeof visitor !== "function") throw new TypeError("Backlink visit requires a visitor.");
-    const sources = this.visitedSources(noteId, blockRef);
-    if (!sources || sources.size === 0) return { nextOffset: offset, exhausted: true };
+    const sources = [...this.visitedSources(noteId, blockRef)];
+    if (sources.length === 0) return { nextOffset: offset, exhausted: true };
     let position = 0;
     for (const sourceId of sources) {
       const source = this.ports.getNoteMeta(sourceId);
@@ -269,7 +265,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   forEachBacklink(noteId: string, blockRef: string | null, callback: (record: BacklinkRecord<Meta>) => void): void {
-    for (const sourceId of this.visitedSources(noteId, blockRef) ?? []) {
+    for (const sourceId of this.visitedSources(noteId, blockRef)) {
       const source = this.ports.getNoteMeta(sourceId);
       if (!source) continue;
       for (const link of this.visitedLinks(sourceId, noteId, blockRef)) callback({ source, ...describeLink(link) });
@@ -317,8 +313,8 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       [this.byTitle, before.titles, after.titles],
       [this.byFileName, before.files, after.files],
     ] as const) {
-      for (const name of oldNames) if (!names.has(name)) removeFrom(index, name, noteId);
-      for (const name of names) if (!oldNames.has(name)) addTo(index, name, noteId);
+      for (const name of oldNames) if (!names.has(name)) index.delete(name, noteId);
+      for (const name of names) if (!oldNames.has(name)) index.add(name, noteId);
     }
     if (links) this.sources.set(noteId, links);
     else this.sources.delete(noteId);
@@ -360,15 +356,15 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       targets.add(targetId);
       const old = before.get(key);
       if (!old) {
-        addTo(this.backlinks, targetId, sourceId);
-        if (key !== targetId) addTo(this.fragmentSources, key, sourceId);
+        this.backlinks.add(targetId, sourceId);
+        if (key !== targetId) this.fragmentSources.add(key, sourceId);
       }
       if (old?.count !== count) changed.add(targetId);
     }
     for (const [key, { targetId }] of before) {
       if (after.has(key)) continue;
-      if (!targets.has(targetId)) removeFrom(this.backlinks, targetId, sourceId);
-      removeFrom(this.fragmentSources, key, sourceId);
+      if (!targets.has(targetId)) this.backlinks.delete(targetId, sourceId);
+      this.fragmentSources.delete(key, sourceId);
       changed.add(targetId);
     }
   }
@@ -378,12 +374,12 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   /** The notes that link to a part of a note; for the note as a whole also those that only link to its parts. */
-  private sourcesOf(noteId: string, kind: LinkFragmentKind, ref: string): ReadonlySet<string> | undefined {
-    return kind === "note" ? this.backlinks.get(noteId) : this.fragmentSources.get(fragmentKey(noteId, kind, ref));
+  private sourcesOf(noteId: string, kind: LinkFragmentKind, ref: string): Iterable<string> {
+    return kind === "note" ? this.backlinks.ids(noteId) : this.fragmentSources.ids(fragmentKey(noteId, kind, ref));
   }
 
-  private visitedSources(noteId: string, blockRef: string | null): ReadonlySet<string> | undefined {
-    return blockRef === null ? this.backlinks.get(noteId) : this.sourcesOf(noteId, "block", blockRef);
+  private visitedSources(noteId: string, blockRef: string | null): Iterable<string> {
+    return blockRef === null ? this.backlinks.ids(noteId) : this.sourcesOf(noteId, "block", blockRef);
   }
 
   private visitedLinks(sourceId: string, targetId: string, blockRef: string | null): OutgoingLink[] {
@@ -392,11 +388,11 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   private listEntries(
-    sourceIds: ReadonlySet<string> | undefined,
+    sourceIds: Iterable<string>,
     linksOf: (sourceId: string) => OutgoingLink[],
   ): BacklinkEntry<Meta>[] {
     const entries: BacklinkEntry<Meta>[] = [];
-    for (const sourceId of sourceIds ?? []) {
+    for (const sourceId of sourceIds) {
       const source = this.ports.getNoteMeta(sourceId);
       if (!source) continue;
       const links = linksOf(sourceId);

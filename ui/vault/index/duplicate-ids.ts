@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
-import { IdBuckets } from "./id-buckets";
+import { IdBuckets } from "../../note/id-buckets";
 import { canonicalPath } from "./path-rules";
 import type { DuplicateNoteIdCandidate, DuplicateNoteIdEntry, NoteMeta } from "./records";
 

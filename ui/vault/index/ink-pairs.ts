@@ -1,5 +1,5 @@
 import { inkSidecarPaths } from "../../ink/records/note-paths";
-import { IdBuckets } from "./id-buckets";
+import { IdBuckets } from "../../note/id-buckets";
 import type { NoteMeta } from "./records";
 
 interface InkPair {

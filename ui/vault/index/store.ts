@@ -1,8 +1,8 @@
 import { normalizePathSegments } from "../../../shared/fs/paths";
+import { IdBuckets } from "../../note/id-buckets";
 import { noteTitleKey } from "../../note/title-key";
 import { AssetTable } from "./asset-table";
 import { DuplicateIds } from "./duplicate-ids";
-import { IdBuckets } from "./id-buckets";
 import { InkPairs } from "./ink-pairs";
 import { baseNameOf, canonicalPath, isHiddenVaultPath, isInFolder, joinPath, notePath, splitPath } from "./path-rules";
 import type { IgnorePredicate, IndexEdits, IndexLookups } from "./ports";
