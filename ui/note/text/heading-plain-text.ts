@@ -16,9 +16,14 @@ const MARKUP = new Set([
   "ProcessingInstruction",
 ]);
 
+/** Parsing a line of unclosed brackets takes time with the square of its length. Whatever is behind stays as it is. */
+const MAX_PARSED = 2_000;
+
 /** A heading as it reads in a list of contents: without anchors and inline Markdown, links by their text. */
 export function headingPlainText(text: string): string {
-  const source = `# ${cleanHeadingText(text)
+  const heading = cleanHeadingText(text);
+  const source = `# ${heading
+    .slice(0, MAX_PARSED)
     .replace(/!?\[\[(?:[^[\]|]*\|)?([^[\]]*)\]\]/g, "$1")
     .replace(/==([^=]+)==/g, "$1")}`;
   let plain = "";
@@ -37,5 +42,5 @@ export function headingPlainText(text: string): string {
       at = node.to;
     },
   });
-  return (plain + source.slice(at)).replace(/\s+/g, " ").trim();
+  return (plain + source.slice(at) + heading.slice(MAX_PARSED)).replace(/\s+/g, " ").trim();
 }
