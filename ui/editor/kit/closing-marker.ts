@@ -1,5 +1,6 @@
 import { EditorSelection, type EditorState, type Extension } from "@codemirror/state";
 import { type EditorView, keymap } from "@codemirror/view";
+import { caretBesideLinks } from "./caret-beside-links";
 import { linksInLine } from "./links-in-line";
 
 /**
@@ -32,16 +33,19 @@ function isBlank(text: string): boolean {
 }
 
 /** Enter leaves a finished link before it breaks the line; Tab only leaves it. Open menus hear both first. */
-export const closingMarkerEscape: Extension = keymap.of([
-  { key: "Tab", run: leaveClosingMarker },
-  {
-    key: "Enter",
-    run: (view) => {
-      leaveClosingMarker(view);
-      return false;
+export const closingMarkerEscape: Extension = [
+  caretBesideLinks,
+  keymap.of([
+    { key: "Tab", run: leaveClosingMarker },
+    {
+      key: "Enter",
+      run: (view) => {
+        leaveClosingMarker(view);
+        return false;
+      },
     },
-  },
-]);
+  ]),
+];
 
 function leaveClosingMarker(view: EditorView): boolean {
   const { ranges, main } = view.state.selection;

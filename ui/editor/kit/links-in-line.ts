@@ -1,6 +1,7 @@
 import { syntaxTree } from "@codemirror/language";
 import type { EditorState } from "@codemirror/state";
 import { isLinkableDestination } from "../../note/links/link-addresses";
+import { extractWikilinks } from "../../note/links/wikilinks";
 import type { TextRange } from "./contracts/view-modes";
 
 export const PDF_LINK_PREFIX = "quimbel-pdf://";
@@ -25,6 +26,18 @@ export function linksInLine(
     if (isCode(state, from)) return [];
     return [{ from, to: from + link.length, labelFrom: from + 1, labelTo: from + 1 + label.length }];
   });
+}
+
+/** Every link of a line: the wikilinks, embeds too, and the labelled ones. */
+export function allLinksInLine(state: EditorState, line: { readonly from: number; readonly text: string }): LinkSpan[] {
+  const wikilinks = extractWikilinks(line.text).map(({ start, end, raw }) => ({
+    from: line.from + start,
+    to: line.from + end,
+    // What stands before a bar isn't shown.
+    labelFrom: line.from + end - 2 - raw.length + raw.indexOf("|") + 1,
+    labelTo: line.from + end - 2,
+  }));
+  return [...wikilinks, ...linksInLine(state, line)];
 }
 
 const CODE = new Set(["InlineCode", "FencedCode", "CodeBlock"]);

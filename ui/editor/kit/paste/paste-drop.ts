@@ -1,6 +1,5 @@
 import type { EditorState, Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import { extractWikilinks } from "../../../note/links/wikilinks";
 import { showToast } from "../../../shell/kit/toast";
 import {
   hasVaultDragPayload,
@@ -12,7 +11,7 @@ import { linkTargetForNote } from "../block-links/link-text";
 import { messageOf } from "../formatting/selection-actions";
 import { wordRangeAt } from "../formatting/text-ranges";
 import { markdownLink } from "../interactions/link-alias";
-import { linksInLine } from "../links-in-line";
+import { allLinksInLine } from "../links-in-line";
 import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
 import { trackRange } from "../tracked-range";
@@ -132,11 +131,7 @@ function insertText(view: EditorView, text: string, dropped: number): void {
 
 function behindLink(state: EditorState, position: number): number {
   const line = state.doc.lineAt(position);
-  const wikilinks = extractWikilinks(line.text).map(({ start, end }) => ({
-    from: line.from + start,
-    to: line.from + end,
-  }));
-  const links = [...wikilinks, ...linksInLine(state, line)];
+  const links = allLinksInLine(state, line);
   return links.find(({ from, to }) => from < position && to > position)?.to ?? position;
 }
 
