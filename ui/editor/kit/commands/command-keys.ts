@@ -7,6 +7,7 @@ import { indentSelection, listAwareIndentation, outdentSelection } from "./inden
 import { deleteSelectedLines, toggleSelectedTasks } from "./lines";
 import { moveBlockDown, moveBlockUp } from "./move-at-caret";
 import { pasteTable } from "./table-paste";
+import { caretInText } from "./text-start";
 
 const makeHeading = (level: number) => (view: EditorView) => toggleHeadingLevel(view, level);
 
@@ -35,6 +36,7 @@ export function blockCommands({ blockMarkdown }: EditorKitOptions): Extension {
       moveUp: moveBlockUp,
       moveDown: moveBlockDown,
     }),
+    caretInText,
     listAwareIndentation.of(true),
     EditorView.domEventHandlers({ paste: pasteTable }),
   ];

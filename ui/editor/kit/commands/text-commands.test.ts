@@ -17,6 +17,7 @@ import { selectedMarkdownWithLinks, toggleInlineMarkup } from "./inline-text";
 import { insertTagCommand, insertWikilinkCommand } from "./insertions";
 import { deleteCurrentLine, deleteSelectedLines, toggleSelectedTasks } from "./lines";
 import { tableFromTabSeparatedText } from "./table-paste";
+import { caretInText } from "./text-start";
 
 let view: EditorView;
 
@@ -95,6 +96,19 @@ it.each(CASES)("changes nothing in a read-only editor by %s: %j", (command, befo
 it("leaves lines without a heading to the next command of the key", () => {
   view = openMarkedEditor("text|");
   expect(shiftHeadingLevels(view, 1)).toBe(false);
+});
+
+it.each([
+  ["- one|\n- two", "- one\n- |two"],
+  ["- one|\n    - [ ] two", "- one\n    - [ ] |two"],
+  ["one|\n```\n- two", "one\n|```\n- two"],
+])("puts the caret behind the signs of an item that it comes to: %j", (before, after) => {
+  view = openMarkedEditor(before, caretInText);
+  const { head } = view.state.selection.main;
+  view.dispatch({ selection: { anchor: head + 1 }, userEvent: "select" });
+  expect(readMarked(view)).toBe(after);
+  view.dispatch({ selection: { anchor: head + 1 }, userEvent: "select" });
+  expect(view.state.selection.main.head, "From the same line it can go before them").toBe(head + 1);
 });
 
 it("names the way to each heading", () => {
