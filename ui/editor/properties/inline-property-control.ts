@@ -132,7 +132,8 @@ export function createInlinePropertyControl(options: InlinePropertyOptions): Inl
       const error = result.error instanceof Error && result.error.message ? result.error : null;
       const retry = createAction("Retry", () => void write(value, expected));
       tell("error", value, error ?? new Error("Could not save field"), [retry]);
-    } else settle();
+    } else if (result.occurrence) showStored();
+    else settle();
     showState();
   }
 

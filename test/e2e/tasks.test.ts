@@ -1,0 +1,27 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const repeat = '{"enabled":true,"frequency":"yearly","start":"2020-02-01","end":{"type":"never"}}';
+
+it("goes on to the next date when a repeating task is done, whether in the task or in a link to it", async () => {
+  const application = await Application.start({
+    files: {
+      "Tax C#1.md": `---\nid: t\ntype: task\ntitle: Tax C#1\nstatus: todo\ndue: 2090-02-01\nrepeat: ${repeat}\n---\nForms\n`,
+      "A.md": "---\nid: a\ntitle: A\n---\nfirst\n\n[[Tax C#1]]\n",
+    },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  const due = (year: number) =>
+    expect.poll(() => application.read("Tax C#1.md"), { timeout: 5000 }).toContain(`status: todo\ndue: ${year}-02-01`);
+
+  await page.getByRole("treeitem", { name: /Tax/ }).click();
+  const status = page.locator('.note-header [data-property-key="status"] select');
+  await status.selectOption({ label: "Done" });
+  await due(2091);
+  await expect.poll(() => status.inputValue()).toBe("todo");
+  await page.getByRole("treeitem", { name: /: A$/ }).click();
+  await page.getByRole("checkbox", { name: "Mark task complete" }).click();
+  await due(2092);
+});
