@@ -5,6 +5,7 @@ import {
   collectOutgoingLinks,
   compactReferences,
   followFromReferences,
+  fragmentOf,
   groupFileReferences,
   isRecord,
   LinkTexts,
@@ -26,8 +27,9 @@ import type {
   ResolvedOutgoingLink,
   StoredFileReferenceSpecs,
   StoredLinks,
+  WikilinkTarget,
 } from "./records";
-import { extractWikilinks, signedTitles } from "./wikilinks";
+import { extractWikilinks, parseWikilinkTarget, readTitleFirst, signedTitles } from "./wikilinks";
 
 export function createLinkIndex<Meta extends LinkedNoteMeta>(ports: LinkIndexPorts<Meta>): LinkIndex<Meta> {
   return new MemoryLinkIndex(ports);
@@ -345,9 +347,20 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     if (this.openBulks > 0) this.waiting.add(sourceId);
     for (const link of links.values()) {
       const isWaiting = this.openBulks > 0;
-      setTarget(link, isWaiting ? null : this.ports.resolveWikilink(sourceId, this.texts.of(link.raw).target));
+      const { target } = this.texts.of(link.raw);
+      const targetId = isWaiting ? null : this.ports.resolveWikilink(sourceId, target);
+      setTarget(link, targetId);
+      if (target.heading !== undefined || target.block !== undefined) this.readFragment(link, target, targetId);
     }
     this.replaceUses(sourceId, before, usesOf(sourceId, links), changed);
+  }
+
+  /** Where the note's title holds "#" or "^" itself, only what stands behind it names a part of the note. */
+  private readFragment(link: OutgoingLink, text: WikilinkTarget, targetId: string | null): void {
+    const title = targetId === null ? "" : (this.ports.getNoteMeta(targetId)?.title ?? "");
+    const key = /[#^]/.test(title) && fileNameKey(title);
+    const { heading, block } = key ? readTitleFirst(text, (name) => fileNameKey(name) === key) : text;
+    if (link.heading !== heading || link.block !== block) Object.assign(link, fragmentOf({ heading, block }));
   }
 
   private replaceUses(sourceId: string, before: FragmentUses, after: FragmentUses, changed: Set<string>): void {
@@ -456,7 +469,7 @@ function namesOf(links: Links): {
     if (link.qualified) files.add(fileNameKey(link.normalized));
     else titles.add(link.normalized);
     // The part behind "#" or "^" may be one of a title.
-    for (const title of link.kind === "note" ? [] : signedTitles({ ...link, target: link.normalized })) {
+    for (const title of /[#^]/.test(link.raw) ? signedTitles(parseWikilinkTarget(link.raw)) : []) {
       if (link.qualified) files.add(fileNameKey(title));
       else titles.add(noteTitleKey(title));
     }

@@ -201,6 +201,10 @@ describe("renamed headings", () => {
     vault.add("a", "[[Plan#Goals|x]] [[Plan#Goals^b]] [[Other#Goals]] [[Plan]]");
     await vault.maintenance.rewriteLinksForHeadingRenames("Plan", "# Goals", "# Aims", vault.port);
     expect(vault.bodies.get("a")).toBe("[[Plan#Aims|x]] [[Plan#Goals^b]] [[Other#Goals]] [[Plan]]");
+    vault.add("C# #1", "# Goals");
+    vault.add("b", "[[C# #1#Goals|x]] [[C# #1]] [[C#Goals]]");
+    await vault.maintenance.rewriteLinksForHeadingRenames("C# #1", "# Goals", "# Aims", vault.port);
+    expect(vault.bodies.get("b")).toBe("[[C# #1#Aims|x]] [[C# #1]] [[C#Goals]]");
   });
 });
 

@@ -179,9 +179,10 @@ export class LinkMaintenance {
     return rewriteLinksInSources(
       { sourceIds, intentMap: new Map(), port, sessionId, progress, origin: HEADING_RENAME_ORIGIN, warn },
       (occurrence, sourceId) => {
-        const newHeading = occurrence.block === undefined ? renames.get(occurrence.heading ?? "") : undefined;
+        const link = readAsLinkTo(this.ports.notes.getNoteMeta(targetId)?.title ?? "", occurrence);
+        const newHeading = link.block === undefined ? renames.get(link.heading ?? "") : undefined;
         if (newHeading === undefined || resolveLinkNow(port, sourceId, occurrence) !== targetId) return null;
-        const newRaw = replaceLinkHeading(occurrence.raw, newHeading);
+        const newRaw = replaceLinkHeading(link.raw, newHeading, link);
         return newRaw === null ? null : { newRaw, isSideEffect: false };
       },
     );

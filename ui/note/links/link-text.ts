@@ -18,12 +18,15 @@ export function replaceLinkTarget(
 }
 
 /** The same with another heading. The link must have one. */
-export function replaceLinkHeading(inner: string, newHeading: string): string | null {
-  const { target, heading } = parseWikilinkTarget(inner);
+export function replaceLinkHeading(
+  inner: string,
+  newHeading: string,
+  { target, heading }: Pick<WikilinkOccurrence, "target" | "heading"> = parseWikilinkTarget(inner),
+): string | null {
   if (heading === undefined) return null;
   const headingStart = target.length + 1;
   const replaced = inner.slice(0, headingStart) + newHeading + inner.slice(headingStart + heading.length);
-  const isSame = parseWikilinkTarget(replaced).heading === newHeading;
+  const isSame = readTitleFirst(parseWikilinkTarget(replaced), (title) => title === target).heading === newHeading;
   return replaced !== inner && isSame && readsAs(replaced, target.trim()) ? replaced : null;
 }
 

@@ -87,14 +87,14 @@ export class LinkTexts {
 }
 
 function createOutgoingLink({ raw, target, normalized }: LinkText, counts: LinkCounts): OutgoingLink {
-  const { heading, block } = target;
+  const { kind, ref, heading, block } = fragmentOf(target);
   // All links have the same members in the same order, which makes them a third of the size.
   return {
     raw,
     normalized,
     qualified: target.target.includes("/"),
-    kind: block !== undefined ? "block" : heading !== undefined ? "heading" : "note",
-    ref: block ?? heading ?? "",
+    kind,
+    ref,
     heading,
     block,
     hasWikilink: counts.hasWikilink,
@@ -103,6 +103,15 @@ function createOutgoingLink({ raw, target, normalized }: LinkText, counts: LinkC
     locations: [],
     targetId: null,
   };
+}
+
+/** The part of a note that a link names. */
+export function fragmentOf({
+  heading,
+  block,
+}: Pick<WikilinkTarget, "heading" | "block">): Pick<OutgoingLink, "kind" | "ref" | "heading" | "block"> {
+  const kind = block !== undefined ? "block" : heading !== undefined ? "heading" : "note";
+  return { kind, ref: block ?? heading ?? "", heading, block };
 }
 
 /**
