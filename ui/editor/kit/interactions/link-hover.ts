@@ -163,6 +163,8 @@ export function installLinkHover(
     },
     { signal },
   );
+  // Whoever presses has seen enough: a preview would cover what comes next.
+  root.addEventListener("mousedown", () => clearTimeout(preview), { capture: true, signal });
   root.addEventListener(
     "mouseout",
     (event) => {
