@@ -38,7 +38,7 @@ export async function uploadImageAsset(file: File): Promise<string> {
 /** The wanted name, with a number when another file has it: no other picture may be replaced, or shown in its place. */
 export async function findFreeName(wanted: string): Promise<string> {
   const data = openEditorData();
-  const dot = wanted.lastIndexOf(".");
+  const dot = wanted.includes(".") ? wanted.lastIndexOf(".") : wanted.length;
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? wanted : `${wanted.slice(0, dot)}-${number}${wanted.slice(dot)}`;
     const places = name.includes("/") ? [name] : [name, `${ATTACHMENTS_FOLDER}/${name}`];

@@ -36,6 +36,8 @@ it.each([
   ["a |word| b", "https://a.org/x_(y)", "a [word](https://a.org/x_%28y%29)| b"],
   ["a |b\nc|", "https://a.org", "a https://a.org|"],
   ["a |word|", "see https://a.org", "a see https://a.org|"],
+  ["a |https://b.org| b", "https://a.org", "a https://a.org| b"],
+  ["```\ncurl |x|\n```", "https://a.org", "```\ncurl https://a.org|\n```"],
 ])("pastes over %j", (marked, text, expected) => {
   expect(readMarked(paste(marked, transferOf({ "text/plain": text })))).toBe(expected);
 });

@@ -14,10 +14,13 @@ import { markdownLink } from "../interactions/link-alias";
 import { allLinksInLine } from "../links-in-line";
 import { openEditorData } from "../open-vault-data";
 import { isImageTarget } from "../preview/asset-links";
+import { getStructureIndex } from "../structure/structure-index";
 import { trackRange } from "../tracked-range";
 import { insertImageEmbed, insertImageFiles } from "./insert-images";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "./transfers";
 import { resolveVaultDragTargets } from "./vault-drag-targets";
+
+const WEB_ADDRESS = /^https?:\/\/\S+$/;
 
 /** Takes pictures, files and addresses into the text as they are meant there. */
 export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Extension {
@@ -26,7 +29,7 @@ export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Exte
       const { clipboardData } = event;
       if (!clipboardData || view.state.readOnly) return false;
       const text = clipboardData.getData("text/plain").trim();
-      if (/^https?:\/\/\S+$/.test(text) && linkSelection(view, text)) return true;
+      if (WEB_ADDRESS.test(text) && linkSelection(view, text)) return true;
       // Spreadsheets and word processors add a picture of the text that is meant.
       if (text !== "" || imageFilesFromTransfer(clipboardData).length === 0) return false;
       event.stopPropagation();
@@ -55,11 +58,13 @@ export function editorPasteDropHandlers(anchor: HTMLElement | null = null): Exte
   });
 }
 
-/** An address that is pasted over words becomes their link. */
+/** An address that is pasted over words becomes their link. Over another address, or in code, it is only a text. */
 function linkSelection(view: EditorView, address: string): boolean {
-  const { from, to, empty } = view.state.selection.main;
-  const words = view.state.sliceDoc(from, to);
-  if (empty || words.includes("\n")) return false;
+  const { doc, selection } = view.state;
+  const { from, to, empty } = selection.main;
+  const words = doc.sliceString(from, to);
+  if (empty || words.includes("\n") || WEB_ADDRESS.test(words.trim())) return false;
+  if (getStructureIndex(view.state).fenced[doc.lineAt(from).number - 1]) return false;
   const insert = markdownLink(words, address);
   view.dispatch({
     changes: { from, to, insert },
