@@ -24,6 +24,16 @@ export const continueMarkupOnEnter: StateCommand = ({ state, dispatch }) => {
   return true;
 };
 
+const EMPTY_ITEM = /^[ \t]*(?:[-+*]|\d+[.)]) (?:\[[ xX]\] )?$/;
+
+/** A backspace in an item without text leaves the list as Enter does, a level at a time. */
+export const leaveEmptyItem: StateCommand = (target) => {
+  const { doc, selection } = target.state;
+  const { head, empty } = selection.main;
+  const line = doc.lineAt(head);
+  return empty && head === line.to && EMPTY_ITEM.test(line.text) && continueMarkupOnEnter(target);
+};
+
 /** What a command would dispatch. */
 function transactionsOf(command: StateCommand, state: EditorState): Transaction[] {
   const transactions: Transaction[] = [];

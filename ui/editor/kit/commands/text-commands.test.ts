@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
-import { EditorState } from "@codemirror/state";
+import { EditorSelection, EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it } from "vitest";
 import { openMarkedEditor, readMarked } from "../test-editor";
-import { continueMarkupOnEnter } from "./continue-markup";
+import { continueMarkupOnEnter, leaveEmptyItem } from "./continue-markup";
 import {
   decreaseHeadingLevels,
   increaseHeadingLevels,
@@ -39,6 +39,7 @@ const COMMANDS = {
   tag: insertTagCommand,
   wikilink: insertWikilinkCommand,
   enter: continueMarkupOnEnter,
+  leave: leaveEmptyItem,
 };
 
 const CASES: [keyof typeof COMMANDS, string, string][] = [
@@ -54,6 +55,9 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["enter", "- a\n    text|", "- a\n    text\n    |"],
   ["enter", "- a\n    - |", "- a\n- |"],
   ["enter", "- a\n- |", "- a\n|"],
+  ["leave", "- a\n    - |", "- a\n- |"],
+  ["leave", "- a\n- [ ] |\n\nb", "- a\n|\n\nb"],
+  ["leave", "- a|", "- a|"],
   ["outdent", "a|\n    b", "a|\n    b"],
   ["outdent", "      a|\n\tb", "  a|\n\tb"],
   ["outdent", "    - a|\n\n        - b", "- a|\n\n    - b"],
@@ -105,10 +109,14 @@ it.each([
 ])("puts the caret behind the signs of an item that it comes to: %j", (before, after) => {
   view = openMarkedEditor(before, caretInText);
   const { head } = view.state.selection.main;
-  view.dispatch({ selection: { anchor: head + 1 }, userEvent: "select" });
+  const below = EditorSelection.create([EditorSelection.cursor(head + 1, 0, undefined, 7)]);
+  view.dispatch({ selection: below, userEvent: "select" });
   expect(readMarked(view)).toBe(after);
-  view.dispatch({ selection: { anchor: head + 1 }, userEvent: "select" });
-  expect(view.state.selection.main.head, "From the same line it can go before them").toBe(head + 1);
+  expect(view.state.selection.main.goalColumn, "Down goes on in its column").toBe(7);
+  const line = view.state.doc.line(2);
+  view.dispatch({ selection: { anchor: view.state.selection.main.head - 1 }, userEvent: "select" });
+  view.dispatch({ selection: { anchor: line.from }, userEvent: "select" });
+  expect(view.state.selection.main.head, "It can go before them from there").toBe(line.from);
 });
 
 it("names the way to each heading", () => {

@@ -1,7 +1,6 @@
-import { EditorSelection, EditorState, type Extension, type Line, type Range, RangeSet } from "@codemirror/state";
-import { type Command, Decoration, EditorView, keymap } from "@codemirror/view";
+import { EditorSelection, EditorState, type Extension, type Line } from "@codemirror/state";
+import { type Command, type EditorView, keymap } from "@codemirror/view";
 import { getStructureIndex } from "../structure/structure-index";
-import { visibleLines } from "../visible-lines";
 
 /** The signs that make a line a heading, a quote or an item, with the blanks around them. */
 const BLOCK_SIGNS = /^[ \t]*(?:(?:>|#{1,6}|[-*+]|\d{1,9}[.)])[ \t]+)*(?:\[[ xX]\][ \t]+)?/;
@@ -9,7 +8,7 @@ const BLOCK_SIGNS = /^[ \t]*(?:(?:>|#{1,6}|[-*+]|\d{1,9}[.)])[ \t]+)*(?:\[[ xX]\
 /** The signs that are drawn as a bullet or a box. */
 const DRAWN_SIGNS = /^[ \t]*- (?:\[[ xX]\] )?/;
 
-function textStart(state: EditorState, { number, from, text }: Pick<Line, "number" | "from" | "text">, signs: RegExp) {
+function textStart(state: EditorState, { number, from, text }: Line, signs: RegExp) {
   return getStructureIndex(state).fenced[number - 1] ? from : from + (signs.exec(text)?.[0].length ?? 0);
 }
 
@@ -35,7 +34,7 @@ const selectHome: Command = (view) => moveHome(view, true);
 
 /**
  * Whoever comes to an item from another line, or by a click, wants to write in it. A letter before the bullet or
- * within it would make plain text of the item.
+ * within it would make plain text of the item. From the text, the caret steps over all signs at once.
  */
 const arriveInText = EditorState.transactionFilter.of((transaction) => {
   const { selection, startState, docChanged } = transaction;
@@ -43,28 +42,17 @@ const arriveInText = EditorState.transactionFilter.of((transaction) => {
   if (!transaction.isUserEvent("select")) return transaction;
   const { head, assoc, bidiLevel, goalColumn } = selection.main;
   const line = startState.doc.lineAt(head);
+  const start = textStart(startState, line, DRAWN_SIGNS);
   const before = startState.selection.main.head;
-  const isFromHere = before >= line.from && before <= line.to && !transaction.isUserEvent("select.pointer");
-  const start = isFromHere ? head : textStart(startState, line, DRAWN_SIGNS);
-  if (head >= start) return transaction;
-  return [transaction, { selection: EditorSelection.cursor(start, assoc, bidiLevel ?? undefined, goalColumn) }];
-});
-
-const sign = Decoration.mark({});
-
-/** Steps over a bullet or a box with the blank behind it at once. */
-const wholeSigns = EditorView.atomicRanges.of((view) => {
-  const signs: Range<Decoration>[] = [];
-  for (const line of visibleLines(view)) {
-    const start = textStart(view.state, line, DRAWN_SIGNS);
-    if (start > line.from) signs.push(sign.range(line.from + line.text.indexOf("-"), start));
-  }
-  return RangeSet.of(signs);
+  const isStep = before >= line.from && before <= line.to && !transaction.isUserEvent("select.pointer");
+  if (head >= start || (isStep && head === line.from)) return transaction;
+  const place = isStep && head < before ? line.from : start;
+  const caret = EditorSelection.cursor(place, assoc, bidiLevel ?? undefined, goalColumn);
+  return [transaction, { selection: EditorSelection.create([caret]) }];
 });
 
 /** Leads the caret to the text of a line, past the signs before it. */
 export const caretInText: Extension = [
   arriveInText,
-  wholeSigns,
   keymap.of([{ key: "Home", run: cursorHome, shift: selectHome, preventDefault: true }]),
 ];

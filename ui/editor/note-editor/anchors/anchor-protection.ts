@@ -17,8 +17,12 @@ import { type BlockAnchorEntry, listBlockAnchors } from "./anchor-entries";
 const caretBeforeAnchors = EditorState.transactionFilter.of((transaction) => {
   const { selection, startState } = transaction;
   if (!selection || transaction.docChanged || selection.ranges.length > 1 || !selection.main.empty) return transaction;
-  const gap = gapAround(startState, selection.main.head);
-  return gap === null ? transaction : [transaction, { selection: EditorSelection.cursor(gap) }];
+  const { head, goalColumn } = selection.main;
+  const gap = gapAround(startState, head);
+  if (gap === null) return transaction;
+  // Up and down go on in the column that they began in.
+  const caret = EditorSelection.cursor(gap, undefined, undefined, goalColumn);
+  return [transaction, { selection: EditorSelection.create([caret]) }];
 });
 
 /** From the last letter seen, the next step to the right is the next line, not the hidden text. */
