@@ -1,3 +1,5 @@
+import { slashCommandsFor } from "../../ui/editor/note-editor/slash-commands";
+import { isSlashCommandOffered } from "../../ui/editor/note-editor/slash-menu/slash-actions";
 import type { EditorPane } from "../../ui/editor/pane/contracts";
 import type { ActiveNoteTarget } from "../../ui/shell/active-note-target";
 import type { FloatingPaneHandle } from "../../ui/shell/workspace-renderer/records/page-context";
@@ -19,6 +21,11 @@ export function publishActiveNote(noteId: string, pane: EditorPane, floatingPane
   const target: OpenNoteTarget = {
     noteId,
     insert: (text) => void pane.getEditor()?.insertAtCursor(text),
+    slashCommands() {
+      const view = pane.getEditor()?.getView();
+      if (!view || view.state.readOnly) return [];
+      return slashCommandsFor(view).filter((command) => isSlashCommandOffered(view, command));
+    },
     runSlashCommand: (command) => pane.getEditor()?.runSlashCommand(command) ?? false,
     isAlive: () => !signal.aborted && pane.getEditor() !== null,
     ownsEventTarget: (node) => node instanceof Node && root.contains(node),

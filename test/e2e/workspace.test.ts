@@ -53,3 +53,27 @@ it("makes a note by keys alone, with the caret in it", async () => {
   await application.stop();
   expect(await application.read("inbox/Why not-.md")).toContain("Because");
 });
+
+it("reaches everything by typing, also while the pointer rests on a tab", async () => {
+  const application = await startInVault();
+  const { page } = application;
+  // The welcome is over: there is nothing to go back to.
+  expect(await page.getByRole("button", { name: "Back" }).isDisabled()).toBe(true);
+  const find = async (query: string) => {
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type(query);
+  };
+  await find("river");
+  await page.keyboard.press("Enter");
+  await page.locator(".ws-tab").hover();
+  await page.getByRole("navigation", { name: "File location" }).waitFor();
+  await find("bullet");
+  await expect.poll(() => rows(application)).toEqual(["Bullet"]);
+  await page.keyboard.press("Escape");
+  await find('"roses"');
+  await expect.poll(() => rows(application)).toEqual(["Garden"]);
+  await page.keyboard.press("Escape");
+  await find("theme dark");
+  await page.keyboard.press("Enter");
+  expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBeUndefined();
+});

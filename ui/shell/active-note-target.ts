@@ -9,6 +9,8 @@ export interface ActiveNoteTarget {
   holdOpen?(): (() => void) | undefined;
   /** True where the note can also be seen as an outline or a map. */
   readonly hasViews?: boolean;
+  /** What its slash menu offers where the caret stands. */
+  slashCommands?(): readonly { readonly id: string; readonly label: string; readonly shortcut: string }[];
   /** True when the editor ran the command. */
   runSlashCommand?(commandId: string): unknown;
 }

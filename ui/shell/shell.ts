@@ -34,6 +34,7 @@ import { builtPages, loadBuildManifest, loadCorePageModule } from "./workspace-r
 import { RecentItems } from "./workspace-renderer/recent-items";
 import { CORE_PAGES } from "./workspace-renderer/records/core-pages";
 import type { PageParams } from "./workspace-renderer/records/layout";
+import { newLeaf, newTabGroup } from "./workspace-renderer/records/layout-tree";
 import { shellActions } from "./workspace-renderer/records/shell-actions";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
 import type { Workspace } from "./workspace-renderer/workspace-contract";
@@ -99,6 +100,27 @@ function offerAnotherFolder(error: unknown): never {
 
 async function openWorkspace(): Promise<void> {
   startupProgress.stage("workspace");
+  const open = showWorkspace();
+  openDrawer();
+  startupProgress.milestone("workspace-visible");
+  void import("../search/index/installed").then(({ searchIndex }) => searchIndex.follow());
+  followVaultFolder();
+  if (!workspaceState.vaultReady && readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === null) {
+    showWelcome();
+  }
+  showSwitchedVaultToast({
+    session: sessionStorage,
+    device: localStorage,
+    showToast,
+    navigate: (pageId, params) => shellActions.shellNavigate?.(pageId, params),
+  });
+  // A page that fails says so in its pane, where it can be closed. One that never answers must not hold up the rest.
+  const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
+  await Promise.race([open.visiblePagesMounted, patience]);
+}
+
+/** Shows the open vault as it was left. */
+function showWorkspace(): Workspace {
   workspace = initWorkspaceRenderer(document.getElementById("workspace")!, {
     store: localStorage,
     vaultKey: activeVaultKey,
@@ -112,24 +134,9 @@ async function openWorkspace(): Promise<void> {
       });
     },
   });
-  openDrawer();
-  startupProgress.milestone("workspace-visible");
-  void import("../search/index/installed").then(({ searchIndex }) => searchIndex.follow());
   // Nothing adds pages later, so a tab of one that is missing need not wait for it.
   workspace.refreshWorkspacePages({ settled: true });
-  const openingVault = followVaultFolder();
-  if (!workspaceState.vaultReady && readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === null) {
-    welcome(workspace, openingVault);
-  }
-  showSwitchedVaultToast({
-    session: sessionStorage,
-    device: localStorage,
-    showToast,
-    navigate: (pageId, params) => shellActions.shellNavigate?.(pageId, params),
-  });
-  // A page that fails says so in its pane, where it can be closed. One that never answers must not hold up the rest.
-  const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
-  await Promise.race([workspace.visiblePagesMounted, patience]);
+  return workspace;
 }
 
 /** The icons at the window's edge, and the tree of files beside them. */
@@ -162,14 +169,21 @@ function openDrawer(): void {
   whenVaultOpens((data) => panel.open(data, activeVaultKey()));
 }
 
-/** Opens the folder that the user chooses while none is open. The answer tells of the opening that runs. */
-function followVaultFolder(): () => Promise<void> {
+/** Opens the folder that the user chooses while none is open, with the tabs in which it was left. */
+function followVaultFolder(): void {
   let opening: Promise<void> | null = null;
   window.addEventListener(VAULT_FOLDER_CHANGED, () => {
     if (opening || workspaceState.vaultReady) return;
     opening = initVaultData()
+      .then(() => {
+        if (!workspaceState.vaultReady) return;
+        showWorkspace();
+        shellActions.onPageChanged?.();
+      })
       .catch((error: unknown) => {
         console.error("[shell] vault-folder-changed bootstrap failed:", error);
+        // The welcome page waits for the vault; a new one offers to choose again.
+        if (workspace?.getActivePageId() === "welcome") showWelcome();
         showToast({
           message: "The vault folder could not be opened.",
           detail: { label: "Show details", text: error instanceof Error ? error.message : String(error) },
@@ -179,13 +193,16 @@ function followVaultFolder(): () => Promise<void> {
         opening = null;
       });
   });
-  return () => opening ?? Promise.resolve();
+  window.addEventListener("quimbel:welcome-complete", async () => {
+    await opening;
+    if (workspaceState.vaultReady && workspace?.getActivePageId() === "welcome") workspace.openInActiveLeaf("notes");
+  });
 }
 
-function welcome(open: Workspace, openingVault: () => Promise<void>): void {
-  open.openInActiveLeaf("welcome");
-  const done = () => void openingVault().then(() => open.openInActiveLeaf("notes"));
-  window.addEventListener("quimbel:welcome-complete", done, { once: true });
+/** Alone, so that no way leads back from it to notes that aren't there. */
+function showWelcome(): void {
+  const page = newLeaf("welcome", {}, "Welcome");
+  workspace?.restoreWorkspace({ root: newTabGroup([page]), activeLeafId: page.id, floats: [] });
 }
 
 function fillShellActions(): void {

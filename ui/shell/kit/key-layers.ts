@@ -2,6 +2,8 @@
 export interface KeyLayer {
   readonly element: HTMLElement;
   handleKey(event: KeyboardEvent): void;
+  /** For what only shows something: keys that it has no use for go on to what lies under it. */
+  readonly passive?: boolean;
 }
 
 /** Open layers in the order in which they were opened; only the last one hears keys. */
@@ -21,16 +23,19 @@ export function openKeyLayer(layer: KeyLayer): () => void {
   };
 }
 
-/** Whether something over the page takes the keys now. */
+/** Whether something over the page keeps the keys to itself now. */
 export function hasOpenKeyLayer(): boolean {
-  return layers.length > 0;
+  return layers.some(({ passive }) => !passive);
 }
 
 function passToTopLayer(event: KeyboardEvent): void {
-  const top = layers.at(-1);
   // While an input method composes, its keys belong to the text: Enter accepts a word, not a dialog.
-  if (!top || event.isComposing || liesUnderForeignDialog(top.element)) return;
-  top.handleKey(event);
+  if (event.isComposing) return;
+  for (const layer of [...layers].reverse()) {
+    if (liesUnderForeignDialog(layer.element)) return;
+    layer.handleKey(event);
+    if (!layer.passive || event.defaultPrevented) return;
+  }
 }
 
 /** Dialogs that bring their own key handling mark their card and stand later in the document. */

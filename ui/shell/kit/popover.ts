@@ -17,6 +17,8 @@ export interface PopoverOptions {
   /** Offered every key first; true means it is dealt with. */
   readonly onKey?: (event: KeyboardEvent) => boolean;
   readonly onClose?: () => void;
+  /** Shown by the pointer alone: the keyboard goes on where it is, and the window's shortcuts work. */
+  readonly passive?: boolean;
 }
 
 export interface PopoverHandle {
@@ -47,7 +49,7 @@ export function openPopover(options: PopoverOptions, ...content: HTMLElement[]):
     content,
   );
   const restoreFocus = rememberFocus();
-  const leaveKeys = openKeyLayer({ element, handleKey });
+  const leaveKeys = openKeyLayer({ element, handleKey, passive: options.passive });
   const trigger = anchor instanceof Element ? anchor : null;
   const listeners = new AbortController();
   const { signal } = listeners;

@@ -1,3 +1,5 @@
+import { SLASH_COMMANDS } from "../../editor/kit/editor-command-catalog";
+import type { ActiveNoteTarget } from "../active-note-target";
 import type { CommandTable } from "../commands";
 import { formatCombo } from "../shortcuts/combos";
 import type { ShortcutRegistry } from "../shortcuts/shortcut-registry";
@@ -13,6 +15,8 @@ export interface CommandEntryPorts {
   readonly actions: ShellActions;
   /** What had the focus before the list opened. */
   target(): EventTarget | null;
+  /** The note that was edited last, if it is still open. */
+  activeNote(): ActiveNoteTarget | null;
 }
 
 const sources = new Set<() => readonly QuickOpenEntry[]>();
@@ -33,45 +37,81 @@ const NOT_A_DESTINATION: ReadonlySet<string> = new Set([
   "welcome",
 ]);
 
+/** Words that people look for and that the labels lack. */
+const KEYWORDS: Readonly<Record<string, string>> = {
+  "new-note": "create add",
+  "new-task-dialog": "create add todo",
+  "new-task": "create add todo",
+  "split-right": "side by beside",
+  "split-down": "below",
+  "toggle-maximize-pane": "full zoom",
+  "move-note": "file",
+  "theme-dark": "theme night appearance colours",
+  "theme-light": "theme day appearance colours",
+};
+
 /** Everything that can be done now: the actions with shortcuts, the pages, and what features and plug-ins add. */
 export function commandEntries(ports: CommandEntryPorts): QuickOpenEntry[] {
   const { registry, commands, state, actions } = ports;
-  const command = (id: string, title: string, run: () => unknown, more: Partial<QuickOpenEntry> = {}) => {
-    return {
-      id: `command:${id}`,
-      title,
-      type: "command",
-      typeLabel: "Command",
-      target: { kind: "command", run },
-      ...more,
-    } as const;
-  };
   return [
     ...registry
       .list()
       .filter(({ id, source }) => source === "application" && id !== "quick-open" && commands.isAvailable(id))
       .map(({ id, label, combo }) =>
-        command(
-          id,
-          label,
-          () => commands.get(id)?.run({ target: ports.target() }),
-          combo ? { keys: formatCombo(combo) } : {},
-        ),
+        commandEntry(id, label, () => commands.get(id)?.run({ target: ports.target() }), {
+          keywords: KEYWORDS[id],
+          keys: combo ? formatCombo(combo) : undefined,
+        }),
       ),
     ...state.pages
       .filter(({ id }) => !NOT_A_DESTINATION.has(id))
       .map((page) =>
-        command(`page:${page.id}`, page.title, () => actions.openPage?.(page), {
+        commandEntry(`page:${page.id}`, page.title, () => actions.openPage?.(page), {
           keywords: "open page",
           typeLabel: isPluginPage(page) ? "Plugin page" : "Page",
         }),
       ),
     ...state.pluginCommands.map(({ globalId, pluginId, title }) =>
-      command(`plugin:${globalId}`, title, () => actions.invokePluginCommand?.(globalId), {
+      commandEntry(`plugin:${globalId}`, title, () => actions.invokePluginCommand?.(globalId), {
         keywords: `${pluginId} ${globalId.slice(pluginId.length + 1)}`,
         typeLabel: "Plugin command",
       }),
     ),
+    ...slashCommandEntries(ports),
     ...[...sources].flatMap((source) => source()),
   ];
+}
+
+/** What the slash menu of the note that is being edited offers, and without one what needs no note. */
+function slashCommandEntries({ state, actions, activeNote }: CommandEntryPorts): QuickOpenEntry[] {
+  const note = activeNote();
+  const hasJournal = state.pages.some(({ id }) => id === "journal");
+  const offered = note?.slashCommands?.() ?? SLASH_COMMANDS.filter(({ scope }) => scope === "global" && hasJournal);
+  return offered.map(({ id, label, shortcut }) =>
+    commandEntry(
+      `slash:${id}`,
+      label,
+      () => {
+        if (id === "go-to-today") actions.navigateToJournalToday?.();
+        else if (note?.isAlive?.() !== false) note?.runSlashCommand?.(id);
+      },
+      { keywords: shortcut },
+    ),
+  );
+}
+
+function commandEntry(
+  id: string,
+  title: string,
+  run: () => unknown,
+  more: Partial<QuickOpenEntry> = {},
+): QuickOpenEntry {
+  return {
+    id: `command:${id}`,
+    title,
+    type: "command",
+    typeLabel: "Command",
+    target: { kind: "command", run },
+    ...more,
+  };
 }

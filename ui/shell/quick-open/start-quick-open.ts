@@ -1,16 +1,20 @@
+import type { FavouriteItem } from "../../vault/favourites/favourites";
+import { getActiveNoteTarget } from "../active-note-target";
 import { assetPageRoute } from "../asset-page-route";
 import { showToast } from "../kit/toast";
 import { revealFolderInFilePanel } from "../navigation-drawer/window-panel";
 import type { RecentItems } from "../workspace-renderer/recent-items";
+import type { WorkspaceLayout } from "../workspace-renderer/records/layout";
 import { openVaultData, whenVaultOpens } from "../workspace-vault";
 import { type CommandEntryPorts, commandEntries } from "./command-entries";
 import type { QuickOpenEntry } from "./entries";
 import { initQuickOpen, type QuickOpen } from "./quick-open";
 import { recentEntries } from "./recent-entries";
+import { searchEntries } from "./search-entries";
 import { VaultEntries } from "./vault-entries";
 import { followVaultFavourites } from "./vault-favourites";
 
-export interface QuickOpenStartPorts extends Omit<CommandEntryPorts, "target"> {
+export interface QuickOpenStartPorts extends Omit<CommandEntryPorts, "target" | "activeNote"> {
   readonly recentItems: Pick<RecentItems, "loadRecentItems">;
 }
 
@@ -23,9 +27,10 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
 
   const quickOpen = initQuickOpen({
     vaultEntries: () => vault,
-    commands: () => commandEntries({ ...ports, target: () => target }),
+    commands: () => commandEntries({ ...ports, target: () => target, activeNote: getActiveNoteTarget }),
     recentEntries: () =>
       recentEntries(recentItems.loadRecentItems(), (id) => openVaultData()?.getDerivedReadableMetaById(id)),
+    searchVault: searchEntries,
     openSearch: (query) => actions.navigateToSearch?.(query),
     canOpenSearch: () => state.pages.some(({ id }) => id === "search"),
     isToggleKey: (event) => registry.match(event) === "quick-open",
@@ -67,9 +72,24 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
       case "folder":
         await revealFolderInFilePanel(chosen.path);
         return;
+      case "session":
+        await restoreSession(chosen.favouriteId);
+        return;
+      case "favourite":
+        openNote(chosen.favouriteId);
+        return;
       case "note":
         openNote(chosen.noteId);
     }
+  }
+
+  async function restoreSession(favouriteId: string): Promise<void> {
+    const saved = await openVaultData()?.getFavourites();
+    const session: FavouriteItem | undefined = saved?.items.find(({ id }) => id === favouriteId);
+    if (!session?.workspace) throw new Error("The saved session no longer exists.");
+    const { fileBrowser, ...layout } = structuredClone(session.workspace);
+    actions.restoreWorkspace?.(layout as unknown as WorkspaceLayout);
+    if (fileBrowser) actions.restoreFileBrowserSessionState?.(fileBrowser);
   }
 
   function openNote(id: string): void {

@@ -132,6 +132,7 @@ export class TabOverflow {
         label: `Tabs hidden to the ${side}`,
         role: "menu",
         class: "kit-menu ws-tab-overflow-menu",
+        passive: true,
         onKey: (event) => this.handleTabOverflowMenuKey(event),
         onClose: () => button.setAttribute("aria-expanded", "false"),
       },
@@ -200,7 +201,8 @@ export class TabOverflow {
     if (event.key === "Escape") {
       const side = this.menu?.side;
       this.close();
-      if (side) this.button(side).focus();
+      // The pointer alone opens the menu too, while the focus is elsewhere.
+      if (side && at >= 0) this.button(side).focus();
     } else if (at >= 0 && event.key === "ArrowDown") items[(at + 1) % items.length]?.focus();
     else if (at >= 0 && event.key === "ArrowUp") items.at(at - 1)?.focus();
     else return false;

@@ -33,6 +33,7 @@ export class TabPathPopover {
         label: "File location",
         role: "navigation",
         class: "ws-tab-path-popover",
+        passive: true,
         onKey: (event) => this.handleKey(event),
       },
       ...this.crumbsOf(path),
@@ -101,6 +102,8 @@ export class TabPathPopover {
       if (at >= 0) queueMicrotask(() => button?.focus());
       return false; // The popover closes itself.
     }
+    // Whoever types is done looking; Down goes in from the tab.
+    if (at < 0 && event.key !== "ArrowDown") this.hide();
     const step = event.key === "ArrowRight" ? 1 : event.key === "ArrowLeft" ? -1 : 0;
     if (at < 0 || step === 0) return false;
     event.preventDefault();

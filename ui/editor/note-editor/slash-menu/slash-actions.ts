@@ -3,6 +3,7 @@ import { buildColumnsRegionText } from "../../../note/structure/column-edits";
 import { generateColumnsId } from "../../../note/structure/column-format";
 import { showToast } from "../../../shell/kit/toast";
 import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
+import { workspaceState } from "../../../shell/workspace-renderer/records/workspace-state";
 import { formatWrittenDate } from "../../kit/autocomplete/date-menu";
 import { insertAtSelection } from "../../kit/commands/insertions";
 import type { SlashCommand, SlashCommandAction } from "../../kit/contracts/slash-commands";
@@ -54,7 +55,7 @@ const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
   },
   "insert-date": { isOffered: () => true, run: (view) => insertAtSelection(view, formatWrittenDate(new Date())) },
   "go-to-today": {
-    isOffered: () => shellActions.navigateToJournalToday !== undefined,
+    isOffered: () => workspaceState.pages.some(({ id }) => id === "journal"),
     run: () => shellActions.navigateToJournalToday?.(),
   },
   "new-file": {

@@ -1,0 +1,23 @@
+import { getSearchDateContext } from "../../search/dates/context";
+import type { SearchResultRow } from "../../search/result";
+import type { QuickOpenEntry } from "./entries";
+
+/** Finds notes and files by the search language, as rows. Fails for a query that can't be understood. */
+export async function searchEntries(query: string, limit: number): Promise<QuickOpenEntry[]> {
+  const { searchVault } = await import("../../search/engine/search-vault");
+  const options = { limit, dateContext: getSearchDateContext(), includePrivate: true };
+  const { results, error } = await searchVault(query, options);
+  if (error) throw new Error(error.message ?? error.code);
+  return results.map(entryOf);
+}
+
+function entryOf(row: SearchResultRow): QuickOpenEntry {
+  const { id, title, type, subdir, filename, assetRef, bareRef } = row;
+  const entry = { title, type, subdir, filename, excerpt: row.snippet || row.excerpt };
+  if (assetRef) {
+    const { path } = assetRef;
+    return { ...entry, id, typeLabel: type.toUpperCase() || "FILE", target: { kind: "asset", path } };
+  }
+  if (bareRef) return { ...entry, target: { kind: "bare", subdir: bareRef.subdir, filename: bareRef.filename } };
+  return { ...entry, id, target: { kind: "note", noteId: id } };
+}
