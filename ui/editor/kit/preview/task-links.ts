@@ -75,6 +75,8 @@ export function createTaskLinkToggle(
     if (link) setWikilinkTaskState(link, next);
   };
   syncTaskToggle(toggle, task);
+  // Whoever ticks a task while writing goes on writing.
+  toggle.addEventListener("mousedown", (event) => event.preventDefault());
   toggle.addEventListener("click", async (event) => {
     event.stopPropagation();
     const noteId = linkOf(toggle)?.dataset.wikilinkNoteId;
@@ -84,6 +86,7 @@ export function createTaskLinkToggle(
     }
     const complete = toggle.checked;
     const before = shown;
+    const focused = document.activeElement === toggle;
     toggle.disabled = true;
     try {
       const note = await setTaskLinkComplete(noteId, complete, dataModule ?? openLinkData());
@@ -94,6 +97,7 @@ export function createTaskLinkToggle(
       show(before);
     } finally {
       toggle.disabled = false;
+      if (focused && document.activeElement === document.body) toggle.focus();
     }
   });
   return toggle;
