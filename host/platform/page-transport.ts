@@ -1,6 +1,9 @@
 import type { BridgeTransport } from "../../shared/bridge/transport";
 import { createDecoder, encodeMessage, type WireMessage } from "./wire";
 
+/** The page waits while an array is sent. From this size on, it waits less for a blob. */
+const SENT_AS_BLOB_BYTES = 1024 * 1024;
+
 export interface PageTransport extends BridgeTransport {
   /** Whether anybody in the page hears a channel. */
   hears(channel: string): boolean;
@@ -66,8 +69,10 @@ export function createPageTransport(address: string, platform: string): PageTran
     }
     const { text, bytes } = encodeMessage(message);
     socket.send(text);
-    if (bytes.length === 1) socket.send(bytes[0] as Uint8Array<ArrayBuffer>);
-    else if (bytes.length > 1) socket.send(new Blob(bytes as Uint8Array<ArrayBuffer>[]));
+    const [first, ...more] = bytes as Uint8Array<ArrayBuffer>[];
+    if (!first) return;
+    const isSmall = more.length === 0 && first.byteLength < SENT_AS_BLOB_BYTES;
+    socket.send(isSmall ? first : new Blob([first, ...more]));
   }
 
   return {
