@@ -103,6 +103,7 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
     roots.some((root) => isInFolder(path, root)) && !unlisted.some((folder) => isInFolder(path, folder));
   const unseen: string[] = [];
   for (const path of store.listIndexedPaths()) {
+    if (slices.due()) await slices.rest();
     if (seen.has(path) || !isCovered(path)) continue;
     if (isIndexed(path) && !isIgnored(path) && admits(path)) unseen.push(path);
     // The vault's rules or what is shared have changed: it has no place in the index any more.
