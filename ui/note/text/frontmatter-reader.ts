@@ -74,8 +74,9 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
     const indent = indentOf(lines[line]!);
     const written = text.slice(colon + 1).trim();
     const { value: read, end } = readKeyValue(lines, line, written, -1);
-    // A note may be called 2024, 007 or true.
-    const value = key === "title" && (typeof read === "number" || typeof read === "boolean") ? written : read;
+    // A note may be called 2024, 007, true or [Draft].
+    const isName = key === "title" && written !== "" && read !== null && typeof read !== "string";
+    const value = isName ? written : read;
     const entry = { key, value, indent, line, end };
     entries.push(entry);
     // Keys of nested maps read as keys of the note. They may add to it, but a nested `id` or `title` must

@@ -57,7 +57,8 @@ describe("reading values", () => {
     ["block text", ["a: |+", "  x", "", "b: |", "  y", "   ", "c: |", "d: 1"], { a: "x\n", b: "y", c: "", d: 1 }],
     ["a list that doesn't follow at once", ["a:", "", "  - x", "b: 1"], { a: null, b: 1 }],
     ["nested keys", ["a:", "  b: 1", "# c: 2", ": d"], { a: null, b: 1, "": "d" }],
-    ["titles that look like something else", ["title: 007", "number: 007"], { title: "007", number: 7 }],
+    ["a title that looks like a number", ["title: 007", "number: 007"], { title: "007", number: 7 }],
+    ["a title that looks like a list", ["title: [Draft]", "list: [Draft]"], { title: "[Draft]", list: ["Draft"] }],
     ["nested keys that repeat the note's own", ["id: me", "a:", "  id: other", "a: 2"], { id: "me", a: 2 }],
   ])("%s", (_, lines, data) => {
     expect(read(...lines)).toEqual(data);

@@ -1,3 +1,4 @@
+import { noteTitleKey } from "../../note/title-key";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { openModalFrame } from "../kit/modal-shell";
@@ -94,7 +95,7 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
       const title = search.value.trim();
       const query = title.toLowerCase();
       candidates = all.filter((item) => item.id !== excludeItemId && item.title.toLowerCase().includes(query));
-      const isNew = query !== "" && !all.some((item) => item.title.toLowerCase() === query);
+      const isNew = query !== "" && !all.some((item) => noteTitleKey(item.title) === noteTitleKey(title));
       const create = buildElement("button", {
         type: "button",
         class: "extract-row extract-create",
