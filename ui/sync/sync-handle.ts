@@ -1,5 +1,4 @@
-/** What sync is doing now. Without an account it is "idle" for good. */
-export type SyncStatus = { readonly kind: "idle"; readonly reason?: string };
+import type { SyncStatus } from "./records/sync-status";
 
 /** What the open folder is to sync. */
 export type WorkspaceSyncStatus = { readonly kind: "personal" };

@@ -1,0 +1,97 @@
+/** A file whose two versions could not be merged. */
+export interface SyncConflictSummary {
+  readonly path: string;
+  readonly conflictId?: string;
+  /** Where the report of the conflict lies. */
+  readonly createdPath?: string;
+  readonly reviewRequired?: boolean;
+}
+
+export interface SyncRewriteWarning {
+  readonly revisionCount: number;
+  readonly uniquePathCount: number;
+  readonly uniqueSourceCount: number;
+}
+
+/** What a status of any kind may tell besides. */
+interface SyncStatusDetails {
+  readonly conflictCount?: number;
+  readonly conflicts?: readonly SyncConflictSummary[];
+  readonly recovery?: {
+    readonly required: boolean;
+    readonly running?: boolean;
+    readonly reason?: string;
+    readonly paths?: readonly string[];
+  };
+  readonly repair?: {
+    readonly needed: boolean;
+    readonly running: boolean;
+    readonly reason?: string;
+    readonly paths?: readonly string[];
+    readonly lastError?: unknown;
+  };
+  readonly quarantinedRevisions?: readonly unknown[];
+  readonly nonPortablePaths?: readonly string[];
+  readonly safetyCopyWarning?: { readonly count: number };
+  readonly rewriteWarning?: SyncRewriteWarning;
+}
+
+export interface RemoteSyncProgress {
+  readonly total: number;
+  readonly completed: number;
+  readonly remaining: number;
+  readonly applied: number;
+  readonly skipped: number;
+  readonly conflicts: number;
+}
+
+export interface LocalSyncProgress {
+  readonly total: number;
+  readonly completed: number;
+  readonly remaining: number;
+  readonly queued: number;
+  readonly inFlight: number;
+  readonly retrying: number;
+  readonly blocked?: number;
+}
+
+export interface SyncStartup {
+  readonly phase: string;
+  readonly startedAt: number;
+  readonly completed?: number;
+  readonly total?: number;
+}
+
+/** What sync is doing now. Without an account it is "idle" for good. */
+export type SyncStatus = SyncStatusDetails &
+  (
+    | { readonly kind: "idle"; readonly reason?: string }
+    | { readonly kind: "initializing"; readonly startup?: SyncStartup }
+    | { readonly kind: "scanning"; readonly scanned: number }
+    | {
+        readonly kind: "syncing";
+        readonly pendingLocal: number;
+        readonly pendingRemote: number;
+        readonly progress?: {
+          readonly phase: string;
+          readonly remote?: RemoteSyncProgress;
+          readonly local?: LocalSyncProgress;
+        };
+      }
+    | { readonly kind: "online" }
+    | { readonly kind: "offline"; readonly since: number }
+    | {
+        readonly kind: "storage-unavailable";
+        readonly reason: string;
+        readonly since: number;
+        readonly pendingLocal: number;
+      }
+    | { readonly kind: "observer"; readonly ownerId: string; readonly ownerLabel: string }
+    | {
+        readonly kind: "error";
+        readonly error: string;
+        readonly errorCode?: string;
+        readonly errorDetail?: unknown;
+        readonly preimageRecovery?: unknown;
+      }
+  );

@@ -1,0 +1,79 @@
+import type { SyncConflictSummary, SyncStartup, SyncStatus } from "./records/sync-status";
+
+/** The state of sync in a word, as buttons and badges tell it. */
+export type SyncStatusWord =
+  | "needs-passphrase"
+  | "off"
+  | "connecting"
+  | "syncing"
+  | "attention"
+  | "synced"
+  | "reconnecting"
+  | "storage-unavailable"
+  | "locked"
+  | "disconnected";
+
+export interface SyncProgress {
+  readonly completed: number;
+  readonly total: number;
+}
+
+/** The detail of the window event "quimbel:sync-state". */
+export interface SyncStateSummary {
+  readonly status: SyncStatusWord;
+  readonly startup?: SyncStartup;
+  readonly progress?: SyncProgress;
+  readonly conflictCount: number;
+  readonly conflicts: readonly SyncConflictSummary[];
+}
+
+export function syncStatusWord(status: SyncStatus): SyncStatusWord {
+  switch (status.kind) {
+    case "idle":
+      return status.reason === "missing-key" ? "needs-passphrase" : "off";
+    case "initializing":
+    case "scanning":
+      return "connecting";
+    case "syncing":
+      return "syncing";
+    case "online":
+      return status.safetyCopyWarning ? "attention" : "synced";
+    case "offline":
+      return "reconnecting";
+    case "storage-unavailable":
+      return "storage-unavailable";
+    case "observer":
+      return "locked";
+    case "error":
+      return "disconnected";
+  }
+}
+
+/** How far sync has come; null where that can't be told. */
+export function syncStatusProgress(status: SyncStatus): SyncProgress | null {
+  if (status.kind === "initializing") {
+    const { completed, total } = status.startup ?? {};
+    return completed !== undefined && total !== undefined && total > 0 ? { completed, total } : null;
+  }
+  if (status.kind !== "syncing" || !status.progress) return null;
+  const { remote, local } = status.progress;
+  const parts = [remote, local].filter((part) => part !== undefined && part.total > 0);
+  const total = parts.reduce((sum, part) => sum + part!.total, 0);
+  const completed = parts.reduce((sum, part) => sum + part!.completed, 0);
+  return total > 0 ? { completed: Math.min(completed, total), total } : null;
+}
+
+/** Tells the window what sync does, and keeps it for whoever asks later. */
+export function publishSyncState(status: SyncStatus): void {
+  const progress = syncStatusProgress(status);
+  const summary: SyncStateSummary = {
+    status: syncStatusWord(status),
+    ...(status.kind === "initializing" && status.startup && { startup: status.startup }),
+    ...(progress && { progress }),
+    conflictCount: status.conflictCount ?? 0,
+    conflicts: status.conflicts ?? [],
+  };
+  window.dispatchEvent(new CustomEvent("quimbel:sync-state", { detail: summary }));
+  (globalThis as { __quimbelLastSyncStateDetail?: SyncStatus }).__quimbelLastSyncStateDetail = status;
+  window.dispatchEvent(new CustomEvent("quimbel:sync-state-detail", { detail: status }));
+}
