@@ -41,9 +41,10 @@ export function recordOfSource(path: string, source: NoteSource): { note: NoteMe
 /** SHA-256, worked out beside the window's own thread. */
 export async function hashOf(bytes: Uint8Array): Promise<string> {
   const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as VaultBytes));
-  let hex = "";
-  for (const byte of digest) hex += HEX[byte];
-  return hex;
+  // In one go: a text put together digit by digit takes many times the space, and the index keeps one for each note.
+  const digits: number[] = [];
+  for (const byte of digest) digits.push(DIGITS.charCodeAt(byte >> 4), DIGITS.charCodeAt(byte & 15));
+  return String.fromCharCode(...digits);
 }
 
-const HEX = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, "0"));
+const DIGITS = "0123456789abcdef";
