@@ -53,6 +53,7 @@ export class FloatingPanes {
   ) {
     this.layer.className = "ws-floats";
     document.body.append(this.layer);
+    document.addEventListener("beforeinput", this.writtenBeneath, true);
   }
 
   /** Brings the drawn panes in line with the layout. */
@@ -74,6 +75,7 @@ export class FloatingPanes {
   destroy(): void {
     for (const id of [...this.views.keys()]) this.destroyView(id);
     this.layer.remove();
+    document.removeEventListener("beforeinput", this.writtenBeneath, true);
   }
 
   paneOf(floatId: string): FloatingPane | undefined {
@@ -184,6 +186,12 @@ export class FloatingPanes {
     this.views.delete(floatId);
     this.stacking = this.stacking.filter((id) => id !== floatId);
   }
+
+  /** Whoever goes on writing wants to see the text, though the pointer still rests on a link. */
+  private readonly writtenBeneath = (event: Event): void => {
+    const looking = [...this.views.values()].some(({ pointerInside }) => pointerInside);
+    if (!looking && !this.layer.contains(event.target as Node)) this.dismissPreviews();
+  };
 
   private add(float: FloatingPaneRecord): void {
     this.host.applyFloats({ ...this.host.layout, floats: [...this.host.layout.floats, float] });
