@@ -31,7 +31,7 @@ export class ImageEmbedWidget extends WidgetType {
     const image = element.querySelector("img")!;
     const button = (icon: "maximize" | "edit", label: string, onClick: () => void) => {
       const control = createIconButton({ icon, label, onClick });
-      control.classList.add("cm-image-embed-btn");
+      control.classList.add("cm-image-embed-btn", `cm-image-embed-btn--${icon}`);
       return control;
     };
     element.append(
