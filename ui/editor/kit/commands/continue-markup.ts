@@ -1,6 +1,7 @@
 import { insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
 import { ChangeSet, type EditorState, type StateCommand, type Transaction } from "@codemirror/state";
-import { parseListLine } from "../structure/list-lines";
+import { LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
+import { getFocusBounds } from "../view-modes/focus-mode";
 
 const continueMarkup = insertNewlineContinueMarkupCommand({ nonTightLists: false });
 
@@ -51,6 +52,11 @@ function mendMarkup({ startState, newDoc, newSelection }: Transaction): ChangeSe
   if (newSelection.ranges.length > 1 || newDoc.lines !== startState.doc.lines + 1) return null;
   const above = newDoc.line(line.number - 1);
   if (BARE_MARKER.test(above.text)) return ChangeSet.of({ from: above.to, insert: " " }, newDoc.length);
+  // What is added to the one item that shows goes below it, where it shows too.
+  const isFocused = getFocusBounds(startState)?.rootFrom === startState.doc.lineAt(startState.selection.main.head).from;
+  if (isFocused && /^[ \t]*[-*+] /.test(line.text)) {
+    return ChangeSet.of({ from: line.from, insert: " ".repeat(LIST_LEVEL_WIDTH) }, newDoc.length);
+  }
   // Text below an item goes on where it stands, which may be deeper than the item's own text.
   const indent = parseListLine(above.text) ? "" : /^[ \t]*/.exec(above.text)![0];
   const begun = newDoc.sliceString(line.from, caret);

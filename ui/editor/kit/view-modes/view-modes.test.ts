@@ -2,6 +2,7 @@
 import { foldEffect } from "@codemirror/language";
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
+import { continueMarkupOnEnter } from "../commands/continue-markup";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../contracts/view-modes";
 import { foldedText, listFoldedRanges, listHiddenRanges, revealPosition } from "../hidden-ranges";
 import { headingFoldRange } from "../structure/heading-fold-range";
@@ -115,6 +116,14 @@ it("shows a focused item with what belongs to it, and not the text below the lis
     ["four", 10],
   ]);
   expect(heading?.children[1]?.children[0]?.lineEnd).toBe(5);
+});
+
+it("adds to a focused item below it", () => {
+  open("- one\n- two|\n    - three\n- four");
+  view.dispatch({ effects: focusLine.of({ lineNumber: 1 }) });
+  continueMarkupOnEnter(view);
+  expect(readMarked(view)).toBe("- one\n- two\n    - |\n    - three\n- four");
+  expect(visibleText()).toEqual(["- two", "    - ", "    - three"]);
 });
 
 it("leaves the focus when its heading becomes plain text, or when somebody writes elsewhere", async () => {
