@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
 import path from "node:path";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
 
 const here = import.meta.dirname;
 const pages = path.join(here, "core-pages");
@@ -12,7 +12,18 @@ const pageEntries = existsSync(pages)
       .map((id) => [`page-${id}`, path.join(pages, id, "index.ts")])
   : [];
 
+/** Lets a window find out that the files it was loaded from have been replaced. */
+const buildId = Date.now().toString(36);
+const buildVersion: Plugin = {
+  name: "build-version",
+  generateBundle() {
+    this.emitFile({ type: "asset", fileName: "build-version.json", source: JSON.stringify({ build: buildId }) });
+  },
+};
+
 export default defineConfig({
+  plugins: [buildVersion],
+  define: { __QUIMBEL_BUILD__: JSON.stringify(buildId) },
   root: path.join(here, "ui"),
   base: "/",
   cacheDir: path.join(here, ".cache/vite"),

@@ -6,9 +6,7 @@ import { getReadingMode, onReadingModeChange } from "../../ui/note-actions/readi
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
 import { focusNewNoteEditor, takeNewNoteCaret } from "../../ui/shell/kit/new-note-focus";
-import { openReferenceSource } from "../../ui/shell/references-panel/open-reference-source";
-import { createFileReferencesPanel } from "../../ui/shell/references-panel/references-panel";
-import { createVaultReferencePorts } from "../../ui/shell/references-panel/vault-ports";
+import { mountBacklinksWidget } from "../../ui/shell/references-panel/backlinks-widget";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
@@ -70,16 +68,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
       inlineProperties: true,
       fileWatch: true,
     },
-    mountBacklinks(container, id) {
-      const panel = createFileReferencesPanel(createVaultReferencePorts(data), {
-        targets: [{ kind: "note", id }],
-        backlinks: true,
-        onOpen: openReferenceSource,
-      });
-      container.append(panel.el);
-      void panel.refresh();
-      return panel;
-    },
+    mountBacklinks: (container, id, onOpen) => mountBacklinksWidget(data, { el: container, noteId: id, onOpen }),
     ...(canAsk && {
       onAskAi: ({ question, mode, from, to }) =>
         shellActions.openAiForQuestion?.({

@@ -77,3 +77,16 @@ it("reaches everything by typing, also while the pointer rests on a tab", async 
   await page.keyboard.press("Enter");
   expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBeUndefined();
 });
+
+it("says that it was updated when a page is no longer where this window looks for it", async () => {
+  const application = await startInVault();
+  const { page } = application;
+  await page.route(/page-trash/, (route) => route.abort());
+  await page.route(/build-version\.json/, (route) => route.fulfill({ json: { build: "newer" } }));
+  await page.getByRole("button", { name: "Trash" }).click();
+  await page.getByText("This page failed to load").waitFor();
+  await page.unroute(/page-trash/);
+  await page.getByRole("status").getByRole("button", { name: "Reload" }).click();
+  await page.getByRole("tab", { name: "Trash" }).waitFor();
+  await expect.poll(() => page.getByText("This page failed to load").count()).toBe(0);
+});

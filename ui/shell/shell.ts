@@ -1,3 +1,4 @@
+import { nextTurn } from "../../shared/fs/next-turn";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { followTheme } from "../vault/settings/settings";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
@@ -25,10 +26,12 @@ import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
 import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { startupProgress } from "./startup/startup-progress";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
+import { tellOfUpdate } from "./update-notice";
 import { requestVaultFolder } from "./vault-folder";
 import { provideNoteCommands } from "./vault-note-commands";
 import { installVaultSchema } from "./vault-schema";
 import { followVaultSettings } from "./vault-settings";
+import { trackVisualViewportHeight } from "./viewport-height";
 import { activeVaultKey, windowVault } from "./window-vault";
 import { builtPages, loadBuildManifest, loadCorePageModule } from "./workspace-renderer/page-loader";
 import { RecentItems } from "./workspace-renderer/recent-items";
@@ -79,6 +82,8 @@ async function openShell(): Promise<void> {
   }
   const [manifest] = await Promise.all([loadBuildManifest(), initVaultData().catch(offerAnotherFolder)]);
   workspaceState.pages = builtPages(CORE_PAGES, manifest);
+  // Opening the vault, the workspace and the drawer in one go would keep the window from answering.
+  await nextTurn();
   await openWorkspace();
 }
 
@@ -101,6 +106,7 @@ function offerAnotherFolder(error: unknown): never {
 async function openWorkspace(): Promise<void> {
   startupProgress.stage("workspace");
   const open = showWorkspace();
+  await nextTurn();
   openDrawer();
   startupProgress.milestone("workspace-visible");
   void import("../search/index/installed").then(({ searchIndex }) => searchIndex.follow());
@@ -124,7 +130,11 @@ function showWorkspace(): Workspace {
   workspace = initWorkspaceRenderer(document.getElementById("workspace")!, {
     store: localStorage,
     vaultKey: activeVaultKey,
-    loadPage: loadCorePageModule,
+    loadPage: (page) =>
+      loadCorePageModule(page).catch((error: unknown) => {
+        void tellOfUpdate();
+        throw error;
+      }),
     vault: workspaceVault,
     assetRoute: assetPageRoute,
     recentItems,
@@ -256,6 +266,8 @@ function fillShellActions(): void {
 }
 
 function listenToTheWindow(): void {
+  const frame = document.querySelector<HTMLElement>(".app-frame");
+  if (frame) trackVisualViewportHeight(frame);
   const followShortcuts = keepShortcuts(shortcutRegistry, localStorage);
   let forgetSchema = () => {};
   let forgetEditorServices = () => {};
@@ -272,6 +284,7 @@ function listenToTheWindow(): void {
     const { pageId, params } = (event as CustomEvent<{ pageId?: string; params?: PageParams }>).detail ?? {};
     if (pageId) shellActions.shellNavigate?.(pageId, params ?? {});
   });
+  window.addEventListener("vite:preloadError", () => void tellOfUpdate());
   window.addEventListener("quimbel:set-theme", (event) => {
     switchTheme((event as CustomEvent<{ theme?: unknown }>).detail?.theme);
   });

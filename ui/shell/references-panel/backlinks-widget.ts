@@ -1,0 +1,49 @@
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { openReferenceSource } from "./open-reference-source";
+import { createFileReferencesPanel, type FileReferencesPanel } from "./references-panel";
+import { createVaultReferencePorts } from "./vault-ports";
+
+export interface BacklinksWidgetOptions {
+  readonly el: HTMLElement;
+  readonly noteId: string;
+  /** Goes to a note that refers to this one. Lines count from 0 here. */
+  readonly onOpen?: (target: {
+    readonly id: string;
+    readonly type: string;
+    readonly lineNumber?: number;
+    readonly highlightLine?: boolean;
+  }) => void;
+}
+
+/** Shows in an element who refers to a note. */
+export function mountBacklinksWidget(
+  data: VaultDataLayer,
+  { el, noteId, onOpen }: BacklinksWidgetOptions,
+): Pick<FileReferencesPanel, "refresh" | "setActive" | "destroy"> {
+  const panel = createFileReferencesPanel(createVaultReferencePorts(data), {
+    targets: [{ kind: "note", id: noteId }],
+    backlinks: true,
+    onOpen(row, line) {
+      const { noteId: id, ownerPath } = row.source;
+      if (!onOpen || id === undefined || !/\.md$/i.test(ownerPath)) {
+        openReferenceSource(row, line);
+        return;
+      }
+      const meta = data.getDerivedReadableMetaById(id);
+      // It may have been deleted while the list was shown.
+      if (!meta) return;
+      const place = line === undefined ? {} : { lineNumber: Math.max(0, line - 1), highlightLine: true };
+      onOpen({ id, type: meta.type, ...place });
+    },
+  });
+  el.replaceChildren(panel.el);
+  void panel.refresh();
+  return {
+    refresh: () => panel.refresh(),
+    setActive: (active) => panel.setActive(active),
+    destroy() {
+      panel.destroy();
+      el.replaceChildren();
+    },
+  };
+}
