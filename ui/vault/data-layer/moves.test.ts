@@ -210,3 +210,25 @@ it.each([
     if (isDone) break;
   }
 });
+
+it("moves files without waiting for what refers to them, which follows in the order of the moves", async () => {
+  const vault = await open(
+    {
+      "Plan.md": noteText("a", "Plan", "![](img/photo.png) [b](Work/B.md)"),
+      "Work/B.md": noteText("b", "B", "[p](../Plan.md) ![[photo.png]] [c](C.md)"),
+      "Work/C.md": noteText("c", "C", ""),
+      "C.md": noteText("d", "C", "[p](Plan.md)"),
+      "img/photo.png": "png",
+    },
+    { referencesBeforeMove: 0 },
+  );
+  const { data } = vault;
+  await data.moveFile("a", "Work");
+  await data.rename("a", "Road");
+  await data.renameVaultFile("img/photo.png", "picture.png");
+  await data.rename("c", "D");
+  await expect.poll(async () => (await vault.paths()).some((path) => path.includes("reference-moves/"))).toBe(false);
+  expect(await vault.text("Work/Road.md")).toContain("![](../img/picture.png) [b](B.md)");
+  expect(await vault.text("Work/B.md")).toContain("[p](Road.md) ![[img/picture.png]] [c](D.md)");
+  expect(await vault.text("C.md")).toContain("[p](Work/Road.md)");
+});

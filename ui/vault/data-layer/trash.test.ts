@@ -10,6 +10,7 @@ describe("names in the trash", () => {
   it.each([
     ["abc", "Projects/Plan.md", "abc__Projects%2FPlan.md"],
     ["abc", "Plan.md", "abc__Plan.md"],
+    ["abc", "To do.md", "abc__To%20do.md"],
     ["a__b_", "x/y.md", "a%5F_b%5F__x%2Fy.md"],
     ["../../x", "x/y.md", "..%2F..%2Fx__x%2Fy.md"],
     ["abc", long, `abc.entry/${long}`],
