@@ -13,8 +13,9 @@ const SIZE = { width: 1280, height: 800 };
 const ROUNDS = 7;
 
 /**
- * From the start of the program to the first painted window. The references show one word: the browser opened
- * by the shortest program of the same runtime, as our host opens it, and the browser alone.
+ * From the start of the program to the first painted window, and to the first words in it, which ours holds back for
+ * a moment on purpose. The references show one word: the browser opened by the shortest program of the same runtime,
+ * as our host opens it, and the browser alone.
  */
 export default async function measureStart(bench: Bench): Promise<void> {
   const env = {
@@ -37,22 +38,32 @@ export default async function measureStart(bench: Bench): Promise<void> {
     (_folder: string) => [process.execPath, "build/host/main.mjs"],
     (folder: string) => [process.execPath, "-e", opener, "--", ...bare(folder)],
     bare,
-  ].map((command) => ({ command, folder: bench.folder(), times: [] as number[] }));
+  ].map((command) => ({ command, folder: bench.folder(), painted: [] as number[], words: [] as number[] }));
   // The first round fills the profiles and doesn't count. Taking turns lets all meet the same machine.
   for (let round = 0; round <= ROUNDS; round++) {
-    for (const { command, folder, times } of ways) {
+    for (const { command, folder, painted, words } of ways) {
       const place = await folder;
-      const time = await measure(command(place), place, env);
-      if (round > 0) times.push(time);
+      const times = await measure(command(place), place, env);
+      if (round === 0) continue;
+      painted.push(times.painted);
+      words.push(times.words);
     }
   }
   server.close();
-  const [ours = 0, opened = 0, alone = 0] = ways.map(({ times }) => times.sort((a, b) => a - b)[ROUNDS >> 1]);
-  bench.row("start to painted window", ours, opened);
+  const middle = (times: number[]) => times.sort((a, b) => a - b)[ROUNDS >> 1];
+  const [ours = 0, opened = 0, alone = 0] = ways.map(({ painted }) => middle(painted));
+  bench.row("start to painted window (at most 1.5)", ours, opened);
   bench.row("  beside the browser alone", ours, alone);
+  const [words = 0, oneWord = 0] = ways.map((way) => middle(way.words));
+  bench.row("start to the first words", words, oneWord);
 }
 
-async function measure(command: readonly string[], userData: string, env: NodeJS.ProcessEnv): Promise<number> {
+interface Times {
+  readonly painted: number;
+  readonly words: number;
+}
+
+async function measure(command: readonly string[], userData: string, env: NodeJS.ProcessEnv): Promise<Times> {
   const address = path.join(userData, "browser/DevToolsActivePort");
   rmSync(address, { force: true });
   const started = Date.now();
@@ -62,20 +73,22 @@ async function measure(command: readonly string[], userData: string, env: NodeJS
   while (!existsSync(address)) await sleep(50);
   await sleep(500); // Asking earlier would slow down what is measured.
   const { browser, page } = await attachToWindow(userData);
-  const painted = await page.evaluate(firstPaint);
+  const { painted, words } = await page.evaluate(firstPaints);
   const session = await browser.newBrowserCDPSession();
   session.send("Browser.close").catch(() => {});
   await ended;
-  return painted - started;
+  return { painted: painted - started, words: words - started };
 }
 
-/** When the page was painted for the first time, by the page's own clock. */
-function firstPaint(): Promise<number> {
+/** When the page was painted for the first time, and when its first words were, by the page's own clock. */
+function firstPaints(): Promise<Times> {
   return new Promise((resolve) => {
-    new PerformanceObserver((list) => {
-      for (const entry of list.getEntriesByName("first-contentful-paint")) {
-        resolve(performance.timeOrigin + entry.startTime);
-      }
+    new PerformanceObserver(() => {
+      const [painted, words] = ["first-paint", "first-contentful-paint"].map(
+        (name) => performance.getEntriesByName(name)[0]?.startTime,
+      );
+      if (painted === undefined || words === undefined) return;
+      resolve({ painted: performance.timeOrigin + painted, words: performance.timeOrigin + words });
     }).observe({ type: "paint", buffered: true });
   });
 }
