@@ -21,7 +21,7 @@ export default async function measure(bench: Bench): Promise<void> {
   let longest = 0;
   const scan = await bench.median(async () => {
     const task = watchTasks();
-    await createVaultIndex().scanVault(fs);
+    await createVaultIndex().scanVault(fs.createBackgroundIoScope());
     longest = Math.max(longest, task.end());
   }, 3);
   bench.row("scan 10,000 notes, at most 3 times", scan, reference);

@@ -12,7 +12,7 @@ import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";
 import { prepareAhead, Slices } from "./slices";
 
 /** So many files are read ahead of the one in hand: the storage may answer for all of them at once. */
-export const READS_AT_ONCE = 256;
+const READS_AT_ONCE = 64;
 const STATS_AT_ONCE = 1000;
 
 /** A path to look at again. */

@@ -17,11 +17,12 @@ const FILES = {
 };
 
 it("knows every file of a vault after one look at each", async () => {
-  const { index, fs, events } = watchTestIndex((await openTestIndex(FILES)).fs);
+  const book = noteText("book", "Book", "Long. ".repeat(100_000));
+  const { index, fs, events } = watchTestIndex((await openTestIndex({ ...FILES, "Book.md": book })).fs);
   await fs.mkdir("Empty");
   await index.scanVault(fs);
 
-  expect(index.listNoteMeta().map(notePath).sort()).toEqual(["Inbox/Road.md", "Sea.md"]);
+  expect(index.listNoteMeta().map(notePath).sort()).toEqual(["Book.md", "Inbox/Road.md", "Sea.md"]);
   expect(
     index
       .listBareFiles()

@@ -6,9 +6,13 @@ import type { IndexInternals } from "./internals";
 import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
 import { canonicalPath, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ScanVaultOptions } from "./ports";
-import { READS_AT_ONCE, warnOfDuplicate, warnUnreadable } from "./reindex";
+import { warnOfDuplicate, warnUnreadable } from "./reindex";
 import { inSlices, prepareAhead, Slices } from "./slices";
 import { walkVaultTree } from "./walk";
+
+/** So many files are read ahead of the one in hand, and of what size. Larger ones would fill the memory. */
+const READS_AT_ONCE = 256;
+const MAX_READ_AHEAD_BYTES = 256 * 1024;
 
 interface FoundFile {
   readonly path: string;
@@ -31,12 +35,13 @@ export async function scanVault(
   try {
     const read = async ({ path, entry }: FoundFile): Promise<NoteSource | null> =>
       isNotePath(path) ? readNoteSource(await fs.read(path), entry) : null;
-    for await (const { item, result } of prepareAhead(findFiles(index, fs), READS_AT_ONCE, read)) {
+    const readAhead = async (file: FoundFile) => (isLarge(file) ? null : read(file));
+    for await (const { item, result } of prepareAhead(findFiles(index, fs), READS_AT_ONCE, readAhead)) {
       scanned += 1;
       if (yieldEvery > 0 && scanned % yieldEvery === 0) onProgress?.({ scanned, indexed });
       if (slices.due()) await slices.rest();
       try {
-        if (enterFile(index, item, await result)) indexed += 1;
+        if (enterFile(index, item, await (isLarge(item) ? read(item) : result))) indexed += 1;
       } catch (error) {
         // Without an entry, the next catch-up takes it for a new file and reads it then.
         if (!isMissingEntryError(error)) warnUnreadable(item.path, error);
@@ -51,6 +56,10 @@ export async function scanVault(
   onProgress?.({ scanned, indexed });
   store.dirty = true;
   store.revision += 1;
+}
+
+function isLarge({ entry }: FoundFile): boolean {
+  return entry.size > MAX_READ_AHEAD_BYTES;
 }
 
 /** The vault's files. The old index goes once the vault turns out to be within reach. */
