@@ -12,6 +12,8 @@ it.each([
   ],
   ["the same words: the typed ones stay", "buy milk\n", "buy oats\n", "buy bread\n", "buy oats\n"],
   ["both add a line at the end", "a\n", "a\ntyped", "a\nappended\n", "a\nappended\ntyped"],
+  ["lines appended to an open last line", "a\nwe go", "a\nwe go on", "a\nwe goecho\n", "a\nwe go on\necho\n"],
+  ["a line end and a line appended there", "a", "a!", "a\necho\n", "a!\necho\n"],
   ["both add within a line", "a b", "a typed b", "a other b", "a other typed b"],
   ["the same addition", "a\n", "a\nb\n", "a\nb\n", "a\nb\n"],
   ["an addition that was read back while it grew", "a\n", "a\ntyped wor", "a\ntyped", "a\ntyped wor"],

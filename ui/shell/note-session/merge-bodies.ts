@@ -68,11 +68,19 @@ function mergeWords(base: string, typed: string, written: string, before: string
 }
 
 function keepTyped(base: string, typed: string, written: string, before: string): string {
+  const added = written.startsWith(base) && typed.startsWith(base) ? written.slice(base.length) : "";
+  const writesOn = !typed.startsWith("\n", base.length) && !startsLine(base || before);
+  // Lines were appended to the one in which somebody writes: that line goes on to its own end first.
+  if (writesOn && added.includes("\n"))
+    return typed + (added.startsWith("\n") || startsLine(typed) ? "" : "\n") + added;
   if (base.trim() !== "" || written.trim() === "") return typed;
   // One of them may be on the way to the other, as when a text is read back while it is being typed.
   if (written.startsWith(typed)) return written;
   if (typed.startsWith(written)) return typed;
   if (/\s$/.test(written) || /^\s/.test(typed)) return written + typed;
-  const startsLine = before === "" || before.endsWith("\n");
-  return `${written}${startsLine ? "\n" : " "}${typed}`;
+  return `${written}${startsLine(before) ? "\n" : " "}${typed}`;
+}
+
+function startsLine(before: string): boolean {
+  return before === "" || before.endsWith("\n");
 }
