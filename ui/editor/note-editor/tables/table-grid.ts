@@ -326,6 +326,7 @@ export class TableGrid {
   private openMenu(cell: HTMLElement, anchor: Element | Point, part?: "row" | "column"): void {
     if (this.view.state.readOnly) return;
     const address = addressOf(cell);
+    const isEditing = this.session !== null;
     showTableContextMenu({
       ...address,
       anchor,
@@ -336,6 +337,10 @@ export class TableGrid {
         // Rows may have moved while the menu was open.
         const { row, column } = addressOf(cell);
         if (cell.isConnected && row === address.row && column === address.column) this.write(change(this.model));
+        // Whoever was writing in the table goes on there.
+        if (isEditing) {
+          this.edit({ row: Math.min(row, this.rowCount - 1), column: Math.min(column, this.columnCount - 1) });
+        }
       },
     });
   }
