@@ -1,3 +1,5 @@
+import { hasOpenKeyLayer } from "./key-layers";
+
 /** How long after its creation a note still counts as new when it is opened. */
 const NEW_FOR_MS = 15_000;
 const OUTLINE_VIEW_KEY = "quimbel.outline-view.v1";
@@ -52,7 +54,7 @@ export function focusNewNoteEditor(
   const step = (): void => {
     if (!isCurrent()) return;
     const editor = getEditor();
-    if (editor && editor !== focused) {
+    if (editor && editor !== focused && !hasOpenKeyLayer()) {
       if (!focused) left = FRAMES_AFTER_FOCUS;
       focused = editor;
       editor.dispatch({ selection: { anchor: caret, head: caret } });

@@ -1,3 +1,4 @@
+import { hasOpenKeyLayer } from "../kit/key-layers";
 import type { WorkspaceInternals } from "./internals";
 import type { PluginViews } from "./ports";
 import type { PageParams } from "./records/layout";
@@ -40,6 +41,7 @@ export function focusLeafPage(w: WorkspaceInternals, leafId: string): void {
 function focusSoon(w: WorkspaceInternals, leafId: string, frames: number): void {
   const instance = w.mounts.get(leafId)?.instance;
   if (frames === 0 || w.layout.activeLeafId !== leafId) return;
-  if (instance?.focus) instance.focus();
+  // What is typed into a dialog that was opened meanwhile must not end up in a note.
+  if (instance?.focus && !hasOpenKeyLayer()) instance.focus();
   else requestAnimationFrame(() => focusSoon(w, leafId, frames - 1));
 }
