@@ -19,9 +19,12 @@ import { insertTemplateAtCaret } from "./template-insertion";
 
 interface SlashAction {
   /** Whether this editor, in this application, can do it. */
-  isOffered(view: EditorView): boolean;
+  isOffered(view: EditorView, command: SlashCommand): boolean;
   run(view: EditorView, command: SlashCommand): unknown;
 }
+
+/** Notes of these types are made on a page of the same name, which the build may lack. */
+const PAGE_TYPES: ReadonlySet<string | undefined> = new Set(["drawing", "ink"]);
 
 const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
   "insert-search": { isOffered: canInsert("quimbel-search"), run: (view) => insertSearchBlock(view) },
@@ -59,7 +62,9 @@ const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
     run: () => shellActions.navigateToJournalToday?.(),
   },
   "new-file": {
-    isOffered: () => shellActions.newNoteFromShell !== undefined,
+    isOffered: (_, { defaultType }) =>
+      shellActions.newNoteFromShell !== undefined &&
+      (!PAGE_TYPES.has(defaultType) || workspaceState.pages.some(({ id }) => id === defaultType)),
     run: (_, { defaultType }) => shellActions.newNoteFromShell?.(defaultType ? { defaultType } : {}),
   },
   "insert-template": {
@@ -75,9 +80,10 @@ function canInsert(info: string) {
     view.state.facet(editorSourceNoteId) !== null;
 }
 
-export function isSlashCommandOffered(view: EditorView, { action }: SlashCommand): boolean {
+export function isSlashCommandOffered(view: EditorView, command: SlashCommand): boolean {
+  const { action } = command;
   if (!action) return true;
-  return editorServices().slashActions?.[action] !== undefined || (ACTIONS[action]?.isOffered(view) ?? false);
+  return editorServices().slashActions?.[action] !== undefined || (ACTIONS[action]?.isOffered(view, command) ?? false);
 }
 
 /** Runs a command at the caret. `typed` is the slash with what follows it, which goes. */
