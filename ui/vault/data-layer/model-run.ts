@@ -240,7 +240,10 @@ export class ModelRun {
 
   private async restoreFromTrash(isAlone: boolean): Promise<void> {
     const { data } = this.vault;
-    const entries = (await data.listTrash()).filter(({ kind }) => kind === "note-trash");
+    // As for a new note.
+    const entries = (await data.listTrash()).filter(
+      ({ kind, title = "" }) => kind === "note-trash" && (isAlone || !TITLES.includes(title)),
+    );
     if (entries.length === 0) return;
     const entry = this.pick(entries);
     this.log.push(`restore ${entry.originalPath} ${entry.id}`);
