@@ -55,3 +55,34 @@ it("links, tags and formats what is typed and selected", async () => {
   await page.keyboard.press("Enter");
   await expect.poll(body, { timeout: 5000 }).toMatch(/^\[\[home\/Plan#Aims\|Ask\]\] for/);
 });
+
+it("keeps its menus inside a small window, and opens them by key", async () => {
+  const lines = Array.from({ length: 30 }, (_, index) => `Line ${index}`).join("\n\n");
+  const application = await Application.start({
+    files: { "Trip.md": note("trip", "Trip", `${lines}\n\nSee [[Plan]]`), "Plan.md": note("plan", "Plan", "Rest.\n") },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  await page.getByRole("textbox", { name: "Note text" }).getByText("Line 1", { exact: true }).click();
+  await page.setViewportSize({ width: 720, height: 520 });
+  await page.keyboard.press("Control+End");
+  await page.keyboard.press("ArrowUp");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("End");
+  await page.keyboard.type(" /date");
+  const command = page.getByRole("option", { name: "Insert today's date" });
+  await expect.poll(async () => (await command.boundingBox())?.y ?? -1, { timeout: 5000 }).toBeGreaterThan(0);
+  const { y, height } = (await command.boundingBox())!;
+  expect(y + height).toBeLessThan(520);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toMatch(/See \[\[Plan\]\] \/date$/);
+
+  await page.evaluate(() => navigator.clipboard.writeText("pasted"));
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Shift+F10");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Paste");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toMatch(/\/date\npasted$/);
+});

@@ -104,7 +104,7 @@ export function buildFullSelectionMenu(
     : buildElement(
         "div",
         { class: "cm-selection-menu cm-selection-menu-list", role: "menu", "aria-label": "Text" },
-        ask && menuItem("Ask AI", ask),
+        ask && readQuestion(view.state, options).question !== "" && menuItem("Ask AI", ask),
         canEdit && menuItem("Paste", paste),
         links,
       );
@@ -123,13 +123,18 @@ export function buildFullSelectionMenu(
   }
 }
 
-function askAi(view: EditorView, ask: AskAi, { askAiMode, blockLineFrom }: FullMenuOptions, close: () => void): void {
-  const isBlock = askAiMode === "block" && Number.isInteger(blockLineFrom);
-  const { from, to } = isBlock ? blockRangeAtLine(view.state, blockLineFrom!) : view.state.selection.main;
-  const question = view.state.sliceDoc(from, to).trim();
-  if (question === "") return;
+function askAi(view: EditorView, ask: AskAi, options: FullMenuOptions, close: () => void): void {
+  const request = readQuestion(view.state, options);
+  if (request.question === "") return;
   close();
-  ask({ question, mode: isBlock ? "block" : "selection", from, to });
+  ask(request);
+}
+
+/** The selected text, or the block below the pointer. */
+function readQuestion(state: EditorState, { askAiMode, blockLineFrom }: FullMenuOptions): Parameters<AskAi>[0] {
+  const isBlock = askAiMode === "block" && Number.isInteger(blockLineFrom);
+  const { from, to } = isBlock ? blockRangeAtLine(state, blockLineFrom!) : state.selection.main;
+  return { question: state.sliceDoc(from, to).trim(), mode: isBlock ? "block" : "selection", from, to };
 }
 
 /** Whether a link can name the line's block. In a read-only note it must not need a new anchor. */
