@@ -20,10 +20,11 @@ export const caretBesideLinks: Extension = EditorState.transactionFilter.of((tra
   const { main } = selection;
   const head = besideLink(startState, main.head);
   if (head === main.head) return transaction;
-  return [
-    transaction,
-    { selection: main.empty ? EditorSelection.cursor(head) : EditorSelection.range(main.anchor, head) },
-  ];
+  const { anchor, empty, assoc, bidiLevel, goalColumn } = main;
+  const range = empty
+    ? EditorSelection.cursor(head, assoc, bidiLevel ?? undefined, goalColumn)
+    : EditorSelection.range(anchor, head, goalColumn, bidiLevel ?? undefined);
+  return [transaction, { selection: range }];
 });
 
 function besideLink(state: EditorState, head: number): number {
