@@ -107,7 +107,7 @@ async function openWorkspace(): Promise<void> {
   startupProgress.stage("workspace");
   const open = showWorkspace();
   await nextTurn();
-  openDrawer();
+  await openDrawer();
   startupProgress.milestone("workspace-visible");
   void import("../search/index/installed").then(({ searchIndex }) => searchIndex.follow());
   followVaultFolder();
@@ -150,7 +150,7 @@ function showWorkspace(): Workspace {
 }
 
 /** The icons at the window's edge, and the tree of files beside them. */
-function openDrawer(): void {
+async function openDrawer(): Promise<void> {
   const icons = document.getElementById("icon-sidebar")!;
   const panel = new FilePanel({
     shell: shellActions,
@@ -176,6 +176,7 @@ function openDrawer(): void {
     captureFileBrowserSessionState: () => panel.captureSessionState(),
     restoreFileBrowserSessionState: (state) => panel.restoreSessionState(state),
   } satisfies typeof shellActions);
+  await nextTurn();
   whenVaultOpens((data) => panel.open(data, activeVaultKey()));
 }
 
@@ -260,7 +261,7 @@ function fillShellActions(): void {
         const command = shellCommands.get(id);
         return command && ((event) => command.run(event));
       },
-      closeOnEscape: () => false,
+      closeOnEscape: () => workspace?.closeTopPreview() ?? false,
     }),
   } satisfies typeof shellActions);
 }

@@ -9,6 +9,7 @@ import { NoteSessionAcquisitionError } from "../../shell/note-session/errors";
 import type { NoteSessionLease } from "../../shell/note-session/lease";
 import { acquireNoteSession } from "../../shell/note-session/note-sessions";
 import type { NotePersistenceView, NoteSessionAuthority } from "../../shell/note-session/records";
+import { startupProgress } from "../../shell/startup/startup-progress";
 import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
 import { followLinks } from "../kit/interactions/follow-links";
@@ -415,6 +416,7 @@ class NotePane implements EditorPane {
       columnsController: this.columns ?? undefined,
     });
     this.editor = editor;
+    startupProgress.milestone("editor-ready");
     this.status = new StatusLine(editor.statusEl, session.mode, {
       parent: options.topbarEl ?? this.frame.context,
       class: options.topbarEl ? "editor-topbar-status" : "editor-context-status",

@@ -159,6 +159,12 @@ export class FloatingPanes {
     for (const id of leaving.reverse()) this.dismissSoon(id);
   }
 
+  closeTopPreview(): boolean {
+    const top = this.previews().at(-1);
+    if (top) this.close(top.id);
+    return top !== undefined;
+  }
+
   dismissPreviews(): void {
     this.hoverGeneration += 1;
     for (const { id } of this.previews()) this.dismissSoon(id);

@@ -19,6 +19,8 @@ export interface Workspace {
   openItemInFloatingPane(item: OpenTarget, options?: { readonly maximized?: boolean }): void;
   openHoverFloat(title: string, anchor: AnchorRect, parentFloatId?: string | null, options?: HoverFloatOptions): void;
   scheduleTopHoverDismiss(floatId?: string | null): void;
+  /** False when there is no hover preview. */
+  closeTopPreview(): boolean;
 
   activateLeaf(leafId: string): void;
   closeLeaves(leafIds: Iterable<string>): void;

@@ -267,5 +267,10 @@ describe("floating panes", () => {
     workspace.openHoverFloat("e", anchor, workspaceState.workspace!.floats[0]!.id, { noteId: "e" });
     await settle();
     expect(floats()).toEqual(["b?", "e?"]);
+    expect([workspace.closeTopPreview(), workspace.closeTopPreview(), workspace.closeTopPreview()]).toEqual([
+      true,
+      true,
+      false,
+    ]);
   });
 });

@@ -403,6 +403,10 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
     this.floats.scheduleTopHoverDismiss(floatId);
   }
 
+  closeTopPreview(): boolean {
+    return this.floats.closeTopPreview();
+  }
+
   findLeafShowingItem(pageId: string, params: PageParams) {
     return findLeafShowingItem(this, pageId, params);
   }
