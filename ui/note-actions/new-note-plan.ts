@@ -6,7 +6,7 @@ import {
   resolveEditingNoteType,
   validatePropertyValue,
 } from "../editor/properties/editing-schemas";
-import { normalizeNumberText } from "../editor/properties/field-values";
+import { parseNumberText } from "../editor/properties/field-values";
 import { isDerivedPropertyDefinition } from "../note/properties/derived";
 import { type PropertyFieldSpec, READ_ONLY_FIELD_TYPES } from "../note/properties/field-spec";
 import { copyPlain, deepFreeze, ownValue } from "../note/properties/plain-data";
@@ -299,7 +299,7 @@ function checkQueryType(input: NewNoteInput): PlanDiagnostic | null {
 /** Templates and views hold values as they were written. What can't be read stays, to be reported. */
 function ofFieldKind(field: PropertyFieldSpec, value: unknown): unknown {
   if (field.type === "number" && typeof value === "string") {
-    const number = normalizeNumberText(field, value);
+    const number = parseNumberText(value);
     return Number.isNaN(number) ? value : number;
   }
   if (field.type === "checkbox" && (value === "true" || value === "false")) return value === "true";

@@ -52,12 +52,13 @@ export function formatFieldDate({ dateFormat, dateCustomFormat }: PropertyFieldS
   return formatViewDate(value, getSettings().general, dateFormat, dateCustomFormat);
 }
 
-/** A typed number as it is stored, with no more decimals than the property has; text that is no number gives NaN. */
-export function normalizeNumberText({ decimals }: Pick<PropertyFieldSpec, "decimals">, text: string): number | "" {
+/**
+ * A typed number as it is stored; text that is no number gives NaN. Nothing is rounded: the decimals of a property
+ * are the steps in which it is turned up and down, and what somebody typed in full they meant.
+ */
+export function parseNumberText(text: string): number | "" {
   const typed = text.trim().replace(",", ".");
-  if (typed === "") return "";
-  const number = Number(typed);
-  return decimals === undefined || decimals < 0 ? number : Number(number.toFixed(Math.min(decimals, 20)));
+  return typed === "" ? "" : Number(typed);
 }
 
 /** Says what is wrong with a value for its property, or null. An empty value is always fine. */

@@ -135,7 +135,7 @@ it("keeps a number that doesn't fit in the field, and says why", () => {
   expect(input.getAttribute("aria-invalid")).toBe("true");
   type(input, "2.25");
   adapter.commit();
-  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", 2.3);
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", 2.25);
   expect(input.hasAttribute("aria-invalid")).toBe(false);
   expect(onError).toHaveBeenLastCalledWith(null);
 });

@@ -1,5 +1,5 @@
 import { buildElement } from "../../../shell/kit/build-element";
-import { normalizeNumberText, validateFieldValue } from "../field-values";
+import { parseNumberText, validateFieldValue } from "../field-values";
 import { type CreateControl, textOf } from "./control";
 import { createTypedInput } from "./typed-input";
 
@@ -22,7 +22,7 @@ export const createNumberControl: CreateControl = ({ container, field, value, on
     show: textOf,
     take(text) {
       // What the browser can't read as a number arrives as an empty text, and would erase the value.
-      const number = input.validity?.badInput ? Number.NaN : normalizeNumberText(field, text);
+      const number = input.validity?.badInput ? Number.NaN : parseNumberText(text);
       const problem = validateFieldValue(field, number);
       options.onError?.(problem ? new Error(problem) : null);
       if (problem) return null;
