@@ -217,14 +217,23 @@ async function openJournal(
   );
   const enter = (stage: AuditJournalStage) => writeAuditRecoveryJournal(fs, { ...journal, stage });
   const drop = () => fs.delete(propertyAuditJournalPath(noteId));
+  if (!nextRecord) {
+    // The note's file alone tells whether the change has happened, so one stage does for all of it.
+    await enter("note-written");
+    return {
+      async finish(publish) {
+        await publish();
+        await drop();
+      },
+      drop,
+    };
+  }
   await enter("prepared");
   await enter("note-written");
   return {
     async finish(publish) {
       await enter("index-persisted");
-      if (nextRecord) {
-        await writePropertyLedger(data, noteId, nextRecord, { expectedRevision: journal.ledgerBeforeRevision });
-      }
+      await writePropertyLedger(data, noteId, nextRecord, { expectedRevision: journal.ledgerBeforeRevision });
       await enter("audit-written");
       await publish();
       await enter("effects-committed");

@@ -91,7 +91,7 @@ it("says when a change stopped halfway, and the next start finishes it", async (
   let isWritten = false;
   fs.beforeStep = ({ operation, path }) => {
     if (operation === "rename" && path.includes("A.md")) isWritten = true;
-    if (isWritten && operation === "rawWrite" && path.startsWith(".quimbel/state"))
+    if (isWritten && operation === "delete" && path.startsWith(".quimbel/state"))
       throw new Error("The storage failed.");
   };
   const result = await data.commitNoteTypeChange("a", plan("film", HEADER), OPTIONS);
