@@ -94,7 +94,8 @@ const CONTENT_POLICY = [
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",
-  "frame-ancestors 'self'",
+  // An embedded page could lead its own frame here, and the application would run twice on one vault.
+  "frame-ancestors 'none'",
 ].join("; ");
 
 /** Pages that show what isn't ours have rules of their own. */

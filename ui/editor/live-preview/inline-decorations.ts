@@ -112,17 +112,22 @@ class InlineDrawing {
 
   draw(): void {
     const nodes: SyntaxNode[] = [];
+    const escapes: TextRange[] = [];
     syntaxTree(this.state).iterate({
       from: this.from,
       to: this.to,
       enter: (node) => {
         if (VERBATIM.has(node.name)) this.verbatim.push({ from: node.from, to: node.to });
         if (node.name === "Link" || node.name === "Autolink") nodes.push(node.node);
+        else if (node.name === "Escape") escapes.push({ from: node.from, to: node.to });
         else this.concealMarks(node);
         return !VERBATIM.has(node.name);
       },
     });
     this.drawWikilinks();
+    for (const { from, to } of escapes) {
+      if (!this.isEdited(from, to) && !this.isTaken(from, to)) this.hide(from, from + 1);
+    }
     for (const node of nodes) this.drawLink(node);
     this.drawHighlights();
     this.drawFootnotes();

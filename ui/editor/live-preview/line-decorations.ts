@@ -1,6 +1,7 @@
 import { syntaxTree } from "@codemirror/language";
 import { type Extension, RangeSet } from "@codemirror/state";
 import type { Decoration, DecorationSet, EditorView, ViewUpdate } from "@codemirror/view";
+import { CALENDAR_MANAGED_END_MARKER, CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
 import { caretPosition, movesCaret } from "../kit/caret";
 import { changesViewMode, createDecorationPlugin } from "../kit/hidden-ranges";
 import { getStructureIndex } from "../kit/structure/structure-index";
@@ -25,6 +26,18 @@ function buildRuleDecorations(view: EditorView): DecorationSet {
   return list.finish();
 }
 
+const CALENDAR_MARKERS = new Set([CALENDAR_MANAGED_START_MARKER, CALENDAR_MANAGED_END_MARKER]);
+
+/** Leaves the lines empty between which a calendar writes about an event. */
+function buildCalendarMarkerDecorations(view: EditorView): DecorationSet {
+  const list = new DecorationList();
+  const caret = caretPosition(view.state);
+  for (const { from, to, text } of visibleLines(view)) {
+    if (CALENDAR_MARKERS.has(text) && (caret < from || caret > to)) list.add(from, to, hiddenText);
+  }
+  return list.finish();
+}
+
 const builders = [
   buildHeadingLineDecorations,
   buildCalloutDecorations,
@@ -32,6 +45,7 @@ const builders = [
   buildBulletDecorations,
   buildCodeBlockDecorations,
   buildRuleDecorations,
+  buildCalendarMarkerDecorations,
 ];
 
 function needsRebuild(update: ViewUpdate): boolean {

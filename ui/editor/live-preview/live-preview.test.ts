@@ -48,6 +48,8 @@ it.each([
   ["a footnote", "word[^1]", "word1"],
   ["a quote", "> said", "said"],
   ["a callout", "> [!tip] Title", "Title"],
+  ["escaped signs", "\\*a\\* \\[b\\] `\\*`", "*a* [b] \\*"],
+  ["what a calendar wrote", "<!-- quimbel-calendar-managed:v1:start -->\nTime: 9", "Time: 9"],
   ["code", "`**a**` and ``[[b]]``", "**a** and [[b]]"],
 ])("draws %s, and its source where the caret is", (_, text, drawn) => {
   expect(shown(open(text))).toEqual([drawn]);
@@ -58,6 +60,7 @@ it.each([
   ["## Pl¦an", "## Plan"],
   ["[[Plan|i¦t]] [[Plan|it]]", "[[Plan|it]] it"],
   ["> [!tip] T¦", "> [!tip] T"],
+  ["a \\*¦ \\*", "a \\* *"],
   ["- [¦ ] task", "- [ ] task"],
 ])("shows the source under the caret in %j", (text, drawn) => {
   expect(shown(open(text))).toEqual([drawn]);

@@ -22,14 +22,16 @@ export async function loadHtmlEmbed(
     const references = noteDirectory ? [`${noteDirectory}/${path}`, path] : [path];
     for (const reference of references) found ??= (await data?.resolveAssetPath?.(reference)) ?? null;
     if (found === null || !data?.readFile) return { status: "missing" };
-    const bytes = await data.readFile(found);
-    if (bytes.byteLength > MAX_EMBED_HTML_BYTES) return { status: "too-large", path: found };
+    const bytes = await data.readFile(found, { maxBytes: MAX_EMBED_HTML_BYTES });
     const text = new TextDecoder().decode(bytes);
     const built = buildEmbedDocument(text);
     return built.ok
       ? { status: "ready", path: found, text, srcdoc: built.srcdoc }
       : { status: "too-large", path: found };
-  } catch {
+  } catch (error) {
+    if (found !== null && (error as { code?: unknown } | null)?.code === "size-limit") {
+      return { status: "too-large", path: found };
+    }
     return { status: "error", ...(found !== null && { path: found }) };
   }
 }

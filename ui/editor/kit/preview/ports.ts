@@ -22,7 +22,8 @@ export interface LinkData {
   ): LinkTargetResolution | Promise<LinkTargetResolution>;
   /** The path of the file that a reference names, HTML files included. */
   resolveAssetPath?(reference: string): Promise<string | null>;
-  readFile?(path: string): Promise<Uint8Array>;
+  /** Fails with the code "size-limit", unread, when the file is larger than it may be. */
+  readFile?(path: string, options?: { readonly maxBytes: number }): Promise<Uint8Array>;
   onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;
   getMetaById?(noteId: string): LinkedMeta | null | undefined;
   getDerivedReadableMetaById?(noteId: string): LinkedMeta | null | undefined;
