@@ -117,6 +117,12 @@ const commands = {
     await build();
     return program("test/bench/run.ts");
   },
+  "long-day": async () => {
+    const env = { QUIMBEL_BROWSER: ensureBrowser(), QUIMBEL_SAMPLE_NOTES: args[0] ?? "20000" };
+    await build();
+    const { code } = await runTests("e2e", ["test/e2e/long-day.test.ts"], env);
+    return code;
+  },
   "sample-vault": () => program("dev/sample-vault/main.ts"),
 };
 
