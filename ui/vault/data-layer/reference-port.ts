@@ -33,7 +33,7 @@ export function createReferencePort(
     fs,
     epoch,
     // Of this device only, so sync need not hear of it. Nobody reads it but the cache.
-    writeJson: (path, value) => fs.write(path, new TextEncoder().encode(JSON.stringify(value))),
+    write: (path, bytes) => fs.write(path, bytes),
   });
 
   const isOpenNote = ({ noteId, format }: ReferenceSource) =>

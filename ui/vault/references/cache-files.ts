@@ -1,5 +1,5 @@
 import type { IVaultFs } from "../../../shared/fs/types";
-import { isPlainObject } from "../../../shared/json/values";
+import { readSliced, writeSliced } from "../index/sliced-json";
 import { Slices } from "../index/slices";
 import { MAX_CACHE_FILE_BYTES, MAX_PENDING_JSON_LENGTH, MAX_PENDING_PATH_LENGTH, MAX_PENDING_PATHS } from "./limits";
 import type { ReferenceSourceRecord } from "./records";
@@ -11,7 +11,7 @@ const PROGRESS_PATH = `${REFERENCE_CACHE_FOLDER}/progress.json`;
 
 export interface ReferenceCachePorts {
   readonly fs: Pick<IVaultFs, "stat" | "readBounded">;
-  writeJson(path: string, value: unknown): Promise<void>;
+  write(path: string, bytes: Uint8Array): Promise<void>;
   /** Another number for every workspace: what belongs to an earlier one is no longer written. */
   epoch(): number;
 }
@@ -51,14 +51,16 @@ export class ReferenceCacheFiles {
         else kept.delete(path);
       }
       if (this.ports.epoch() !== epoch) return;
-      await this.ports.writeJson(shardPath(shard), { version: 1, records: [...kept.values()] });
+      const document = JSON.stringify({ version: 1, records: [...kept.values()] });
+      await this.ports.write(shardPath(shard), new TextEncoder().encode(document));
     }
   }
 
   async loadProgress(): Promise<{ readonly pending: readonly string[] } | null> {
-    const document = await this.readJson(PROGRESS_PATH, "Reference progress exceeds its limit");
-    if (document === undefined) return null;
-    const pending = isPlainObject(document) && document["version"] === 1 ? document["pending"] : null;
+    const bytes = await this.readFile(PROGRESS_PATH, "Reference progress exceeds its limit");
+    if (!bytes) return null;
+    const document = await readSliced(bytes).catch(() => null);
+    const pending = document?.["version"] === 1 ? document["pending"] : null;
     if (!Array.isArray(pending) || pending.length > MAX_PENDING_PATHS || !pending.every(isPendingPath)) {
       throw new Error("Invalid reference progress");
     }
@@ -66,10 +68,14 @@ export class ReferenceCacheFiles {
   }
 
   async saveProgress(pending: readonly string[]): Promise<void> {
-    if (pending.length > MAX_PENDING_PATHS || JSON.stringify(pending).length > MAX_PENDING_JSON_LENGTH) {
+    if (pending.length > MAX_PENDING_PATHS || (await jsonLength(pending)) > MAX_PENDING_JSON_LENGTH) {
       throw new Error("Reference progress exceeds its limit");
     }
-    await this.ports.writeJson(PROGRESS_PATH, { version: 1, pending });
+    const bytes = await writeSliced([
+      { name: "version", value: 1 },
+      { name: "pending", items: pending },
+    ]);
+    await this.ports.write(PROGRESS_PATH, bytes);
   }
 
   /** What can't be read makes room: its sources are found anew, and saved again. */
@@ -84,11 +90,16 @@ export class ReferenceCacheFiles {
   }
 
   private async readJson(path: string, tooLarge: string): Promise<unknown> {
+    const bytes = await this.readFile(path, tooLarge);
+    return bytes ? JSON.parse(new TextDecoder().decode(bytes)) : undefined;
+  }
+
+  private async readFile(path: string, tooLarge: string): Promise<Uint8Array | null> {
     const { fs } = this.ports;
     const stat = await fs.stat(path);
-    if (!stat) return undefined;
+    if (!stat) return null;
     if (stat.size > MAX_CACHE_FILE_BYTES) throw new Error(tooLarge);
-    return JSON.parse(new TextDecoder().decode(await fs.readBounded(path, MAX_CACHE_FILE_BYTES)));
+    return fs.readBounded(path, MAX_CACHE_FILE_BYTES);
   }
 }
 
@@ -103,6 +114,17 @@ export function referenceShard(path: string): number {
 
 function shardPath(shard: number): string {
   return `${REFERENCE_CACHE_FOLDER}/${shard}.json`;
+}
+
+/** Of the list as JSON without spaces. */
+async function jsonLength(texts: readonly string[]): Promise<number> {
+  const slices = new Slices();
+  let length = 1;
+  for (const text of texts) {
+    length += JSON.stringify(text).length + 1;
+    if (slices.due()) await slices.rest();
+  }
+  return length;
 }
 
 function isPendingPath(path: unknown): boolean {

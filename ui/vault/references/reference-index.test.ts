@@ -155,7 +155,7 @@ describe("the index of references", () => {
     expect(index.status().state).toBe("incomplete");
     index.invalidate("n.md");
     await index.ensurePrepared();
-    expect([index.status().state, vault.stored.size]).toEqual(["ready", 2]);
+    expect([index.status().state, ...vault.stored.keys()]).toEqual(["ready", "n.md"]);
     expect(save).toHaveBeenCalledTimes(2);
   });
 

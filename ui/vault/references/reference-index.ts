@@ -22,6 +22,7 @@ import type {
   ReferenceOccurrence,
   ReferenceQueryResult,
   ReferenceRow,
+  ReferenceSource,
   ReferenceSourceRecord,
   ReferenceStatus,
   ReferenceTarget,
@@ -72,7 +73,7 @@ export class ReferenceIndex {
 
   constructor(private readonly ports: FileReferenceSourcePort) {
     this.reader = new SourceReader(ports);
-    this.saver = new ReferenceIndexSaver(ports, this.table, () => this.pending.keys());
+    this.saver = new ReferenceIndexSaver(ports, this.table, () => this.changedPaths());
   }
 
   /** Who refers to whom. Read only. */
@@ -458,10 +459,12 @@ export class ReferenceIndex {
       if (ports.epoch() !== epoch) throw abortError("Workspace changed");
       const listed = new Set<string>();
       const slices = new Slices();
-      for await (const { path } of ports.sources()) {
+      for await (const source of ports.sources()) {
+        const { path } = source;
         if (slices.due()) await slices.rest();
         if (options.signal?.aborted || ports.epoch() !== epoch) throw abortError("Reference preparation cancelled");
         listed.add(path);
+        if (!table.get(path) && !this.pending.has(path) && (await this.takeAbsence(source))) continue;
         const isDoubtful = table.unsupported.has(path) && !ports.trustPersistedFreshness;
         const isUnread = table.failed.has(path) || isDoubtful;
         const isCovered = table.coverage.has(path) && !isUnread;
@@ -483,6 +486,25 @@ export class ReferenceIndex {
       this.recordFailure(error, epoch);
       throw error;
     }
+  }
+
+  /**
+   * Most sources are files that a note might have, and hasn't. At every start there are several of them for each note,
+   * so they don't go through the queue. False when there may be a file.
+   */
+  private async takeAbsence(source: ReferenceSource): Promise<boolean> {
+    const { ports, table } = this;
+    const { path } = source;
+    if (path === source.ownerPath || !ports.readable(source) || ports.hasLiveSource(source)) return false;
+    const version = this.observationVersion(path);
+    const epoch = ports.epoch();
+    const file = await ports.sourceMetadata(source).catch(() => undefined);
+    if (file !== null || this.observationVersion(path) !== version || ports.epoch() !== epoch) return false;
+    table.takeIn(absentRecord(source));
+    table.coverage.add(path);
+    // Where files are looked at in any case, it isn't worth keeping.
+    if (ports.trustPersistedFreshness) this.saver.markDirty(path);
+    return true;
   }
 
   private forgetUnlisted(listed: ReadonlySet<string>): void {
@@ -572,6 +594,11 @@ export class ReferenceIndex {
     if (this.pending.size > 0) return "indexing";
     if (!this.prepared) return "unprepared";
     return this.table.failed.size + this.table.unsupported.size > 0 ? "incomplete" : "ready";
+  }
+
+  /** What waits for more than a look at its file, which every start takes anyway. */
+  private *changedPaths(): Iterable<string> {
+    for (const path of this.pending.keys()) if (!this.confirmationPending.has(path)) yield path;
   }
 
   private enqueue(path: string): void {

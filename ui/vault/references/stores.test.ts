@@ -22,11 +22,11 @@ describe("reference records as files of the vault", () => {
 
   function cacheOf(fs: MemoryVaultFs) {
     const written: string[] = [];
-    const writeJson = async (path: string, value: unknown) => {
+    const write = async (path: string, bytes: Uint8Array) => {
       written.push(path.slice(FOLDER.length + 1));
-      await fs.write(path, new TextEncoder().encode(JSON.stringify(value)));
+      await fs.write(path, bytes);
     };
-    return { cache: new ReferenceCacheFiles({ fs, writeJson, epoch: () => 1 }), written };
+    return { cache: new ReferenceCacheFiles({ fs, write, epoch: () => 1 }), written };
   }
 
   it.each([
