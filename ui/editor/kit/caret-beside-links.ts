@@ -24,7 +24,7 @@ export const caretBesideLinks: Extension = EditorState.transactionFilter.of((tra
   const range = empty
     ? EditorSelection.cursor(head, assoc, bidiLevel ?? undefined, goalColumn)
     : EditorSelection.range(anchor, head, goalColumn, bidiLevel ?? undefined);
-  return [transaction, { selection: range }];
+  return [transaction, { selection: EditorSelection.create([range]) }];
 });
 
 function besideLink(state: EditorState, head: number): number {
