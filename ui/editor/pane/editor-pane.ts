@@ -1,4 +1,5 @@
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
+import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
 import { itemTypePresentation } from "../../note/types/presentation";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
@@ -33,7 +34,12 @@ import { JournalExtras } from "./journal-extras";
 import { applyNoteFont } from "./note-font";
 import { buildNoteFrontmatter } from "./note-frontmatter";
 import { createNoteHeader, type NoteHeader } from "./note-header";
-import { type PropertyDataApi, writeNoteProperty } from "./note-property-write";
+import {
+  type NotePropertyWriteContext,
+  type NotePropertyWriteResult,
+  type PropertyDataApi,
+  writeNoteProperty,
+} from "./note-property-write";
 import { NoteSurroundings } from "./note-surroundings";
 import { createPaneFrame } from "./pane-frame";
 import { messageOf, PaneMessages } from "./pane-messages";
@@ -138,7 +144,9 @@ class NotePane implements EditorPane {
         this.around?.showFieldCount(count);
         this.find?.scheduleRefresh();
       },
-      showToast: (text) => this.messages.showToast(text),
+      writeProperty: (key, value, context) => this.writeProperty(noteId, key, value, context),
+      onWriteFailed: (error, retry) =>
+        this.messages.showNotice(`Save failed: ${messageOf(error)}`, [{ label: "Try again", onClick: retry }]),
     });
 
     const known = options.initialNote ? buildNoteFrontmatter(options.initialNote) : {};
@@ -346,12 +354,11 @@ class NotePane implements EditorPane {
 
   private attach(session: NoteSessionLease): void {
     const { options } = this;
-    const { noteId, data, onContentFilterChange } = options;
+    const { noteId, onContentFilterChange } = options;
     this.session = session;
     this.authority = session.getAuthority();
     const port = createNotePropertyPort(session, {
-      writeProperty: (id, key, value, request) =>
-        writeNoteProperty(id, key, value, { ...request, data: data as PropertyDataApi }),
+      writeProperty: (id, key, value, request) => this.writeProperty(id, key, value, request),
     });
     this.port = port;
     // The header shows the new values before the panel is drawn anew.
@@ -561,8 +568,13 @@ class NotePane implements EditorPane {
     this.newTitle = title;
     options.onTitleChange?.(title);
     try {
-      if (this.features.renameOnTitleChange !== false) await options.renameNote(options.noteId, title);
-      else await options.data.update(options.noteId, { title }, undefined, "manual");
+      const renamed =
+        this.features.renameOnTitleChange === false
+          ? options.data.update(options.noteId, { title }, undefined, "manual")
+          : options.renameNote(options.noteId, title);
+      // Without success the old title stands there again, and nothing is left to save.
+      void this.status?.follow("title", Promise.allSettled([renamed]));
+      await renamed;
     } catch (error) {
       this.messages.showNotice(`The note could not be renamed to “${title}”. ${messageOf(error)}`, [
         { label: "Try again", onClick: () => this.rename(title) },
@@ -594,7 +606,18 @@ class NotePane implements EditorPane {
 
   // Properties.
 
+  private writeProperty(
+    noteId: string,
+    key: string,
+    value: FrontmatterValue | undefined,
+    context: Omit<NotePropertyWriteContext, "data">,
+  ): Promise<NotePropertyWriteResult> {
+    const write = writeNoteProperty(noteId, key, value, { ...context, data: this.options.data as PropertyDataApi });
+    return this.status?.follow(key, write) ?? write;
+  }
+
   private takeChangedValues(keys: readonly string[], here: boolean): void {
+    if (!here) this.status?.forgetFailures(keys);
     if (keys.includes(noteFontPropertyKey)) {
       applyNoteFont(this.frame.root, this.properties.values[noteFontPropertyKey]);
     }

@@ -7,7 +7,7 @@ import type { PropertyPort, PropertyPortEvent, PropertySnapshot } from "../kit/c
 import { changedPropertyKeys, changesSchema } from "../kit/property-port";
 import type { PropertyControlOptions } from "../properties/contracts";
 import type { PaneData } from "./contracts";
-import { type PropertyDataApi, writeNoteProperty } from "./note-property-write";
+import type { NotePropertyWriteContext, NotePropertyWriteResult } from "./note-property-write";
 import { createPropertyPanel, type PropertyPanel } from "./property-panel";
 
 export interface PanePropertiesPorts {
@@ -25,7 +25,13 @@ export interface PanePropertiesPorts {
   readonly onValues: (keys: readonly string[], here: boolean) => void;
   readonly onPropertyChange: (key: string, value: unknown) => void;
   readonly onRendered: (fieldCount: number) => void;
-  readonly showToast: (text: string) => void;
+  readonly writeProperty: (
+    key: string,
+    value: FrontmatterValue | undefined,
+    context: Omit<NotePropertyWriteContext, "data">,
+  ) => Promise<NotePropertyWriteResult>;
+  /** A value couldn't be written; `retry` writes it once more. The answer takes the message back. */
+  readonly onWriteFailed: (error: unknown, retry: () => void) => () => void;
 }
 
 /** The properties of the pane's note: the working copy, its panel, and the way of each change to the file. */
@@ -40,6 +46,8 @@ export class PaneProperties {
   private signature = "";
   /** How many writes of a key are under way. */
   private readonly writing = new Map<string, number>();
+  /** Takes back what was said of the last failure of a key. */
+  private readonly failures = new Map<string, () => void>();
   private generation = 0;
   private isDestroyed = false;
   private readonly order: Promise<readonly string[] | null>;
@@ -166,11 +174,10 @@ export class PaneProperties {
     value: FrontmatterValue | undefined,
     currentValue: FrontmatterValue | undefined,
   ): Promise<void> {
-    const { noteId, data, showToast } = this.ports;
     this.writing.set(key, (this.writing.get(key) ?? 0) + 1);
+    this.forgetFailure(key);
     try {
-      const result = await writeNoteProperty(noteId, key, value, {
-        data: data as PropertyDataApi,
+      const result = await this.ports.writeProperty(key, value, {
         liveDoc: this.ports.getLiveDoc(),
         noteType: this.ports.getNoteType(),
         repeat: this.values["repeat"],
@@ -180,13 +187,21 @@ export class PaneProperties {
         this.takeOccurrence(result.note);
       }
     } catch (error) {
-      showToast(`Save failed: ${error instanceof Error ? error.message : error}`);
+      this.failures.set(
+        key,
+        this.ports.onWriteFailed(error, () => void this.write(key, value, currentValue)),
+      );
       console.warn("property write failed", key, error);
     } finally {
       const others = (this.writing.get(key) ?? 1) - 1;
       if (others > 0) this.writing.set(key, others);
       else this.writing.delete(key);
     }
+  }
+
+  private forgetFailure(key: string): void {
+    this.failures.get(key)?.();
+    this.failures.delete(key);
   }
 
   /** A repeating task went on to its next date. */
@@ -217,7 +232,10 @@ export class PaneProperties {
     // A value that is on its way to the file is newer than what the file has just told.
     const changed = changedPropertyKeys(before, after).filter((key) => !this.writing.has(key));
     if (changed.length === 0) return;
-    for (const key of changed) this.take(key, after[key]);
+    for (const key of changed) {
+      this.take(key, after[key]);
+      this.forgetFailure(key);
+    }
     this.ports.onValues(changed, false);
     if (changesSchema(changed, before, after) && signatureOf(this.fields()) !== this.signature) this.refresh();
     else this.panel?.setValues(Object.fromEntries(changed.map((key) => [key, after[key]])));

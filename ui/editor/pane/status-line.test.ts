@@ -37,6 +37,24 @@ it("says what became of the text before what sync has to tell", () => {
   ]);
 });
 
+it("says what became of a property, until it is saved or replaced", async () => {
+  const statusEl = document.createElement("span");
+  const place = { parent: document.createElement("div"), class: "status", presenceEl: document.createElement("i") };
+  const line = new StatusLine(statusEl, "file-backed", place);
+  const fail = () => line.follow("due", Promise.reject(new Error("full"))).catch(() => {});
+  const failed = fail();
+  expect(statusEl.textContent).toBe("Saving…");
+  await failed;
+  await line.follow("status", Promise.resolve());
+  line.takeSyncState("online");
+  expect(statusEl.textContent).toBe("Save failed");
+  await line.follow("due", Promise.resolve());
+  expect(statusEl.textContent).toBe("Saved");
+  await fail();
+  line.forgetFailures(["due"]);
+  expect(statusEl.textContent).toBe("Saved");
+});
+
 it("names up to two people, and counts more", () => {
   expect(describePresence(["Ada", "Ada"]).text).toBe("Ada is editing");
   expect(describePresence(["Ada", "Bo"]).text).toBe("Ada and Bo are editing");

@@ -13,11 +13,15 @@ const SYNC_TEXTS: Readonly<Record<string, string>> = {
 };
 
 /**
- * Says what became of the text. A text that isn't saved yet, or couldn't be, comes before all that sync has to
- * tell: nothing reads "Synced" that is only on the screen.
+ * Says what became of the note. Text or properties that aren't saved yet, or couldn't be, come before all that sync
+ * has to tell: nothing reads "Synced" that is only on the screen.
  */
 export class StatusLine {
   private persistence: NotePersistenceView | null = null;
+  /** Properties on their way to the file: how many writes of each are under way. */
+  private readonly writing = new Map<string, number>();
+  /** Properties whose last write failed. */
+  private readonly failed = new Set<string>();
   /** What is true once everything is saved. */
   private settled: string;
 
@@ -42,6 +46,32 @@ export class StatusLine {
     this.show();
   }
 
+  /** Shows the write of a property, which goes to the file on a way of its own. Gives what the write gives. */
+  async follow<T>(key: string, write: Promise<T>): Promise<T> {
+    this.writing.set(key, (this.writing.get(key) ?? 0) + 1);
+    this.show();
+    try {
+      const result = await write;
+      this.failed.delete(key);
+      return result;
+    } catch (error) {
+      this.failed.add(key);
+      throw error;
+    } finally {
+      const others = (this.writing.get(key) ?? 1) - 1;
+      if (others > 0) this.writing.set(key, others);
+      else this.writing.delete(key);
+      this.settled = "Saved";
+      this.show();
+    }
+  }
+
+  /** The file has got other values for these properties, and they are what is shown. */
+  forgetFailures(keys: readonly string[]): void {
+    for (const key of keys) this.failed.delete(key);
+    this.show();
+  }
+
   takeSyncState(kind: unknown): void {
     const text = typeof kind === "string" && Object.hasOwn(SYNC_TEXTS, kind) ? SYNC_TEXTS[kind] : undefined;
     if (text) this.settled = text;
@@ -54,7 +84,9 @@ export class StatusLine {
 
   private show(): void {
     const view = this.persistence;
-    const text = view?.status === "error" ? "Save failed" : view && isUnsaved(view) ? "Saving…" : this.settled;
+    const isBusy = this.writing.size > 0 || (view !== null && isUnsaved(view));
+    const hasFailed = view?.status === "error" || [...this.failed].some((key) => !this.writing.has(key));
+    const text = hasFailed ? "Save failed" : isBusy ? "Saving…" : this.settled;
     if (this.statusEl.textContent !== text) this.statusEl.textContent = text;
     const state = classifyStatus(text);
     if (state) this.statusEl.dataset.state = state;
