@@ -1,3 +1,4 @@
+import { rename } from "node:fs/promises";
 import { expect, it } from "vitest";
 import { Application } from "./application";
 
@@ -89,4 +90,23 @@ it("says that it was updated when a page is no longer where this window looks fo
   await page.getByRole("status").getByRole("button", { name: "Reload" }).click();
   await page.getByRole("tab", { name: "Trash" }).waitFor();
   await expect.poll(() => page.getByText("This page failed to load").count()).toBe(0);
+});
+
+it("says when the vault's drive is missing, and goes on where one was once it is back", async () => {
+  const application = await startInVault();
+  await application.page.keyboard.press("Control+k");
+  await application.page.keyboard.type("garden");
+  await application.page.keyboard.press("Enter");
+  await expect.poll(() => application.page.title()).toBe("Garden — Quimbel");
+  await application.stop();
+  await rename(application.vault, `${application.vault}-away`);
+  await application.open();
+  const { page } = application;
+  await page.getByText("can't be found").waitFor();
+  const again = page.locator(".quimbel-toast:not(.quimbel-toast--leaving)").getByRole("button", { name: "Try again" });
+  await again.click();
+  await again.waitFor();
+  await rename(`${application.vault}-away`, application.vault);
+  await again.click();
+  await page.getByRole("textbox", { name: "Note text" }).getByText("Roses").waitFor();
 });

@@ -12,6 +12,7 @@ import { createButton } from "./kit/controls";
 import { getThemePreset, readStoredTheme, switchTheme } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
+import { showMissingVaultNotice } from "./missing-vault-notice";
 import { FilePanel } from "./navigation-drawer/file-panel";
 import { IconSidebar } from "./navigation-drawer/icon-sidebar";
 import { installFilePanel, revealFolderInFilePanel } from "./navigation-drawer/window-panel";
@@ -113,6 +114,11 @@ async function openWorkspace(): Promise<void> {
   followVaultFolder();
   if (!workspaceState.vaultReady && readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === null) {
     showWelcome();
+  }
+  const vaults = getDesktopPlatform()?.vault;
+  if (!workspaceState.vaultReady && vaults) {
+    const ports = { vaults, vaultKey: activeVaultKey(), window, showToast };
+    showMissingVaultNotice(ports).catch((error: unknown) => console.warn("[shell]", error));
   }
   showSwitchedVaultToast({
     session: sessionStorage,

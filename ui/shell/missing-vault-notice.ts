@@ -1,0 +1,40 @@
+import type { DesktopVaultPlatform } from "../platform/desktop/desktop-vault-platform";
+import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
+import type { ToastOptions } from "./kit/toast";
+
+export interface MissingVaultPorts {
+  readonly vaults: Pick<DesktopVaultPlatform, "listRecent" | "activateRecent">;
+  /** The vault that was open last. */
+  readonly vaultKey: string;
+  readonly window: EventTarget;
+  showToast(options: ToastOptions): (reason?: "programmatic") => void;
+}
+
+/**
+ * Says that the vault of the last time isn't where it was: on a drive that isn't connected, or moved. Nothing is lost,
+ * and whoever connects the drive can go on at once.
+ */
+export async function showMissingVaultNotice(ports: MissingVaultPorts): Promise<void> {
+  const { vaults, vaultKey, window, showToast } = ports;
+  const missing = (await vaults.listRecent()).find(({ identity }) => identity === vaultKey);
+  if (!missing) return;
+  const opened = new AbortController();
+  const dismiss = showToast({
+    message: `The folder of “${missing.displayName}” can't be found. Is its drive connected?`,
+    action: { label: "Try again", onClick: () => void open() },
+    duration: 0,
+    onDismiss: () => opened.abort(),
+  });
+  // Another folder may be chosen in its place.
+  window.addEventListener(VAULT_FOLDER_CHANGED, () => dismiss(), { once: true, signal: opened.signal });
+
+  async function open(): Promise<void> {
+    try {
+      await vaults.activateRecent(vaultKey);
+    } catch {
+      await showMissingVaultNotice(ports);
+      return;
+    }
+    window.dispatchEvent(new CustomEvent(VAULT_FOLDER_CHANGED, { detail: { handle: null } }));
+  }
+}
