@@ -18,15 +18,24 @@ const HTML = /\.html?$/i;
 export function assetOperations(data: DataLayerInternals): AssetOperations {
   const urls = new AssetUrls(data);
   const list = new AssetList(data);
+  const resolvePath = async (reference: string) => {
+    const path = await resolveAssetPath(data, reference, () => list.read());
+    const decoded = path === null ? decodedReference(reference) : null;
+    return decoded === null ? path : resolveAssetPath(data, decoded, () => list.read());
+  };
   return {
     ...indexedAssetOperations(data),
     ...propertyImageOperations(data, urls),
-    resolveAssetSync: (reference) => resolveAssetSync(data, reference),
-    resolveAssetPath: (reference) => resolveAssetPath(data, reference, () => list.read()),
+    resolveAssetSync(reference) {
+      const found = resolveAssetSync(data, reference);
+      const decoded = found.state === "missing" ? decodedReference(reference) : null;
+      return decoded === null ? found : resolveAssetSync(data, decoded);
+    },
+    resolveAssetPath: resolvePath,
     async getAssetUrl(reference) {
       try {
         if (/^[a-z][a-z\d+.-]+:/i.test(reference)) return null;
-        const path = await resolveAssetPath(data, reference, () => list.read());
+        const path = await resolvePath(reference);
         return path === null ? null : await urls.get(path);
       } catch {
         return null;
@@ -84,6 +93,19 @@ export function isReadableAsset(data: DataLayerInternals, path: string): boolean
     return true;
   } catch {
     return false;
+  }
+}
+
+/**
+ * What a reference says when its percent signs stand for other signs, as a link is written that follows a moved file:
+ * "#" and "|" would end it. Null when it says the same. A file may really be called as written, so that comes first.
+ */
+function decodedReference(reference: string): string | null {
+  if (!/%[\da-f]{2}/i.test(reference)) return null;
+  try {
+    return decodeURIComponent(reference);
+  } catch {
+    return null;
   }
 }
 

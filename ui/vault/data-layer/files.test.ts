@@ -7,11 +7,12 @@ it.each([
   ["photo.png", { state: "found", path: "2023/photo.png", ambiguous: true }],
   ["pics/photo.png", { state: "found", path: "2024/pics/photo.png", ambiguous: false }],
   ["./a/../2023/photo.png", { state: "found", path: "2023/photo.png", ambiguous: false }],
+  ["a %231.png", { state: "found", path: "img/a #1.png", ambiguous: false }],
   ["gone.png", { state: "missing" }],
   ["../photo.png", { state: "missing" }],
   ["page.html", { state: "unknown" }],
 ])("finds the file that %s names", async (reference, expected) => {
-  const names = ["2023/photo.png", "2024/pics/photo.png", "mypics/photo.png", "page.html"];
+  const names = ["2023/photo.png", "2024/pics/photo.png", "mypics/photo.png", "img/a #1.png", "page.html"];
   const { data } = await openTestVault(Object.fromEntries(names.map((name) => [name, name])));
   expect(data.resolveAssetSync(reference)).toEqual(expected);
   const path = "path" in expected ? expected.path : expected.state === "unknown" ? reference : null;

@@ -229,6 +229,6 @@ it("moves files without waiting for what refers to them, which follows in the or
   await data.rename("c", "D");
   await expect.poll(async () => (await vault.paths()).some((path) => path.includes("reference-moves/"))).toBe(false);
   expect(await vault.text("Work/Road.md")).toContain("![](../img/picture.png) [b](B.md)");
-  expect(await vault.text("Work/B.md")).toContain("[p](Road.md) ![[img/picture.png]] [c](D.md)");
+  expect(await vault.text("Work/B.md")).toContain("[p](Road.md) ![[picture.png]] [c](D.md)");
   expect(await vault.text("C.md")).toContain("[p](Work/Road.md)");
 });

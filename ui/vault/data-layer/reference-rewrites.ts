@@ -1,4 +1,5 @@
 import { type PlainObject, readNumber } from "../../../shared/json/values";
+import { parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { ownValue } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { NoteFrontmatter } from "../../note/text/records";
@@ -38,10 +39,13 @@ class SourceChangedError extends Error {
  */
 export async function applyReferenceRewrite(
   data: DataLayerInternals,
-  { record, edits }: ReferenceRepairPlan,
+  { record, edits: planned }: ReferenceRepairPlan,
   moves: readonly FileMove[],
   changeSet?: IndexChangeBatch,
 ): Promise<void> {
+  const edits = planned
+    .map((edit) => withShortName(data, record, edit))
+    .filter(({ before, after }) => before !== after);
   if (edits.length === 0) return;
   const batch = changeSet ?? createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
   const { noteId, format, path: oldPath } = record.source;
@@ -64,6 +68,26 @@ export async function applyReferenceRewrite(
   } finally {
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   }
+}
+
+/** Who named a file without its folder finds the name alone again, as long as that leads to the file. */
+function withShortName(
+  { index }: DataLayerInternals,
+  { references }: ReferenceRepairPlan["record"],
+  edit: ReferenceRepairEdit,
+): ReferenceRepairEdit {
+  const { kind, before, after } = edit;
+  const old = parseLocalLinkDestination(before)?.path;
+  const path = parseLocalLinkDestination(after)?.path;
+  if ((kind !== "wiki-image" && kind !== "wikilink") || !old || old.includes("/") || !path) return edit;
+  const wasWhole = references.some(
+    ({ raw, target }) => raw === before && target.kind === "path" && target.path === old,
+  );
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  const found = index.lookupAssetPath(name);
+  const isClear = found.state === "found" && found.path === path && !found.ambiguous;
+  if (wasWhole || !isClear || index.lookupNoteIdByTitle(name) !== null) return edit;
+  return { ...edit, after: after.replace(/^[^?#]*\//, "") };
 }
 
 async function rewriteNote(
