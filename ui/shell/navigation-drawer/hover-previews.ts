@@ -17,7 +17,8 @@ export function listenForHovers(
   let hovered: string | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  element.addEventListener("pointerover", aim, options);
+  // Rows that come to lie under a resting pointer are entered too, but nobody points at them.
+  element.addEventListener("pointermove", aim, options);
   element.addEventListener("pointerleave", leave, options);
   for (const type of ["dragstart", "pointerdown", "keydown", "scroll"]) element.addEventListener(type, cancel, options);
 

@@ -151,8 +151,9 @@ export function installLinkHover(
     },
     { capture: true, signal },
   );
+  // A link that appears under a resting pointer is entered too, but nobody asked to see what it leads to.
   root.addEventListener(
-    "mouseover",
+    "mousemove",
     (event) => {
       const link = linkOf(event.target);
       if (pointerType !== "mouse" || !link || link === hovered) return;
