@@ -94,8 +94,7 @@ const CONTENT_POLICY = [
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",
-  // An embedded page could lead its own frame here, and the application would run twice on one vault.
-  "frame-ancestors 'none'",
+  "frame-ancestors 'self'",
 ].join("; ");
 
 /** Pages that show what isn't ours have rules of their own. */
