@@ -50,9 +50,12 @@ export class ReferenceCacheFiles {
         if (record) kept.set(path, record);
         else kept.delete(path);
       }
+      const bytes = await writeSliced([
+        { name: "version", value: 1 },
+        { name: "records", items: [...kept.values()] },
+      ]);
       if (this.ports.epoch() !== epoch) return;
-      const document = JSON.stringify({ version: 1, records: [...kept.values()] });
-      await this.ports.write(shardPath(shard), new TextEncoder().encode(document));
+      await this.ports.write(shardPath(shard), bytes);
     }
   }
 
@@ -91,7 +94,7 @@ export class ReferenceCacheFiles {
 
   private async readJson(path: string, tooLarge: string): Promise<unknown> {
     const bytes = await this.readFile(path, tooLarge);
-    return bytes ? JSON.parse(new TextDecoder().decode(bytes)) : undefined;
+    return bytes ? readSliced(bytes) : undefined;
   }
 
   private async readFile(path: string, tooLarge: string): Promise<Uint8Array | null> {

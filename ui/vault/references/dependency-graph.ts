@@ -52,6 +52,10 @@ export class ReferenceDependencyGraph {
     return this.sources.values();
   }
 
+  paths(): IterableIterator<string> {
+    return this.sources.keys();
+  }
+
   replace(record: ReferenceSourceRecord): void {
     this.delete(record.source.path);
     const { path } = record.source;

@@ -473,7 +473,8 @@ export class ReferenceIndex {
         else if (!isUnread) this.confirmationPending.add(path);
         this.enqueue(path);
       }
-      this.forgetUnlisted(listed);
+      await this.forgetUnlisted(listed);
+      if (ports.epoch() !== epoch) throw abortError("Workspace changed");
       await this.flush(options);
       if (ports.epoch() !== epoch) throw abortError("Workspace changed");
       // What was done before a reset is gone.
@@ -507,11 +508,14 @@ export class ReferenceIndex {
     return true;
   }
 
-  private forgetUnlisted(listed: ReadonlySet<string>): void {
+  private async forgetUnlisted(listed: ReadonlySet<string>): Promise<void> {
     const { table } = this;
-    const known = [...[...table.index.records()].map(({ source }) => source.path), ...table.absentRecords.keys()];
+    const epoch = this.ports.epoch();
+    const slices = new Slices();
     // A source that appeared after the list was made is on its way through the queue.
-    for (const path of known) {
+    for (const path of [...table.index.paths(), ...table.absentRecords.keys()]) {
+      if (slices.due()) await slices.rest();
+      if (this.ports.epoch() !== epoch) return;
       if (listed.has(path) || this.ports.source(path)) continue;
       table.forget(path);
       table.coverage.delete(path);
