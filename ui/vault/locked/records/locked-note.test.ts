@@ -117,7 +117,7 @@ describe("locked notes", () => {
   });
 
   it.each([
-    ["no title", STORED.replace(/^title: .*$/m, "title: 5"), "Locked note header is missing id or title."],
+    ["no title", STORED.replace(/^title: .*\n/m, ""), "Locked note header is missing id or title."],
     ["no end", STORED.replace("-----END", "---END"), "Locked note has no armored block."],
     [
       "letters of another alphabet",
