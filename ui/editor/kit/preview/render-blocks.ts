@@ -25,6 +25,8 @@ export interface RenderContext extends InlineContext {
   readonly mountedBlocks: MountedBlock[];
   /** Work that goes on after the blocks stand: diagrams and the blocks of plug-ins. */
   readonly pendingBlockMounts: Promise<unknown>[];
+  /** Blocks too long to be rendered at once. Each step renders a little more. */
+  readonly unfinished: Iterator<void>[];
   /** Whether this rendering is still the one that the element shows. */
   readonly isCurrent: () => boolean;
   readonly workspaceContext: unknown;
@@ -198,6 +200,8 @@ function createCodeBlock({ lang, content }: CodeBlock): HTMLElement {
   );
 }
 
+const ROWS_AT_ONCE = 200;
+
 function createTable({ header, align, rows }: TableBlock, context: RenderContext): HTMLElement {
   const row = (cells: readonly string[], tag: "th" | "td") => {
     const line = buildElement("tr");
@@ -208,12 +212,14 @@ function createTable({ header, align, rows }: TableBlock, context: RenderContext
     });
     return line;
   };
-  return buildElement(
-    "table",
-    null,
-    buildElement("thead", null, row(header, "th")),
-    rows.length > 0 && buildElement("tbody", null, ...rows.map((cells) => row(cells, "td"))),
-  );
+  const body = buildElement("tbody", null, ...rows.slice(0, ROWS_AT_ONCE).map((cells) => row(cells, "td")));
+  if (rows.length > ROWS_AT_ONCE) {
+    const appendRest = function* () {
+      for (const cells of rows.slice(ROWS_AT_ONCE)) yield body.append(row(cells, "td"));
+    };
+    context.unfinished.push(appendRest());
+  }
+  return buildElement("table", null, buildElement("thead", null, row(header, "th")), rows.length > 0 && body);
 }
 
 function createQuote(content: string, line: number, context: RenderContext, depth: number): HTMLElement {

@@ -101,6 +101,16 @@ it("renders a long note to its end, the first screens at once", async () => {
   );
 });
 
+it("renders a long table to its end, the first rows at once", async () => {
+  const rows = Array.from({ length: 2000 }, (_, number) => `| ${number} | [[Plan]] |`);
+  const whole = renderMarkdown(element, ["| a | b |", "|---|---|", ...rows].join("\n"));
+  expect(element.querySelectorAll("tbody tr").length).toBeLessThan(2000);
+  await whole;
+  expect([...element.querySelectorAll("td:first-child")].map((cell) => Number(cell.textContent))).toEqual(
+    rows.map((_, number) => number),
+  );
+});
+
 it("hides anchors only where it is asked to", () => {
   renderInlineMarkdown(element, "Plan <!--mm:ab12 bg=#ff0000-->now ^anchor", { hideBlockAnchors: true });
   expect(element.textContent).toBe("Plannow");

@@ -71,6 +71,7 @@ export async function renderMarkdown(
   const blocks = readMarkdownBlocks(text, 0, LONGEST_LIST);
   const rest = appendBlocks(element, blocks, RENDERED_AT_ONCE, context);
   if (rest) await appendParts(element, blocks, rest, countLineFeeds(text) + 1, context);
+  if (context.unfinished.length > 0) await finishBlocks(context);
   if (!context.isCurrent()) return [];
   const links = resolveRenderedWikilinks(element, options).catch(() => []);
   await Promise.allSettled(context.pendingBlockMounts);
@@ -91,6 +92,7 @@ function startRendering(element: HTMLElement, options: RenderMarkdownOptions): R
     markdownBlockHost: options.markdownBlockHost ?? previewServices().markdownBlockHost?.() ?? null,
     mountedBlocks,
     pendingBlockMounts: [],
+    unfinished: [],
     isCurrent: () => mounted.get(element) === mountedBlocks,
     workspaceContext: options.workspaceContext ?? getWorkspaceScope().context,
     readOnly: options.readOnly !== false,
@@ -182,6 +184,19 @@ async function appendParts(
     keepRoom(end);
   }
   missing.remove();
+}
+
+async function finishBlocks(context: RenderContext): Promise<void> {
+  for (const block of context.unfinished) {
+    let isDone = false;
+    while (!isDone) {
+      await nextSlice();
+      if (!context.isCurrent() || context.signal?.aborted) return;
+      const started = performance.now();
+      do isDone = block.next().done === true;
+      while (!isDone && performance.now() - started < SLICE_MS);
+    }
+  }
 }
 
 /** Lets the page paint and answer first. */
