@@ -280,7 +280,9 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
     const port = getPort();
     if (!port || jsonEqual(port.get(key), value)) return;
     const { values } = port.snapshot();
-    if (await options.getDomain?.(typeOf(values))?.interceptWrite?.(key, value, values)) return;
+    const isTaken = options.getDomain?.(typeOf(values))?.interceptWrite?.(key, value, values);
+    // What is handed over while the pane closes must be on its way before the port is released: no needless wait here.
+    if (isTaken !== undefined && (await isTaken)) return;
     const result = await port.write(key, value, { source: "inline" });
     if (result.status === "written") {
       const entry = result.occurrence && entries.get(key);
