@@ -15,7 +15,7 @@ it("hands over a date that is being typed while its port still takes it", () => 
   } as unknown as PropertyPort;
   const header = createNoteHeader({
     getPort: () => port,
-    resolveType: () => ({ headerProperties: [{ key: "due" }] }),
+    resolveType: () => ({ headerProperties: [{ key: "due", create: true, from: "task" }] }),
     host: createPropertyEditorHost({}),
     noteId: "a",
     onError: vi.fn(),

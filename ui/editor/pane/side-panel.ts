@@ -18,6 +18,7 @@ export class SidePanel {
   readonly element = buildElement("aside", { class: "editor-pane-side", "aria-label": "About this note" });
   readonly tabIds: readonly SideTab[];
   private readonly tabs: TabbedPanel<SideTab>;
+  private readonly handle: HTMLElement | null = null;
   private width: number;
   private isOpened = false;
 
@@ -45,7 +46,10 @@ export class SidePanel {
         ports.fillTab(id, contentEl);
       },
     });
-    if (features.sidePanelResizable) this.element.append(this.buildHandle());
+    if (features.sidePanelResizable) {
+      this.handle = this.buildHandle();
+      this.element.append(this.handle);
+    }
   }
 
   get isOpen(): boolean {
@@ -90,6 +94,7 @@ export class SidePanel {
   }
 
   private applyWidth(): void {
+    this.handle?.setAttribute("aria-valuenow", String(this.width));
     this.element.style.width = `${this.width}px`;
     this.element.style.minWidth = `${this.width}px`;
   }
@@ -103,6 +108,7 @@ export class SidePanel {
       "aria-label": "Width of the side panel",
       "aria-valuemin": MIN_WIDTH,
       "aria-valuemax": MAX_WIDTH,
+      "aria-valuenow": this.width,
       onKeydown: (event: KeyboardEvent) => {
         const step = { ArrowLeft: -KEY_STEP, ArrowRight: KEY_STEP }[event.key];
         if (!step) return;

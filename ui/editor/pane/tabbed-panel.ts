@@ -58,6 +58,7 @@ export function createTabbedPanel<Id extends string>(options: TabbedPanelOptions
       button.classList.toggle("tabbed-panel-tab--active", isActive);
       button.setAttribute("aria-selected", String(isActive));
       button.tabIndex = isActive ? 0 : -1;
+      if (isActive && tabs.length > 1) contentEl.setAttribute("aria-label", button.textContent ?? "");
     }
   }
 
