@@ -8,7 +8,10 @@ export type OpenAssetOptions = Readonly<Record<string, unknown>>;
 export async function openAssetTarget(target: string, options: OpenAssetOptions = {}): Promise<boolean> {
   let path: string | null = null;
   try {
-    path = (await openLinkData()?.resolveAssetPath?.(target)) ?? null;
+    const { sourceNoteId } = options;
+    // A wikilink counts from the vault's root, unless it says otherwise.
+    const from = target.startsWith(".") && typeof sourceNoteId === "string" ? { sourceNoteId } : {};
+    path = (await openLinkData()?.resolveAssetPath?.(target, from)) ?? null;
   } catch {
     // The opener may know better where the file is.
   }

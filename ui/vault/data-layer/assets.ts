@@ -7,7 +7,7 @@ import type { AssetLookup, AssetMeta } from "../index/records";
 import { AssetUrls } from "./asset-urls";
 import { indexedAssetOperations } from "./indexed-assets";
 import type { DataLayerInternals } from "./internals";
-import type { AssetOperations } from "./operations/assets";
+import type { AssetOperations, AssetReferenceOptions } from "./operations/assets";
 import { propertyImageOperations } from "./property-images";
 
 /** Where files go that are dropped into a note without a folder of their own. */
@@ -18,10 +18,20 @@ const HTML = /\.html?$/i;
 export function assetOperations(data: DataLayerInternals): AssetOperations {
   const urls = new AssetUrls(data);
   const list = new AssetList(data);
-  const resolvePath = async (reference: string) => {
-    const path = await resolveAssetPath(data, reference, () => list.read());
-    const decoded = path === null ? decodedReference(reference) : null;
-    return decoded === null ? path : resolveAssetPath(data, decoded, () => list.read());
+  const resolvePath = async (reference: string, { sourceNoteId }: AssetReferenceOptions = {}) => {
+    const decoded = decodedReference(reference);
+    const readings = decoded === null ? [reference] : [reference, decoded];
+    const note = sourceNoteId ? data.index.getNoteMeta(sourceNoteId) : null;
+    for (const reading of note && !reference.startsWith("/") ? readings : []) {
+      // Only the very file: a name that fits elsewhere is found below.
+      const beside = normalizePathSegments(joinPath(note!.subdir, reading));
+      if (beside !== "" && (await resolveAssetPath(data, beside, () => list.read())) === beside) return beside;
+    }
+    for (const reading of readings) {
+      const path = await resolveAssetPath(data, reading, () => list.read());
+      if (path !== null) return path;
+    }
+    return null;
   };
   return {
     ...indexedAssetOperations(data),
@@ -32,10 +42,10 @@ export function assetOperations(data: DataLayerInternals): AssetOperations {
       return decoded === null ? found : resolveAssetSync(data, decoded);
     },
     resolveAssetPath: resolvePath,
-    async getAssetUrl(reference) {
+    async getAssetUrl(reference, options) {
       try {
         if (/^[a-z][a-z\d+.-]+:/i.test(reference)) return null;
-        const path = await resolvePath(reference);
+        const path = await resolvePath(reference, options);
         return path === null ? null : await urls.get(path);
       } catch {
         return null;

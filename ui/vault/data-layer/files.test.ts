@@ -19,6 +19,19 @@ it.each([
   expect(await data.resolveAssetPath(reference)).toBe(path);
 });
 
+it.each([
+  ["../img/b%20c.png", "img/b c.png"],
+  ["b.png", "Notes/b.png"],
+  ["/b.png", "b.png"],
+  ["img/b c.png", "img/b c.png"],
+  ["../../b.png", null],
+])("finds the file that a Markdown link of a note names as %s", async (reference, expected) => {
+  const names = ["img/b c.png", "Notes/b.png", "b.png"];
+  const files = Object.fromEntries(names.map((name) => [name, name]));
+  const { data } = await openTestVault({ ...files, "Notes/N.md": noteText("n", "N") });
+  expect(await data.resolveAssetPath(reference, { sourceNoteId: "n" })).toBe(expected);
+});
+
 it("stores an upload, and keeps the file that had its name", async () => {
   const { data, text } = await openTestVault();
   await data.saveAsset("p.png", blob("one"));

@@ -5,6 +5,7 @@ import { createIconButton } from "../../../shell/kit/controls";
 import type { TextRange } from "../contracts/view-modes";
 import { createEditableDecorationPlugin, type LineEditing } from "../hidden-ranges";
 import { openImageViewer } from "../image-viewer";
+import { editorSourceNoteId } from "../state-values";
 import { getStructureIndex } from "../structure/structure-index";
 import { visibleLines } from "../visible-lines";
 import { findImageEmbeds, type ImageEmbed } from "./image-markup";
@@ -27,7 +28,8 @@ export class ImageEmbedWidget extends WidgetType {
 
   override toDOM(view: EditorView): HTMLElement {
     const { filename: source, alt, width, height, wikiSyntax } = this.embed;
-    const element = createVaultImage({ source, alt, width, height });
+    const sourceNoteId = wikiSyntax ? "" : (view.state.facet(editorSourceNoteId) ?? "");
+    const element = createVaultImage({ source, alt, width, height, sourceNoteId });
     const image = element.querySelector("img")!;
     const button = (icon: "maximize" | "edit", label: string, onClick: () => void) => {
       const control = createIconButton({ icon, label, onClick });

@@ -9,9 +9,11 @@ export interface VaultImageOptions {
   readonly alt: string;
   readonly width?: number | null;
   readonly height?: number | null;
+  /** The note with a Markdown image, whose path counts from the note's folder. */
+  readonly sourceNoteId?: string;
 }
 
-/** The addresses under which pictures were last shown, by the name in the note. */
+/** The addresses under which pictures were last shown, by note and the name in it. */
 const addresses = new Map<string, string>();
 /** How large pictures are, so that the text doesn't jump when one comes into view again. */
 const sizes = new Map<string, { readonly width: number; readonly height: number }>();
@@ -21,7 +23,8 @@ export function isOutsideImage(source: string): boolean {
 }
 
 /** A picture that finds its file by itself, follows its changes, and says so when there is none. */
-export function createVaultImage({ source, alt, width, height }: VaultImageOptions): HTMLElement {
+export function createVaultImage(options: VaultImageOptions): HTMLElement {
+  const { source, alt, width, height, sourceNoteId = "" } = options;
   const image = buildElement("img", { class: "cm-image-embed-img", alt, draggable: "false" });
   const note = buildElement("span", { class: "cm-image-embed-note", text: `Image not found: ${alt || source}` });
   const holder = buildElement("span", { class: "cm-image-embed" }, image);
@@ -37,7 +40,7 @@ export function createVaultImage({ source, alt, width, height }: VaultImageOptio
     else note.remove();
     if (address !== null && image.src !== address) image.src = address;
   };
-  const load = () => findAddress(source).then(show, () => show(null));
+  const load = () => findAddress(source, sourceNoteId).then(show, () => show(null));
 
   setImageSize(image, source, width, height);
   image.addEventListener("load", () => {
@@ -53,12 +56,12 @@ export function createVaultImage({ source, alt, width, height }: VaultImageOptio
     }
     hasRetried = true;
     // The address may be one of a file that has changed since.
-    addresses.delete(source);
+    addresses.delete(addressKey(source, sourceNoteId));
     image.removeAttribute("src");
     void load();
   });
 
-  const known = isOutside ? source : addresses.get(source);
+  const known = isOutside ? source : addresses.get(addressKey(source, sourceNoteId));
   if (known) show(known);
   else void load();
   if (!isOutside) {
@@ -71,25 +74,15 @@ export function createVaultImage({ source, alt, width, height }: VaultImageOptio
   return holder;
 }
 
-async function findAddress(source: string): Promise<string | null> {
-  const data = openEditorData();
-  // Markdown writes the blanks of a path as "%20", and a file may really be called that.
-  const names = /%[\da-f]{2}/i.test(source) ? [source, decodePath(source)] : [source];
-  for (const name of names) {
-    const address = await data?.getAssetUrl?.(name);
-    if (!address) continue;
-    addresses.set(source, address);
-    return address;
-  }
-  return null;
+async function findAddress(source: string, sourceNoteId: string): Promise<string | null> {
+  const address = await openEditorData()?.getAssetUrl?.(source, sourceNoteId ? { sourceNoteId } : {});
+  if (!address) return null;
+  addresses.set(addressKey(source, sourceNoteId), address);
+  return address;
 }
 
-function decodePath(source: string): string {
-  try {
-    return decodeURIComponent(source);
-  } catch {
-    return source;
-  }
+function addressKey(source: string, sourceNoteId: string): string {
+  return `${sourceNoteId}\n${source}`;
 }
 
 export function setImageSize(image: HTMLImageElement, source: string, width?: number | null, height?: number | null) {

@@ -141,7 +141,7 @@ function createImage(alt: string, source: string, context: InlineContext): HTMLE
   const isAllowed = !context.untrustedSharedContent || (!isAddress && isSharedPath(source));
   if (!isAllowed) holder.classList.add("md-image-embed--unavailable");
   else if (/^(?:https?|data|blob):/i.test(source)) image.src = source;
-  else holder.dataset.filename = source;
+  else Object.assign(holder.dataset, { filename: source, besideNote: "true" });
   return holder;
 }
 

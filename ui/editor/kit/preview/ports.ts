@@ -21,7 +21,7 @@ export interface LinkData {
     options?: WikilinkResolutionOptions,
   ): LinkTargetResolution | Promise<LinkTargetResolution>;
   /** The path of the file that a reference names, HTML files included. */
-  resolveAssetPath?(reference: string): Promise<string | null>;
+  resolveAssetPath?(reference: string, options?: { readonly sourceNoteId?: string }): Promise<string | null>;
   /** Fails with the code "size-limit", unread, when the file is larger than it may be. */
   readFile?(path: string, options?: { readonly maxBytes: number }): Promise<Uint8Array>;
   onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;

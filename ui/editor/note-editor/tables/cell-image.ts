@@ -3,8 +3,10 @@ import { createVaultImage } from "../../kit/images/vault-image";
 import type { InlineMarkup } from "../../kit/preview/inline-markup";
 
 /** The picture that an embed in a cell shows, or null for an embed of something else. */
-export function createCellImage(markup: InlineMarkup): HTMLElement | null {
-  if (markup.type === "image") return createVaultImage({ source: markup.source, alt: markup.alt || markup.source });
+export function createCellImage(markup: InlineMarkup, sourceNoteId: string): HTMLElement | null {
+  if (markup.type === "image") {
+    return createVaultImage({ source: markup.source, alt: markup.alt || markup.source, sourceNoteId });
+  }
   const [embed] = markup.type === "embed" ? findImageEmbeds(`![[${markup.inner}]]`) : [];
   return embed ? createVaultImage({ ...embed, source: embed.filename }) : null;
 }

@@ -97,7 +97,7 @@ function createMarkup(markup: Exclude<InlineMarkup, { type: "escape" }>, context
       return createPill("cm-mention-pill", `@${markup.name}`, context);
     case "image":
     case "embed":
-      return createCellImage(markup);
+      return createCellImage(markup, context.sourceNoteId);
     default: {
       const element = buildElement(FORMATS[markup.type], { class: markup.type === "highlight" && "md-highlight" });
       renderInlineCellContent(element, markup.text, context);

@@ -1,7 +1,10 @@
 /** What finds a picture in the vault. */
 export interface PreviewAssets {
-  resolveAssetPath?(reference: string): Promise<string | null>;
-  getAssetUrl?(path: string, options?: { readonly signal?: AbortSignal }): Promise<string | null>;
+  resolveAssetPath?(reference: string, options?: { readonly sourceNoteId?: string }): Promise<string | null>;
+  getAssetUrl?(
+    path: string,
+    options?: { readonly signal?: AbortSignal; readonly sourceNoteId?: string },
+  ): Promise<string | null>;
 }
 
 export type ResolveAssetPath = (
@@ -27,7 +30,8 @@ export async function resolvePreviewImages(element: HTMLElement, options: Previe
       .map(async (holder) => {
         holder.dataset.markdownPreviewImageLoading = "true";
         const name = holder.dataset.filename ?? "";
-        const address = await findAddress(name, options).catch(() => null);
+        const isBeside = holder.dataset.besideNote === "true";
+        const address = await findAddress(name, isBeside, options).catch(() => null);
         if (!options.isCurrent() || !holder.isConnected) return;
         const image = holder.querySelector("img");
         if (address && image) image.src = address;
@@ -39,11 +43,11 @@ export async function resolvePreviewImages(element: HTMLElement, options: Previe
   );
 }
 
-async function findAddress(name: string, options: PreviewImageOptions): Promise<string | null> {
+async function findAddress(name: string, isBesideNote: boolean, options: PreviewImageOptions): Promise<string | null> {
   const { dataApi, sourceNoteId, resolveAssetPath, signal } = options;
   const within = signal ? { signal } : {};
   let path: string | null | undefined = name;
   if (resolveAssetPath) path = await resolveAssetPath(name, { sourceNoteId, ...within });
-  else if (dataApi?.resolveAssetPath) path = await dataApi.resolveAssetPath(name);
+  else if (dataApi?.resolveAssetPath) path = await dataApi.resolveAssetPath(name, isBesideNote ? { sourceNoteId } : {});
   return path ? ((await dataApi?.getAssetUrl?.(path, within)) ?? null) : null;
 }

@@ -27,13 +27,18 @@ export interface AssetReadOptions {
   readonly signal?: AbortSignal;
 }
 
+export interface AssetReferenceOptions {
+  /** The note with a Markdown link: its paths count from the note's folder, as far as that leads to a file. */
+  readonly sourceNoteId?: string;
+}
+
 /** The files that notes embed and link to. A reference is a whole path, or a name with or without the end of its folder. */
 export interface AssetOperations {
   /** Answers at once. "unknown" also for HTML files, which only `resolveAssetPath` finds. */
   resolveAssetSync(reference: string): AssetLookup;
-  resolveAssetPath(reference: string): Promise<string | null>;
+  resolveAssetPath(reference: string, options?: AssetReferenceOptions): Promise<string | null>;
   /** An address under which the window can show a file. It holds until the file changes. */
-  getAssetUrl(reference: string): Promise<string | null>;
+  getAssetUrl(reference: string, options?: AssetReferenceOptions): Promise<string | null>;
   /** The files that are no Markdown, as far as this workspace may see them. */
   listAssets(): Promise<readonly AssetMeta[]>;
   listHtmlFiles(): Promise<readonly AssetMeta[]>;
