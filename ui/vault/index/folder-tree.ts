@@ -4,6 +4,7 @@ import { createIndexChangeBatch } from "./change-batch";
 import type { FolderListingResult, FolderTreeFile, FolderTreeNode } from "./listings";
 import { canonicalPath, isInFolder, isNotePath, joinPath, notePath, splitPath } from "./path-rules";
 import type { IgnorePredicate, VaultIndex } from "./ports";
+import type { NoteMeta } from "./records";
 import { walkVaultTree } from "./walk";
 
 /** All files and folders of the vault, from the disk. What can't be listed is shown as the index knows it. */
@@ -28,21 +29,39 @@ export async function buildFolderTree(
   return tree.finish();
 }
 
-/** The vault's folders and Markdown files, without a look at the disk. */
+/**
+ * The vault's folders and Markdown files, without a look at the disk. Most callers want the folders alone, after each
+ * change of a large vault, so the files of a folder are listed when somebody asks for them.
+ */
 export function buildFolderTreeFromIndex(
   index: Pick<VaultIndex, "listFolders" | "listNoteMeta" | "listBareFiles" | "getIgnorePredicate">,
 ): FolderTreeNode {
   const isIgnored = index.getIgnorePredicate();
-  const tree = new TreeBuilder();
-  for (const folder of index.listFolders()) if (!isIgnored(folder)) tree.nodeOf(folder);
-  const added = new Set<string>();
-  for (const meta of [...index.listNoteMeta(), ...index.listBareFiles()]) {
-    const path = notePath(meta);
-    if (added.has(path) || isIgnored(path) || (meta.subdir !== "" && isIgnored(meta.subdir))) continue;
-    added.add(path);
-    tree.addFile(path, meta.lastModified);
+  const metasIn = new Map<string, FileMeta[]>();
+  for (const metas of [index.listNoteMeta(), index.listBareFiles()]) {
+    for (const meta of metas) {
+      const siblings = metasIn.get(meta.subdir);
+      if (siblings) siblings.push(meta);
+      else metasIn.set(meta.subdir, [meta]);
+    }
   }
-  return tree.finish();
+  const tree = new TreeBuilder();
+  for (const folders of [index.listFolders(), metasIn.keys()]) {
+    for (const folder of folders) if (folder === "" || !isIgnored(folder)) tree.nodeOf(folder);
+  }
+  return tree.finish((folder) => filesOf(metasIn.get(folder) ?? [], isIgnored));
+}
+
+type FileMeta = Pick<NoteMeta, "subdir" | "filename" | "lastModified">;
+
+function filesOf(metas: readonly FileMeta[], isIgnored: IgnorePredicate): FolderTreeFile[] {
+  const files = new Map<string, FolderTreeFile>();
+  for (const meta of metas) {
+    const path = notePath(meta);
+    if (files.has(path) || isIgnored(path)) continue;
+    files.set(path, { name: meta.filename, path, modifiedAt: meta.lastModified });
+  }
+  return [...files.values()].sort(byName);
 }
 
 /** The node of a folder, made with those above it where they are missing. */
@@ -121,6 +140,7 @@ function addEntry(tree: TreeBuilder, entry: VaultFsEntry, isIgnored: IgnorePredi
 
 /** Making a collator takes far longer than asking it, and `localeCompare` may make one each time. */
 const collator = new Intl.Collator();
+const byName = (a: { readonly name: string }, b: { readonly name: string }) => collator.compare(a.name, b.name);
 
 /** Finds nodes by their path, however many a folder holds. */
 class TreeBuilder {
@@ -147,14 +167,28 @@ class TreeBuilder {
     this.nodeOf(subdir).files.push({ name: filename, path, modifiedAt });
   }
 
-  finish(): FolderTreeNode {
-    const byName = (a: { name: string }, b: { name: string }) => collator.compare(a.name, b.name);
-    for (const { children, files } of this.nodes.values()) {
-      children.sort(byName);
-      files.sort(byName);
+  /** `listFiles` stands in for the files that were added. */
+  finish(listFiles?: (folder: string) => FolderTreeFile[]): FolderTreeNode {
+    for (const node of this.nodes.values()) {
+      node.children.sort(byName);
+      if (listFiles) defineLazily(node, "files", () => listFiles(node.path));
+      else node.files.sort(byName);
     }
     return this.root;
   }
+}
+
+/** Gives an object a field that is made when it is first read. */
+function defineLazily<T, K extends keyof T>(target: T, key: K, make: () => T[K]): void {
+  const shape = { configurable: true, enumerable: true };
+  Object.defineProperty(target, key, {
+    ...shape,
+    get: () => {
+      const value = make();
+      Object.defineProperty(target, key, { ...shape, value, writable: true });
+      return value;
+    },
+  });
 }
 
 function emptyNode(path: string): FolderTreeNode {
