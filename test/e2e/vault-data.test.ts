@@ -59,6 +59,6 @@ it("shows what the vault holds beside its notes, and keeps it", async () => {
   await page.keyboard.press("Escape");
 
   await application.restart();
-  await row("Reading").click();
+  // The Collection is still open.
   await expect.poll(() => row("Trip").count()).toBe(2);
 });

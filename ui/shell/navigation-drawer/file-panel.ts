@@ -30,7 +30,6 @@ import "./file-panel.css";
 
 const PINNED_KEY = "file-panel-pinned";
 const FOCUS_KEY = "quimbel:file-panel-focus:";
-const FOCUS_SAVED_AFTER_MS = 400;
 /** In a narrower window a docked panel would leave too little of the text, so it lies over the workspace. */
 const WIDE_ENOUGH = "(min-width: 50rem)";
 /** Presses on these belong to the panel, though they are outside of it. */
@@ -83,7 +82,7 @@ export class FilePanel {
   private opensAs: PanelMode = "pinned";
   private vault: PanelVault | null = null;
   private vaultKey = "";
-  private savingFocus: ReturnType<typeof setTimeout> | undefined;
+  private savedFocus = "";
 
   constructor(private readonly ports: FilePanelPorts) {
     const { shell, hasPage } = ports;
@@ -142,7 +141,6 @@ export class FilePanel {
     document.addEventListener("pointerdown", ({ target }) => {
       if (!(target instanceof Element && target.closest(KEEPS_OPEN))) this.closeTemporary();
     });
-    window.addEventListener("pagehide", () => this.saveFocus());
     this.isWide.addEventListener("change", () => {
       this.isOver = false;
       this.applyMode();
@@ -181,14 +179,14 @@ export class FilePanel {
 
   /** Follows another vault. */
   open(vault: PanelVault, vaultKey: string): void {
-    this.saveFocus();
     // Whoever opened the panel to choose a vault wants to see it.
     if (!this.vault && this.mode === "temporary") this.mode = "pinned";
     this.vault = vault;
     this.vaultKey = vaultKey;
     this.emptySlot.replaceChildren();
+    const view = viewFromStored(parseStored(readDeviceKey(this.store, FOCUS_KEY + vaultKey)));
     this.tree.open(vault, vaultKey);
-    this.tree.view = viewFromStored(parseStored(readDeviceKey(this.store, FOCUS_KEY + vaultKey)));
+    this.tree.view = view;
     void this.header.update();
     this.applyMode();
     this.update();
@@ -323,8 +321,7 @@ export class FilePanel {
     }
     this.searchBox.drawStatus(search.status);
     if (this.vault) this.emptySlot.replaceChildren(...this.createEmptyState());
-    clearTimeout(this.savingFocus);
-    this.savingFocus = setTimeout(() => this.saveFocus(), FOCUS_SAVED_AFTER_MS);
+    this.saveFocus();
   }
 
   /** Collections stand in folders or in each other. */
@@ -378,9 +375,12 @@ export class FilePanel {
     ];
   }
 
+  /** At once: what is stored while the window closes is lost. */
   private saveFocus(): void {
-    clearTimeout(this.savingFocus);
-    if (this.vault) writeDeviceKey(this.store, FOCUS_KEY + this.vaultKey, JSON.stringify(focusOf(this.tree.view)));
+    const focus = JSON.stringify(focusOf(this.tree.view));
+    if (!this.vault || focus === this.savedFocus) return;
+    this.savedFocus = focus;
+    writeDeviceKey(this.store, FOCUS_KEY + this.vaultKey, focus);
   }
 }
 

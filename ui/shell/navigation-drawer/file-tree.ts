@@ -227,9 +227,9 @@ export class FileTree {
     if (key === UNPLACED_KEY || (row && row.expanded === wanted)) return;
     const { expandedFolders, expandedCollections, searchToggled } = this.state;
     const searching = this.root && this.options.search(this.root, this.placed);
-    if (searching) flip(searchToggled, key);
-    else if (container.kind === "folder") flip(expandedFolders, container.path);
-    else flip(expandedCollections, container.collection?.id ?? "");
+    if (searching) put(searchToggled, key, !searchToggled.has(key));
+    else if (container.kind === "folder") put(expandedFolders, container.path, wanted);
+    else put(expandedCollections, container.collection?.id ?? "", wanted);
     this.render();
     // What another program did there shows by itself; this only makes sure of it.
     if (wanted && container.kind === "folder") this.lookAt(container.path);
@@ -410,6 +410,7 @@ export class FileTree {
   }
 }
 
-function flip(set: Set<string>, value: string): void {
-  if (!set.delete(value)) set.add(value);
+function put(set: Set<string>, value: string, wanted: boolean): void {
+  if (wanted) set.add(value);
+  else set.delete(value);
 }

@@ -54,7 +54,10 @@ export class PlacementActions {
     if (!name?.trim()) return;
     await this.attempt("create Collection", async (vault) => {
       const { id } = await vault.createFileCollection(name.trim(), parent);
-      this.ports.tree.view.expandedCollections.add(id);
+      const { tree } = this.ports;
+      tree.view.expandedCollections.add(id);
+      // The tree may have shown it already, as closed.
+      tree.render();
     });
   }
 

@@ -1,3 +1,4 @@
+import { createSearchQueryAutocomplete } from "../../search/inputs/search-query-autocomplete";
 import { buildElement } from "../kit/build-element";
 import { createIconButton } from "../kit/controls";
 import type { SearchStatus } from "./panel-search";
@@ -44,6 +45,7 @@ export class SearchBox {
     }),
   );
   private readonly status = buildElement("div", { id: "file-panel-search-status", role: "status", hidden: true });
+  private readonly suggestions = createSearchQueryAutocomplete({ input: this.input, anchor: this.box });
   /** The field and, under it, the line. */
   readonly elements: readonly HTMLElement[] = [this.box, this.status];
 
@@ -88,11 +90,13 @@ export class SearchBox {
   }
 
   private clear(): void {
+    this.suggestions.hide();
     this.input.value = "";
     this.ports.setText("");
   }
 
   private keyPressed(event: KeyboardEvent): void {
+    if (this.suggestions.handleKeyDown(event)) return;
     if (event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return;
     if (event.key === "Escape") {
       this.close();
