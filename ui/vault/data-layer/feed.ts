@@ -81,7 +81,7 @@ function canRead(data: DataLayerInternals, path: string): boolean {
   }
 }
 
-function isReadableBareFile(data: DataLayerInternals, file: BareFileMeta): boolean {
+export function isReadableBareFile(data: DataLayerInternals, file: BareFileMeta): boolean {
   return (data.workspace.isPersonal || !file.private) && canRead(data, notePath(file));
 }
 

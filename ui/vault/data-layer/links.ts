@@ -6,6 +6,7 @@ import { noteTitleKey } from "../../note/title-key";
 import { baseNameOf, notePath, splitPath } from "../index/path-rules";
 import type { BareFileMeta } from "../index/records";
 import { blockReferencePort } from "./block-references";
+import { isReadableBareFile } from "./feed";
 import type { DataLayerInternals } from "./internals";
 import { getLinkNeighborhood } from "./link-neighborhood";
 import type { LinkOperations } from "./operations/links";
@@ -37,13 +38,25 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
   };
 }
 
+/** The editor asks for each link to a missing note whenever it draws one, and a vault may hold thousands of files. */
+const titleKeys = new WeakMap<BareFileMeta, readonly string[]>();
+
+function titleKeysOf(file: BareFileMeta): readonly string[] {
+  let keys = titleKeys.get(file);
+  if (!keys) {
+    keys = [noteTitleKey(baseNameOf(file.filename)), noteTitleKey(file.title ?? "")];
+    titleKeys.set(file, keys);
+  }
+  return keys;
+}
+
 /** By its name, and by the end of its folder where the target has one. The one nearest to the vault's root counts. */
 export function findBareFile(data: DataLayerInternals, target: string): BareFileMeta | null {
   const { subdir, filename } = splitPath(noteTitleKey(target));
   const name = baseNameOf(filename);
   if (name === "") return null;
-  const found = data.listBare().filter((file) => {
-    if (noteTitleKey(baseNameOf(file.filename)) !== name && noteTitleKey(file.title ?? "") !== name) return false;
+  const found = data.index.listBareFiles().filter((file) => {
+    if (!titleKeysOf(file).includes(name) || !isReadableBareFile(data, file)) return false;
     const folder = noteTitleKey(file.subdir);
     return subdir === "" || folder === subdir || folder.endsWith(`/${subdir}`);
   });
