@@ -178,10 +178,11 @@ class Banner implements NoteBanner {
   private render(): void {
     if (this.isDestroyed || this.endReposition) return;
     const reference = this.reference();
-    this.show(this.place());
     this.actions.hidden = this.ports.isReadOnly();
     this.root.classList.toggle("note-banner--empty", reference === null);
     this.root.hidden = reference === null && this.pickerHost.hidden;
+    // Asking for the settings' height holds up the opening of a note, and most notes have no banner.
+    if (!this.root.hidden) this.show(this.place());
     if (reference === this.shownReference) return;
     this.shownReference = reference;
     this.root.classList.remove("note-banner--missing");

@@ -74,6 +74,7 @@ export class IconSidebar {
   private readonly added: MutationObserver;
   private layout: NavigationLayout = { order: [], states: {} };
   private overflow: readonly HTMLElement[] = [];
+  private arranged = "";
 
   constructor(
     private readonly element: HTMLElement,
@@ -247,7 +248,11 @@ export class IconSidebar {
     if (order.some((id, index) => this.primary.children[index] !== icons.get(id))) {
       this.primary.append(...order.map((id) => icons.get(id)!));
     }
-    this.fit();
+    // Measuring holds up whoever opens a page, and only other icons need another room.
+    const arranged = JSON.stringify([shown, more, hidden]);
+    if (arranged === this.arranged && this.overflow.every((icon) => icon.isConnected)) this.markOverflow();
+    else this.fit();
+    this.arranged = arranged;
     this.added?.observe(this.primary, { childList: true });
   }
 
@@ -262,6 +267,12 @@ export class IconSidebar {
     while (shown.length > 0 && overflows(primary)) shown.pop()!.hidden = true;
     this.overflow = icons.filter((icon) => icon.hidden && icon.dataset.navLayout !== "hidden");
     more.hidden = this.overflow.length === 0;
+    this.markOverflow();
+  }
+
+  /** Shows on "More" what its icons would show. */
+  private markOverflow(): void {
+    const { more } = this;
     more.classList.toggle(
       "has-active-overflow",
       this.overflow.some((icon) => icon.classList.contains("active")),
