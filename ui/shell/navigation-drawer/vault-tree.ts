@@ -28,12 +28,20 @@ interface FolderBuilder extends FolderItem {
   readonly files: FileItem[];
 }
 
+interface FileHome {
+  readonly file: FileItem;
+  readonly folder: FolderItem;
+}
+
+const QUESTIONS_WITHOUT_INDEX = 8;
+
 /** The vault's folders with their files, found by path and key. It never changes; another state is another tree. */
 export class VaultTree {
   readonly root: FolderItem;
   private readonly folders = new Map<string, FolderBuilder>();
-  /** Built when somebody first asks: most trees are only drawn. */
-  private homes: Map<string, { readonly file: FileItem; readonly folder: FolderItem }> | null = null;
+  /** Built for who asks often: most trees are only drawn, or asked for the one file that someone presses. */
+  private homes: Map<string, FileHome> | null = null;
+  private questions = 0;
 
   constructor(sources: VaultTreeSources, ahead: readonly AheadOfDisk[] = []) {
     this.root = this.makeFolder("");
@@ -72,14 +80,17 @@ export class VaultTree {
     return this.homeOf(key)?.folder ?? null;
   }
 
-  private homeOf(key: string) {
-    if (!this.homes) {
-      this.homes = new Map();
-      for (const folder of this.folders.values()) {
-        for (const file of folder.files) this.homes.set(file.key, { file, folder });
+  private homeOf(key: string): FileHome | undefined {
+    if (this.homes) return this.homes.get(key);
+    const homes = ++this.questions > QUESTIONS_WITHOUT_INDEX ? new Map<string, FileHome>() : null;
+    for (const folder of this.folders.values()) {
+      for (const file of folder.files) {
+        if (homes) homes.set(file.key, { file, folder });
+        else if (file.key === key) return { file, folder };
       }
     }
-    return this.homes.get(key);
+    this.homes = homes;
+    return homes?.get(key);
   }
 
   private folderAt(path: string): FolderBuilder {
