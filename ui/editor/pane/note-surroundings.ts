@@ -1,5 +1,6 @@
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { createIconButton } from "../../shell/kit/controls";
+import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
 import type { NoteEditorView } from "../note-editor/contracts";
 import { createBacklinksBadge } from "./backlinks-badge";
 import type { BacklinksWidget, EditorPaneOptions, SideTab } from "./contracts";
@@ -136,7 +137,22 @@ export class NoteSurroundings {
     });
     frame.context.prepend(toggle);
     frame.body.prepend(side.element);
+    // In a narrow pane the panel lies over the text, so whoever turns back to the text wants it gone.
+    frame.main.addEventListener("pointerdown", () => this.uncoverText());
+    side.element.addEventListener("keydown", (event) => {
+      if (event.key !== "Escape" || hasOpenKeyLayer() || !this.uncoverText()) return;
+      event.preventDefault();
+      event.stopPropagation();
+      toggle.focus();
+    });
     return side;
+  }
+
+  /** Closes the side panel where it lies over the text. */
+  private uncoverText(): boolean {
+    if (!this.side?.isOpen || !this.ports.frame.root.classList.contains("editor-pane--narrow")) return false;
+    this.side.close();
+    return true;
   }
 
   private createPropertiesSection(): InlineSection {
@@ -166,7 +182,10 @@ export class NoteSurroundings {
         ...this.ports.options.tocActions,
         el: contentEl,
         getContent: () => this.ports.getEditor()?.getContent() ?? null,
-        onScrollTo: (line) => this.ports.scrollToLine(line),
+        onScrollTo: (line) => {
+          this.uncoverText();
+          return this.ports.scrollToLine(line);
+        },
         onFocusNode: (lineStart) => this.ports.getEditor()?.focusNode({ lineStart }),
       });
     }

@@ -1,4 +1,5 @@
 import { isPlainObject, jsonEqual } from "../../../shared/json/values";
+import { notePropertyField } from "../../note/properties/schema";
 import type { NoteFrontmatter } from "../../note/text/records";
 import type { NoteTypeRegistry } from "../../note/types/registry-contract";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
@@ -130,8 +131,12 @@ export function normalizeRemovalPolicy(answer: unknown): RemovalPolicy | null {
   return normalizeRemovalPolicy(answer["policy"] ?? answer["removalPolicy"] ?? answer["choice"]);
 }
 
-async function askForRemovals({ newResolution, newType, valuedRemovals }: PreparedTypeChange): Promise<unknown> {
-  const names = valuedRemovals.map(({ key }) => key).join(", ");
+async function askForRemovals(plan: PreparedTypeChange): Promise<unknown> {
+  const { newResolution, newType, oldType: noteType, valuedRemovals, evidence } = plan;
+  const frontmatter = evidence.frontmatter as NoteFrontmatter;
+  const labelOf = (key: string) =>
+    notePropertyField(key, { noteType, frontmatter, customValues: frontmatter })?.label || key;
+  const names = valuedRemovals.map(({ key }) => `“${labelOf(key)}”`).join(", ");
   const answer = await showConfirmDialog({
     heading: `Change type to ${newResolution.label || newType}?`,
     message: `This type doesn't have ${valuedRemovals.length === 1 ? "the property" : "the properties"} ${names}.`,
