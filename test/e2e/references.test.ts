@@ -32,3 +32,25 @@ it("shows what refers to a picture, and lets it follow the picture's new name", 
   await expect.poll(() => application.read("A.md"), { timeout: 5000 }).toContain("Look: ![x](img/c.png)");
   await expect.poll(() => application.read("Board.canvas.json"), { timeout: 5000 }).toContain("img/c.png");
 });
+
+it("shows a picture and opens a note that Markdown names from the note's folder", async () => {
+  const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+  const application = await Application.start({
+    files: {
+      "Notes/Look.md": "---\nid: look\ntitle: Look\n---\n![x](../img/b%20%231.png)\n\n[the plan](../Plan.md)\n\nEnd\n",
+      "Plan.md": "---\nid: plan\ntitle: Plan\n---\nText\n",
+      "img/b #1.png": Buffer.from(png, "base64"),
+    },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  const files = page.getByRole("tree", { name: "Files" });
+  await files.getByRole("treeitem", { name: /Notes/ }).click();
+  await files.getByRole("treeitem", { name: /Look/ }).click();
+  const picture = page.getByRole("img", { name: "x", exact: true });
+  const width = () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(width).toBe(1);
+  await page.getByText("the plan", { exact: true }).click();
+  await expect.poll(() => page.getByRole("tab").allInnerTexts()).toEqual(["Plan"]);
+});

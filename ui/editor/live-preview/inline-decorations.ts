@@ -15,7 +15,13 @@ import { linkedTaskState } from "../kit/preview/task-links";
 import { linkDisplayName, linkDisplayText, parseWikilinkParts } from "../kit/preview/wikilinks";
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
 import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "./footnotes";
-import { relativeAssetLinkPath, resolveWikilinkBehavior, tagColorMark, wikilinkStateAttributes } from "./link-behavior";
+import {
+  markdownLinkNote,
+  relativeAssetLinkPath,
+  resolveWikilinkBehavior,
+  tagColorMark,
+  wikilinkStateAttributes,
+} from "./link-behavior";
 import { whenVaultChanges } from "./vault-changes";
 import { UnavailableWikilinkWidget, WikilinkLabelWidget } from "./wikilink-widgets";
 
@@ -250,7 +256,7 @@ class InlineDrawing {
     if (!address || (node.name === "Link" && !labelEnd)) return;
     const destination = this.state.sliceDoc(address.from, address.to).replace(/^<(.*)>$/, "$1");
     const [from, to] = node.name === "Link" ? [marks[0]!.to, labelEnd!.from] : [address.from, address.to];
-    const attributes = linkAttributes(destination);
+    const attributes = linkAttributes(this.state, destination);
     if (!attributes || from >= to) return;
     this.taken.push({ from: node.from, to: node.to });
     this.ranges.push(Decoration.mark(attributes).range(from, to));
@@ -346,9 +352,17 @@ class InlineDrawing {
 }
 
 /** How the label of a Markdown link is marked, or null when the link leads nowhere. */
-function linkAttributes(destination: string): { class: string; attributes: Record<string, string> } | null {
+function linkAttributes(
+  state: EditorState,
+  destination: string,
+): { class: string; attributes: Record<string, string> } | null {
   if (/^quimbel-pdf:/i.test(destination)) {
     return { class: "cm-md-link cm-pdf-annotation-jump", attributes: { "data-href": destination } };
+  }
+  const noteId = markdownLinkNote(state, destination);
+  if (noteId) {
+    const attributes = { "data-wikilink-target": destination, "data-wikilink-note-id": noteId };
+    return { class: "cm-wikilink", attributes };
   }
   const path = relativeAssetLinkPath(destination);
   if (path && /\.html?$/i.test(path)) {

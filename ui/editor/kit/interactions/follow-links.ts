@@ -100,7 +100,9 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
     openItem(data, handlers, await data.adoptAndOpen(bare), {});
     return;
   }
-  if (lookupAssetLink(parts.target, data)?.state === "found" || /\.html?$/i.test(parts.target)) {
+  // From a Markdown link, which counts from its note's folder.
+  const isBesideNote = parts.target.startsWith(".") && (await data?.resolveAssetPath(parts.target, source));
+  if (isBesideNote || lookupAssetLink(parts.target, data)?.state === "found" || /\.html?$/i.test(parts.target)) {
     if (handlers.openAsset) handlers.openAsset(parts.target, source);
     else await openAssetTarget(parts.target, source);
     return;
