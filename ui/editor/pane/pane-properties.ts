@@ -215,6 +215,8 @@ export class PaneProperties {
     for (const [key, value] of Object.entries(next)) this.take(key, value as FrontmatterValue | undefined);
     if (this.isDestroyed) return;
     this.panel?.setValues(next);
+    // "Done" was chosen in this row, and the task never held it.
+    this.panel?.resetValue("status", next.status);
     this.ports.onPropertyChange("status", next.status);
     this.ports.onPropertyChange("due", next.due);
   }
