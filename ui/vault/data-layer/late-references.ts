@@ -157,6 +157,7 @@ export class LateReferences {
       completed: [NAVIGATION_STEP],
       failures: [],
     };
+    await this.data._settleReferenceRepair();
     await this.data._saveReferenceOperation(record);
     // What fails stays in that record, for another try.
     await this.data._repairReferences(record).catch((error) => console.warn("References could not follow", error));

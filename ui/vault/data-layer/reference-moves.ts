@@ -31,6 +31,7 @@ export function referenceMoves(data: DataLayerInternals): ReferenceMoveOperation
     _runReferenceMove: (plan, run, operationId = crypto.randomUUID()) =>
       data._lockedVaultConfigWrite(data._referenceOperationPath, async () => {
         const planned = orderMoves(plan().filter(({ from, to }) => from !== to));
+        if (planned.length > 0) await data._settleReferenceRepair();
         const followLater = planned.length > 0 && late.isDue ? await late.begin(planned) : null;
         const record = followLater ? null : await prepareRepair(data, planned, operationId);
         const moves: FileMove[] = [];

@@ -117,6 +117,17 @@ it("finishes after a crash in the middle of a move, and after a source that coul
   expect((await data.getFileReferenceRepair())?.stage).toBe("complete");
 });
 
+it("finishes an interrupted repair before the next move takes its place", async () => {
+  const first = await open({ ...FILES, "D.md": noteText("d", "D", "[a](A.md)") });
+  await prepare(first);
+  await first.fs.rename("img/b.png", "pics/c.png");
+  const { data, text } = await open(first.fs.restart());
+  await data.rename("a", "Z");
+  expect(await text("D.md")).toContain("[a](Z.md)");
+  expect(await text("Z.md")).toContain("[p](pics/c.png) ![x](pics/c.png)");
+  expect(await text("Board.canvas.json")).toBe(canvas("pics/c.png"));
+});
+
 it("mends every link after a folder's rename, wherever the application died in it", async () => {
   const files = {
     "Work/Plan.md": noteText("plan", "Plan", "[back](../A.md) ![x](b.png)"),

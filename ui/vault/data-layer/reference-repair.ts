@@ -53,6 +53,17 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
     },
     _saveReferenceOperation: (record) => records.save(record),
     _repairReferences: repair,
+    async _settleReferenceRepair() {
+      try {
+        const record = await records.read();
+        if (!record || record.stage === "complete") return;
+        await repair(record).catch((error) => console.warn("An earlier repair of references is incomplete", error));
+        // The repair has changed the record.
+        if ((record.stage as ReferenceRecoveryRecord["stage"]) !== "complete") await records.dismiss(record.id);
+      } catch (error) {
+        console.warn("An earlier repair of references can't be read", error);
+      }
+    },
     _applyReferenceRewrite: (plan, moves, changeSet) => applyReferenceRewrite(data, plan, moves, changeSet),
     _rewriteReferenceNavigation: followMoves,
     onFilePathMoves(listener) {

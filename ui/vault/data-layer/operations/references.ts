@@ -106,6 +106,11 @@ export interface ReferenceRepairOperations {
    */
   _repairReferences(record: ReferenceRecoveryRecord, changeSet?: IndexChangeBatch): Promise<void>;
   /**
+   * Finishes the repair that an earlier run has left, as the next one takes the place of its record. What can't follow
+   * stays as a copy. Never rejects; the caller has the turn of `_referenceOperationPath`, and of no note.
+   */
+  _settleReferenceRepair(): Promise<void>;
+  /**
    * Makes the edits of one plan in its source, which lies where the moves have put it. Rejects when the source no
    * longer says what the plan expects. Takes the turn of the source's note.
    */
