@@ -98,8 +98,16 @@ export class SourceReader {
   }
 }
 
+/** There are several of these for each note, so they share what they can. */
+const NOTHING = {
+  revision: "0".repeat(64),
+  specifications: [],
+  references: [],
+  unsupported: false,
+  absent: true,
+} as const;
+
 /** Of a source without a file. */
 export function absentRecord(source: ReferenceSource): ReferenceSourceRecord {
-  const nothing = { specifications: [], references: [], unsupported: false, absent: true } as const;
-  return withFile({ source, revision: "0".repeat(64), ...nothing }, { size: 0, modifiedAt: 0 });
+  return withFile({ source, ...NOTHING }, { size: 0, modifiedAt: 0 });
 }
