@@ -154,6 +154,11 @@ it.each([
   expect(convertMethodText(text, target)).toBe(expected);
 });
 
+it("isn't held up by an endless row of numbers", () => {
+  const row = "1-".repeat(200_000);
+  expect(convertMethodText(row, "metric")).toBe(row);
+});
+
 it("scales a recipe by what there is of one ingredient", () => {
   const flour = parseIngredientLine("300 g flour");
   expect(scaleFactorForIngredient(flour, 600)).toEqual({ factor: 2 });

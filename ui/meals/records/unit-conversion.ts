@@ -72,8 +72,8 @@ const GAS_MARKS: ReadonlyMap<string, number> = new Map([
 
 /** Not within a number. In "180°C/350°F" the second one begins behind a slash. */
 const NUMBER_START = "(?<!\\d[.,/]?)";
-/** One measure, or several with one unit: "350–375", "9 x 13". */
-const NUMBERS = `${NUMBER_START}${NUMBER_PATTERN}(?:(?:${RANGE_PATTERN}|\\s*[x×]\\s*|\\s+by\\s+)${NUMBER_PATTERN})*`;
+/** One measure, or a few with one unit: "350–375", "9 x 13". An endless row of numbers would be searched for ever. */
+const NUMBERS = `${NUMBER_START}${NUMBER_PATTERN}(?:(?:${RANGE_PATTERN}|\\s*[x×]\\s*|\\s+by\\s+)${NUMBER_PATTERN}){0,5}`;
 const DEGREES = "\\s*(?:[°º]\\s*|degrees?\\s+)?";
 const TEMPERATURES = `${NUMBER_START}\\d{2,3}(?:${RANGE_PATTERN}\\d{2,3})?`;
 const FAHRENHEIT = new RegExp(`(${TEMPERATURES})${DEGREES}F(?:ahrenheit)?\\b`, "g");

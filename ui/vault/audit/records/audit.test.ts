@@ -295,6 +295,12 @@ describe("retention", () => {
     expect(compactPropertyAuditRecord(raised, { policyChanges: [policy(2, 500)] })).toEqual(raised);
   });
 
+  it("clears the events of a policy whatever its name", () => {
+    const named = events(21).map((one) => ({ ...one, policyId: "constructor" }));
+    const { retention } = compactPropertyAuditRecord(record(named)).properties["status"] ?? {};
+    expect(Object.values(retention?.tombstones["e1"]?.policyGenerations ?? {})).toEqual([0]);
+  });
+
   it("keeps an event as long as one of its policies does", () => {
     const both = event(1, { policyIds: ["p1", "p2"] });
     const changes = { policyChanges: [policy(1, 1), policy(1, 1, "p2")] };

@@ -159,8 +159,8 @@ function pruneTimeline(timeline: PropertyTimeline): PropertyTimeline {
     const own = remaining.filter((event) => policyIdsOf(event).includes(policyId));
     for (const event of own.slice(-ruleOf(policyId).keepLatest)) kept.add(event);
   }
-  const generationsOf = (policyIds: readonly string[], stored: AuditMap<number> = {}) =>
-    auditMap(policyIds.map((id) => [id, Math.max(stored[id] ?? 0, ruleOf(id).generation)]));
+  const generationsOf = (policyIds: readonly string[], stored?: AuditMap<number>) =>
+    auditMap(policyIds.map((id) => [id, Math.max(stored?.[id] ?? 0, ruleOf(id).generation)]));
   const markers = new Map<string, AuditTombstone>();
   for (const [id, tombstone] of Object.entries(tombstones)) {
     const policyGenerations = generationsOf(tombstone.policyIds, tombstone.policyGenerations);
