@@ -49,7 +49,8 @@ class NotesPage {
   }
 
   focus(): void {
-    this.note?.focus();
+    if (this.note) this.note.focus();
+    else this.container.querySelector("button")?.focus();
   }
 
   destroy(): void {

@@ -194,7 +194,7 @@ function followVaultFolder(): void {
     opening = initVaultData()
       .then(() => {
         if (!workspaceState.vaultReady) return;
-        showWorkspace();
+        showWorkspace().focusActivePage();
         shellActions.onPageChanged?.();
       })
       .catch((error: unknown) => {

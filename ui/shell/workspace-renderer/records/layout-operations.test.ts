@@ -54,6 +54,12 @@ describe("closing tabs", () => {
     ["the last one: its neighbour is seen", layout(group("abc*"), "c"), "c", "ab* @b"],
     ["one before the visible one", layout(group("ab*c"), "b"), "a", "b*c @b"],
     ["in a group without the focus", layout(row(group("x*"), group("ab*c")), "x"), "a", "(x* | b*c) @x"],
+    [
+      "a whole group: what is seen beside it has the focus",
+      layout(row(group("x*"), group("ab*"), group("c*")), "c"),
+      "c",
+      "(x* | ab*) @b",
+    ],
     ["a whole group: its neighbour takes the room", layout(row(group("a*"), group("b*c")), "a"), "a", "b*c @b"],
   ])("%s", (_, before, closed, after) => {
     expect(draw(removeLeavesFromLayout(before, new Set(closed)))).toBe(after);

@@ -17,7 +17,7 @@ import {
 
 export type SplitPosition = "before" | "after";
 
-/** Closes tabs. The focus goes to the tab that comes forward in the same group, else to the first tab. */
+/** Closes tabs. The focus goes to the tab that comes forward in the same group, else to what a neighbour shows. */
 export function removeLeavesFromLayout(layout: WorkspaceLayout, leafIds: ReadonlySet<string>): WorkspaceLayout {
   if (!leavesOf(layout.root).some((leaf) => leafIds.has(leaf.id))) return layout;
   const activeGroup = groupOfLeaf(layout.root, layout.activeLeafId);
@@ -27,9 +27,14 @@ export function removeLeavesFromLayout(layout: WorkspaceLayout, leafIds: Readonl
     return withTabs(group, children);
   });
   if (!root) return defaultLayout(layout.floats);
-  const group = activeGroup && findTabGroup(root, activeGroup.id);
-  const activeLeafId = activeSurvives ? layout.activeLeafId : ((group && visibleLeaf(group)) ?? leavesOf(root)[0]!).id;
-  return { root, activeLeafId, floats: layout.floats };
+  if (activeSurvives) return { root, activeLeafId: layout.activeLeafId, floats: layout.floats };
+  // Never a tab that is out of sight: commands would act on another note than the one that is read.
+  const before = tabGroupsOf(layout.root);
+  const at = before.findIndex(({ id }) => id === activeGroup?.id);
+  const nearest = [...before.slice(0, at + 1).reverse(), ...before.slice(at + 1)];
+  const group =
+    nearest.map(({ id }) => findTabGroup(root, id)).find((found) => found !== null) ?? tabGroupsOf(root)[0]!;
+  return { root, activeLeafId: visibleLeaf(group)!.id, floats: layout.floats };
 }
 
 /** Puts a new tab into a group of its own, to the right of a tab's group or below it. */

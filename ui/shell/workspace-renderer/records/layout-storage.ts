@@ -1,7 +1,7 @@
 import { checkJsonBounds } from "../../../../shared/json/bounds";
 import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
 import type { FloatingPaneRecord, LayoutLeaf, LayoutRegion, PageParams, PaneRect, WorkspaceLayout } from "./layout";
-import { findLeaf, leavesOf, normalizeLayoutTree, reserveLayoutIds, weightOf } from "./layout-tree";
+import { groupOfLeaf, normalizeLayoutTree, reserveLayoutIds, tabGroupsOf, visibleLeaf, weightOf } from "./layout-tree";
 
 /** What a plug-in view may keep in the layout: plain JSON of this size, in bytes and levels. */
 export const VIEW_STATE_BOUNDS = { maxBytes: PLUGIN_LIMITS.viewStateBytes, maxDepth: PLUGIN_LIMITS.viewStateDepth };
@@ -27,13 +27,13 @@ export function parseWorkspaceLayout(text: string): WorkspaceLayout | null {
   try {
     const parsed = readRegion(value.root, ids, 0);
     const root = parsed && normalizeLayoutTree(parsed);
-    const first = root && leavesOf(root)[0];
+    const first = root && tabGroupsOf(root)[0];
     if (!root || !first) return null;
     const floats = (Array.isArray(value.floats) ? value.floats : []).flatMap((float) => readFloat(float, ids) ?? []);
     reserveLayoutIds(ids);
-    const active = typeof value.activeLeafId === "string" ? findLeaf(root, value.activeLeafId) : null;
+    const active = typeof value.activeLeafId === "string" ? groupOfLeaf(root, value.activeLeafId) : null;
     const region = typeof value.maximizedNodeId === "string" ? value.maximizedNodeId : null;
-    return { root, activeLeafId: (active ?? first).id, floats, maximizedNodeId: region };
+    return { root, activeLeafId: visibleLeaf(active ?? first)!.id, floats, maximizedNodeId: region };
   } catch (error) {
     if (error instanceof DamagedLayout) return null;
     throw error;
