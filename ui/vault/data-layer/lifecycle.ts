@@ -125,6 +125,7 @@ class Lifecycle {
     this.state = "ended";
     await this.data.phases.tell("ended");
     await this.rest(wasReady);
+    this.data.history.dispose();
     this.data.index.dispose();
   }
 

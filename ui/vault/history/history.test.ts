@@ -108,6 +108,15 @@ describe("clearing", () => {
     expect(await pruneAllHistoryVersions(fs, { retentionDays: 30, now: START })).toBe(1);
     expect(await pruneAllHistoryVersions(new MemoryVaultFs(), {})).toBe(0);
   });
+
+  it("ends with the vault, whatever is still written while it closes", async () => {
+    await fs.write(".quimbel/versions/n42/2024-01-01T00-00-00.000Z__old.md", bytes("old"));
+    await history.writeHistorySnapshot("n42", "one", "update", { retentionDays: 30 });
+    history.dispose();
+    await history.writeHistorySnapshot("n42", "two", "update", { retentionDays: 30 });
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(keptTexts().sort()).toEqual(["old", "one", "two"]);
+  });
 });
 
 describe("files that sync replaced", () => {

@@ -8,6 +8,7 @@ export class PruneQueue {
   private readonly queued = new Map<string, number | undefined>();
   private timer: ReturnType<typeof setTimeout> | null = null;
   private running = false;
+  private ended = false;
 
   constructor(
     private readonly fs: IVaultFs,
@@ -15,11 +16,14 @@ export class PruneQueue {
   ) {}
 
   add(noteId: string, retentionDays?: number): void {
+    if (this.ended) return;
     this.queued.set(noteId, retentionDays);
     this.arm();
   }
 
+  /** Once a vault is closed, its storage may belong to the next one. */
   dispose(): void {
+    this.ended = true;
     if (this.timer !== null) clearTimeout(this.timer);
     this.timer = null;
     this.queued.clear();
@@ -38,6 +42,7 @@ export class PruneQueue {
     const notes = [...this.queued];
     this.queued.clear();
     for (const [noteId, retentionDays] of notes) {
+      if (this.ended) break;
       try {
         await pruneHistoryVersions(this.fs, noteId, { retentionDays, now: this.now() });
       } catch (error) {
