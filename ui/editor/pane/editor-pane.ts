@@ -43,7 +43,7 @@ import {
 import { NoteSurroundings } from "./note-surroundings";
 import { createPaneFrame } from "./pane-frame";
 import { messageOf, PaneMessages } from "./pane-messages";
-import { PaneProperties } from "./pane-properties";
+import { inKindOf, PaneProperties } from "./pane-properties";
 import { PropertyActions } from "./property-actions";
 import { createPresenceLine, initialStatus, StatusLine } from "./status-line";
 import { createTitleInput } from "./title-input";
@@ -358,7 +358,8 @@ class NotePane implements EditorPane {
     this.session = session;
     this.authority = session.getAuthority();
     const port = createNotePropertyPort(session, {
-      writeProperty: (id, key, value, request) => this.writeProperty(id, key, value, request),
+      writeProperty: (id, key, value, request) =>
+        this.writeProperty(id, key, inKindOf(request.currentValue, value) as FrontmatterValue, request),
     });
     this.port = port;
     // The header shows the new values before the panel is drawn anew.

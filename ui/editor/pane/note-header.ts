@@ -6,6 +6,7 @@ import type { HeaderOptions, ResolvedNoteType } from "../../note/types/note-type
 import { buildElement } from "../../shell/kit/build-element";
 import type { PropertyPort, PropertySnapshot } from "../kit/contracts/property-port";
 import type { PropertyControlOptions, PropertyEditorHost } from "../properties/contracts";
+import { isNested, textOf } from "../properties/controls/control";
 import { createPropertyControlAdapter } from "../properties/property-control-adapter";
 import { attachInlineCellEditor } from "../properties/property-editor-host";
 import "./note-header.css";
@@ -177,7 +178,7 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
   }
 
   function createTextEntry({ property, field, label, value, isBlock, signature }: ShownProperty): Entry {
-    const text = value === undefined || value === null ? "" : String(value);
+    const text = textOf(value);
     const blockKey = `${noteId}\0${field.key}`;
     const textEl = buildElement("div", { class: `note-header-text${text === "" ? " note-header-text--empty" : ""}` });
     const more = buildElement("button", { type: "button", class: "note-header-more", hidden: true });
@@ -194,15 +195,16 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
     let isEditing = false;
     let isGone = false;
 
-    const display = field.readOnly
-      ? buildElement("div", { class: "note-header-text-display", text })
-      : buildElement("button", {
-          type: "button",
-          class: "note-header-text-display",
-          "aria-label": `Edit ${label}`,
-          text: text || placeholder,
-          onClick: edit,
-        });
+    const display =
+      field.readOnly || isNested(value)
+        ? buildElement("div", { class: "note-header-text-display", text })
+        : buildElement("button", {
+            type: "button",
+            class: "note-header-text-display",
+            "aria-label": `Edit ${label}`,
+            text: text || placeholder,
+            onClick: edit,
+          });
     showText();
 
     function showText(): void {

@@ -271,7 +271,13 @@ export class PaneProperties {
 }
 
 /** Numbers and truth values that nobody defined are edited as text, and stay what they are in the file. */
-function inKindOf(before: unknown, value: unknown): unknown {
+export function inKindOf(before: unknown, value: unknown): unknown {
+  if (Array.isArray(before) && Array.isArray(value)) {
+    // An item that was there keeps its kind, and a new one is like the first.
+    return value.map(
+      (item) => before.find((old) => typeof old !== "object" && String(old) === item) ?? inKindOf(before[0], item),
+    );
+  }
   if (typeof value !== "string") return value;
   if (typeof before === "number" && String(Number(value)) === value) return Number(value);
   if (typeof before === "boolean" && (value === "true" || value === "false")) return value === "true";

@@ -5,6 +5,7 @@ import { dateOfDayKey } from "../../search/records/day-keys";
 import { isEventTime } from "../../vault/index/event-time";
 import { getSettings } from "../../vault/settings/settings";
 import { formatTagListText } from "../kit/tag-list";
+import { textOf } from "./controls/control";
 import { formatDateTime } from "./date-times";
 import { optionLabel } from "./option-label";
 import { imageValuePath } from "./reference-candidates";
@@ -17,21 +18,21 @@ export function formatPropertyDisplayValue(
   value: unknown,
   { resolveReferenceTitle }: { readonly resolveReferenceTitle?: (value: string) => string | null | undefined } = {},
 ): string {
-  const text = value === null || value === undefined ? "" : String(value);
+  const text = textOf(value);
   switch (field.type) {
     case "reference":
       return text && (resolveReferenceTitle?.(text) || text);
     case "image":
       return text && imageDisplayName(imageValuePath(text));
     case "tags":
-      return Array.isArray(value) ? formatTagListText(value.map(String)) : text;
+      return Array.isArray(value) ? formatTagListText(value.map(textOf)) : text;
     case "select":
     case "list-select":
       return optionLabel(text, field.optionLabels);
     case "checkbox":
       return String(Boolean(value));
     case "list":
-      return Array.isArray(value) ? value.join("\n") : text;
+      return Array.isArray(value) ? value.map(textOf).join("\n") : text;
     case "formatted-date":
       return formatFieldDate(field, value) || "No date";
     case "datetime":

@@ -1,10 +1,10 @@
 import type { PropertyControl } from "./controls/control";
 
 /** The control that the keyboard is in. There is one in a window. */
-let focused: PropertyControl | null = null;
+let focused: Pick<PropertyControl, "commit"> | null = null;
 
 /** Remembers the control while the focus is inside its element. */
-export function noteFocus(element: HTMLElement, control: PropertyControl): void {
+export function noteFocus(element: HTMLElement, control: Pick<PropertyControl, "commit">): void {
   element.addEventListener("focusin", () => {
     focused = control;
   });

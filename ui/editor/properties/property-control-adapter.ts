@@ -2,7 +2,7 @@ import type { PropertyFieldType } from "../../note/properties/field-spec";
 import { buildElement } from "../../shell/kit/build-element";
 import type { CreatePropertyControlAdapter, PropertyControlOptions } from "./contracts";
 import { createCheckboxControl, createListSelectControl, createSelectControl } from "./controls/choice-controls";
-import type { CreateControl } from "./controls/control";
+import { type CreateControl, isNested, type PropertyControl } from "./controls/control";
 import { createDateControl, createDateTimeControl, createFormattedDateControl } from "./controls/date-controls";
 import { createListControl } from "./controls/list-control";
 import { createNumberControl } from "./controls/number-control";
@@ -37,6 +37,9 @@ const CONTROLS: Readonly<Record<PropertyFieldType, CreateControl>> = {
   icon: createReadOnlyControl,
 };
 
+/** Their values are records, and they know what to do with them. */
+const OF_RECORDS: readonly PropertyFieldType[] = ["repeat", "habit-schedule", "calculated"];
+
 const FOCUSABLE = "input, select, textarea, button, [tabindex]";
 let lastErrorNumber = 0;
 
@@ -67,18 +70,25 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
   let isDestroyed = false;
 
   const options: PropertyControlOptions = { ...given, onError: setError };
-  const create = isReadOnly ? readOnlyControlOf(field.type) : (CONTROLS[field.type] ?? createTextControl);
-  const control = create({
-    container: el,
-    field,
-    value,
-    onChange: (next) => onChange?.(field.key, next),
-    options,
-    name: given.ariaLabel || field.label || field.key,
-  });
-  el.append(error);
-  noteFocus(el, control);
+  const isOnlyShown = (shown: unknown) => isReadOnly || (isNested(shown) && !OF_RECORDS.includes(field.type));
+  let isFixed = isOnlyShown(value);
+  let control = createControl(value);
+  noteFocus(el, { commit: () => control.commit?.() });
   if (isInline && given.onNavigate) el.addEventListener("keydown", moveOn, true);
+
+  function createControl(shown: unknown): PropertyControl {
+    const create = isFixed ? readOnlyControlOf(field.type) : (CONTROLS[field.type] ?? createTextControl);
+    const created = create({
+      container: el,
+      field,
+      value: shown,
+      onChange: (next) => onChange?.(field.key, next),
+      options,
+      name: given.ariaLabel || field.label || field.key,
+    });
+    el.append(error);
+    return created;
+  }
 
   function moveOn(event: KeyboardEvent): void {
     if (event.key !== "Tab" || event.isComposing || control.isComposing?.()) return;
@@ -104,7 +114,14 @@ export const createPropertyControlAdapter: CreatePropertyControlAdapter = (
   }
 
   function update(next: unknown): void {
-    if (!isDestroyed) control.update(next);
+    if (isDestroyed) return;
+    if (isOnlyShown(next) === isFixed) {
+      control.update(next);
+      return;
+    }
+    isFixed = !isFixed;
+    control.destroy();
+    control = createControl(next);
   }
 
   function destroy(): void {

@@ -123,6 +123,14 @@ it("edits shared text directly", () => {
   expect(query(".prop-field-display").textContent).toBe("together");
 });
 
+it("shows records of other programs without offering to edit them, until they are plain values again", () => {
+  const person = Object.assign(Object.create(null), { name: "Ada", age: 3 });
+  const { adapter, query } = openControl({ type: "list" }, [person, "Bo"]);
+  expect(query(".prop-readonly-value").textContent).toBe("name: Ada, age: 3\nBo");
+  adapter.update(["Bo"]);
+  expect(query("input").value).toBe("Bo");
+});
+
 it("keeps a number that doesn't fit in the field, and says why", () => {
   const onError = vi.fn();
   const { adapter, query, onChange } = openControl({ type: "number", decimals: 1, max: 10 }, 0, { onError });

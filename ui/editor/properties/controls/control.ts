@@ -27,5 +27,16 @@ export interface PropertyControl {
 export type CreateControl = (request: ControlRequest) => PropertyControl;
 
 export function textOf(value: unknown): string {
-  return value === null || value === undefined ? "" : String(value);
+  if (value === null || value === undefined) return "";
+  if (!isNested(value)) return String(value);
+  if (Array.isArray(value)) return value.map(textOf).join("; ");
+  return Object.entries(value)
+    .map(([key, member]) => `${key}: ${textOf(member)}`)
+    .join(", ");
+}
+
+/** A value with records in it, as other programs write them. No text field could give it back. */
+export function isNested(value: unknown): value is object {
+  if (Array.isArray(value)) return value.some((item) => typeof item === "object" && item !== null);
+  return typeof value === "object" && value !== null;
 }
