@@ -1,10 +1,30 @@
 import { describe, expect, it } from "vitest";
 import { formatDatePattern, formatSettingsDate, formatViewDate } from "./date-display";
 import { dateGroupOf, groupRowsByDate, type SearchDateContext } from "./date-groups";
+import { dayKeyInZone } from "./day-keys";
 
 const settings = { dateFormat: "short", dateCustomFormat: "" };
 const now = new Date(2025, 2, 31, 0, 30);
 const context: SearchDateContext = { now: new Date("2025-03-05T12:00:00Z"), weekStart: "monday", timeZone: "UTC" };
+
+describe("the day of an instant", () => {
+  // Summer time, a day that never was, quarters of an hour, and clocks that change at midnight.
+  it.each(["America/New_York", "Pacific/Apia", "Asia/Kathmandu", "Africa/Cairo", "Australia/Lord_Howe", "UTC"])(
+    "is that of the calendar in %s",
+    (timeZone) => {
+      const calendar = new Intl.DateTimeFormat("en-CA", { timeZone });
+      const wrong: string[] = [];
+      for (let time = Date.UTC(2011, 11, 1); time < Date.UTC(2013, 0, 1); time += 1_799_000) {
+        const instant = new Date(time);
+        if (dayKeyInZone(instant, timeZone) !== calendar.format(instant)) wrong.push(instant.toISOString());
+      }
+      expect(wrong).toEqual([]);
+      expect(dayKeyInZone(new Date("1931-07-02T12:00:00Z"), timeZone)).toBe(
+        calendar.format(new Date("1931-07-02T12:00:00Z")),
+      );
+    },
+  );
+});
 
 describe("date display", () => {
   it.each([

@@ -35,18 +35,66 @@ export function calendarDayNumber(date: Date): number {
   return Math.round(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS);
 }
 
+/** The clock of a time zone. */
+interface ZoneClock {
+  readonly formatter: Intl.DateTimeFormat;
+  /** By how much it is ahead of UTC when a day begins there, by the number of the day. */
+  readonly offsets: Map<number, number>;
+}
+
 // Making a formatter takes a hundred times as long as using it.
-const formatters = new Map<string, Intl.DateTimeFormat>();
+const clocks = new Map<string, ZoneClock>();
+
+function clockOf(timeZone: string): ZoneClock {
+  let clock = clocks.get(timeZone);
+  if (!clock) {
+    const formatter = new Intl.DateTimeFormat("en-CA", {
+      timeZone,
+      hourCycle: "h23",
+      year: "numeric",
+      month: "2-digit",
+      day: "2-digit",
+      hour: "2-digit",
+      minute: "2-digit",
+      second: "2-digit",
+    });
+    clock = { formatter, offsets: new Map() };
+    clocks.set(timeZone, clock);
+  }
+  return clock;
+}
+
+function partsOf({ formatter }: ZoneClock, instant: Date): Record<string, string> {
+  return Object.fromEntries(formatter.formatToParts(instant).map(({ type, value }) => [type, value]));
+}
+
+function offsetAt(clock: ZoneClock, day: number): number {
+  let offset = clock.offsets.get(day);
+  if (offset === undefined) {
+    const midnight = day * DAY_MS;
+    const { year, month, day: date, hour, minute, second } = partsOf(clock, new Date(midnight));
+    offset =
+      Date.UTC(Number(year), Number(month) - 1, Number(date), Number(hour), Number(minute), Number(second)) - midnight;
+    clock.offsets.set(day, offset);
+  }
+  return offset;
+}
+
+/** Up to here, dates have years of four digits in every time zone. */
+const LAST_TIME = Date.UTC(9999, 11, 30);
 
 /** The day of an instant in a time zone. */
 export function dayKeyInZone(instant: Date, timeZone: string): string {
-  let formatter = formatters.get(timeZone);
-  if (!formatter) {
-    formatter = new Intl.DateTimeFormat("en-CA", { timeZone, year: "numeric", month: "2-digit", day: "2-digit" });
-    formatters.set(timeZone, formatter);
+  const clock = clockOf(timeZone);
+  const time = instant.getTime();
+  if (time >= 0 && time < LAST_TIME) {
+    // A search asks this of every note. Asking the formatter takes long, and only days on which clocks change need it.
+    const day = Math.floor(time / DAY_MS);
+    const offset = offsetAt(clock, day);
+    if (offset === offsetAt(clock, day + 1)) return dayKeyOf(Math.floor((time + offset) / DAY_MS));
   }
-  const parts = new Map(formatter.formatToParts(instant).map((part) => [part.type, part.value]));
-  return `${parts.get("year")?.padStart(4, "0")}-${parts.get("month")}-${parts.get("day")}`;
+  const { year, month, day } = partsOf(clock, instant);
+  return `${year?.padStart(4, "0")}-${month}-${day}`;
 }
 
 /** The day that a stored value falls on: the one it names, or that of its instant in the time zone. */
