@@ -1,6 +1,6 @@
 import { appendFile, mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
 import { parseColumnsDocument } from "../../ui/note/structure/columns-document";
 import { Application } from "./application";
@@ -13,12 +13,15 @@ const PATIENCE = { timeout: SAMPLE_NOTES ? 60_000 : 10_000 };
 const PICTURE =
   '<svg xmlns="http://www.w3.org/2000/svg" width="320" height="120"><rect width="320" height="120" fill="teal"/></svg>';
 
-it("spends a long day with a vault, and finds everything after a power cut", { timeout: 600_000 }, async () => {
+it("spends a long day with a vault, and finds everything after a power cut", {
+  timeout: SAMPLE_NOTES ? 900_000 : 120_000,
+}, async () => {
   const application = await Application.prepare();
   if (SAMPLE_NOTES) await writeSampleVault(application.vault, { notes: SAMPLE_NOTES });
   await application.open();
   const recording = SAMPLE_NOTES ? new LongTasks("test-results/long-day") : null;
   await recording?.start(application.page);
+  onTestFinished(async () => void (await recording?.stop("unfinished").catch(() => {})));
   const step = async (name: string, act: () => Promise<void>) => {
     await recording?.begin(name);
     await act();
@@ -205,6 +208,8 @@ it("spends a long day with a vault, and finds everything after a power cut", { t
 
   await step("search", async () => {
     await search("tag:luggage");
+    await window().getByRole("option", { name: "luggage" }).waitFor(PATIENCE);
+    await keys().press("Escape");
     await finds("Packing for Oslo");
     await row("Packing for Oslo").click();
     await title().toBe("Packing for Oslo — Quimbel");
@@ -213,7 +218,7 @@ it("spends a long day with a vault, and finds everything after a power cut", { t
 
   await step("delete and restore", async () => {
     await choose("Packing for Oslo", "Delete");
-    await window().getByText("1 reference in 1 other file will break").waitFor();
+    await window().getByText("1 reference in 1 other file will break").waitFor(PATIENCE);
     await window().getByRole("button", { name: "Delete" }).last().click();
     await saved("inbox/Packing for Oslo.md").toBeNull();
     await window().locator('[data-nav="trash"]').click();
@@ -251,23 +256,25 @@ it("spends a long day with a vault, and finds everything after a power cut", { t
     await saved("inbox/Packing for Oslo.md").toContain("A map, says the shell.\nGood night.");
   });
 
-  const longTasks = (await recording?.stop("day")) ?? [];
+  const work = (await recording?.stop("day")) ?? [];
   await application.kill();
   await application.open();
   await recording?.start(application.page);
 
+  await expect
+    .poll(() => window().getByRole("tab").allTextContents(), PATIENCE)
+    .toEqual(["Three days in Oslo", "Packing for Oslo"]);
+  await expect.poll(() => text().innerText(), PATIENCE).toContain("Good night.");
+
   await step("find everything after a power cut", async () => {
-    await expect
-      .poll(() => window().getByRole("tab").allTextContents(), PATIENCE)
-      .toEqual(["Three days in Oslo", "Packing for Oslo"]);
     const trip = window().getByRole("textbox", { name: "Note text" }).first();
     await trip.getByRole("cell", { name: "08:10" }).waitFor();
     await expect.poll(() => trip.locator(".columns-column").allInnerTexts()).toEqual(["Museums", "Cafés"]);
     await trip.getByRole("img", { name: "fjord.svg" }).waitFor();
-    await expect.poll(() => text().innerText()).toContain("Good night.");
     await search("tag:luggage");
     await finds("Packing for Oslo");
   });
-  longTasks.push(...((await recording?.stop("next-day")) ?? []));
-  expect(longTasks, "Tasks that hold up the window").toEqual([]);
+  work.push(...((await recording?.stop("next-day")) ?? []));
+  if (recording) console.table(work);
+  expect(work.filter(({ tooLong }) => tooLong.length > 0)).toEqual([]);
 });

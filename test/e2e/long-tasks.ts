@@ -4,66 +4,67 @@ import type { Page } from "playwright-core";
 
 /** Longer, and a person notices that the window doesn't answer. */
 const LIMIT_MS = 50;
+const MARK = "action: ";
 
-export interface LongTask {
-  /** What the person did meanwhile. */
+/** What the window's main thread did while a person did something. */
+export interface ActionWork {
   readonly action: string;
-  /** Computing time of the main thread: waiting for a busy machine doesn't count. */
-  readonly milliseconds: number;
+  /** Computing time in milliseconds: waiting for a busy machine doesn't count. */
+  readonly longestTask: number;
+  /** Of each task over the limit. */
+  readonly tooLong: readonly number[];
 }
 
 interface TraceEvent {
   readonly name: string;
   readonly pid: number;
   readonly tid: number;
+  /** When it began, and how long it computed, in microseconds. */
   readonly ts: number;
   readonly tdur?: number;
 }
 
-/** Records what the window's main thread does, for the browser's developer tools, and tells which tasks took long. */
+/** Records the window's work, and tells which tasks held it up. */
 export class LongTasks {
   private page: Page | null = null;
 
-  /** `folder` gets the recordings. */
+  /** `folder` gets the recordings, which the browser's developer tools open. */
   constructor(private readonly folder: string) {}
 
   async start(page: Page): Promise<void> {
+    const categories = ["devtools.timeline", "disabled-by-default-devtools.timeline", "blink.user_timing"];
+    // Tells which functions a task ran, and makes all of them slower.
+    if (process.env["QUIMBEL_PROFILE"]) categories.push("disabled-by-default-v8.cpu_profiler");
+    await page.context().browser()?.startTracing(page, { categories });
     this.page = page;
-    await page
-      .context()
-      .browser()
-      ?.startTracing(page, {
-        categories: [
-          "disabled-by-default-devtools.timeline",
-          "devtools.timeline",
-          "blink.user_timing",
-          "disabled-by-default-v8.cpu_profiler",
-          "__metadata",
-        ],
-      });
   }
 
-  /** What happens from here on happens during this action. */
+  /** What happens from here on happens during this action. What comes before the first is nobody's. */
   async begin(action: string): Promise<void> {
     await this.page?.evaluate((name) => void performance.mark(name), MARK + action);
   }
 
-  /** Ends the recording, and gives the tasks over the limit. */
-  async stop(name: string): Promise<LongTask[]> {
+  async stop(name: string): Promise<ActionWork[]> {
     const trace = await this.page?.context().browser()?.stopTracing();
+    this.page = null;
     if (!trace) return [];
     await mkdir(this.folder, { recursive: true });
     await writeFile(path.join(this.folder, `${name}.json`), trace);
     const { traceEvents } = JSON.parse(trace.toString("utf8")) as { traceEvents: TraceEvent[] };
     const marks = traceEvents.filter((event) => event.name.startsWith(MARK)).sort((a, b) => a.ts - b.ts);
-    const actionAt = (time: number) => marks.findLast(({ ts }) => ts <= time)?.name.slice(MARK.length);
-    return traceEvents
-      .filter(({ name, pid, tid }) => name === "RunTask" && pid === marks[0]?.pid && tid === marks[0].tid)
-      .flatMap(({ ts, tdur = 0 }) => {
-        const action = actionAt(ts);
-        return action && tdur > LIMIT_MS * 1000 ? [{ action, milliseconds: Math.round(tdur / 1000) }] : [];
-      });
+    const tasks = traceEvents.filter(
+      (event) => event.name === "RunTask" && event.pid === marks[0]?.pid && event.tid === marks[0].tid,
+    );
+    return marks.map(({ name, ts }, index) => {
+      const end = marks[index + 1]?.ts ?? Number.POSITIVE_INFINITY;
+      const times = tasks
+        .filter((task) => task.ts >= ts && task.ts < end)
+        .map(({ tdur = 0 }) => Math.round(tdur / 1000));
+      return {
+        action: name.slice(MARK.length),
+        longestTask: times.reduce((longest, time) => Math.max(longest, time), 0),
+        tooLong: times.filter((time) => time > LIMIT_MS),
+      };
+    });
   }
 }
-
-const MARK = "action: ";
