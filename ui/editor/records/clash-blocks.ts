@@ -18,7 +18,7 @@ const MARKER = /^<!-- quimbel:clash-(start v=1|other|end) id=([A-Za-z0-9]{6,16})
 /** A marker line without its line end. The author's name is encoded, so that it can't end the comment. */
 export function writeClashMarker(kind: "start" | "other" | "end", id: string, author = ""): string {
   const version = kind === "start" ? " v=1" : "";
-  const by = author && kind !== "end" ? ` by=${encodeURIComponent(author)}` : "";
+  const by = author && kind !== "end" ? ` by=${encodeURIComponent(author.toWellFormed())}` : "";
   return `<!-- quimbel:clash-${kind}${version} id=${id}${by} -->`;
 }
 
@@ -34,13 +34,11 @@ export function parseClashBlocks(lines: readonly string[]): ClashBlock[] {
     if (kind.startsWith("start")) {
       open = { id, startLine: index, otherLine: null, firstBy: readAuthor(author), secondBy: "" };
     } else if (open?.id !== id) {
-      open = null;
+      // A marker of some other block stands in one of the versions, as text.
     } else if (kind === "other" && open.otherLine === null) {
       open = { ...open, otherLine: index, secondBy: readAuthor(author) };
-    } else {
-      if (kind === "end" && open.otherLine !== null) {
-        blocks.push({ ...open, otherLine: open.otherLine, endLine: index });
-      }
+    } else if (kind === "end" && open.otherLine !== null) {
+      blocks.push({ ...open, otherLine: open.otherLine, endLine: index });
       open = null;
     }
   });

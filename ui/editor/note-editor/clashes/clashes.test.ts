@@ -60,4 +60,8 @@ it("takes markers that belong to no block for ordinary lines", () => {
   const [start, , other, , end] = clash("abc123", "x", "y").split("\n") as [string, string, string, string, string];
   expect(parseClashBlocks([start, other, writeClashMarker("end", "zzz999")])).toEqual([]);
   expect(parseClashBlocks([end, start, start, "x", other, end])).toMatchObject([{ startLine: 2, endLine: 5 }]);
+  const pasted = [writeClashMarker("other", "zzz999"), writeClashMarker("end", "zzz999")];
+  expect(parseClashBlocks([start, end, ...pasted, other, other, ...pasted, end])).toMatchObject([
+    { startLine: 0, otherLine: 4, endLine: 8 },
+  ]);
 });
