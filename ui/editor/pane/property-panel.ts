@@ -103,6 +103,7 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
     });
     label.addEventListener("dragend", () => rowEl.classList.remove("prop-row--dragging"));
     // The keyboard's way to the same.
+    rowEl.setAttribute("aria-keyshortcuts", "Alt+ArrowUp Alt+ArrowDown");
     rowEl.addEventListener("keydown", (event) => {
       if (!event.altKey || (event.key !== "ArrowUp" && event.key !== "ArrowDown")) return;
       event.preventDefault();

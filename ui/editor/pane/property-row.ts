@@ -26,7 +26,8 @@ export function createPropertyRow(field: PropertyFieldSpec, value: unknown, opti
   const { key, type, removable = false, readOnly = false } = field;
   const name = field.label || key;
   const controlEl = buildElement("div", { class: "prop-control" });
-  const label = buildElement("span", { class: "prop-label", text: name, title: name });
+  // The row and its control bear the name already; a screen reader need not say it a third time.
+  const label = buildElement("span", { class: "prop-label", text: name, title: name, "aria-hidden": "true" });
   const actions = buildElement("div", { class: "prop-actions" });
   const classes = ["prop-row", `prop-row--type-${type}`];
   if (removable) classes.push("prop-row--removable");
