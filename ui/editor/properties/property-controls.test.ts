@@ -129,6 +129,8 @@ it("shows records of other programs without offering to edit them, until they ar
   expect(query(".prop-readonly-value").textContent).toBe("name: Ada, age: 3\nBo");
   adapter.update(["Bo"]);
   expect(query("input").value).toBe("Bo");
+  const text = openControl({}, person, { host: openHost() });
+  expect(text.query(".prop-field-display").textContent).toBe("name: Ada, age: 3");
 });
 
 it("keeps a number that doesn't fit in the field, and says why", () => {

@@ -5,6 +5,7 @@ import { createIcon } from "../../shell/kit/icons";
 import { openExternalLink } from "../kit/external-links";
 import { renderInlineMarkdown } from "../kit/preview/render-markdown";
 import type { HoverWikilink, PropertyEdit, PropertyEditOptions, PropertyEditorHost } from "./contracts";
+import { textOf } from "./controls/control";
 import { followFirstLink, installValueInteractions, isFollowKey } from "./value-interactions";
 import "./property-field.css";
 
@@ -176,8 +177,4 @@ export function createPropertyField(options: PropertyFieldOptions): PropertyFiel
 /** Links and checkboxes in the text have their own use for a press. */
 function isControl(pressed: Element): boolean {
   return pressed.closest("a, button, input") !== null;
-}
-
-function textOf(value: unknown): string {
-  return value === null || value === undefined ? "" : String(value);
 }
