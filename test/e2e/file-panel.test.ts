@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { Application } from "./application";
@@ -62,4 +62,39 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
   await page.keyboard.press("Enter");
   await exists("Half a name.md").toBe(true);
   expect(await row("House").getAttribute("aria-expanded")).toBe("true");
+
+  await choose("Echo", "Rename");
+  await page.keyboard.type('<img src=x> "2"');
+  await page.keyboard.press("Enter");
+  await exists('<img src=x> "2".md').toBe(true);
+});
+
+it("goes to another vault and back with everything that was typed", async () => {
+  const application = await Application.start({ files: { "Home.md": note("home", "Home") } });
+  const { page, vault } = application;
+  const other = path.join(path.dirname(vault), "other");
+  await mkdir(other);
+  await writeFile(path.join(other, "Away.md"), note("away", "Away"));
+  const row = (name: string) => page.getByRole("treeitem", { name });
+  const typeAndSwitch = async (name: string, text: string) => {
+    await row(name).click();
+    await page.locator(".cm-content", { hasText: "The text of" }).click();
+    await page.keyboard.press("Control+End");
+    await page.keyboard.type(text);
+    await page.getByRole("button", { name: "Switch vault" }).click();
+  };
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+
+  await row("Home").waitFor();
+  await application.chooseFolder(other);
+  await typeAndSwitch("Home", "typed at home");
+  await page.getByRole("button", { name: "Open another folder…" }).click();
+  await row("Away").waitFor();
+  expect(await application.read("Home.md")).toContain("typed at home");
+
+  await typeAndSwitch("Away", "typed away");
+  await page.getByRole("button", { name: /^vault/ }).click();
+  await row("Home").waitFor();
+  expect(await readFile(path.join(other, "Away.md"), "utf8")).toContain("typed away");
 });

@@ -120,12 +120,14 @@ async function openWorkspace(): Promise<void> {
     const ports = { vaults, vaultKey: activeVaultKey(), window, showToast };
     showMissingVaultNotice(ports).catch((error: unknown) => console.warn("[shell]", error));
   }
-  showSwitchedVaultToast({
-    session: sessionStorage,
-    device: localStorage,
-    showToast,
-    navigate: (pageId, params) => shellActions.shellNavigate?.(pageId, params),
-  });
+  if (workspaceState.pages.some(({ id }) => id === "settings")) {
+    showSwitchedVaultToast({
+      session: sessionStorage,
+      device: localStorage,
+      showToast,
+      navigate: (pageId, params) => shellActions.shellNavigate?.(pageId, params),
+    });
+  }
   // A page that fails says so in its pane, where it can be closed. One that never answers must not hold up the rest.
   const patience = new Promise((resolve) => setTimeout(resolve, FIRST_PAGE_PATIENCE_MS));
   await Promise.race([open.visiblePagesMounted, patience]);

@@ -8,7 +8,7 @@ import {
 import type { ToastOptions } from "./kit/toast";
 
 /** Left by a vault switch for the window that opens the other vault. */
-const SWITCHED_KEY = "quimbel-switched-vault";
+export const SWITCHED_KEY = "quimbel-switched-vault";
 
 export interface SwitchedVaultPorts {
   readonly session: DeviceStore;

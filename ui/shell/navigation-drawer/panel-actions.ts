@@ -1,3 +1,4 @@
+import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { joinPath, splitPath } from "../../vault/index/path-rules";
@@ -162,8 +163,9 @@ export class PanelActions {
       placeholder: "File name",
       confirmText: "Rename",
     });
-    const name = given?.trim();
-    if (!name || name === filename) return;
+    if (!given?.trim()) return;
+    const name = withEnding(given.trim(), file);
+    if (name === filename) return;
     const { tree, vault } = this.ports;
     try {
       await tree.showAhead({ names: new Map([[file.key, name]]) }, async () => {
@@ -172,6 +174,18 @@ export class PanelActions {
     } catch (error) {
       console.error("failed to rename raw file", error);
       showToast({ message: `Could not rename file: ${messageOf(error)}` });
+    }
+  }
+
+  /** Makes a task of a note, or a note of a task. */
+  async convert({ meta }: NoteItem): Promise<void> {
+    const data = openVaultData();
+    if (!data) return;
+    try {
+      const type = await convertNoteOrTask(meta, data);
+      if (type) showToast({ message: `Converted to ${type}` });
+    } catch (error) {
+      showToast({ message: `Could not convert file: ${messageOf(error)}` });
     }
   }
 
@@ -270,4 +284,11 @@ export class PanelActions {
   askAi({ meta }: NoteItem): void {
     this.ports.shell.openAiForScope?.({ type: "file", fileId: meta.id });
   }
+}
+
+/** A new name without an ending keeps the old one: a text must not become a file that nothing opens. */
+function withEnding(name: string, { kind, path }: FileItem): string {
+  const hasEnding = kind === "bare" ? /\.(md|markdown)$/i : /\.[^.\s]+$/;
+  const [ending = ""] = /\.[^.]+$/.exec(splitPath(path).filename) ?? [];
+  return hasEnding.test(name) ? name : name + ending;
 }

@@ -1,3 +1,5 @@
+import { noteTaskConversionLabel } from "../../editor/pane/note-task-conversion";
+import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
 import type { MenuEntry } from "../kit/menu";
 import { openMenu } from "../kit/menu";
 import type { PopoverAnchor } from "../kit/popover";
@@ -75,6 +77,7 @@ export class PanelMenus {
     const atTop = placements.isAtTop(file.key);
     const shown = actions.canOpen(file);
     const isNote = file.kind === "note";
+    const conversion = isNote ? noteTaskConversionLabel(file.meta) : null;
     this.open(anchor, file.name, [
       before,
       [
@@ -83,6 +86,11 @@ export class PanelMenus {
         shown && { label: "Open in floating window", onSelect: () => void actions.open(file, "floating") },
         shown && { label: "Open in new tab", onSelect: () => void actions.open(file, "new-tab") },
         shown && isNote && { label: "Open again to the right", onSelect: () => void actions.open(file, "right") },
+        systemFileBrowserAvailable() && {
+          label: "Show in system file browser",
+          icon: "open-outside",
+          onSelect: () => void showFileInSystemBrowser(file.path),
+        },
         isNote && hasPage("ai") && { label: "Ask AI about this file", icon: "ai", onSelect: () => actions.askAi(file) },
       ],
       placements.isAvailable
@@ -101,6 +109,7 @@ export class PanelMenus {
         : [],
       [
         { label: "Rename", icon: "edit", onSelect: () => actions.rename(file) },
+        isNote && conversion !== null && { label: conversion, onSelect: () => void actions.convert(file) },
         { label: "Move to…", icon: "folder", onSelect: () => void actions.moveTo([file]) },
         { label: "Delete", icon: "delete", danger: true, onSelect: () => void actions.delete([file]) },
       ],

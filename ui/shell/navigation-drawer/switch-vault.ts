@@ -2,9 +2,7 @@ import type { DesktopVaultPlatform } from "../../platform/desktop/desktop-vault-
 import { quiesceForVaultSwitch } from "../../sync/vault-switch-quiesce";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../vault/startup/device-keys";
 import { openSwitchVaultModal } from "../../vault/startup/switch-vault-modal";
-
-/** Read by the window that opens the other vault. */
-const SWITCHED_KEY = "quimbel-switched-vault";
+import { SWITCHED_KEY } from "../switched-vault-notice";
 
 /** Lists the vaults of this device. Choosing one brings everything typed to disk and starts the window anew with it. */
 export async function switchVault(vaults: DesktopVaultPlatform, onRenamed: () => void): Promise<void> {

@@ -137,8 +137,12 @@ export function listenToTree({ tree, actions, menus, placements }: TreeInputPort
         return closeOrLeave(row);
       case "ArrowRight":
         return openOrEnter(row, rows.at(index + 1));
-      case "Enter":
       case " ":
+        // Names have blanks too.
+        if (isTyping(event)) break;
+        act(row);
+        return true;
+      case "Enter":
         act(row);
         return true;
       case "Escape":
@@ -187,9 +191,13 @@ export function listenToTree({ tree, actions, menus, placements }: TreeInputPort
     return undefined;
   }
 
+  function isTyping({ timeStamp }: KeyboardEvent): boolean {
+    return timeStamp - typedAt <= TYPE_AHEAD_MS;
+  }
+
   function searchTyped(event: KeyboardEvent, index: number): boolean {
     if (event.key.length !== 1) return false;
-    const fresh = event.timeStamp - typedAt > TYPE_AHEAD_MS;
+    const fresh = !isTyping(event);
     typed = (fresh ? "" : typed) + event.key.toLocaleLowerCase();
     typedAt = event.timeStamp;
     for (let step = fresh ? 1 : 0; step < rows.length; step++) {

@@ -1,9 +1,14 @@
-import type { FilePanel } from "./file-panel";
+/** What of the file panel others can ask for. */
+interface WindowPanel {
+  revealFile(noteId: string): Promise<void>;
+  revealItem(key: string): Promise<void>;
+  revealFolder(path: string): Promise<void>;
+}
 
-let panel: FilePanel | null = null;
+let panel: WindowPanel | null = null;
 
 /** Makes a panel the one of this window, for everything that has something to show in it. */
-export function installFilePanel(installed: FilePanel): void {
+export function installFilePanel(installed: WindowPanel): void {
   panel = installed;
 }
 
