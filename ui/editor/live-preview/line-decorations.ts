@@ -10,7 +10,7 @@ import { buildCalloutDecorations } from "./callouts";
 import { buildCodeBlockDecorations } from "./code-blocks";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";
 import { buildHeadingLineDecorations } from "./heading-lines";
-import { buildBulletDecorations, buildTaskCheckboxDecorations } from "./list-lines";
+import { buildBulletDecorations, buildNumberDecorations, buildTaskCheckboxDecorations } from "./list-lines";
 
 /** Draws the lines that divide a text. */
 function buildRuleDecorations(view: EditorView): DecorationSet {
@@ -43,6 +43,7 @@ const builders = [
   buildCalloutDecorations,
   buildTaskCheckboxDecorations,
   buildBulletDecorations,
+  buildNumberDecorations,
   buildCodeBlockDecorations,
   buildRuleDecorations,
   buildCalendarMarkerDecorations,

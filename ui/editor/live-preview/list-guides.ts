@@ -143,7 +143,7 @@ function buildListGuides(view: EditorView): DecorationSet {
   const list = new DecorationList();
   for (const line of visibleLines(view)) {
     // Items of other kinds keep their blanks, and so have no place for the lines.
-    if (fenced[line.number - 1] || !/^\s+- /.test(line.text)) continue;
+    if (fenced[line.number - 1] || !/^\s+(?:-|\d{1,9}[.)]) /.test(line.text)) continue;
     const ancestors = listAncestors(state, line.number);
     if (ancestors.length === 0) continue;
     list.add(line.from, line.from, Decoration.widget({ widget: new ListGuidesWidget(ancestors), side: -1 }));

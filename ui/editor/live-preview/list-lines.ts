@@ -12,9 +12,12 @@ import { listLineIndent } from "./list-indent";
 /** In em, the blank behind the marker included. */
 export const TASK_MARKER_WIDTH = 1.6;
 export const BULLET_MARKER_WIDTH = 1.15;
+const DIGIT_WIDTH = 0.6;
 
 const TASK = /^(\s*)- \[([ xX])\]/;
 const BULLET = /^(\s*)- /;
+const NUMBER = /^(\s*)(\d{1,9}[.)]) /;
+const listNumber = Decoration.mark({ class: "cm-list-number" });
 const completedText = Decoration.mark({ class: "cm-task-completed" });
 
 interface MarkedLine {
@@ -34,7 +37,6 @@ function* markedLines(view: EditorView, pattern: RegExp): Generator<MarkedLine> 
     previous = line.number;
     const text = lineText(state, line.number);
     const quoted = tracker.update(text);
-    if (!text.includes("- ")) continue;
     const prefix = quoted?.type ? quoted.quote.prefixEnd : 0;
     const match = pattern.exec(prefix ? text.slice(prefix) : text);
     if (match) yield { line, start: line.from + prefix, match };
@@ -145,6 +147,19 @@ export function buildBulletDecorations(view: EditorView): DecorationSet {
     const widget = new BulletWidget(hasChildren, hasChildren && foldedRangeStartsAt(state, line.to));
     listLineIndent(list, line, indent, BULLET_MARKER_WIDTH, start);
     list.add(dash, dash + 1, Decoration.replace({ widget }));
+  }
+  return list.finish();
+}
+
+/** Numbers stay the text they are. What follows them stands below itself where it wraps, as in other items. */
+export function buildNumberDecorations(view: EditorView): DecorationSet {
+  const list = new DecorationList();
+  for (const { line, start, match } of markedLines(view, NUMBER)) {
+    const [, indentation, marker] = match as unknown as [string, string, string];
+    const from = start + indentation.length;
+    if (isMarkerEdited(view.state, line, from, from)) continue;
+    listLineIndent(list, line, indentation.length, BULLET_MARKER_WIDTH + (marker.length - 2) * DIGIT_WIDTH, start);
+    list.add(from, from + marker.length, listNumber);
   }
   return list.finish();
 }

@@ -84,6 +84,17 @@ it("ticks the task that a checkbox stands for, also in a callout", () => {
   expect(view.state.doc.toString()).toContain("- [ ] a\n> [!todo] b\n>     - [x] c\n\n> - [ ] in");
 });
 
+it("indents numbered items by their level, also in a callout, and leaves their numbers text", () => {
+  const view = open("10. a\n    2) b\n> [!tip] c\n> 3. d\n\n```\n4. e\n```\n5.f");
+  expect([...view.contentDOM.querySelectorAll(".cm-list-number")].map(({ textContent }) => textContent)).toEqual([
+    "10.",
+    "2)",
+    "3.",
+  ]);
+  const lines = [...view.contentDOM.querySelectorAll<HTMLElement>(".cm-list-line")];
+  expect(lines.map(({ style }) => style.getPropertyValue("--cm-list-level"))).toEqual(["0", "1", "0"]);
+});
+
 it("hides where a link leads from those who may not know", () => {
   const getLinkBehavior = vi.fn(() => {
     throw new Error("no answer");
