@@ -35,6 +35,8 @@ const SOURCES_PER_REPORT = 16;
 const RECORDS_PER_TURN = 64;
 /** So many files are read while one is analysed. */
 const READ_AHEAD = 8;
+/** So many files are looked for at once. */
+const LOOK_AHEAD = 64;
 /** So much work, and no more, is lost when the application ends in the middle of it. */
 const RECORDS_PER_SAVE = 25_000;
 
@@ -459,12 +461,18 @@ export class ReferenceIndex {
       if (ports.epoch() !== epoch) throw abortError("Workspace changed");
       const listed = new Set<string>();
       const slices = new Slices();
-      for await (const source of ports.sources()) {
+      const sources = prepareAhead(ports.sources(), LOOK_AHEAD, (source) => this.lookForFile(source));
+      for await (const { item: source, result } of sources) {
         const { path } = source;
+        const missingAt = await result;
         if (slices.due()) await slices.rest();
         if (options.signal?.aborted || ports.epoch() !== epoch) throw abortError("Reference preparation cancelled");
         listed.add(path);
-        if (!table.get(path) && !this.pending.has(path) && (await this.takeAbsence(source))) continue;
+        const isSame = missingAt === this.observationVersion(path) && this.resetGeneration === resetGeneration;
+        if (missingAt !== null && isSame) {
+          this.takeAbsence(source);
+          continue;
+        }
         const isDoubtful = table.unsupported.has(path) && !ports.trustPersistedFreshness;
         const isUnread = table.failed.has(path) || isDoubtful;
         const isCovered = table.coverage.has(path) && !isUnread;
@@ -491,21 +499,23 @@ export class ReferenceIndex {
 
   /**
    * Most sources are files that a note might have, and hasn't. At every start there are several of them for each note,
-   * so they don't go through the queue. False when there may be a file.
+   * so they don't go through the queue. Gives the version of a path without a file, and null when there may be one.
    */
-  private async takeAbsence(source: ReferenceSource): Promise<boolean> {
+  private async lookForFile(source: ReferenceSource): Promise<number | null> {
     const { ports, table } = this;
-    const { path } = source;
-    if (path === source.ownerPath || !ports.readable(source) || ports.hasLiveSource(source)) return false;
+    const { path, ownerPath } = source;
+    if (path === ownerPath || table.get(path) || this.pending.has(path)) return null;
+    if (!ports.readable(source) || ports.hasLiveSource(source)) return null;
     const version = this.observationVersion(path);
-    const epoch = ports.epoch();
     const file = await ports.sourceMetadata(source).catch(() => undefined);
-    if (file !== null || this.observationVersion(path) !== version || ports.epoch() !== epoch) return false;
-    table.takeIn(absentRecord(source));
-    table.coverage.add(path);
+    return file === null ? version : null;
+  }
+
+  private takeAbsence(source: ReferenceSource): void {
+    this.table.takeIn(absentRecord(source));
+    this.table.coverage.add(source.path);
     // Where files are looked at in any case, it isn't worth keeping.
-    if (ports.trustPersistedFreshness) this.saver.markDirty(path);
-    return true;
+    if (this.ports.trustPersistedFreshness) this.saver.markDirty(source.path);
   }
 
   private async forgetUnlisted(listed: ReadonlySet<string>): Promise<void> {
