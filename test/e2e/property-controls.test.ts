@@ -1,3 +1,5 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
 import { expect, it } from "vitest";
 import { Application } from "./application";
 
@@ -36,4 +38,23 @@ it("renames a note whose title is being typed when the window closes", async () 
   await application.stop();
   expect(await application.read("Journey.md")).toContain("title: Journey");
   expect(await application.read("Road.md")).toContain("[[Journey]]");
+});
+
+it("lets somebody type on while another program adds a property", async () => {
+  const application = await Application.start({ files });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.locator('[data-property-key="author"]').getByRole("textbox").press("Enter");
+  await page.keyboard.press("End");
+  await page.keyboard.type(" Love");
+  const added = files["Plan.md"].replace("rating: 4", "rating: 5\nyear: 1843");
+  await writeFile(path.join(application.vault, "Plan.md"), added);
+  await expect.poll(() => page.getByRole("spinbutton", { name: "Rating" }).inputValue()).toBe("5");
+  await page.keyboard.type("lace");
+  await page.keyboard.press("Enter");
+  await page.locator('[data-property-key="year"]').waitFor();
+  await expect.poll(() => application.read("Plan.md")).toContain("author: Ada Lovelace");
+  expect(await application.read("Plan.md")).toContain("year: 1843");
 });

@@ -11,6 +11,7 @@ import type { NoteSessionLease } from "../../shell/note-session/lease";
 import { acquireNoteSession } from "../../shell/note-session/note-sessions";
 import type { NotePersistenceView, NoteSessionAuthority } from "../../shell/note-session/records";
 import { startupProgress } from "../../shell/startup/startup-progress";
+import { describeLockedNoteError } from "../../vault/locked/records/locked-note-error";
 import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
 import { followLinks } from "../kit/interactions/follow-links";
@@ -334,11 +335,13 @@ class NotePane implements EditorPane {
       else this.attach(session);
     } catch (error) {
       if (signal.aborted) return;
+      const cause = error instanceof NoteSessionAcquisitionError ? (error.cause as { code?: unknown } | null) : null;
+      const lockedReason = describeLockedNoteError(cause?.code);
       this.frame.text.replaceChildren(
         buildElement(
           "div",
           { class: "kit-notice kit-notice--warning", role: "alert" },
-          `This note can't be opened. ${messageOf(error)} `,
+          `${lockedReason ?? `This note can't be opened. ${messageOf(error)}`} `,
           createButton({
             label: "Try again",
             small: true,

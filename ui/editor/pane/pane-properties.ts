@@ -6,6 +6,7 @@ import { isBuiltinProperty } from "../../note/types/builtins";
 import type { PropertyPort, PropertyPortEvent, PropertySnapshot } from "../kit/contracts/property-port";
 import { changedPropertyKeys, changesSchema } from "../kit/property-port";
 import type { PropertyControlOptions } from "../properties/contracts";
+import { commitFocusedControl } from "../properties/focused-control";
 import type { PaneData } from "./contracts";
 import type { NotePropertyWriteContext, NotePropertyWriteResult } from "./note-property-write";
 import { createPropertyPanel, type PropertyPanel } from "./property-panel";
@@ -49,6 +50,7 @@ export class PaneProperties {
   /** Takes back what was said of the last failure of a key. */
   private readonly failures = new Map<string, () => void>();
   private generation = 0;
+  private waitsForLeave = false;
   private isDestroyed = false;
   private readonly order: Promise<readonly string[] | null>;
   private savedOrder: readonly string[] | null = null;
@@ -87,6 +89,9 @@ export class PaneProperties {
       await this.order;
       if (this.isDestroyed || generation !== this.generation) return this.panel;
     }
+    const focused = this.panel?.getFocusedRow() ?? null;
+    // What is being typed in a row is kept, and so is the place of whoever types.
+    if (focused !== null) commitFocusedControl();
     this.dropPanel();
     container.replaceChildren();
     const fields = this.fields();
@@ -113,6 +118,7 @@ export class PaneProperties {
         }),
       }),
     });
+    if (focused !== null) this.panel.focusRow(focused);
     this.ports.onRendered(fields.length);
     return this.panel;
   }
@@ -224,7 +230,7 @@ export class PaneProperties {
   private hear({ kind, snapshot }: PropertyPortEvent): void {
     if (this.isDestroyed) return;
     if (kind === "schema") {
-      if (this.container && signatureOf(this.fields()) !== this.signature) this.refresh();
+      this.takeNewFields();
       return;
     }
     if (kind !== "value") return;
@@ -239,8 +245,28 @@ export class PaneProperties {
       this.forgetFailure(key);
     }
     this.ports.onValues(changed, false);
-    if (changesSchema(changed, before, after) && signatureOf(this.fields()) !== this.signature) this.refresh();
-    else this.panel?.setValues(Object.fromEntries(changed.map((key) => [key, after[key]])));
+    this.panel?.setValues(Object.fromEntries(changed.map((key) => [key, after[key]])));
+    if (changesSchema(changed, before, after)) this.takeNewFields();
+  }
+
+  /** Draws the rows anew if there are others now, but takes no field from under somebody's hands. */
+  private takeNewFields(): void {
+    const { container } = this;
+    if (this.isDestroyed || !container || signatureOf(this.fields()) === this.signature) return;
+    if (!isTypingIn(container)) {
+      this.refresh();
+      return;
+    }
+    if (this.waitsForLeave) return;
+    this.waitsForLeave = true;
+    const look = () =>
+      setTimeout(() => {
+        if (isTypingIn(container)) return;
+        container.removeEventListener("focusout", look);
+        this.waitsForLeave = false;
+        this.takeNewFields();
+      });
+    container.addEventListener("focusout", look);
   }
 
   private take(key: string, value: FrontmatterValue | undefined): void {
@@ -265,6 +291,7 @@ export class PaneProperties {
   }
 
   private dropPanel(): void {
+    this.waitsForLeave = false;
     this.panel?.destroy();
     this.panel = null;
   }
@@ -282,6 +309,11 @@ export function inKindOf(before: unknown, value: unknown): unknown {
   if (typeof before === "number" && String(Number(value)) === value) return Number(value);
   if (typeof before === "boolean" && (value === "true" || value === "false")) return value === "true";
   return value;
+}
+
+function isTypingIn(element: HTMLElement): boolean {
+  const { activeElement } = document;
+  return element.contains(activeElement) && activeElement!.matches("input, textarea, [contenteditable=true]");
 }
 
 function signatureOf(fields: readonly PropertyFieldSpec[]): string {

@@ -35,6 +35,8 @@ export interface PropertyPanel {
   focusSearchMatch(match: PropertyMatch): void;
   /** True when there is such a row. */
   focusRow(key: string): boolean;
+  /** The row that the keyboard is in. */
+  getFocusedRow(): string | null;
   destroy(): void;
 }
 
@@ -102,19 +104,22 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
       rowEl.classList.add("prop-row--dragging");
     });
     label.addEventListener("dragend", () => rowEl.classList.remove("prop-row--dragging"));
-    // The keyboard's way to the same.
-    rowEl.setAttribute("aria-keyshortcuts", "Alt+ArrowUp Alt+ArrowDown");
-    rowEl.addEventListener("keydown", (event) => {
-      if (!event.altKey || (event.key !== "ArrowUp" && event.key !== "ArrowDown")) return;
+    // The keyboard's way to the same, before the control hears of it. Alt and an arrow alone open lists.
+    rowEl.setAttribute("aria-keyshortcuts", "Alt+Shift+ArrowUp Alt+Shift+ArrowDown");
+    rowEl.addEventListener("keydown", moveByKey, { capture: true });
+    function moveByKey(event: KeyboardEvent): void {
+      if (!event.altKey || !event.shiftKey || (event.key !== "ArrowUp" && event.key !== "ArrowDown")) return;
       event.preventDefault();
+      event.stopPropagation();
       const { activeElement } = document;
       const neighbour = event.key === "ArrowUp" ? rowEl.previousElementSibling : rowEl.nextElementSibling;
       if (!(neighbour instanceof HTMLElement) || neighbour.dataset.propertyKey === "type") return;
-      if (event.key === "ArrowUp") neighbour.before(rowEl);
-      else neighbour.after(rowEl);
-      if (activeElement instanceof HTMLElement) activeElement.focus();
+      // The neighbour changes its place, so that the focus can stay.
+      if (event.key === "ArrowUp") rowEl.after(neighbour);
+      else rowEl.before(neighbour);
+      if (activeElement instanceof HTMLElement && activeElement !== document.activeElement) activeElement.focus();
       tellOrder();
-    });
+    }
     rowEl.addEventListener("dragover", (event) => {
       const dragged = list.querySelector<HTMLElement>(".prop-row--dragging");
       if (!dragged || dragged === rowEl) return;
@@ -179,6 +184,7 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
       row.control.focus();
       return true;
     },
+    getFocusedRow: () => [...rows].find(([, { rowEl }]) => rowEl.contains(document.activeElement))?.[0] ?? null,
     destroy() {
       for (const row of rows.values()) row.cleanup();
       rows.clear();
