@@ -88,7 +88,8 @@ function writeScalar(value: FrontmatterValue | undefined): string {
   return JSON.stringify(value);
 }
 
-function writeInlineItem(value: FrontmatterValue | undefined): string {
+/** An item of a list in brackets. */
+export function writeInlineItem(value: FrontmatterValue | undefined): string {
   if (typeof value === "object" && value !== null) return JSON.stringify(JSON.stringify(value));
   const text = writeScalar(value);
   return typeof value === "string" && text === value && /[,[\]{}]/.test(text) ? JSON.stringify(text) : text;

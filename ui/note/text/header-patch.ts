@@ -7,7 +7,7 @@ import {
   isCommentOrBlank,
   readHeaderLines,
 } from "./frontmatter-reader";
-import { headerKeyOrder, isCanonicalEntry, writeKey, writeListItem } from "./frontmatter-writer";
+import { headerKeyOrder, isCanonicalEntry, writeInlineItem, writeKey, writeListItem } from "./frontmatter-writer";
 import type { FrontmatterValue, NoteFrontmatter } from "./records";
 
 /** The header of `text` with new properties: keys whose value stays keep their lines as they are. */
@@ -144,6 +144,13 @@ class HeaderPatch {
     if (isBlockList && Array.isArray(next) && next.length > 0 && ![...entry.value, ...next].some(isObject)) {
       return this.rewriteBlockList(entry.value, lines, next);
     }
+    if (Array.isArray(entry.value) && Array.isArray(next) && entry.key !== "tags" && holdsBareScalars(lines[0]!)) {
+      const [lead = ""] = writeKey(entry.key, [], entry.indent);
+      const items = next.map((item) =>
+        typeof item === "string" && BARE_SCALAR.test(item) ? item : writeInlineItem(item),
+      );
+      return this.fresh([`${lead.slice(0, -1)}${items.join(", ")}]`]);
+    }
     return this.fresh(writeKey(entry.key, next, entry.indent));
   }
 
@@ -160,6 +167,15 @@ class HeaderPatch {
     const items = next.map((item) => kept.get(item) ?? this.fresh([`${indent}- ${writeListItem(item)}`])[0]!);
     return [lines[0]!, ...items, ...comments];
   }
+}
+
+/** What other programs read as a number or a truth value. Within brackets it is text to us. */
+const BARE_SCALAR = /^(?:true|false|-?(?:0|[1-9]\d*)(?:\.\d+)?)$/;
+
+/** A list in brackets whose numbers stand without quotes. They must not become texts for the others who read it. */
+function holdsBareScalars(line: string): boolean {
+  const list = /:\s*\[([^"'[\]]*)\]\s*$/.exec(line)?.[1];
+  return list?.split(",").some((item) => BARE_SCALAR.test(item.trim())) ?? false;
 }
 
 /** A text that keeps its last empty lines must not gain those of what now follows it. */

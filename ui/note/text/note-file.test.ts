@@ -98,6 +98,15 @@ Body
   });
 
   it.each([
+    ["numbers stay numbers", "[1, 2.5, true]", ["3", "2.5", "a, b"], '[3, 2.5, "a, b"]'],
+    ["texts stay texts", '["1", b]', ["1", "2"], '["1", "2"]'],
+  ])("keeps the kind of what a list in brackets holds for other programs: %s", (_, before, items, after) => {
+    const text = `---\nid: a\nl: ${before}\n---\n`;
+    expect(save(text, { l: items })).toBe(text.replace(before, after));
+    expect(parseFrontmatter(save(text, { l: items })).data["l"]).toEqual(items);
+  });
+
+  it.each([
     [
       "Windows line ends",
       "---\r\na: 1\r\n---\r\n\r\none\r\ntwo\r\n",
