@@ -21,6 +21,7 @@ it("shows what the vault holds beside its notes, and keeps it", async () => {
       ".quimbel/math-macros.tex": "\\newcommand{\\place}{Oslo}",
       ".quimbel/note-types.json": '{"journey":{"label":"Journey","properties":[]}}',
       ".quimbel/style-settings.json": '{"lineHeight":"1.9"}',
+      ".quimbel/vault-name.json": '{"version":1,"name":"Family"}',
       ".quimbel/favourites.json": favourites({ id: "trip", displayName: "Summer plans" }),
     },
   });
@@ -29,6 +30,7 @@ it("shows what the vault holds beside its notes, and keeps it", async () => {
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
 
+  await page.getByRole("button", { name: "Family" }).waitFor();
   await row("Trip").click();
   const picture = page.locator(".cm-image-embed-img");
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(40);

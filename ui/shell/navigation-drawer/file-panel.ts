@@ -187,7 +187,7 @@ export class FilePanel {
     const view = viewFromStored(parseStored(readDeviceKey(this.store, FOCUS_KEY + vaultKey)));
     this.tree.open(vault, vaultKey);
     this.tree.view = view;
-    void this.header.update();
+    void this.header.open(vault);
     this.applyMode();
     this.update();
   }
@@ -355,7 +355,8 @@ export class FilePanel {
     const { root } = tree;
     if (tree.rows.length > 0 || (!search.isActive && root === tree.tree?.root)) return [];
     const kind = root?.kind === "collection" ? "collection" : "folder";
-    const found = search.isRunning ? "Searching…" : `No files or folders match “${searchBox.text}”.`;
+    const things = search.isQuery ? "files" : "files or folders";
+    const found = search.isRunning ? "Searching…" : `No ${things} match “${searchBox.text}”.`;
     const newNote = createButton({
       label: "New note",
       small: true,

@@ -93,7 +93,7 @@ export class PanelActions {
       try {
         if (tree.tree?.folder(path)) throw new Error("A folder already exists with that name");
         await this.ports.vault()?.createFolder(path);
-        tree.view.expandedFolders.add(path);
+        expandPath(tree.view, path);
         await tree.refresh();
         tree.focusRow(`folder:${path}`);
       } catch (error) {

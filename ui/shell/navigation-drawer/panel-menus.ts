@@ -119,6 +119,7 @@ export class PanelMenus {
   private openSelection(files: readonly FileItem[], anchor: PopoverAnchor): void {
     const { actions, placements } = this.ports;
     const count = files.length;
+    const atTop = files.every(({ key }) => placements.isAtTop(key));
     const bare = files.filter(({ kind }) => kind === "bare");
     this.open(anchor, `${count} files`, [
       [
@@ -130,6 +131,11 @@ export class PanelMenus {
           label: `Add ${count} shortcuts to folder…`,
           icon: "link",
           onSelect: () => void placements.addShortcuts(files.map(targetOf)),
+        },
+        placements.isAvailable && {
+          label: atTop ? `Remove ${count} from top of folder` : `Keep ${count} at top of folder`,
+          icon: atTop ? "unpin" : "pin",
+          onSelect: () => void placements.toggleAtTop(files),
         },
         { label: `Move ${count} files to…`, icon: "folder", onSelect: () => void actions.moveTo(files) },
         { label: `Delete ${count} files`, icon: "delete", danger: true, onSelect: () => void actions.delete(files) },

@@ -96,6 +96,11 @@ export class PanelSearch {
     return this.text !== "";
   }
 
+  /** Asks something of files; folders are found by their names alone. */
+  get isQuery(): boolean {
+    return this.mode.kind === "query";
+  }
+
   get isRunning(): boolean {
     return this.running !== null;
   }

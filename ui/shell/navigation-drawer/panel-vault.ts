@@ -19,4 +19,7 @@ export type PanelVault = Pick<
   | "renameVaultFile"
   | "moveFiles"
   | "findMoveConflicts"
+  | "getVaultName"
+  | "putVaultName"
+  | "onVaultNameChange"
 >;

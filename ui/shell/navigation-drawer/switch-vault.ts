@@ -5,7 +5,10 @@ import { openSwitchVaultModal } from "../../vault/startup/switch-vault-modal";
 import { SWITCHED_KEY } from "../switched-vault-notice";
 
 /** Lists the vaults of this device. Choosing one brings everything typed to disk and starts the window anew with it. */
-export async function switchVault(vaults: DesktopVaultPlatform, onRenamed: () => void): Promise<void> {
+export async function switchVault(
+  vaults: DesktopVaultPlatform,
+  rename: (key: string, name: string) => Promise<void>,
+): Promise<void> {
   const active = await vaults.status();
   openSwitchVaultModal({
     activeKey: active?.identity ?? null,
@@ -14,10 +17,7 @@ export async function switchVault(vaults: DesktopVaultPlatform, onRenamed: () =>
     onPickNew: () => leaveFor(() => vaults.select()),
     onForget: (key) => vaults.forgetRecent(key),
     onReveal: (key) => vaults.revealRecent(key),
-    onRename: async (key, name) => {
-      await vaults.renameRecent(key, name);
-      onRenamed();
-    },
+    onRename: rename,
   });
 }
 

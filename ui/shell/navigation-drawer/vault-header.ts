@@ -4,6 +4,7 @@ import { createIconButton } from "../kit/controls";
 import { openMenu } from "../kit/menu";
 import { showToast } from "../kit/toast";
 import { messageOf } from "./moves";
+import type { PanelVault } from "./panel-vault";
 import { switchVault } from "./switch-vault";
 
 export interface VaultHeaderPorts {
@@ -13,7 +14,7 @@ export interface VaultHeaderPorts {
   showRoot(): void;
 }
 
-/** The name of the open vault over its tree, and the way to the other vaults. `update` reads the name again. */
+/** The name of the open vault over its tree, and the way to the other vaults. */
 export function createVaultHeader(ports: VaultHeaderPorts) {
   const name = buildElement("button", {
     type: "button",
@@ -38,6 +39,43 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
     switcher,
   );
 
+  let vault: PanelVault | null = null;
+  let stopFollowing = () => {};
+  /** What the vault itself says it is called. */
+  let ownName: string | null = null;
+
+  /** Shows the name of a vault that was opened, and follows it. */
+  async function open(opened: PanelVault): Promise<void> {
+    stopFollowing();
+    vault = opened;
+    stopFollowing = opened.onVaultNameChange(() => void takeOverName());
+    await takeOverName();
+  }
+
+  /** A vault may bring its name along. One that brings none keeps what this device calls it. */
+  async function takeOverName(): Promise<void> {
+    try {
+      const vaults = ports.vaults();
+      const active = await vaults?.status();
+      const before = ownName;
+      ownName = (await vault?.getVaultName()) ?? null;
+      const name = ownName ?? (before === null ? active?.displayName : "");
+      if (vaults && active && name !== undefined && name !== active.displayName) {
+        await vaults.renameRecent(active.identity, name);
+      }
+    } catch (error) {
+      console.warn("syncVaultNameFromVault failed", error);
+    }
+    await update();
+  }
+
+  async function rename(vaults: DesktopVaultPlatform, key: string, name: string): Promise<void> {
+    const active = await vaults.status();
+    if (key === active?.identity) await vault?.putVaultName(name);
+    await vaults.renameRecent(key, name);
+    await update();
+  }
+
   async function update(): Promise<void> {
     const vaults = ports.vaults();
     switcher.hidden = !vaults;
@@ -55,7 +93,7 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
     const vaults = ports.vaults();
     if (!vaults) return;
     try {
-      await switchVault(vaults, () => void update());
+      await switchVault(vaults, (key, name) => rename(vaults, key, name));
     } catch (error) {
       console.error("switch vault failed", error);
       showToast({ message: `The vaults could not be listed: ${messageOf(error)}` });
@@ -86,5 +124,5 @@ export function createVaultHeader(ports: VaultHeaderPorts) {
     }
   }
 
-  return { element, update };
+  return { element, open };
 }

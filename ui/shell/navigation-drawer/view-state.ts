@@ -3,7 +3,7 @@ import { isInFolder, splitPath } from "../../vault/index/path-rules";
 import { validFolder } from "./folder-sorting";
 import type { PlacementParent } from "./records/placements";
 
-/** What one view of the tree remembers. The docked panel and the one that slides over the workspace have one each. */
+/** What a view of the tree remembers. */
 export interface FilePanelViewState {
   /** The folder that the tree is narrowed to; null shows the whole vault. */
   zoomedFolderPath: string | null;
@@ -14,7 +14,6 @@ export interface FilePanelViewState {
   /** By their ids. */
   expandedCollections: Set<string>;
   selectedFiles: Set<string>;
-  searchQuery: string;
   /** Keys of folders and Collections that were opened or closed by hand while a search is shown. */
   searchToggled: Set<string>;
 }
@@ -26,7 +25,6 @@ export function createViewState(): FilePanelViewState {
     expandedFolders: new Set([""]),
     expandedCollections: new Set(),
     selectedFiles: new Set(),
-    searchQuery: "",
     searchToggled: new Set(),
   };
 }
