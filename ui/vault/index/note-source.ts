@@ -3,6 +3,7 @@ import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { buildBareFileMeta, buildNoteMeta } from "./build-records";
+import { withOwnTexts } from "./own-texts";
 import { splitPath } from "./path-rules";
 import type { BareFileMeta, NoteMeta, SourceFingerprintRecord } from "./records";
 
@@ -33,9 +34,9 @@ export function recordOfSource(path: string, source: NoteSource): { note: NoteMe
   const { subdir, filename } = splitPath(path);
   const { frontmatter, body, fingerprint } = source;
   if (typeof frontmatter?.["id"] !== "string" || frontmatter["id"] === "" || typeof frontmatter["title"] !== "string") {
-    return { bare: buildBareFileMeta(frontmatter, filename, subdir, fingerprint.modifiedAt) };
+    return { bare: withOwnTexts(buildBareFileMeta(frontmatter, filename, subdir, fingerprint.modifiedAt)) };
   }
-  return { note: buildNoteMeta(frontmatter, filename, subdir, fingerprint.modifiedAt, body) };
+  return { note: withOwnTexts(buildNoteMeta(frontmatter, filename, subdir, fingerprint.modifiedAt, body)) };
 }
 
 /** SHA-256, worked out beside the window's own thread. */
