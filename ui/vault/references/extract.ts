@@ -2,6 +2,7 @@ import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import { extractLinkDestinations } from "../../note/links/link-destinations";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { readDrawingCardElement } from "../drawing/records/card-elements";
+import { withOwnTexts } from "../index/own-texts";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { canvasCardDescriptor } from "./canvas-card";
 import { readInkNoteLinks } from "./ink-links";
@@ -29,7 +30,7 @@ export interface BodyLink {
 
 /** Finds the references in the text of a source. */
 export function extractReferences(format: ReferenceSourceFormat, text: string): ReferenceExtract {
-  if (format === "markdown") return extractFromNote(text);
+  if (format === "markdown") return withOwnTexts(extractFromNote(text));
   // A file that was created but not yet written.
   if (text.trim() === "") return { specifications: [], unsupported: false };
   let document: unknown;
