@@ -192,6 +192,8 @@ export class IconSidebar {
       });
       button.append(buildElement("span", { class: "sidebar-icon-label", text: label }));
       group.append(button);
+      const badge = this.badges.get(id);
+      if (badge) applyNavBadge(button, label, badge);
     }
     const keys = this.ports.quickOpenKeys();
     const quickOpen = group.querySelector<HTMLElement>('[data-nav="quick-open"]');

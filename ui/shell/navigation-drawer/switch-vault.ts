@@ -3,6 +3,8 @@ import { quiesceForVaultSwitch } from "../../sync/vault-switch-quiesce";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../vault/startup/device-keys";
 import { openSwitchVaultModal } from "../../vault/startup/switch-vault-modal";
 import { SWITCHED_KEY } from "../switched-vault-notice";
+import { vaultSettings } from "../vault-settings";
+import { openVaultData } from "../workspace-vault";
 
 /** Lists the vaults of this device. Choosing one brings everything typed to disk and starts the window anew with it. */
 export async function switchVault(
@@ -24,13 +26,18 @@ export async function switchVault(
 /** A dialog that was dismissed leaves everything as it was. */
 async function leaveFor(activate: () => Promise<unknown>): Promise<void> {
   const pause = await quiesceForVaultSwitch();
-  try {
-    if (!(await activate())) {
-      await pause.resume();
-      return;
-    }
-  } catch (error) {
+  const data = openVaultData();
+  const stay = async () => {
+    await data?.resumeFromAppBackground();
     await pause.resume();
+  };
+  try {
+    await vaultSettings.settled();
+    // Once another vault is open, nothing can be written to this one.
+    await data?.suspendForAppBackground();
+    if (!(await activate())) return await stay();
+  } catch (error) {
+    await stay();
     throw error;
   }
   writeDeviceKey(localStorage, ONBOARDING_CHOICE_KEY, null);
