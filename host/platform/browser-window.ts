@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import type { WebSocket } from "ws";
 import type { BrowserPipe } from "./browser-pipe";
 import { type ByteStore, type ChannelRegistry, PageConnection } from "./channels";
+import { withholdPeers } from "./frame-limits";
 import { LeaveGuard } from "./leave-guard";
 import { BROWSER_ORIGIN, isAppPage, toAppUrl, toBrowserUrl } from "./origin";
 import { PageSession } from "./page-session";
@@ -67,7 +68,9 @@ export class BrowserWindow implements AppWindow {
     const { browser } = parts;
     let window: BrowserWindow | null = null;
     const first = new Promise<PageSession>((resolve, reject) => {
-      browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }, attachedBy) => {
+        // The frames of a page are that page's business.
+        if (attachedBy !== undefined) return;
         const page = new PageSession(browser, sessionId, targetInfo.targetId);
         if (window) window.popups.handle(page, targetInfo.openerId).catch(() => {});
         else resolve(page);
@@ -215,6 +218,7 @@ export class BrowserWindow implements AppWindow {
       page.send("Page.enable"),
       page.send("Fetch.enable", { patterns: [{ resourceType: "Document" }, ...patterns] }),
       page.send("Page.addScriptToEvaluateOnNewDocument", { source: injectedScript }),
+      withholdPeers(browser, page),
       browser.send("Storage.setCookies", {
         cookies: [{ ...cookie, url: `${BROWSER_ORIGIN}/`, httpOnly: true, sameSite: "Strict" }],
       }),

@@ -10,6 +10,7 @@ const probe = `<script>(async () => {
     storage: await attempt(() => localStorage.length),
     fetch: await attempt(() => fetch("https://example.com")),
     pages: await attempt(() => fetch(location.href)),
+    peers: await attempt(() => new RTCPeerConnection()),
   };
   parent.postMessage({ found }, "*");
   location.href = "https://example.com/?secret";
@@ -45,6 +46,7 @@ it("runs the pages of embedded files where they reach neither the notes nor the 
         storage: "SecurityError",
         fetch: "TypeError",
         pages: "TypeError",
+        peers: "ReferenceError",
       },
       refused: "frame-src",
     });

@@ -1,0 +1,31 @@
+import type { BrowserPipe } from "./browser-pipe";
+import { PageSession } from "./page-session";
+
+/** The one way out of a page that no content policy closes: an embedded page could tell peers what it has read. */
+const WITHOUT_PEERS = "delete self.RTCPeerConnection; delete self.webkitRTCPeerConnection;";
+
+/** Keeps the window's page, and every frame in it, from talking to peers. */
+export async function withholdPeers(browser: BrowserPipe, page: PageSession): Promise<void> {
+  browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }, attachedBy) => {
+    // Pages are attached by the browser itself.
+    if (attachedBy === undefined) return;
+    const frame = new PageSession(browser, sessionId, targetInfo.targetId);
+    // A frame loads nothing until this is settled. It may be gone again by then.
+    Promise.all([limit(frame), frame.send("Runtime.runIfWaitingForDebugger")]).catch(() => {});
+  });
+  await limit(page);
+}
+
+async function limit(page: PageSession): Promise<void> {
+  await Promise.all([
+    page.send("Page.enable"),
+    page.send("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_PEERS }),
+    // Frames with an origin of their own run in other processes, which the page's script doesn't reach.
+    page.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "iframe" }],
+    }),
+  ]);
+}
