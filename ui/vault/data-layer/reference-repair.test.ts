@@ -117,6 +117,16 @@ it("finishes after a crash in the middle of a move, and after a source that coul
   expect((await data.getFileReferenceRepair())?.stage).toBe("complete");
 });
 
+it.each([
+  ["alone", {}, "![[c.png|200]]"],
+  ["with its folder where another file has it too", { "other/c.png": "png" }, "![[img/c.png|200]]"],
+  ["with its folder where a note is called so", { "Odd.md": noteText("odd", "c.png") }, "![[img/c.png|200]]"],
+])("names a renamed picture %s", async (_, others, expected) => {
+  const { data, text } = await open({ "A.md": noteText("a", "A", "![[b.png|200]]"), "img/b.png": "png", ...others });
+  await data.renameVaultFile("img/b.png", "c.png");
+  expect(await text("A.md")).toContain(expected);
+});
+
 it("finishes an interrupted repair before the next move takes its place", async () => {
   const first = await open({ ...FILES, "D.md": noteText("d", "D", "[a](A.md)") });
   await prepare(first);
