@@ -1,3 +1,4 @@
+import { foldText } from "../fold-text";
 import { cutSnippet } from "../index/snippet";
 import type { SearchQueryNode } from "../language/query";
 
@@ -11,17 +12,17 @@ export interface TextMatch {
 
 /** Whether a part of a query that asks for text alone matches. Terms match anywhere, also within words. */
 export function textNodeMatches(node: SearchQueryNode, title: string, body: string): boolean {
-  return matches(node, title.toLowerCase(), `${title}\n${body}`.toLowerCase());
+  return matches(node, foldText(title), foldText(`${title}\n${body}`));
 }
 
-/** Both texts in lower case. */
+/** Both texts are folded. */
 function matches(node: SearchQueryNode, title: string, whole: string): boolean {
   switch (node.type) {
     case "text":
     case "phrase":
-      return whole.includes(node.value.toLowerCase());
+      return whole.includes(foldText(node.value));
     case "title":
-      return node.op === "=" && title.includes(node.value.toLowerCase());
+      return node.op === "=" && title.includes(foldText(node.value));
     case "and":
       return node.children.every((child) => matches(child, title, whole));
     case "or":
@@ -33,18 +34,18 @@ function matches(node: SearchQueryNode, title: string, whole: string): boolean {
 
 /** The match of a note that was read for the search, or null. */
 export function fallbackTextMatch(node: SearchQueryNode, title: string, body: string): TextMatch | null {
-  const titleText = title.toLowerCase();
-  const whole = `${title}\n${body}`.toLowerCase();
+  const titleText = foldText(title);
+  const whole = foldText(`${title}\n${body}`);
   if (!matches(node, titleText, whole)) return null;
   const term = firstTerm(node, whole);
-  const position = term === null ? -1 : body.toLowerCase().indexOf(term);
+  const position = term === null ? -1 : foldText(body).indexOf(term);
   if (term === null || position < 0) return { rank: 0, snippet: "" };
   return { rank: position, snippet: cutSnippet(body, position, term.length) };
 }
 
 function firstTerm(node: SearchQueryNode, whole: string): string | null {
   if (node.type === "text" || node.type === "phrase") {
-    const term = node.value.toLowerCase();
+    const term = foldText(node.value);
     return whole.includes(term) ? term : null;
   }
   if (node.type !== "and" && node.type !== "or") return null;

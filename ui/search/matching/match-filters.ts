@@ -1,6 +1,7 @@
 import { isBuiltinNoteType, PRIORITIES } from "../../note/types/builtins";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { matchesDateOperand, matchesNumberOperand } from "../dates/match";
+import { foldText } from "../fold-text";
 import type { LegacyFilter, LegacyQuery, QueryOperator } from "../language/query";
 import type { SearchDateContext } from "../records/date-groups";
 import type { SearchRecord } from "../result";
@@ -76,7 +77,7 @@ function matches(
     case "path":
       return matchesFolder(row.subdir ?? "", op, value);
     case "title":
-      return compareText(op === "=" ? "~" : op, row.title.toLowerCase(), value.toLowerCase());
+      return compareText(op === "=" ? "~" : op, foldText(row.title), foldText(value));
     case "priority":
       return matchesPriority(row.priority, op, value);
     case "created":

@@ -1,3 +1,4 @@
+import { foldText } from "../../search/fold-text";
 import type { FileItem, FolderItem } from "./panel-items";
 import type { CollectionItem, LinkItem, PlacedItems, SavedViewItem } from "./placed-items";
 
@@ -49,7 +50,7 @@ export function computeSearchScope(
 
 /** Finds what has every word somewhere in its name, whatever the case and the accents. */
 export function namesMatcher(given: readonly string[]): PanelMatcher {
-  const words = given.map(foldName);
+  const words = given.map(foldText);
   const matches = (item: { readonly name: string }) => {
     const name = foldedNameOf(item);
     return words.every((word) => name.includes(word));
@@ -68,18 +69,7 @@ export function keysMatcher(keys: ReadonlySet<string>): PanelMatcher {
 const foldedNames = new WeakMap<object, string>();
 
 function foldedNameOf(item: { readonly name: string }): string {
-  const name = foldedNames.get(item) ?? foldName(item.name);
+  const name = foldedNames.get(item) ?? foldText(item.name);
   foldedNames.set(item, name);
   return name;
-}
-
-function foldName(name: string): string {
-  const lower = name.toLocaleLowerCase();
-  // Accents only: the marks of other scripts make other letters.
-  return /^[\0-\x7f]*$/.test(lower)
-    ? lower
-    : lower
-        .normalize("NFD")
-        .replace(/[\u0300-\u036f]/g, "")
-        .normalize("NFC");
 }

@@ -1,4 +1,6 @@
-/** A full-text expression taken apart. Values are in lower case. */
+import { foldText } from "../../fold-text";
+
+/** A full-text expression taken apart. Values are folded. */
 export type TextExpression =
   | { readonly type: "term"; readonly value: string; readonly titleOnly: boolean }
   | { readonly type: "and" | "or"; readonly children: readonly TextExpression[] };
@@ -49,11 +51,11 @@ function tokenize(text: string): Token[] | null {
     const match = TOKEN.exec(text);
     if (!match) return null;
     const [, quoted, title, paren, word] = match;
-    if (quoted !== undefined) tokens.push({ kind: "term", value: quoted.replaceAll('""', '"').toLowerCase() });
+    if (quoted !== undefined) tokens.push({ kind: "term", value: foldText(quoted.replaceAll('""', '"')) });
     else if (title) tokens.push({ kind: "title", value: "" });
     else if (paren) tokens.push({ kind: paren as "(" | ")", value: "" });
     else if (word === "AND" || word === "OR") tokens.push({ kind: word === "AND" ? "and" : "or", value: "" });
-    else tokens.push({ kind: "term", value: word!.toLowerCase() });
+    else tokens.push({ kind: "term", value: foldText(word!) });
   }
   return tokens;
 }

@@ -15,6 +15,8 @@ const NOTES: Readonly<Record<string, readonly [title: string, content: string]>>
   tokyo: ["東京の計画", "来年の計画は日本へ行くことです。"],
   street: ["Über Straßen", 'ÄRGER mit dem 100% "neuen" foo-bar Weg.'],
   empty: ["Leer", ""],
+  // The accents stand beside their letters, as some systems write them.
+  coffee: ["Cafe\u0301", "Un re\u0301sume\u0301 pris a\u0300 l'I\u0307stanbul. ひか\u3099し"],
 };
 const documentOf = (id: string, revision = "1"): SearchDocument => {
   const [title, content] = NOTES[id]!;
@@ -47,6 +49,10 @@ it.each([
   "本",
   "ärger",
   "ü",
+  "resume",
+  "CAFÉ",
+  "istanbul",
+  "ひがし",
   "c++",
   "foo-bar",
   '"way by boat"',
@@ -66,6 +72,16 @@ it.each([
     return textNodeMatches(expression!, title, content.replace(/<!--.*?-->/, " "));
   });
   expect(find(query)).toEqual(read.sort());
+});
+
+it.each([
+  ["istanbul", ["coffee"], "l'<mark>I\u0307stanbul</mark>."],
+  ["résumé", ["coffee"], "Un <mark>re\u0301sume\u0301</mark> pris"],
+  ["ひがし", ["coffee"], "<mark>ひか\u3099し</mark>"],
+  ["arger", ["street"], "<mark>ÄRGER</mark> mit"],
+])("finds letters however their accents are written, and marks all of them: %s", (query, found, shown) => {
+  expect(find(query)).toEqual(found);
+  expect(store.query(`"${query}"`)[0]?.snippet).toContain(shown);
 });
 
 it("puts the note of that name first and shows the words around a place in the text", () => {

@@ -1,4 +1,5 @@
 import type { Database, PreparedStatement, SqlValue } from "@sqlite.org/sqlite-wasm";
+import { foldText } from "../../fold-text";
 import type { SearchIndexHit } from "../../index-port";
 import { searchError } from "../errors";
 import { HITS_WITH_SNIPPET, PREVIEW_SCAN_CHARS, SEARCH_BATCH_SIZE } from "../limits";
@@ -9,11 +10,11 @@ import { stripIndexMarkers } from "../strip-markers";
 import { parseTextExpression, type TextExpression, trigramQuestion } from "./text-expression";
 
 /** Raise it when the tables change: a store of another version is emptied. */
-const VERSION = 1;
+const VERSION = 2;
 
 /**
  * `trigrams` tells which texts hold some three letters in a row, in any script. Whether these belong together, the
- * texts tell. They are read in lower case, and kept so in memory as far as there is room.
+ * texts tell. They are read folded, and kept so in memory as far as there is room.
  */
 const SCHEMA = `
   CREATE TABLE documents (row INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, revision TEXT NOT NULL, tags TEXT NOT NULL);
@@ -29,7 +30,7 @@ const MAX_TEXT_IN_MEMORY = 48 * 1024 * 1024;
 const MANY_TEXTS = 1_000;
 
 interface HeldText {
-  readonly lower: string;
+  readonly folded: string;
   /** The title stands first, then a line feed and the body. */
   readonly titleLength: number;
 }
@@ -176,7 +177,7 @@ export class TextStore {
     const row = this.rows.get(id)?.row;
     if (row === undefined) return;
     // The index forgets a text only when it is told the text again.
-    this.run("INSERT INTO trigrams(trigrams, rowid, text) VALUES('delete', ?, ?)", [row, this.readText(row).lower]);
+    this.run("INSERT INTO trigrams(trigrams, rowid, text) VALUES('delete', ?, ?)", [row, this.readText(row).folded]);
     this.run("DELETE FROM texts WHERE row = ?", [row]);
     this.run("DELETE FROM documents WHERE row = ?", [row]);
   }
@@ -187,7 +188,7 @@ export class TextStore {
     this.run("INSERT INTO documents(id, revision, tags) VALUES(?, ?, ?)", [id, revision, JSON.stringify(tags)]);
     const row = Number(this.db.selectValue("SELECT last_insert_rowid()"));
     this.run("INSERT INTO texts(row, titleLength, text) VALUES(?, ?, ?)", [row, title.length, text]);
-    this.run("INSERT INTO trigrams(rowid, text) VALUES(?, ?)", [row, text.toLowerCase()]);
+    this.run("INSERT INTO trigrams(rowid, text) VALUES(?, ?)", [row, foldText(text)]);
     return row;
   }
 
@@ -226,25 +227,27 @@ export class TextStore {
   }
 
   private hold(row: number, titleLength: number, text: string): HeldText {
-    const held: HeldText = { lower: text.toLowerCase(), titleLength };
+    const folded = foldText(text);
+    const isAsLong = folded.length === text.length;
+    const held = { folded, titleLength: isAsLong ? titleLength : foldText(text.slice(0, titleLength)).length };
     if (this.textLength < MAX_TEXT_IN_MEMORY) {
       this.texts.set(row, held);
-      this.textLength += held.lower.length;
+      this.textLength += held.folded.length;
     }
     return held;
   }
 
   private forgetText(row: number): void {
-    this.textLength -= this.texts.get(row)?.lower.length ?? 0;
+    this.textLength -= this.texts.get(row)?.folded.length ?? 0;
     this.texts.delete(row);
   }
 
   private snippet(row: number, expression: TextExpression): string {
     const [text, titleLength] = this.first("SELECT text, titleLength FROM texts WHERE row = ?", [row]) ?? ["", 0];
     const body = String(text).slice(Number(titleLength) + 1);
-    const lower = body.toLowerCase();
+    const folded = foldText(body);
     for (const term of shownTerms(expression)) {
-      const position = lower.indexOf(term);
+      const position = folded.indexOf(term);
       if (position >= 0) return cutSnippet(body, position, term.length);
     }
     return "";
@@ -292,7 +295,7 @@ interface Place {
 function placeOf(expression: TextExpression, text: HeldText): Place | null {
   if (expression.type === "term") {
     const { length } = expression.value;
-    const position = text.lower.indexOf(expression.value);
+    const position = text.folded.indexOf(expression.value);
     return position >= 0 && (!expression.titleOnly || position + length <= text.titleLength)
       ? { position, length }
       : null;

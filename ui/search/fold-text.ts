@@ -1,0 +1,29 @@
+/** What an accent may stand in: Latin, Greek and Cyrillic letters, and accents by themselves. */
+const ACCENTED = /[\u00c0-\u052f\u1e00-\u1fff]+/g;
+const ACCENTS = /[\u0300-\u036f]+/g;
+const MANY = 512;
+
+/**
+ * A text as searches compare it: without letter case and accents, however its characters are put together. The marks
+ * of other scripts stay, for they make other letters.
+ */
+export function foldText(text: string): string {
+  const lower = text.toLowerCase();
+  if (/^[\0-\x7f]*$/.test(lower)) return lower;
+  return lower.normalize("NFC").replace(ACCENTED, (run) => run.normalize("NFD").replace(ACCENTS, "").normalize("NFC"));
+}
+
+/** Where a place in the folded text stands in the text itself. */
+export function unfoldPosition(text: string, folded: number): number {
+  let at = 0;
+  let passed = 0;
+  for (const step of [MANY, 1]) {
+    while (at < text.length) {
+      const { length } = foldText(text.slice(at, at + step));
+      if (passed + length > folded) break;
+      passed += length;
+      at += step;
+    }
+  }
+  return Math.min(at, text.length);
+}
