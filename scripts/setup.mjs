@@ -1,7 +1,7 @@
 // What the application needs on this machine, found or installed with nothing but Node's own modules.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { accessSync, constants, existsSync, lstatSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -62,6 +62,10 @@ export function ensurePackages() {
     .digest("hex");
   if (existsSync(marker) && readFileSync(marker, "utf8") === wanted) return;
 
+  if (lstatSync(path.dirname(marker), { throwIfNoEntry: false })?.isSymbolicLink()) {
+    // Installing through a link would empty the folder that others use.
+    throw new SetupError("node_modules is a link to packages of another version: remove it and start again.");
+  }
   console.log("Installing packages …");
   // Without their scripts first: a package that has to be compiled then fails alone, and with a reason.
   const installed = runNpm(["ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error"]);
