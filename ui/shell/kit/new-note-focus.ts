@@ -36,6 +36,10 @@ export function isOutlineViewEnabled(): boolean {
 
 /** What the focus needs of a text editor's view. */
 export interface FocusableEditor {
+  readonly state: {
+    readonly selection: { readonly main: { readonly head: number } };
+    readonly doc: { readonly length: number };
+  };
   dispatch(change: { selection: { anchor: number; head: number } }): void;
   focus(): void;
 }
@@ -56,8 +60,11 @@ export function focusNewNoteEditor(
     const editor = getEditor();
     if (editor && editor !== focused && !hasOpenKeyLayer()) {
       if (!focused) left = FRAMES_AFTER_FOCUS;
+      // In a replacement, writing goes on where it had come to.
+      const place = Math.min(focused?.state.selection.main.head ?? caret, editor.state.doc.length);
       focused = editor;
-      editor.dispatch({ selection: { anchor: caret, head: caret } });
+      // Who was faster than this frame has the caret behind the first letters, where the next ones belong.
+      if (editor.state.selection.main.head === 0) editor.dispatch({ selection: { anchor: place, head: place } });
       editor.focus();
     }
     if (left-- > 0) nextFrame(step);

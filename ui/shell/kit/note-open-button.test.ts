@@ -39,24 +39,30 @@ it("tells once, and not for long, that a note is new", () => {
   expect(consumeRecentlyCreatedNote("b", 15_001)).toBe(false);
 });
 
-it("focuses the editor of a new note when it comes, its replacement too, and stops with the page", () => {
+it("focuses the editor of a new note when it comes, and never takes the caret from what is typed by then", () => {
   const frames: (() => void)[] = [];
   vi.stubGlobal("requestAnimationFrame", (step: () => void) => frames.push(step));
   const run = (count: number) => {
     for (; count > 0; count--) frames.shift()?.();
   };
-  const editors = [0, 1, 2].map(() => ({ dispatch: vi.fn(), focus: vi.fn() }));
+  const editors = [0, 0, 3, 0].map((head) => ({
+    state: { selection: { main: { head } }, doc: { length: 9 } },
+    dispatch: vi.fn(),
+    focus: vi.fn(),
+  }));
   let editor: (typeof editors)[number] | null = null;
   let current = true;
-  focusNewNoteEditor(() => editor, { isCurrent: () => current });
+  focusNewNoteEditor(() => editor, { isCurrent: () => current, caret: 2 });
   run(30);
   for (const next of editors) {
-    if (next === editors[2]) current = false;
+    if (next === editors[3]) current = false;
     editor = next;
     run(5);
+    next.state.selection.main.head ||= 5;
   }
-  expect(editors.map(({ focus }) => focus.mock.calls.length)).toEqual([1, 1, 0]);
-  expect(editors[0]?.dispatch).toHaveBeenCalledWith({ selection: { anchor: 0, head: 0 } });
+  expect(editors.map(({ focus }) => focus.mock.calls.length)).toEqual([1, 1, 1, 0]);
+  const carets = editors.map(({ dispatch }) => dispatch.mock.calls[0]?.[0].selection.anchor);
+  expect(carets).toEqual([2, 5, undefined, undefined]);
   expect(frames).toEqual([]);
   vi.unstubAllGlobals();
 });
