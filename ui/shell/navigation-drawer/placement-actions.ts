@@ -38,6 +38,19 @@ export class PlacementActions {
     else showToast({ message: "The file this shortcut points to is unavailable." });
   }
 
+  /** A shortcut is called what its file is. */
+  rename(item: PlacedItem): void {
+    if (item.kind === "collection" && item.collection) {
+      void this.renameCollection(item.collection.id, item.name);
+    } else if (item.kind === "saved-view") void this.renameView(item.view);
+  }
+
+  delete(item: PlacedItem): void {
+    if (item.kind === "link") void this.attempt("remove shortcut", (vault) => vault.removeFileLinks([item.link.id]));
+    else if (item.kind === "saved-view") void this.deleteView(item.view);
+    else if (item.collection) void this.deleteCollection(item.collection.id, item.name);
+  }
+
   private openView(savedViewId: string): void {
     this.ports.closeTemporary();
     this.ports.shell.shellNavigate?.("saved-views", { savedViewId });
@@ -163,9 +176,10 @@ export class PlacementActions {
     if (entries.length > 0) openMenu({ anchor, label: item.name, entries });
   }
 
-  private collectionEntries({ collection }: CollectionItem): MenuEntry[] {
+  private collectionEntries(item: CollectionItem): MenuEntry[] {
+    const { collection } = item;
     if (!collection) return [];
-    const { id, name } = collection;
+    const { id } = collection;
     const inside: PlacementParent = { kind: "collection", id };
     const { tree } = this.ports;
     const zoomedHere = tree.view.zoomedCollectionId === id;
@@ -177,7 +191,7 @@ export class PlacementActions {
       { label: "New note", icon: "new-file", onSelect: () => this.newNoteIn(collection) },
       { label: "New Collection", icon: "board", onSelect: () => void this.newCollection(inside) },
       "separator",
-      { label: "Rename Collection", icon: "edit", onSelect: () => void this.renameCollection(id, name) },
+      { label: "Rename Collection", icon: "edit", onSelect: () => this.rename(item) },
       {
         label: "Move Collection to…",
         onSelect: () => void this.place("Move Collection", (vault, parent) => vault.moveFileCollection(id, parent)),
@@ -186,7 +200,7 @@ export class PlacementActions {
         label: "Delete Collection",
         icon: "delete",
         danger: true,
-        onSelect: () => void this.deleteCollection(id, name),
+        onSelect: () => this.delete(item),
       },
     ];
   }
@@ -213,7 +227,7 @@ export class PlacementActions {
         label: "Remove shortcut",
         icon: "delete",
         danger: true,
-        onSelect: () => void this.attempt("remove shortcut", (vault) => vault.removeFileLinks([link.id])),
+        onSelect: () => this.delete(item),
       },
     ];
   }
@@ -225,7 +239,7 @@ export class PlacementActions {
       ...(this.ports.hasPage("saved-views")
         ? ([{ label: "Open", onSelect: () => this.open(item) }, "separator"] as const)
         : []),
-      { label: "Rename", icon: "edit", onSelect: () => void this.renameView(view) },
+      { label: "Rename", icon: "edit", onSelect: () => this.rename(item) },
       {
         label: "Move to…",
         onSelect: () =>
@@ -241,7 +255,7 @@ export class PlacementActions {
       },
       "separator",
       { label: "Turn into file", onSelect: () => void this.turnIntoFile(view) },
-      { label: "Delete", icon: "delete", danger: true, onSelect: () => void this.deleteView(view) },
+      { label: "Delete", icon: "delete", danger: true, onSelect: () => this.delete(item) },
     ];
   }
 

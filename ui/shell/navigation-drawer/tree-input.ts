@@ -150,10 +150,14 @@ export function listenToTree({ tree, actions, menus, placements }: TreeInputPort
         tree.clearSelection();
         return true;
       case "F2":
-        if (row.item.kind !== "new-folder" && !isPlaced(row.item)) actions.rename(row.item);
+        if (row.item.kind === "new-folder") return true;
+        if (isPlaced(row.item)) placements.rename(row.item);
+        else actions.rename(row.item);
         return true;
       case "Delete":
-        if (row.item.kind !== "folder") void actions.delete(tree.itemsFor(row).filter(isFileItem));
+        if (row.item.kind === "new-folder") return true;
+        if (isPlaced(row.item)) placements.delete(row.item);
+        else if (row.item.kind !== "folder") void actions.delete(tree.itemsFor(row).filter(isFileItem));
         else if (actions.isEmpty(row.item)) void actions.deleteFolder(row.item);
         return true;
     }
