@@ -10,7 +10,7 @@ import { describeEntry, keyOf, titleOf } from "./entry-text";
 import { listenForMarquees } from "./marquee";
 import "./trash.css";
 
-/** How long a restore of many entries may run ahead of the list. */
+/** How long a restore or deletion of many entries may run ahead of the list. */
 const REDRAW_MS = 100;
 
 /** What the page needs of the vault. */
@@ -29,17 +29,23 @@ export async function mount(container: HTMLElement, ctx: PageContext): Promise<P
   await page.load();
   // A note that was deleted since the last visit has to be here.
   let isStale = false;
-  const stopWatching = openVaultData()?.onVaultChange(({ changes }) => {
-    isStale ||= changes.some(({ kind }) => kind === "deleted");
-  });
+  let reloading: ReturnType<typeof setTimeout> | undefined;
   const comeBack = () => {
     if (isStale) void page.load();
     isStale = false;
   };
+  const stopWatching = openVaultData()?.onVaultChange(({ changes }) => {
+    if (!changes.some(({ kind }) => kind === "deleted")) return;
+    isStale = true;
+    // Also at once when somebody deletes in the drawer or another pane, with the trash in view.
+    clearTimeout(reloading);
+    if (container.checkVisibility()) reloading = setTimeout(comeBack, REDRAW_MS);
+  });
   const stopListening = ctx.onNavigate(comeBack);
   return {
     focus: comeBack,
     destroy() {
+      clearTimeout(reloading);
       stopWatching?.();
       stopListening();
       page.destroy();
@@ -79,6 +85,7 @@ export class TrashPage {
   private entries = new Map<string, TrashEntry>();
   private selected = new Set<string>();
   private isRestoringAll = false;
+  private isLoaded = false;
   private isDestroyed = false;
   private shown = new Map<string, Row>();
   private drawing: ReturnType<typeof setTimeout> | undefined;
@@ -125,7 +132,7 @@ export class TrashPage {
   }
 
   async load(): Promise<void> {
-    this.say("Loading…");
+    if (!this.isLoaded) this.say("Loading…");
     let entries: readonly TrashEntry[];
     try {
       entries = await this.vault().listTrash();
@@ -134,6 +141,7 @@ export class TrashPage {
       return;
     }
     if (this.isDestroyed) return;
+    this.isLoaded = true;
     this.entries = new Map(entries.map((entry) => [keyOf(entry), entry]));
     this.selected = new Set([...this.selected].filter((key) => this.entries.has(key)));
     if (entries.length > 0) this.say("");
