@@ -53,14 +53,14 @@ export class PanelMenus {
       ],
       [
         { label: "Sort files…", icon: "sort", onSelect: () => void actions.sort(path) },
-        { label: "Collapse all", onSelect: () => tree.collapseAll() },
-        { label: "Expand all", onSelect: () => tree.expandAll() },
+        { label: "Collapse all", icon: "chevron-up", onSelect: () => tree.collapseAll() },
+        { label: "Expand all", icon: "chevron-down", onSelect: () => tree.expandAll() },
       ],
       isRoot || zoomedHere
         ? []
         : [
             { label: "Rename folder", icon: "edit", onSelect: () => actions.rename(folder) },
-            { label: "Move to…", onSelect: () => void actions.moveTo([folder]) },
+            { label: "Move to…", icon: "folder", onSelect: () => void actions.moveTo([folder]) },
             actions.isEmpty(folder) && {
               label: "Delete folder",
               icon: "delete",
@@ -81,11 +81,20 @@ export class PanelMenus {
     this.open(anchor, file.name, [
       before,
       [
-        shown && !isNote && { label: "Open", onSelect: () => void actions.open(file) },
+        shown && !isNote && { label: "Open", icon: "file", onSelect: () => void actions.open(file) },
         !isNote && { label: "References", icon: "link", onSelect: () => actions.showReferences(file) },
-        shown && { label: "Open in floating window", onSelect: () => void actions.open(file, "floating") },
-        shown && { label: "Open in new tab", onSelect: () => void actions.open(file, "new-tab") },
-        shown && isNote && { label: "Open again to the right", onSelect: () => void actions.open(file, "right") },
+        shown && {
+          label: "Open in floating window",
+          icon: "floating",
+          onSelect: () => void actions.open(file, "floating"),
+        },
+        shown && { label: "Open in new tab", icon: "new-tab", onSelect: () => void actions.open(file, "new-tab") },
+        shown &&
+          isNote && {
+            label: "Open again to the right",
+            icon: "panel-right",
+            onSelect: () => void actions.open(file, "right"),
+          },
         systemFileBrowserAvailable() && {
           label: "Show in system file browser",
           icon: "open-outside",
@@ -109,7 +118,8 @@ export class PanelMenus {
         : [],
       [
         { label: "Rename", icon: "edit", onSelect: () => actions.rename(file) },
-        isNote && conversion !== null && { label: conversion, onSelect: () => void actions.convert(file) },
+        isNote &&
+          conversion !== null && { label: conversion, icon: "tasks", onSelect: () => void actions.convert(file) },
         { label: "Move to…", icon: "folder", onSelect: () => void actions.moveTo([file]) },
         { label: "Delete", icon: "delete", danger: true, onSelect: () => void actions.delete([file]) },
       ],
