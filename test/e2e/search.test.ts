@@ -28,3 +28,23 @@ it("finds notes by the tags in their texts, also what another program writes, an
   await search("tag:sea");
   await expect.poll(found, { timeout: 10_000 }).toEqual(["A shell", "The boat"]);
 });
+
+it("begins the week of a search where the person's settings do", async () => {
+  // The last day of a week that begins on Monday; of one that begins on Sunday it would be the first.
+  const sunday = new Date();
+  sunday.setDate(sunday.getDate() + ((7 - sunday.getDay()) % 7));
+  const due = [sunday.getFullYear(), sunday.getMonth() + 1, sunday.getDate()].map((part) => `${part}`.padStart(2, "0"));
+  const application = await Application.start({
+    files: {
+      ".quimbel/general-settings.json": '{"general.weekStart":"monday"}',
+      "Call.md": `---\nid: call\ntitle: Call home\ntype: task\ndue: ${due.join("-")}\n---\n`,
+    },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  const files = page.getByRole("complementary", { name: "Files" });
+  await files.getByRole("button", { name: "Search files and folders" }).click();
+  await files.getByRole("textbox", { name: "Search files and folders" }).fill("due:thisweek");
+  await expect.poll(() => files.getByRole("treeitem").allInnerTexts(), { timeout: 10_000 }).toEqual(["Call home"]);
+});

@@ -1,6 +1,7 @@
 import { nextTurn } from "../../shared/fs/next-turn";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
-import { followTheme } from "../vault/settings/settings";
+import { installWeekStartSource } from "../search/dates/context";
+import { followTheme, weekStartSource } from "../vault/settings/settings";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
 import { assetPageRoute } from "./asset-page-route";
@@ -73,6 +74,7 @@ async function openShell(): Promise<void> {
   startupProgress.stage("shell");
   installTooltips();
   followTheme();
+  installWeekStartSource(weekStartSource);
   fillShellActions();
   provideBuiltInCommands(shellCommands, { state: workspaceState, actions: shellActions, workspace: () => workspace });
   provideNoteCommands(shellCommands, () => workspace?.getActiveParams() ?? {});
