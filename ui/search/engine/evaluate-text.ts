@@ -54,7 +54,7 @@ async function findInNotes(
   notes: ReadonlySet<string>,
   state: SearchEvaluationState,
 ): Promise<Map<string, FoundText>> {
-  const { index, signal } = state;
+  const { index, signal, universe } = state;
   const found = new Map<string, FoundText>();
   const take = (hits: readonly SearchIndexHit[]) => {
     for (const { noteId, rank, snippet } of hits) {
@@ -67,7 +67,7 @@ async function findInNotes(
     signal?.throwIfAborted();
     if (hits) {
       take(hits);
-      unread = [...(index.unindexed?.keys() ?? [])].filter((id) => notes.has(id));
+      unread = [...(index.unindexed?.keys() ?? []), ...universe.lockedIds].filter((id) => notes.has(id));
     } else {
       // Also when too much has changed for the index to catch up first.
       const known = await index.queryHeld?.(expression, notes, signal).catch(() => null);

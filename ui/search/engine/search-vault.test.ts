@@ -123,6 +123,17 @@ it("asks the index when there is one, and reads the notes when that fails", asyn
   expect(ids(await searchVault("sea type:note", { index }))).toEqual(["garden", "trip"]);
 });
 
+it.each([false, true])("finds a locked note by its title alone, with the index or without: %s", async (ready) => {
+  const locked = "---\nid: diary\ntype: note\ntitle: Sea diary\nlocked: 1\nlockedKey: k1\n---\nc2VhbGVk\n";
+  vault = await openTestVault({ "Diary.md": locked });
+  installActiveDataLayer(vault.data);
+  const query = async () => [];
+  const index = { ready, owner: vault.data, query, getInlineTags: () => undefined };
+  const options = { index, includePrivate: true };
+  expect(ids(await searchVault("title:diary", options))).toEqual(["diary"]);
+  expect(ids(await searchVault("diary OR c2Vh", options))).toEqual([]);
+});
+
 it("reads only the notes that a growing index doesn't hold yet", async () => {
   const read = vi.spyOn(vault.data, "readNoteBody");
   const index = {

@@ -11,6 +11,8 @@ export interface SearchUniverse {
   /** Notes alone. */
   readonly noteMetaById: ReadonlyMap<string, NoteMeta>;
   readonly noteIds: ReadonlySet<string>;
+  /** Notes of which only the title can be searched. No index holds them. */
+  readonly lockedIds: readonly string[];
   /** Everything else. */
   readonly fileIds: readonly string[];
   /** Notes come first, then bare Markdown files, then other files. */
@@ -79,8 +81,9 @@ async function collect(
     add(toAssetSearchRecord(asset));
   }
   const noteIds = new Set(noteMetaById.keys());
+  const lockedIds = [...noteMetaById.values()].filter(({ locked }) => locked).map(({ id }) => id);
   const fileIds = [...ids].slice(noteIds.size);
-  return { ids, recordsById, noteMetaById, noteIds, fileIds, orderById };
+  return { ids, recordsById, noteMetaById, noteIds, lockedIds, fileIds, orderById };
 }
 
 export function toBareSearchRecord(file: BareFileMeta): SearchRecord {
