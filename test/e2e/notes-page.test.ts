@@ -61,4 +61,12 @@ it("puts deleted notes back as they were, also in a small window", async () => {
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await expect.poll(() => page.getByRole("textbox", { name: "Note text" }).innerText()).toContain("The first thought.");
+
+  // The trash is in view while something else is deleted.
+  await page.locator('[data-nav="trash"]').click();
+  await page.getByText("Nothing in trash.").waitFor();
+  await page.getByRole("treeitem", { name: "Plan" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Delete" }).last().click();
+  await page.getByRole("button", { name: "Restore Plan" }).waitFor();
 });
