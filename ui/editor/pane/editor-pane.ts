@@ -458,7 +458,10 @@ class NotePane implements EditorPane {
       requestAnimationFrame(() => {
         if (!this.isDestroyed && this.session === session) this.scrollToLine(line, how);
       });
-    } else if (this.wantsFocus) editor.focus();
+    } else if (this.wantsFocus && !hasOpenKeyLayer()) {
+      // What is typed into a dialog that was opened meanwhile stays there.
+      editor.focus();
+    }
     this.find.scheduleRefresh();
     for (const listener of [...this.readOnlyListeners]) listener(this.isReadOnly());
     // What nobody waits for comes after the text.
