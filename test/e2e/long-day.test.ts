@@ -13,9 +13,9 @@ const PATIENCE = { timeout: SAMPLE_NOTES ? 60_000 : 10_000 };
 const PICTURE =
   '<svg xmlns="http://www.w3.org/2000/svg" width="320" height="120"><rect width="320" height="120" fill="teal"/></svg>';
 
-it("spends a long day with a vault, and finds everything after a power cut", {
-  timeout: SAMPLE_NOTES ? 900_000 : 120_000,
-}, async () => {
+const timeout = SAMPLE_NOTES ? 900_000 : 120_000;
+
+it("spends a long day with a vault, and finds everything after a power cut", { timeout }, async () => {
   const application = await Application.prepare();
   if (SAMPLE_NOTES) await writeSampleVault(application.vault, { notes: SAMPLE_NOTES });
   await application.open();
@@ -184,7 +184,7 @@ it("spends a long day with a vault, and finds everything after a power cut", {
     await caretInText();
     await keys().type("A warm hat and the blue umbrella #luggage. Back to [[Oslo]]");
     await keys().press("Escape");
-    await saved("Packing for Oslo.md").toContain("#luggage. Back to [[Oslo]]");
+    await saved("Packing for Oslo.md").toContain("\n---\nA warm hat and the blue umbrella #luggage. Back to [[Oslo]]");
   });
 
   await step("rename a note", async () => {
@@ -273,6 +273,12 @@ it("spends a long day with a vault, and finds everything after a power cut", {
     await trip.getByRole("img", { name: "fjord.svg" }).waitFor();
     await search("tag:luggage");
     await finds("Packing for Oslo");
+    expect(await application.read("inbox/Packing for Oslo.md")).toMatch(
+      /\n---\nA warm hat and the blue umbrella #luggage\. Back to \[\[Three days in Oslo\]\] Two tickets\.\nA map, says the shell\.\nGood night\.$/,
+    );
+    expect(await application.read("inbox/Three days in Oslo.md")).toMatch(
+      /^We leave on Friday, see \[\[Packing for Oslo\]\] ?$/m,
+    );
   });
   work.push(...((await recording?.stop("next-day")) ?? []));
   if (recording) console.table(work);
