@@ -127,6 +127,15 @@ it.each([
   expect(await text("A.md")).toContain(expected);
 });
 
+it("goes on by itself with a repair in which the application ended", async () => {
+  const first = await open(FILES);
+  await prepare(first);
+  await first.fs.rename("img/b.png", "pics/c.png");
+  const { text } = await open(first.fs.restart());
+  await vi.waitFor(async () => expect(await text("Board.canvas.json")).toBe(canvas("pics/c.png")));
+  expect(await text("A.md")).toContain("[p](pics/c.png) ![x](pics/c.png)");
+});
+
 it("finishes an interrupted repair before the next move takes its place", async () => {
   const first = await open({ ...FILES, "D.md": noteText("d", "D", "[a](A.md)") });
   await prepare(first);

@@ -47,6 +47,18 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
     }
   };
 
+  const leave = data.phases.onChange((phase) => {
+    if (phase !== "active") return;
+    leave();
+    // The vault opens first. What still fails waits for somebody to look at it.
+    setTimeout(() => {
+      inTurn(async () => {
+        const record = (await records.isPending()) ? await records.read() : null;
+        if (record && record.stage !== "prepared") await repair(record);
+      }).catch((error) => console.warn("An interrupted repair of references is incomplete", error));
+    });
+  });
+
   return {
     get _referenceOperationPath() {
       return records.path;
@@ -124,6 +136,12 @@ class RepairRecords {
     }
     await fs.write(path, bytes);
     this.current = record;
+  }
+
+  /** Tells without the plans, which may be long. */
+  async isPending(): Promise<boolean> {
+    const state = this.current ?? (await this.readFile(this.path, MAX_OPERATION_BYTES));
+    return state !== null && asPlainObject(state)["stage"] !== "complete";
   }
 
   async read(): Promise<ReferenceRecoveryRecord | null> {
