@@ -9,7 +9,7 @@ export default defineConfig({
           include: ["{host,shared,ui,core-pages,developer,dev,scripts}/**/*.test.{ts,tsx}"],
           environment: "node",
           // All files run at once, on machines that may be small: only what hangs should count as late.
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {

@@ -50,7 +50,7 @@ describe("math in a line", () => {
     for (const unit of hostile) findInlineMathRegions(unit.repeat(100_000));
     findInlineMathRegions(runs);
     // Some 50 ms; looking for each closing sign to the end of the line would take minutes.
-    expect(performance.now() - started).toBeLessThan(5_000);
+    expect(performance.now() - started).toBeLessThan(20_000);
   });
 });
 

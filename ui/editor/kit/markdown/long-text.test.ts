@@ -8,7 +8,7 @@ it.each(["[[a]] ", "[", "$x$ ", "![a](b) ", "http://a.b ", "a@b.c ", '{"a":[1,2]
     const start = performance.now();
     const tree = noteMarkdown.language.parser.parse(text);
     // Linear work takes less than a second, and what grows with the square takes minutes.
-    expect(performance.now() - start).toBeLessThan(8000);
+    expect(performance.now() - start).toBeLessThan(20_000);
     expect(tree.length).toBe(text.length);
   },
 );

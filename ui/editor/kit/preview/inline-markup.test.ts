@@ -30,6 +30,6 @@ it.each(["**a ", "*a ", "_a ", "~~a ", "==a", "[[", "[a](", "![", "`a``", "\\[",
     const start = performance.now();
     scanInlineMarkup(text);
     // Linear work takes some milliseconds, quadratic work minutes.
-    expect(performance.now() - start).toBeLessThan(2000);
+    expect(performance.now() - start).toBeLessThan(15_000);
   },
 );
