@@ -9,6 +9,7 @@ import { provideBuiltInCommands } from "./built-in-commands";
 import { shellCommands } from "./commands";
 import { isDesktop, startDesktopPlatform } from "./desktop";
 import { installVaultEditorServices } from "./editor-services";
+import { tellOfHiddenCopies } from "./hidden-copies-notice";
 import { createButton } from "./kit/controls";
 import { getThemePreset, readStoredTheme, switchTheme } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
@@ -282,11 +283,14 @@ function listenToTheWindow(): void {
   const followShortcuts = keepShortcuts(shortcutRegistry, localStorage);
   let forgetSchema = () => {};
   let forgetEditorServices = () => {};
+  let forgetCopies = () => {};
   whenVaultOpens((data) => {
     forgetSchema();
     forgetSchema = installVaultSchema(data);
     forgetEditorServices();
     forgetEditorServices = installVaultEditorServices(data, activeVaultKey());
+    forgetCopies();
+    forgetCopies = tellOfHiddenCopies({ data, showToast });
     void followShortcuts(data);
     void followVaultSettings(data);
   });

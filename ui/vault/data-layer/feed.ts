@@ -32,6 +32,10 @@ export function feedOperations(data: DataLayerInternals): FeedOperations {
     },
     applySyncedPathChanges: (changes) => applySyncedPathChanges(data, changes),
     listBare: () => data.index.listBareFiles().filter((file) => isReadableBareFile(data, file)),
+    listHiddenCopies: () =>
+      data.index
+        .listDuplicateNoteIds()
+        .flatMap(({ candidates }) => candidates.filter(({ indexed, path }) => !indexed && canRead(data, path))),
     async adoptAndOpen(bare) {
       const path = joinPath(bare.subdir, bare.filename);
       data.workspace.policy.assertCanMutate(path, "update");

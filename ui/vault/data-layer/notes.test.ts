@@ -236,3 +236,17 @@ it("doesn't open the text of a locked note as a plain one", async () => {
   const { data } = await open({ "Secret.md": "---\nid: a\ntitle: Secret\nlocked: 1\nlockedKey: k\n---\nAAAA" });
   await expect(data.get("a")).rejects.toBeInstanceOf(NoteLockedError);
 });
+
+it("tells of a copy that another program made of a note, and makes it a note of its own", async () => {
+  const plan = noteText("plan", "Plan", "words");
+  const files = { "Plan.md": plan, "old/Plan copy.md": plan, "A.md": noteText("a", "A", "[[Plan]]") };
+  const { data, text } = await open(files);
+  expect(data.listHiddenCopies()).toMatchObject([{ path: "old/Plan copy.md" }]);
+  const id = await data.adoptAndOpen({ subdir: "old", filename: "Plan copy.md" });
+  expect(data.listHiddenCopies()).toEqual([]);
+  expect(await text("old/Plan copy.md")).toMatch(new RegExp(`id: ${id}\ntitle: Plan\n[^]*words$`));
+  expect(await text("Plan.md")).toBe(plan);
+  await data.rename("plan", "Road");
+  expect(await text("A.md")).toContain("[[Road]]");
+  await data.moveFile("plan", "old");
+});

@@ -187,6 +187,7 @@ export class IndexStore implements StoreOperations {
   promoteBareFile(subdir: string, filename: string, meta: NoteMeta): void {
     const path = canonicalPath(joinPath(subdir, filename));
     if (this.bareFiles.delete(path)) this.dirty = true;
+    this.duplicates.forget((candidate, id) => candidate === path && id !== meta.id);
     this.upsertNoteMeta(meta);
   }
 

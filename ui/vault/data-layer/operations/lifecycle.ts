@@ -1,6 +1,6 @@
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import type { NoteListFilter, NoteListRow } from "../../index/listings";
-import type { BareFileMeta, NoteMeta } from "../../index/records";
+import type { BareFileMeta, DuplicateNoteIdCandidate, NoteMeta } from "../../index/records";
 import type { FileBackedBodySession, SharedBodyAccess } from "../body-sessions";
 import type { InitializationStage } from "../deps";
 import type { BareFileRef } from "./notes";
@@ -89,7 +89,9 @@ export interface FeedOperations {
   /** Takes in files that sync has changed. Sync hands them over again should it fail. */
   applySyncedPathChanges(changes: readonly SyncedPathChange[]): Promise<void>;
   listBare(): BareFileMeta[];
-  /** Gives a Markdown file of another program an id, so that it opens as a note. */
+  /** The notes that no list shows, because another file has their id: mostly copies made in a file manager. */
+  listHiddenCopies(): readonly DuplicateNoteIdCandidate[];
+  /** Gives a Markdown file of another program, or a hidden copy, an id of its own, so that it opens as a note. */
   adoptAndOpen(bare: BareFileRef): Promise<string>;
   listNotesByDeclaredType(type: string): NoteMeta[];
   registerSharedBodySession(noteId: string, session: FileBackedBodySession): () => void;
