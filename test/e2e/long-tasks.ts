@@ -11,8 +11,8 @@ export interface ActionWork {
   readonly action: string;
   /** Computing time in milliseconds: waiting for a busy machine doesn't count. */
   readonly longestTask: number;
-  /** Of each task over the limit. */
-  readonly tooLong: readonly number[];
+  /** The tasks over the limit, each with what took most of it. */
+  readonly tooLong: readonly string[];
 }
 
 interface TraceEvent {
@@ -22,6 +22,8 @@ interface TraceEvent {
   /** When it began, and how long it computed, in microseconds. */
   readonly ts: number;
   readonly tdur?: number;
+  /** How long it took, waiting included. */
+  readonly dur?: number;
 }
 
 /** Records the window's work, and tells which tasks held it up. */
@@ -52,19 +54,29 @@ export class LongTasks {
     await writeFile(path.join(this.folder, `${name}.json`), trace);
     const { traceEvents } = JSON.parse(trace.toString("utf8")) as { traceEvents: TraceEvent[] };
     const marks = traceEvents.filter((event) => event.name.startsWith(MARK)).sort((a, b) => a.ts - b.ts);
-    const tasks = traceEvents.filter(
-      (event) => event.name === "RunTask" && event.pid === marks[0]?.pid && event.tid === marks[0].tid,
-    );
+    const own = traceEvents.filter(({ pid, tid }) => pid === marks[0]?.pid && tid === marks[0].tid);
+    const tasks = own.filter((event) => event.name === "RunTask");
+    const causeOf = (task: TraceEvent) =>
+      own
+        .filter((event) => event !== task && event.ts >= task.ts && event.ts < task.ts + (task.dur ?? 0))
+        .reduce<TraceEvent | null>(
+          (longest, event) => ((event.dur ?? 0) > (longest?.dur ?? 0) ? event : longest),
+          null,
+        );
     return marks.map(({ name, ts }, index) => {
       const end = marks[index + 1]?.ts ?? Number.POSITIVE_INFINITY;
-      const times = tasks
-        .filter((task) => task.ts >= ts && task.ts < end)
-        .map(({ tdur = 0 }) => Math.round(tdur / 1000));
+      const during = tasks.filter((task) => task.ts >= ts && task.ts < end);
       return {
         action: name.slice(MARK.length),
-        longestTask: times.reduce((longest, time) => Math.max(longest, time), 0),
-        tooLong: times.filter((time) => time > LIMIT_MS),
+        longestTask: during.reduce((longest, task) => Math.max(longest, millisecondsOf(task)), 0),
+        tooLong: during
+          .filter((task) => millisecondsOf(task) > LIMIT_MS)
+          .map((task) => `${millisecondsOf(task)} ms, ${causeOf(task)?.name ?? "unknown"}`),
       };
     });
   }
+}
+
+function millisecondsOf({ tdur = 0 }: TraceEvent): number {
+  return Math.round(tdur / 1000);
 }
