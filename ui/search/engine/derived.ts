@@ -1,7 +1,7 @@
+import { Slices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { NoteMeta } from "../../vault/index/records";
-import { Slices } from "../../vault/index/slices";
 import { normalizeSearchDateContext } from "../dates/context";
 import { matchesSearchDateOverlap } from "../dates/match";
 import { getCompiledSearchPredicatePlan } from "../language/parse";
@@ -11,6 +11,7 @@ import {
   type DerivedColumnPlan,
   type DerivedStoreUse,
   DerivedValueStore,
+  derivedValueOf,
 } from "../matching/derived-columns";
 import { matchesFilters } from "../matching/match-filters";
 import { evaluateQueryNode, type NodeMatchContext, searchTodayDate } from "../matching/match-node";
@@ -122,8 +123,7 @@ export async function fillDerivedValues(
     const column = id === null ? undefined : plan?.columns.get(id);
     if (!column?.sortable) continue;
     for (const row of rows) {
-      const values = store.valuesFor(owner, generation, column.spec);
-      if (!values.has(row.id)) values.set(row.id, column.evaluate(row));
+      derivedValueOf(column, row, store.valuesFor(owner, generation, column.spec));
       if (slices.due()) await slices.rest();
     }
   }
@@ -138,11 +138,9 @@ export function attachDerivedValues(
   if (!plan) return rows;
   return rows.map((row) => {
     const derived: Record<string, DerivedValue> = {};
-    for (const { id, spec, evaluate } of plan.columns.values()) {
-      const values = store.valuesFor(owner, generation, spec);
-      const value = values.get(row.id) ?? evaluate(row as FieldSource);
-      values.set(row.id, value);
-      derived[id] = value;
+    for (const column of plan.columns.values()) {
+      const shared = store.valuesFor(owner, generation, column.spec);
+      derived[column.id] = derivedValueOf(column, row as FieldSource, shared);
     }
     return { ...row, derived };
   });

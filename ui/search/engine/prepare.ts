@@ -1,5 +1,5 @@
+import { Slices } from "../../../shared/slices";
 import { assertWorkspaceScopeCurrent, type WorkspaceScope } from "../../vault/data-layer/workspace-scope";
-import { Slices } from "../../vault/index/slices";
 import { normalizeSearchDateContext } from "../dates/context";
 import { matchesSearchDateOverlap } from "../dates/match";
 import type { RowDerivedAccess } from "../filters/rows";
@@ -18,7 +18,7 @@ import { evaluateSearchNode } from "./evaluate";
 import type { SearchOptions } from "./options";
 import { orderMatches } from "./order";
 import { buildDateOverlapPlan, buildLinkPlan } from "./plans";
-import { buildResultRow } from "./rows";
+import { buildAllRows } from "./rows";
 import { sortInSlices } from "./sliced-sort";
 import type { Evaluation, FoundText, SearchEvaluationState } from "./state";
 import { buildSearchUniverse } from "./universe";
@@ -160,11 +160,7 @@ async function present(
     await slices.rest();
     signal?.throwIfAborted();
   };
-  let rows: SearchResultRow[] = [];
-  for (const id of ordered) {
-    rows.push(buildResultRow(universe.recordsById.get(id)!));
-    if (rows.length % 256 === 0) await rest();
-  }
+  let rows = await buildAllRows(ordered, universe.recordsById, signal);
   let access: RowDerivedAccess | null = null;
   if (derivedColumns && relations) {
     const rules = [...filters, ...sorts, ...(totalSpecs?.values() ?? [])];

@@ -1,6 +1,26 @@
+import { Slices } from "../../../shared/slices";
 import { joinPath } from "../../vault/index/path-rules";
 import type { SearchRecord, SearchResultRow } from "../result";
 import type { TextMatch } from "./match-text";
+
+/** The rows of a whole result, without texts and pictures. The window stays free meanwhile. */
+export async function buildAllRows(
+  ids: readonly string[],
+  recordsById: ReadonlyMap<string, SearchRecord>,
+  signal?: AbortSignal,
+): Promise<SearchResultRow[]> {
+  const slices = new Slices();
+  const rows: SearchResultRow[] = [];
+  for (const id of ids) {
+    const record = recordsById.get(id);
+    if (record) rows.push(buildResultRow(record));
+    if (rows.length % 256 === 0 && slices.due()) {
+      await slices.rest();
+      signal?.throwIfAborted();
+    }
+  }
+  return rows;
+}
 
 const NO_VALUES = Object.freeze({});
 

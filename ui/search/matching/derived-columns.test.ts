@@ -26,7 +26,7 @@ const rows: SearchRecord[] = [
   { id: "house", type: "note", title: "House" },
 ];
 
-function prepare() {
+function prepare(known: relations.Relations = relations) {
   let visits = 0;
   const deps = {
     getNote: () => ({ status: "missing", meta: null }) as const,
@@ -43,7 +43,7 @@ function prepare() {
     ),
     photo: relations.resolveDerivedSpec({ kind: "lookup", path: ["Project", "Photo"] }, defs),
   };
-  return { plan: createDerivedColumnPlan(specs, relations, deps), countVisits: () => visits };
+  return { plan: createDerivedColumnPlan(specs, known, deps), countVisits: () => visits };
 }
 
 it("works a column out once per state of the vault", () => {
@@ -55,6 +55,19 @@ it("works a column out once per state of the vault", () => {
   expect(countVisits()).toBe(2);
   access(2);
   expect(countVisits()).toBe(4);
+});
+
+it("keeps what a search had no time to finish from the others", () => {
+  const hurried = { ...relations, ROLLUP_MAX_SOURCES_PER_CALL: 1 } as unknown as relations.Relations;
+  const use = { owner: null, generation: 1, store: new DerivedValueStore() };
+  const hours = [hurried, relations].map((known) => {
+    const access = prepareDerivedAccess(rows, prepare(known).plan, relations, [{ property: "derived:hours" }], use)!;
+    return [access.value(rows[1]!, "hours"), access.completeness(rows[1]!, "hours")];
+  });
+  expect(hours).toEqual([
+    [2, "atLeast"],
+    [5, "partial"],
+  ]);
 });
 
 it("totals a column, and says when values were left out", () => {

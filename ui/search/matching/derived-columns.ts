@@ -13,6 +13,10 @@ export interface DerivedColumn {
   readonly spec: ResolvedSpec;
   readonly sortable: boolean;
   evaluate(row: FieldSource): DerivedValue;
+  /** Whether this search may look at no further notes, so that what is worked out now tells too little. */
+  isSpent(): boolean;
+  /** What was worked out so. It belongs to this search alone. */
+  readonly cutShort: Map<string, DerivedValue>;
 }
 
 /** The lookups and rollups of one search. */
@@ -60,7 +64,9 @@ export function createDerivedColumnPlan(
       spec.kind === "rollup"
         ? relations.createRollupEvaluator(spec, { getNote, visitRelated, matchesFilter }, { ...options, budget })
         : relations.createLookupEvaluator(spec, { getNote }, options);
-    columns.set(id, Object.freeze({ id, spec, sortable: relations.isLookupSortable(spec), evaluate }));
+    const isSpent = () => spec.kind === "rollup" && budget.remaining <= 0;
+    const sortable = relations.isLookupSortable(spec);
+    columns.set(id, Object.freeze({ id, spec, sortable, evaluate, isSpent, cutShort: new Map() }));
   }
   return columns.size > 0 ? Object.freeze({ relations, columns }) : null;
 }
@@ -95,6 +101,19 @@ export class DerivedValueStore {
   }
 }
 
+/** The value of a column for a row: known to all searches, or worked out now and kept for them. */
+export function derivedValueOf(
+  column: DerivedColumn,
+  row: FieldSource,
+  shared: Map<string, DerivedValue>,
+): DerivedValue {
+  const known = shared.get(row.id) ?? column.cutShort.get(row.id);
+  if (known) return known;
+  const value = column.evaluate(row);
+  (column.isSpent() ? column.cutShort : shared).set(row.id, value);
+  return value;
+}
+
 export interface DerivedStoreUse {
   readonly owner: unknown;
   readonly generation: number;
@@ -116,10 +135,11 @@ export function prepareDerivedAccess(
   const prepared = new Map<string, PreparedColumn>();
   for (const id of ids) {
     const column = sortableColumn(plan, id);
-    const values = store.valuesFor(owner, generation, column.spec);
+    const shared = store.valuesFor(owner, generation, column.spec);
+    const values = new Map<string, DerivedValue>();
     const sortKeys = new Map<string, SortKey>();
     for (const row of rows) {
-      const value = values.get(row.id) ?? column.evaluate(row);
+      const value = derivedValueOf(column, row, shared);
       values.set(row.id, value);
       sortKeys.set(row.id, relations.derivedSortKey(column.spec, value));
     }

@@ -1,7 +1,7 @@
 import { derivedValues, fillDerivedValues, loadRelations } from "../engine/derived";
 import { buildPageRows } from "../engine/pages";
 import type { PreparedSearch } from "../engine/prepare";
-import { buildResultRow } from "../engine/rows";
+import { buildAllRows } from "../engine/rows";
 import type { GroupOptions } from "../filters/groups";
 import type { RowDerivedAccess } from "../filters/rows";
 import type { ParsedSearchQuery } from "../language/query";
@@ -134,7 +134,7 @@ async function computeGroups(
   if (!GROUPABLE.has(groupBy) && !/^(?:custom|derived):/.test(groupBy)) {
     throw new SearchSessionError("unsupported-grouping", "This Board grouping is not globally pageable.");
   }
-  const rows = sortedIds.map((id) => buildResultRow(state.universe.recordsById.get(id)!));
+  const rows = await buildAllRows(sortedIds, state.universe.recordsById);
   const sources = rows as readonly FieldSource[];
   const { groupRows } = await import("../filters/search-filters");
   const needsRelations = options.totals || derived || groupBy.startsWith("derived:");
