@@ -1,4 +1,5 @@
-import { prepareAhead, Slices } from "../../vault/index/slices";
+import { Slices } from "../../../shared/slices";
+import { prepareAhead } from "../../vault/index/prepare-ahead";
 import { withSearchTimeout } from "../index/errors";
 import { stripIndexMarkers } from "../index/strip-markers";
 import type { SearchIndexHit } from "../index-port";

@@ -1,4 +1,4 @@
-import { Slices } from "../../vault/index/slices";
+import { Slices } from "../../../shared/slices";
 import type { SearchQueryNode } from "../language/query";
 import { evaluateQueryNode } from "../matching/match-node";
 import { evaluateTextNode, isTextNode } from "./evaluate-text";

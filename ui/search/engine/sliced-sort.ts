@@ -1,4 +1,4 @@
-import { Slices } from "../../vault/index/slices";
+import { Slices } from "../../../shared/slices";
 
 const RUN = 1_000;
 

@@ -1,7 +1,7 @@
+import { Slices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { joinPath } from "../../vault/index/path-rules";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
-import { Slices } from "../../vault/index/slices";
 import type { SearchRecord } from "../result";
 
 /** Everything that one search may find. */

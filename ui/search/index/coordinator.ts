@@ -1,5 +1,6 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { prepareAhead, Slices } from "../../vault/index/slices";
+import { Slices } from "../../../shared/slices";
+import { prepareAhead } from "../../vault/index/prepare-ahead";
 import type { SearchIndexHit } from "../index-port";
 import { type SearchErrorCode, searchError, searchErrorCode, withSearchTimeout } from "./errors";
 import {

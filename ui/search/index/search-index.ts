@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import { collectInlineTagsAndMentions } from "../../note/text/inline-tags";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import {
@@ -7,7 +8,6 @@ import {
   type WorkspaceScope,
 } from "../../vault/data-layer/workspace-scope";
 import type { IndexedDocument } from "../../vault/index/changes";
-import { Slices } from "../../vault/index/slices";
 import type { SearchIndexHit, SearchIndexPort } from "../index-port";
 import { SearchIndexCoordinator } from "./coordinator";
 import { searchError } from "./errors";

@@ -1,10 +1,11 @@
 import { noteTitleProblem } from "../../../shared/fs/note-title";
+import { inSlices } from "../../../shared/slices";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
 import { createIndexChangeBatch } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import { baseNameOf, joinPath, notePath, splitPath } from "../index/path-rules";
+import { prepareAhead } from "../index/prepare-ahead";
 import type { NoteMeta } from "../index/records";
-import { inSlices, prepareAhead } from "../index/slices";
 import { folderPathOf } from "./folder-listings";
 import { moveFolderInto, rewritePlaces } from "./folder-moves";
 import type { DataLayerInternals } from "./internals";

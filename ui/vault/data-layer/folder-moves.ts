@@ -1,8 +1,8 @@
+import { inSlices, Slices } from "../../../shared/slices";
 import { createIndexChangeBatch, recordFolderChange } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import { applyPathChangeToIndex } from "../index/path-changes";
 import { isInFolder, joinPath, notePath, splitPath } from "../index/path-rules";
-import { inSlices, Slices } from "../index/slices";
 import type { LiveDocPathChange } from "./deps";
 import { folderPathOf } from "./folder-listings";
 import type { DataLayerInternals } from "./internals";

@@ -1,5 +1,5 @@
+import { Slices } from "../../../shared/slices";
 import { isNotePath, splitPath } from "../index/path-rules";
-import { Slices } from "../index/slices";
 import type { ReferenceResolutionContext } from "../references/ports";
 import type { ReferenceSourceRecord } from "../references/records";
 import { NAVIGATION_STEP } from "../references/recovery-record";

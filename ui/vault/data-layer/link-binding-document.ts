@@ -1,4 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
+import { Slices } from "../../../shared/slices";
 import {
   LINK_BINDING_PREPARATION_MEMBER,
   type LinkBindingSnapshot,
@@ -8,7 +9,6 @@ import {
 import type { LinkBinding, LinkBindingPreparation } from "../../note/links/records";
 import { LINK_BINDINGS_PATH } from "../../note/registry-files";
 import { readSliced, type SlicedMember, writeSliced } from "../index/sliced-json";
-import { Slices } from "../index/slices";
 import type { DataLayerInternals } from "./internals";
 
 const SCHEMA_MEMBER = "__schema";

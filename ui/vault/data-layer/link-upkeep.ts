@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import { LinkMaintenance, type LinkMaintenanceOptions } from "../../note/links/link-maintenance";
 import { linkIntentKey } from "../../note/links/link-text";
 import type { LinkRewritePort, LinkRewriteProgress } from "../../note/links/ports";
@@ -7,7 +8,6 @@ import { noteTitleKey } from "../../note/title-key";
 import { createIndexChangeBatch } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import type { NoteMeta } from "../index/records";
-import { Slices } from "../index/slices";
 import type { DataLayerInternals } from "./internals";
 
 /** What the links of other notes meant before some notes got another title or folder. */

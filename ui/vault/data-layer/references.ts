@@ -1,7 +1,7 @@
+import { Slices } from "../../../shared/slices";
 import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
 import { hashOf } from "../index/note-source";
 import { isNotePath, notePath } from "../index/path-rules";
-import { Slices } from "../index/slices";
 import type { ReferenceQueryResult, ReferenceTarget } from "../references/records";
 import { ReferenceIndex } from "../references/reference-index";
 import { BulkStats } from "./bulk-stats";

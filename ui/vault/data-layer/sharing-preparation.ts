@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import {
   createLinkBindingPreparation,
   createTargetLinkBinding,
@@ -10,7 +11,6 @@ import { noteTitleKey } from "../../note/title-key";
 import { createIndexChangeBatch } from "../index/change-batch";
 import { notePath } from "../index/path-rules";
 import type { DuplicateNoteIdEntry, NoteMeta } from "../index/records";
-import { Slices } from "../index/slices";
 import type { DataLayerInternals } from "./internals";
 import type { AmbiguousTitleBucket, SharingPreparationProgress, SharingPreparationReport } from "./operations/bindings";
 import type { VaultLinkBindings } from "./vault-link-bindings";

@@ -1,3 +1,4 @@
+import { inSlices } from "../../../shared/slices";
 import {
   createTargetLinkBinding,
   createTombstoneLinkBinding,
@@ -9,7 +10,6 @@ import type { LinkBinding, LinkTargetSpec } from "../../note/links/records";
 import { collectLinkSpecSummaries, parseWikilinkTarget } from "../../note/links/wikilinks";
 import { LINK_BINDINGS_PATH } from "../../note/registry-files";
 import type { VaultChange } from "../index/changes";
-import { inSlices } from "../index/slices";
 import type { DataLayerInternals } from "./internals";
 import { LinkBindingDocument, type LinkBindingDraft } from "./link-binding-document";
 import { readLink } from "./wikilink-resolution";

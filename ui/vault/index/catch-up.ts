@@ -1,5 +1,6 @@
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
+import { Slices } from "../../../shared/slices";
 import { metrics } from "../fs/metrics";
 import { addFoldersOf, dropFolders, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
@@ -9,7 +10,6 @@ import type { IndexInternals } from "./internals";
 import { canonicalPath, isAssetPath, isInFolder, isNotePath, splitPath } from "./path-rules";
 import type { ActiveCheck, ObservedChange, ReindexOptions, ScanObservation } from "./ports";
 import { type PathToReindex, reindexPaths, warnUnreadable } from "./reindex";
-import { Slices } from "./slices";
 import { walkVaultTree } from "./walk";
 
 const EVERY_PATH = () => true;

@@ -1,12 +1,12 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { isPlainObject, readNumber } from "../../../shared/json/values";
+import { inSlices } from "../../../shared/slices";
 import { buildAssetMeta } from "./build-records";
 import type { IndexInternals } from "./internals";
 import { canonicalPath, INDEX_FILE, isAssetPath, notePath } from "./path-rules";
 import type { SourceFingerprintRecord } from "./records";
 import { readSliced, writeSliced } from "./sliced-json";
-import { inSlices } from "./slices";
 import type { IndexStore } from "./store";
 import { readStoredBareFile, readStoredNote } from "./stored-records";
 

@@ -1,5 +1,6 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
+import { Slices } from "../../../shared/slices";
 import { addFoldersOf, applyAsset, applyBareFile, applyNote, dropFolders, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
 import { createIndexChangeBatch, recordPathChange } from "./change-batch";
@@ -8,8 +9,8 @@ import type { IndexInternals } from "./internals";
 import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
 import { INDEX_FILE, isAssetPath, isHiddenVaultPath, isNotePath, notePath, splitPath } from "./path-rules";
 import type { ActiveCheck, SourceSnapshot } from "./ports";
+import { prepareAhead } from "./prepare-ahead";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";
-import { prepareAhead, Slices } from "./slices";
 
 /** So many files are read ahead of the one in hand: the storage may answer for all of them at once. */
 const READS_AT_ONCE = 64;

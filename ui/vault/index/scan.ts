@@ -1,13 +1,14 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
+import { inSlices, Slices } from "../../../shared/slices";
 import { buildAssetMeta } from "./build-records";
 import type { IndexInternals } from "./internals";
 import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
 import { canonicalPath, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ScanVaultOptions } from "./ports";
+import { prepareAhead } from "./prepare-ahead";
 import { warnOfDuplicate, warnUnreadable } from "./reindex";
-import { inSlices, prepareAhead, Slices } from "./slices";
 import { walkVaultTree } from "./walk";
 
 /** So many files are read ahead of the one in hand, and of what size. Larger ones would fill the memory. */

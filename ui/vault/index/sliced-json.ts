@@ -1,4 +1,4 @@
-import { Slices } from "./slices";
+import { Slices } from "../../../shared/slices";
 
 const ENTRIES_PER_LINE = 200;
 const LINE_FEED = 10;

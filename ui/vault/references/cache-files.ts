@@ -1,6 +1,6 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import { Slices } from "../../../shared/slices";
 import { readSliced, writeSliced } from "../index/sliced-json";
-import { Slices } from "../index/slices";
 import { MAX_CACHE_FILE_BYTES, MAX_PENDING_JSON_LENGTH, MAX_PENDING_PATH_LENGTH, MAX_PENDING_PATHS } from "./limits";
 import type { ReferenceSourceRecord } from "./records";
 import { readReferenceRecords } from "./stored-records";

@@ -1,4 +1,4 @@
-import { Slices } from "../index/slices";
+import { Slices } from "../../../shared/slices";
 import { withoutFile } from "./freshness";
 import { PROGRESS_SAVE_DELAY_MS } from "./limits";
 import type { FileReferenceSourcePort } from "./ports";

@@ -1,6 +1,7 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
-import { prepareAhead, Slices } from "../index/slices";
+import { Slices } from "../../../shared/slices";
+import { prepareAhead } from "../index/prepare-ahead";
 import { loadCanvasDetail } from "./canvas-detail";
 import type { ReferenceDependencyGraph } from "./dependency-graph";
 import { isComplete, isFresh } from "./freshness";

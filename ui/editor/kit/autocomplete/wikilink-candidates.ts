@@ -1,6 +1,6 @@
+import { Slices } from "../../../../shared/slices";
 import { shortestFolderQualifier } from "../../../note/links/wikilinks";
 import type { AssetMeta } from "../../../vault/index/records";
-import { Slices } from "../../../vault/index/slices";
 import { findTrustedFolder, listTrustedFolders } from "../../surfaces/folder-trust";
 import { type LinkVault, openLinkVault } from "../block-links/link-vault";
 import type { LinkCandidate, LinkPolicy } from "../contracts/link-policy";

@@ -1,5 +1,5 @@
 import { nextTurn } from "../../../../shared/fs/next-turn";
-import { inSlices } from "../../../vault/index/slices";
+import { inSlices } from "../../../../shared/slices";
 import type { LinkCandidate } from "../contracts/link-policy";
 
 /**

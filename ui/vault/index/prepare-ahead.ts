@@ -1,5 +1,3 @@
-export { inSlices, Slices } from "../../../shared/slices";
-
 /**
  * Prepares items ahead of the one in hand, `atOnce` at a time, and gives the results in order. What fails to be
  * prepared fails when its turn comes.
