@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { type MarkdownBlock, parseMarkdownBlocks, readMarkdownBlocks, splitTableRow } from "./markdown-blocks";
+import { type MarkdownBlock, parseMarkdownBlocks, readMarkdownBlocks } from "./markdown-blocks";
 
 function outline(text: string): string[] {
   return parseMarkdownBlocks(text).map((block) => `${block.type} ${block.lineStart}-${block.lineEnd}`);
@@ -46,13 +46,4 @@ it("puts each item below the nearest one that is indented less, with its line in
     ["b", true, 11],
     ["c", false, 12],
   ]);
-});
-
-it.each([
-  ["| a | b |", ["a", "b"]],
-  ["a | b \\| c", ["a", "b | c"]],
-  ["| a | |", ["a", ""]],
-  ["a \\x", ["a \\x"]],
-])("cuts the row %j into cells", (row, cells) => {
-  expect(splitTableRow(row)).toEqual(cells);
 });

@@ -2,6 +2,7 @@ import { resemblesColumnMarker } from "../../../note/structure/column-format";
 import { type ColumnsRegion, parseColumnsDocument } from "../../../note/structure/columns-document";
 import { closesFence, openFence } from "../../../note/text/fences";
 import { classifyDisplayMathLine, matchDisplayMathOpener } from "../../../note/text/inline-math";
+import { splitTableRow } from "../markdown/table-row";
 
 /** The lines of a block in the whole text, counted from 0; `lineEnd` is the line after its last. */
 export interface BlockLines {
@@ -106,28 +107,6 @@ export function splitMarkdownBlocks(text: string): { readonly type: MarkdownBloc
     type,
     source: lines.slice(lineStart, lineEnd).join("\n"),
   }));
-}
-
-/** The cells of a table's line. A bar behind a backslash belongs to its cell. */
-export function splitTableRow(line: string): string[] {
-  const trimmed = line.trim();
-  if (!trimmed.includes("|")) return [trimmed];
-  const inner = trimmed.slice(trimmed.startsWith("|") ? 1 : 0);
-  const cells: string[] = [];
-  let cell = "";
-  for (let at = 0; at < inner.length; at += 1) {
-    const char = inner[at]!;
-    if (char === "\\" && at + 1 < inner.length) {
-      at += 1;
-      cell += inner[at] === "|" ? "|" : char + inner[at];
-    } else if (char === "|") {
-      cells.push(cell.trim());
-      cell = "";
-    } else cell += char;
-  }
-  // The bar that ends the line opens no further cell.
-  if (cell.trim() !== "" || !inner.endsWith("|") || cells.length === 0) cells.push(cell.trim());
-  return cells;
 }
 
 class BlockParser {

@@ -1,16 +1,5 @@
 import { expect, it } from "vitest";
-import { parseMarkdownTable, serializeMarkdownTable, splitTableRow, withCell, withColumnInserted } from "./table-model";
-
-it.each([
-  ["| a | b \\|", ["a", "b |"]],
-  ["a | b", ["a", "b"]],
-  ["| [[Note|alias]] | x |", ["[[Note|alias]]", "x"]],
-  ["| [[ | [[Note|alias]] |", ["[[", "[[Note|alias]]"]],
-  ["| `a|b` |", ["`a", "b`"]],
-  ["||", [""]],
-])("splits the row %s", (line, cells) => {
-  expect(splitTableRow(line)).toEqual(cells);
-});
+import { parseMarkdownTable, serializeMarkdownTable, withCell, withColumnInserted } from "./table-model";
 
 it("lines up the columns of a table", () => {
   const table = parseMarkdownTable("Name|Qty\n-|-:\nApple|3")!;

@@ -1,3 +1,5 @@
+import { escapeCell, splitTableRow } from "../../kit/markdown/table-row";
+
 export type ColumnAlignment = "left" | "center" | "right" | null;
 
 /** A Markdown table. Its cells hold the text that a person reads and types, without escapes. */
@@ -10,41 +12,6 @@ export interface TableModel {
 }
 
 const DELIMITER_CELL = /^(:?)-+(:?)$/;
-
-/** The cells of one line. A "|" inside a wikilink belongs to the link. */
-export function splitTableRow(line: string): string[] {
-  let text = line.trim();
-  if (text.startsWith("|")) text = text.slice(1);
-  if (text.endsWith("|") && !text.endsWith("\\|")) text = text.slice(0, -1);
-  const cells: string[] = [];
-  let cell = "";
-  for (let at = 0; at < text.length; ) {
-    const linkEnd = text.startsWith("[[", at) ? wikilinkEnd(text, at) : -1;
-    if (linkEnd > 0) {
-      cell += text.slice(at, linkEnd);
-      at = linkEnd;
-    } else if (text.startsWith("\\|", at)) {
-      cell += "|";
-      at += 2;
-    } else if (text[at] === "|") {
-      cells.push(cell.trim());
-      cell = "";
-      at += 1;
-    } else {
-      cell += text[at];
-      at += 1;
-    }
-  }
-  cells.push(cell.trim());
-  return cells;
-}
-
-/** Where the wikilink ends that begins here, or -1: brackets that nobody closes must not swallow other cells. */
-function wikilinkEnd(text: string, start: number): number {
-  const close = text.indexOf("]]", start + 2);
-  const next = text.indexOf("[[", start + 2);
-  return close < 0 || (next >= 0 && next < close) ? -1 : close + 2;
-}
 
 /** Reads the source of a table; null for a text that is none. */
 export function parseMarkdownTable(source: string): TableModel | null {
@@ -82,18 +49,6 @@ function delimiterCell(alignment: ColumnAlignment, width: number): string {
   const left = alignment === "left" || alignment === "center" ? ":" : "";
   const right = alignment === "right" || alignment === "center" ? ":" : "";
   return left + "-".repeat(width - left.length - right.length) + right;
-}
-
-function escapeCell(text: string): string {
-  let escaped = "";
-  for (let at = 0; at < text.length; ) {
-    const linkEnd = text.startsWith("[[", at) ? wikilinkEnd(text, at) : -1;
-    const end = linkEnd > 0 ? linkEnd : at + 1;
-    const part = text.slice(at, end);
-    escaped += part === "|" ? "\\|" : part;
-    at = end;
-  }
-  return escaped;
 }
 
 /** The same table with another text in one cell. Row -1 is the header. */

@@ -1,0 +1,47 @@
+/** The cells of a table's line. A "|" behind a backslash belongs to its cell, one inside a wikilink to the link. */
+export function splitTableRow(line: string): string[] {
+  let text = line.trim();
+  if (text.startsWith("|")) text = text.slice(1);
+  if (text.endsWith("|") && !text.endsWith("\\|")) text = text.slice(0, -1);
+  const cells: string[] = [];
+  let cell = "";
+  for (let at = 0; at < text.length; ) {
+    const linkEnd = text.startsWith("[[", at) ? wikilinkEnd(text, at) : -1;
+    if (linkEnd > 0) {
+      cell += text.slice(at, linkEnd);
+      at = linkEnd;
+    } else if (text.startsWith("\\|", at)) {
+      cell += "|";
+      at += 2;
+    } else if (text[at] === "|") {
+      cells.push(cell.trim());
+      cell = "";
+      at += 1;
+    } else {
+      cell += text[at];
+      at += 1;
+    }
+  }
+  cells.push(cell.trim());
+  return cells;
+}
+
+/** A cell's text as it has to stand in the line, so that splitting gives it back. */
+export function escapeCell(text: string): string {
+  let escaped = "";
+  for (let at = 0; at < text.length; ) {
+    const linkEnd = text.startsWith("[[", at) ? wikilinkEnd(text, at) : -1;
+    const end = linkEnd > 0 ? linkEnd : at + 1;
+    const part = text.slice(at, end);
+    escaped += part === "|" ? "\\|" : part;
+    at = end;
+  }
+  return escaped;
+}
+
+/** Where the wikilink ends that begins here, or -1: brackets that nobody closes must not swallow other cells. */
+function wikilinkEnd(text: string, start: number): number {
+  const close = text.indexOf("]]", start + 2);
+  const next = text.indexOf("[[", start + 2);
+  return close < 0 || (next >= 0 && next < close) ? -1 : close + 2;
+}
