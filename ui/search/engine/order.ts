@@ -1,8 +1,8 @@
 import { compareText } from "../../../shared/json/values";
+import { sortInSlices } from "../../../shared/sliced-sort";
 import type { SearchSort } from "../language/query";
 import { compareInLocale } from "../relations/columns";
 import type { SearchRecord } from "../result";
-import { sortInSlices } from "./sliced-sort";
 import type { FoundText } from "./state";
 import type { SearchUniverse } from "./universe";
 

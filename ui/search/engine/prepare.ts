@@ -1,3 +1,4 @@
+import { sortInSlices } from "../../../shared/sliced-sort";
 import { Slices } from "../../../shared/slices";
 import { assertWorkspaceScopeCurrent, type WorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { normalizeSearchDateContext } from "../dates/context";
@@ -19,7 +20,6 @@ import type { SearchOptions } from "./options";
 import { orderMatches } from "./order";
 import { buildDateOverlapPlan, buildLinkPlan } from "./plans";
 import { buildAllRows } from "./rows";
-import { sortInSlices } from "./sliced-sort";
 import type { Evaluation, FoundText, SearchEvaluationState } from "./state";
 import { buildSearchUniverse } from "./universe";
 

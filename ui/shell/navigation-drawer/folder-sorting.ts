@@ -1,6 +1,6 @@
 import { normalizePathSegments } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
-import { sortInSlices } from "../../search/engine/sliced-sort";
+import { sortInSlices } from "../../../shared/sliced-sort";
 import { canonicalPath, isInFolder } from "../../vault/index/path-rules";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { FileItem, FolderItem } from "./panel-items";

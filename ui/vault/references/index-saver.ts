@@ -1,3 +1,5 @@
+import { compareText } from "../../../shared/json/values";
+import { sortInSlices } from "../../../shared/sliced-sort";
 import { Slices } from "../../../shared/slices";
 import { withoutFile } from "./freshness";
 import { PROGRESS_SAVE_DELAY_MS } from "./limits";
@@ -112,7 +114,7 @@ export class ReferenceIndexSaver {
     while (ports.epoch() === epoch && this.persistedProgressVersion !== this.progressVersion) {
       const version = this.progressVersion;
       const unfinished = new Set([...this.pendingPaths(), ...this.dirty.keys(), ...this.table.failed]);
-      const paths = await sortInSlices([...unfinished]);
+      const paths = await sortInSlices([...unfinished], compareText);
       if (ports.epoch() !== epoch) return;
       await ports.saveProgress!(paths);
       if (ports.epoch() !== epoch) return;
@@ -126,34 +128,4 @@ export class ReferenceIndexSaver {
     if (this.progressTimer !== null) clearTimeout(this.progressTimer);
     this.progressTimer = null;
   }
-}
-
-const SORTED_AT_ONCE = 4096;
-
-/** By UTF-16 units. After the move of a large folder there are very many, and the window must not wait for them. */
-async function sortInSlices(texts: readonly string[]): Promise<string[]> {
-  const slices = new Slices();
-  let runs: string[][] = [];
-  for (let start = 0; start < texts.length; start += SORTED_AT_ONCE) {
-    runs.push(texts.slice(start, start + SORTED_AT_ONCE).sort());
-    if (slices.due()) await slices.rest();
-  }
-  while (runs.length > 1) {
-    const merged: string[][] = [];
-    for (let at = 0; at < runs.length; at += 2) merged.push(await merge(runs[at]!, runs[at + 1] ?? [], slices));
-    runs = merged;
-  }
-  return runs[0] ?? [];
-}
-
-async function merge(first: readonly string[], second: readonly string[], slices: Slices): Promise<string[]> {
-  const merged: string[] = [];
-  let at = 0;
-  for (const text of first) {
-    while (at < second.length && second[at]! < text) merged.push(second[at++]!);
-    merged.push(text);
-    if (slices.due()) await slices.rest();
-  }
-  while (at < second.length) merged.push(second[at++]!);
-  return merged;
 }

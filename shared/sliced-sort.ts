@@ -1,4 +1,4 @@
-import { Slices } from "../../../shared/slices";
+import { Slices } from "./slices";
 
 const RUN = 1_000;
 
