@@ -49,9 +49,12 @@ export interface FolderWord extends QueryWord {
 
 export function folderWordAt(text: string, caret: number): FolderWord | null {
   const before = text.slice(0, caret);
-  const found = /^(?:.* )?(-?)path:([~^$]?)([^"]*)$/is.exec(before);
-  if (!found) return null;
-  const [, sign = "", operator = "", partial = ""] = found;
+  // A name in quotes is finished.
+  const start = before.lastIndexOf('"') + 1;
+  const found = [...before.slice(start).matchAll(/(^| )(-?)path:([~^$]?)/gi)].at(-1);
+  if (!found || (start > 0 && found[1] === "")) return null;
+  const [key, , sign = "", operator = ""] = found;
+  const partial = before.slice(start + found.index + key.length);
   if (/ -?[a-z_][\w-]*:/i.test(` ${partial}`)) return null;
   const from = caret - partial.length - operator.length - "path:".length - sign.length;
   return {
