@@ -50,3 +50,17 @@ it("edits a table in place, and makes a new one by a command", async () => {
   await text.getByRole("cell", { name: "Call Ana" }).locator(".cm-wikilink").click();
   await page.getByRole("tab", { name: "Call Ana" }).waitFor();
 });
+
+it("takes a table that is typed as text, row by row, and what follows it", async () => {
+  const application = await Application.start({ files: { "Trip.md": "---\nid: trip\ntitle: Trip\n---\n" } });
+  const { page } = application;
+  const body = async () => (await application.read("Trip.md"))?.split("---\n").slice(2).join("---\n").trim();
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await text.click();
+  await page.keyboard.type("| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |\nBelow");
+  await expect.poll(body, { timeout: 5000 }).toBe("| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |\n\nBelow");
+  expect(await text.getByRole("cell").allInnerTexts()).toEqual(["1", "2", "3", "4"]);
+});

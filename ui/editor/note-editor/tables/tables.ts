@@ -56,6 +56,8 @@ const typedTable = StateField.define<number | null>({
     const line = state.doc.lineAt(head);
     if (isTyping && line.text.includes("|")) return head;
     if (value === null) return null;
+    // Enter behind a row may begin the next one.
+    if (docChanged && line.text === "" && changes.mapPos(value, -1) === line.from - 1) return line.from - 1;
     const held = state.doc.lineAt(changes.mapPos(value));
     return held.from === line.from || isSameTable(state, held.number, line.number) ? head : null;
   },
@@ -114,7 +116,8 @@ const typeBesideTables = EditorView.inputHandler.of((view, from, to, text) => {
   const line = state.doc.lineAt(from);
   const isBelow = line.text === "" && line.from > 0;
   const table = tableAt(view, from) ?? (isBelow ? tableAt(view, line.from - 1) : null);
-  if (!table || isShownAsText(state, table) || (from !== table.from && from < table.to)) return false;
+  if (!table || (from !== table.from && from < table.to)) return false;
+  if (isShownAsText(state, table) && !(from > table.to && text.trimStart() !== "" && !text.includes("|"))) return false;
   const before = from === table.from ? "" : from === table.to ? "\n\n" : "\n";
   view.dispatch({
     changes: { from, insert: before + text + (before === "" ? "\n" : "") },
