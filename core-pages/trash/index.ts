@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { itemTypePresentation } from "../../ui/note/types/presentation";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
@@ -317,8 +318,4 @@ function showIcon(element: HTMLElement, { kind, type }: TrashEntry): void {
   if (kind === "sync-trash") element.replaceChildren(createIcon("archive"));
   else if (kind === "saved-view-trash") element.replaceChildren(createIcon("search"));
   else element.innerHTML = itemTypePresentation({ type: type || "note" }, 16).icon;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error && error.message ? error.message : String(error);
 }

@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import { messageOf } from "../../shared/error-message";
 import { APP_ORIGIN } from "./origin";
 import type { ChannelEvent, ChannelHandler, HostChannels, HostPort, WindowContents } from "./ports";
 import { createDecoder, encodeMessage, type WireMessage } from "./wire";
@@ -210,8 +211,4 @@ function post(socket: WebSocket, message: WireMessage, leave?: (bytes: readonly 
   const { text, bytes } = encodeMessage(message, leave);
   socket.send(text);
   if (bytes.length > 0) socket.send(bytes.length === 1 ? bytes[0]! : Buffer.concat(bytes));
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../error-message";
 import { isPlainObject } from "./values";
 
 export interface JsonBounds {
@@ -50,7 +51,7 @@ export function readJsonText(text: string, bounds: JsonBounds): JsonText {
   try {
     value = JSON.parse(text);
   } catch (error) {
-    return { ok: false, code: "not-json", message: error instanceof Error ? error.message : String(error) };
+    return { ok: false, code: "not-json", message: messageOf(error) };
   }
   if (nestsDeeperThan(value, bounds.maxDepth)) {
     return { ok: false, code: "too-deep", message: `The file nests values deeper than ${bounds.maxDepth} levels.` };

@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { showToast } from "../shell/kit/toast";
 import {
   revealFileInFilePanel,
@@ -63,7 +64,7 @@ async function attempt(failure: string, work: () => Promise<unknown>): Promise<b
     await work();
     return true;
   } catch (error) {
-    showToast({ message: failure + (error instanceof Error ? error.message : String(error)) });
+    showToast({ message: failure + messageOf(error) });
     return false;
   }
 }

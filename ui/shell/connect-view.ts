@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { buildElement } from "./kit/build-element";
 import { createButton } from "./kit/controls";
 import { showToast } from "./kit/toast";
@@ -56,5 +57,5 @@ export function createConnectView(ports: ConnectViewPorts) {
 }
 
 function detailOf(error: unknown) {
-  return { label: "Show details", text: error instanceof Error ? error.message : String(error) };
+  return { label: "Show details", text: messageOf(error) };
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { splitPath } from "../vault/index/path-rules";
 import type { ToastOptions } from "./kit/toast";
@@ -43,7 +44,7 @@ export function tellOfHiddenCopies({ data, showToast }: HiddenCopiesPorts): () =
       // Meanwhile the other file may be gone, and this one shown.
       if (!hiddenPaths().includes(path)) continue;
       await data.adoptAndOpen(splitPath(path)).catch((error: unknown) => {
-        failed.push(`${path}: ${error instanceof Error ? error.message : error}`);
+        failed.push(`${path}: ${messageOf(error)}`);
       });
     }
     if (failed.length === 0) return;

@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import { createRequestedNote } from "../note-actions/create-note";
 import type { LinkPlace } from "../note-actions/link-place";
@@ -57,7 +58,7 @@ export async function createNoteFromShell(
     if (onCreated) onCreated({ id });
     else open(id);
   } catch (error) {
-    showToast({ message: `Could not create “${request?.title}”: ${error instanceof Error ? error.message : error}` });
+    showToast({ message: `Could not create “${request?.title}”: ${messageOf(error)}` });
   } finally {
     linkPlace?.release();
   }

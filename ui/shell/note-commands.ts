@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import type { FolderTreeNode } from "../vault/index/listings";
 import { getActiveNoteTarget } from "./active-note-target";
 import type { FolderPickerOptions } from "./kit/folder-picker";
@@ -70,8 +71,4 @@ export function createNoteCommands(ports: NoteCommandPorts) {
       }
     },
   };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { installWeekStartSource } from "../search/dates/context";
@@ -208,7 +209,7 @@ function followVaultFolder(): void {
         if (workspace?.getActivePageId() === "welcome") showWelcome();
         showToast({
           message: "The vault folder could not be opened.",
-          detail: { label: "Show details", text: error instanceof Error ? error.message : String(error) },
+          detail: { label: "Show details", text: messageOf(error) },
         });
       })
       .finally(() => {

@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import type { ToastAction, ToastOptions } from "../shell/kit/toast";
 
 const OWNER_TOAST_MS = 12_000;
@@ -30,5 +31,5 @@ export function takeVaultOwnershipAction(): ToastAction {
 export function vaultWriteFailureToast(action: string, error: unknown): ToastOptions {
   const message = vaultEditedElsewhereMessage(action);
   if (message) return { message, action: takeVaultOwnershipAction(), duration: OWNER_TOAST_MS };
-  return { message: `${action}: ${(error instanceof Error && error.message) || String(error)}` };
+  return { message: `${action}: ${messageOf(error)}` };
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { isPermanentlyBlockedScheme, readOpeningScheme, readSchemeName } from "../../../shared/links/link-schemes";
 import { buildElement } from "../../shell/kit/build-element";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
@@ -121,7 +122,7 @@ export async function openExternalLink(
     await open(address);
     return { status: "opened", scheme };
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     showToast({ message: `Could not open the ${scheme} link: ${reason}` });
     return { status: "failed", scheme };
   }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
@@ -43,7 +44,7 @@ import {
 } from "./note-property-write";
 import { NoteSurroundings } from "./note-surroundings";
 import { createPaneFrame } from "./pane-frame";
-import { messageOf, PaneMessages } from "./pane-messages";
+import { PaneMessages } from "./pane-messages";
 import { inKindOf, PaneProperties } from "./pane-properties";
 import { PropertyActions } from "./property-actions";
 import { createPresenceLine, initialStatus, StatusLine } from "./status-line";

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import type { FrontmatterValue } from "../../note/text/records";
 import type { PropertySnapshot } from "../kit/contracts/property-port";
 import { isRepeatingTask } from "./repeating-task";
@@ -90,7 +91,7 @@ export async function writeNoteProperty(
 /** True when there is no live document to write to: the note is locked, or nothing syncs. */
 export function isLiveDocUnavailableError(error: unknown): boolean {
   if (error instanceof Error && error.name === "NoteLockedError") return true;
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   return /sync runner not initialised|runner not started/i.test(message);
 }
 

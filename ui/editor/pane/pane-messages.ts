@@ -90,7 +90,3 @@ export class PaneMessages {
     this.timers.add(timer);
   }
 }
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import type { FrontmatterValue } from "../../note/text/records";
 import type { PropertyDialogRequest } from "../properties/contracts";
 import { showRecurrenceDialog } from "../properties/repeat-dialog";
@@ -5,7 +6,7 @@ import type { EditorPaneOptions } from "./contracts";
 import { patchNote } from "./note-property-write";
 import { noteFrontmatterRecord } from "./note-type-backfill";
 import { createNoteTypeChangeController, type NoteTypeChangeController } from "./note-type-change";
-import { messageOf, type PaneMessages } from "./pane-messages";
+import type { PaneMessages } from "./pane-messages";
 import type { PaneProperties } from "./pane-properties";
 import type { OpenPropertyConfigPanel } from "./property-config";
 import { addPropertyToNote, editProperty, removePropertyFromNote } from "./property-flows";

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import type { LinkRewriteProgress } from "../../note/links/ports";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
 import { showToast } from "../../shell/kit/toast";
@@ -61,7 +62,7 @@ export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: stri
     });
   } catch (error) {
     progress.close();
-    showToast({ message: `Rename failed: ${error instanceof Error ? error.message : error}`, duration: 8000 });
+    showToast({ message: `Rename failed: ${messageOf(error)}`, duration: 8000 });
     throw error;
   }
   if (progress.cancelRequested()) {

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { describeLockedNoteError } from "../../vault/locked/records/locked-note-error";
@@ -44,7 +45,7 @@ export function mountLockedTransclusion(
       void renderMarkdown(text, content);
     } catch (error) {
       if (mine !== generation || (error as Error | null)?.name === "LockerNotUnlockedError") return;
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       const known = describeLockedNoteError((error as { code?: unknown } | null)?.code);
       showMessage(known ?? `Could not read this locked note: ${reason}`);
     }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { type FolderAccess, type FolderSnapshot, fingerprintFolder } from "../../../shared/html-embed/folder-snapshot";
 import { buildElement } from "../../shell/kit/build-element";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
@@ -15,7 +16,7 @@ export async function reviewAndTrustFolder(
   try {
     snapshot = await fingerprintFolder({ ...access, folder });
   } catch (error) {
-    const reason = error instanceof Error && error.message ? error.message : String(error);
+    const reason = messageOf(error);
     showToast({ message: `Could not read this folder to trust it: ${reason}` });
     return "failed";
   }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { ReferencePicker } from "../../editor/properties/reference-picker";
 import type { FrontmatterValue } from "../../note/text/records";
 import { buildElement } from "../../shell/kit/build-element";
@@ -244,7 +245,7 @@ class Banner implements NoteBanner {
     try {
       await Promise.all(Object.entries(changes).map(([key, value]) => this.ports.write(key, value)));
     } catch (error) {
-      showToast({ message: `The banner could not be saved. ${error instanceof Error ? error.message : error}` });
+      showToast({ message: `The banner could not be saved. ${messageOf(error)}` });
     }
     this.render();
   }

@@ -1,6 +1,7 @@
+import { messageOf } from "../../../shared/error-message";
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { ownValue } from "../../note/properties/plain-data";
-import { compileFormula, failedFormula, formulaDependencies, messageOf } from "./compile";
+import { compileFormula, failedFormula, formulaDependencies } from "./compile";
 import type { CompiledFormula, FormulaOptions, FormulaResult, FormulaRow } from "./formula";
 
 /** How many calculated properties may stand on each other. */

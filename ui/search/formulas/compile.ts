@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { type RelationSpec, ROLLUP_CALCULATIONS, type RollupCalculation } from "../relations/spec";
 import type { CompiledFormula, FormulaMode, FormulaOptions, FormulaResult, FormulaRow } from "./formula";
 import { type Evaluation, FORMULA_FUNCTIONS } from "./functions";
@@ -45,10 +46,6 @@ export function formulaDependencies(text: unknown): readonly string[] {
 
 export function failedFormula(error: string): FormulaResult {
   return { ok: false, value: null, display: "#ERR", error };
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 const EMPTY_ROW: FormulaRow = { getProp: () => null };

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange, VaultIndexChangeEvent } from "../../vault/index/changes";
@@ -244,7 +245,7 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
       if (!isCurrent() || controller.signal.aborted || isErrorNamed(error, "AbortError")) return;
       if (wasOvertaken(generation)) return this.runAgainSoon();
       const { code = "search-failed" } = error as { code?: string };
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       this.show({ rows: [], total: 0, parsed, error: { code, message } });
     } finally {
       if (this.inFlight === controller) this.inFlight = null;

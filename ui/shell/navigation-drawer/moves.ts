@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { isInFolder, joinPath, splitPath } from "../../vault/index/path-rules";
 import { buildElement } from "../kit/build-element";
 import { showConfirmDialog } from "../kit/dialogs";
@@ -58,9 +59,7 @@ export async function moveInto(
   }
 }
 
-export function messageOf(error: unknown): string {
-  return error instanceof Error && error.message ? error.message : String(error);
-}
+export { messageOf };
 
 function failureMessage(failures: readonly { readonly reason: unknown }[]): string {
   const [first] = failures;

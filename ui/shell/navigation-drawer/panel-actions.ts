@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
@@ -9,7 +10,7 @@ import { createVaultReferencePorts } from "../references-panel/vault-ports";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import { openVaultData } from "../workspace-vault";
 import type { FileTree } from "./file-tree";
-import { messageOf, moveInto } from "./moves";
+import { moveInto } from "./moves";
 import { openTargetOf, pageOf } from "./open-items";
 import type { FileItem, FolderItem, NoteItem, PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";

@@ -1,9 +1,9 @@
+import { messageOf } from "../../../shared/error-message";
 import type { DesktopVaultPlatform } from "../../platform/desktop/desktop-vault-platform";
 import { buildElement } from "../kit/build-element";
 import { createIconButton } from "../kit/controls";
 import { openMenu } from "../kit/menu";
 import { showToast } from "../kit/toast";
-import { messageOf } from "./moves";
 import type { PanelVault } from "./panel-vault";
 import { switchVault } from "./switch-vault";
 

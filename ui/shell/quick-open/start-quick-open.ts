@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import type { FavouriteItem } from "../../vault/favourites/favourites";
 import { getActiveNoteTarget } from "../active-note-target";
 import { assetPageRoute } from "../asset-page-route";
@@ -47,7 +48,7 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
     try {
       await open(chosen);
     } catch (error) {
-      showToast({ message: `That could not be opened: ${error instanceof Error ? error.message : error}` });
+      showToast({ message: `That could not be opened: ${messageOf(error)}` });
     }
   }
 

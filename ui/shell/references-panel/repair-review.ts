@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import type { ReferenceRecoveryRecord } from "../../vault/references/recovery-record";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
@@ -29,7 +30,7 @@ export function createRepairReview(
       await work();
       await refresh();
     } catch (error) {
-      message.textContent = error instanceof Error ? error.message : String(error);
+      message.textContent = messageOf(error);
     } finally {
       button.disabled = false;
     }

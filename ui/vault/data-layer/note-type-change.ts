@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { isPlainObject, jsonEqual } from "../../../shared/json/values";
 import { ownValue } from "../../note/properties/plain-data";
@@ -214,8 +215,4 @@ function conflict(reason: Extract<Refusal, { readonly status: "conflict" }>["rea
 
 function rejected(reason: Extract<Refusal, { readonly status: "rejected" }>["reason"], message: string): Refusal {
   return { status: "rejected", reason, message };
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

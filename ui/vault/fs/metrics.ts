@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { canonicalJson } from "../../../shared/json/canonical-json";
 
 export interface Counter {
@@ -62,7 +63,7 @@ export type IoErrorClass = "permission" | "rate_limited" | "io" | "unknown";
 
 /** Why a file operation failed, as the `reason` of a failure counter. */
 export function classifyIoError(error: unknown): IoErrorClass {
-  const text = (error instanceof Error ? error.message : String(error)).toLowerCase();
+  const text = messageOf(error).toLowerCase();
   if (/eacces|eperm|permission/.test(text)) return "permission";
   if (text.includes("rate") && text.includes("limit")) return "rate_limited";
   if (/eio|enospc|ebusy|enoent|disk/.test(text)) return "io";

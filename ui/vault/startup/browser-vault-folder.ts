@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { KnownVaults } from "./known-vaults";
 import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED, type VaultFolderChoice } from "./vault-folder";
@@ -70,7 +71,7 @@ export class BrowserVaultFolder {
     try {
       root = await this.ports.privateStorageRoot();
     } catch (error) {
-      const why = error instanceof Error ? error.message : String(error);
+      const why = messageOf(error);
       throw new Error(`Browser storage (OPFS) is not available. ${why}`, { cause: error });
     }
     this.current =

@@ -1,4 +1,5 @@
 import type { EditorView } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
 import { noteTitleKey } from "../../../note/title-key";
 import { buildElement } from "../../../shell/kit/build-element";
 import { showToast } from "../../../shell/kit/toast";
@@ -6,7 +7,6 @@ import { blockItemsOfNote, loadBlockPickerItems } from "../block-links/block-pic
 import { openLinkVault } from "../block-links/link-vault";
 import type { AutocompleteMenu, WikilinkTrigger } from "../contracts/autocomplete-menu";
 import type { LinkCandidate } from "../contracts/link-policy";
-import { messageOf } from "../formatting/selection-actions";
 import { editorLinkPolicy, editorSourceNoteId } from "../state-values";
 import { documentText } from "../structure/document-text";
 import {

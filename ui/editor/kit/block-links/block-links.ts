@@ -1,8 +1,9 @@
 import type { EditorView } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
 import { type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import { showToast } from "../../../shell/kit/toast";
 import type { TextRange } from "../contracts/view-modes";
-import { messageOf, writeClipboard } from "../formatting/selection-actions";
+import { writeClipboard } from "../formatting/selection-actions";
 import { editorSourceNoteId } from "../state-values";
 import { documentText } from "../structure/document-text";
 import { trackRange } from "../tracked-range";

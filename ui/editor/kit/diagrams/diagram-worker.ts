@@ -1,3 +1,4 @@
+import { messageOf } from "../../../../shared/error-message";
 import { renderDiagram } from "./diagram-engine";
 
 /** Draws diagrams beside the page: a large one takes longer than anybody waits for a key. */
@@ -12,6 +13,6 @@ scope.onmessage = async ({ data: { id, text } }) => {
   try {
     scope.postMessage({ id, svg: await renderDiagram(id, text) });
   } catch (error) {
-    scope.postMessage({ id, error: error instanceof Error ? error.message : String(error) });
+    scope.postMessage({ id, error: messageOf(error) });
   }
 };

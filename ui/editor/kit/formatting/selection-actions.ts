@@ -1,4 +1,5 @@
 import type { EditorView } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
 import { showPromptDialog } from "../../../shell/kit/dialogs";
 import { showToast } from "../../../shell/kit/toast";
 import { cleanLinkAlias } from "../block-links/link-text";
@@ -112,8 +113,4 @@ async function runExtraction(failure: string, work: (extraction: SelectionExtrac
   } catch (error) {
     showToast({ message: failure + messageOf(error) });
   }
-}
-
-export function messageOf(error: unknown): string {
-  return (error instanceof Error && error.message) || String(error);
 }

@@ -1,8 +1,8 @@
+import { messageOf } from "../../../../shared/error-message";
 import { showToast } from "../../../shell/kit/toast";
 import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
-import { messageOf } from "../formatting/selection-actions";
 import { openAssetTarget } from "../open-asset";
 import { lookupAssetLink } from "../preview/asset-links";
 import { parseWikilinkParts, type WikilinkClickDetail } from "../preview/wikilinks";

@@ -1,4 +1,5 @@
 import type katex from "katex";
+import { messageOf } from "../../../../shared/error-message";
 
 export type MathMacros = Readonly<Record<string, string>>;
 
@@ -50,7 +51,7 @@ export function typesetMath(
     });
     return { ok: true, html };
   } catch (error) {
-    return { ok: false, source, message: error instanceof Error ? error.message : String(error) };
+    return { ok: false, source, message: messageOf(error) };
   }
 }
 

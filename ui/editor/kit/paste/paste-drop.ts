@@ -1,5 +1,6 @@
 import type { EditorState, Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
 import { showToast } from "../../../shell/kit/toast";
 import {
   hasVaultDragPayload,
@@ -8,7 +9,6 @@ import {
 } from "../../../shell/navigation-drawer/records/vault-drag";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { linkTargetForNote } from "../block-links/link-text";
-import { messageOf } from "../formatting/selection-actions";
 import { wordRangeAt } from "../formatting/text-ranges";
 import { markdownLink } from "../interactions/link-alias";
 import { allLinksInLine } from "../links-in-line";

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../shell/kit/build-element";
 import { copyTextToClipboard } from "../copy-text";
 import { renderMermaidBlock } from "../diagrams/mermaid-block";
@@ -73,7 +74,7 @@ function renderSpecialCode(parent: ParentNode, block: CodeBlock, context: Render
     try {
       custom(container, content);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       container.replaceChildren(
         buildElement("div", { class: "md-custom-code-error", text: `Failed to render ${lang} block: ${reason}` }),
         buildElement("pre", null, buildElement("code", { class: `language-${lang}`, text: content })),

@@ -1,6 +1,7 @@
 import type { EditorState } from "@codemirror/state";
 import type { EditorView, TooltipView } from "@codemirror/view";
 import { ClipboardPaste, type IconNode } from "lucide";
+import { messageOf } from "../../../../shared/error-message";
 import { trailingAnchorId } from "../../../note/structure/anchor-tokens";
 import { parseAtxHeadingLine } from "../../../note/text/headings";
 import { buildElement } from "../../../shell/kit/build-element";
@@ -14,7 +15,6 @@ import {
   copySelectionText,
   editUrlAlias,
   extractSelection,
-  messageOf,
   selectionLinesToTasks,
 } from "../formatting/selection-actions";
 import { pasteFromClipboard } from "../paste/paste-drop";

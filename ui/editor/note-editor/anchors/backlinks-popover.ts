@@ -1,4 +1,5 @@
 import type { EditorView } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
 import type { BacklinkEntry, LinkLocation } from "../../../note/links/records";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
@@ -101,7 +102,7 @@ export function openBlockBacklinksPopover(
       const entries = (await backlinks?.load?.(noteId, blockId)) ?? known();
       if (!popover.isClosed()) showEntries(entries);
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       if (!popover.isClosed()) show(`Could not load block links: ${reason}`);
     }
   })();

@@ -1,4 +1,5 @@
 import type { EditorView } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
 import { buildColumnsRegionText } from "../../../note/structure/column-edits";
 import { generateColumnsId } from "../../../note/structure/column-format";
 import { showToast } from "../../../shell/kit/toast";
@@ -8,7 +9,6 @@ import { formatWrittenDate } from "../../kit/autocomplete/date-menu";
 import { insertAtSelection } from "../../kit/commands/insertions";
 import type { SlashCommand, SlashCommandAction } from "../../kit/contracts/slash-commands";
 import type { TextRange } from "../../kit/contracts/view-modes";
-import { messageOf } from "../../kit/formatting/selection-actions";
 import { openEditorData } from "../../kit/open-vault-data";
 import { editorServices } from "../../kit/services";
 import { editorColumnsController, editorPropertyPort, editorSourceNoteId } from "../../kit/state-values";

@@ -1,4 +1,5 @@
 import type { EditorView } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { showToast } from "../../../shell/kit/toast";
@@ -195,7 +196,7 @@ export class TransclusionCard {
     try {
       await getWorkspaceScope().dataLayer?.adoptAndOpen(file);
     } catch (error) {
-      const text = error instanceof Error ? error.message : String(error);
+      const text = messageOf(error);
       showToast({ message: `“${this.title}” can't be edited here.`, detail: { label: "Why?", text } });
       return;
     }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../../shared/error-message";
 import { type JsonTextProblem, nestsDeeperThan, readJsonText } from "../../../../shared/json/bounds";
 import { isPlainObject, type PlainObject } from "../../../../shared/json/values";
 import { DRAWING_FILE_BOUNDS, DRAWING_SOURCE } from "./constants";
@@ -47,6 +48,6 @@ export function readDrawingFile(text: string): DrawingFile {
   try {
     return { ok: true, scene: normalizeExcalidrawDocument(json.value) };
   } catch (error) {
-    return { ok: false, problem: "not-a-scene", message: error instanceof Error ? error.message : String(error) };
+    return { ok: false, problem: "not-a-scene", message: messageOf(error) };
   }
 }
