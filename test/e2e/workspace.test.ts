@@ -67,7 +67,11 @@ it("reaches everything by typing, also while the pointer rests on a tab", async 
   await find("river");
   await page.keyboard.press("Enter");
   await page.locator(".ws-tab").hover();
-  await page.getByRole("navigation", { name: "File location" }).waitFor();
+  const location = page.getByRole("navigation", { name: "File location" });
+  await expect.poll(() => location.innerText()).toContain("River.md");
+  // Another note in the same tab, without the pointer's help.
+  await page.getByRole("treeitem", { name: "Garden" }).dispatchEvent("click");
+  await expect.poll(() => location.innerText()).toContain("Garden.md");
   await find("bullet");
   await expect.poll(() => rows(application)).toEqual(["Bullet"]);
   await page.keyboard.press("Escape");

@@ -16,10 +16,16 @@ export class TabPathPopover {
 
   constructor(private readonly revealFolder: (path: string) => void) {}
 
-  showSoon(tab: HTMLElement, path: string | null): void {
+  showSoon(tab: HTMLElement, readPath: () => string | null): void {
     clearTimeout(this.timer);
-    if (this.tab === tab && this.popover && !this.popover.isClosed()) return;
-    this.timer = setTimeout(() => this.show(tab, path), SHOW_AFTER_MS);
+    if (this.isShownFor(tab)) return;
+    // The tab may show another file by then.
+    this.timer = setTimeout(() => this.show(tab, readPath()), SHOW_AFTER_MS);
+  }
+
+  /** The tab shows another file, or its file has moved. */
+  follow(tab: HTMLElement, path: string | null): void {
+    if (this.isShownFor(tab)) this.show(tab, path);
   }
 
   show(tab: HTMLElement, path: string | null): void {
@@ -61,9 +67,13 @@ export class TabPathPopover {
 
   /** Moves the focus into the popover, if this tab's is shown. */
   focusFirst(tab: HTMLElement): boolean {
-    const first = this.tab === tab && !this.popover?.isClosed() ? this.crumbs()[0] : undefined;
+    const first = this.isShownFor(tab) ? this.crumbs()[0] : undefined;
     first?.focus();
     return first !== undefined;
+  }
+
+  private isShownFor(tab: HTMLElement): boolean {
+    return this.tab === tab && this.popover !== null && !this.popover.isClosed();
   }
 
   private crumbs(): HTMLElement[] {

@@ -68,7 +68,7 @@ export class TabView {
           gestures.openTabMenu({ x: event.clientX, y: event.clientY }, this.leaf.id, this.groupId);
         },
         onPointerenter: (event) => {
-          if (event.pointerType === "mouse") pathPopover.showSoon(this.element, this.path);
+          if (event.pointerType === "mouse") pathPopover.showSoon(this.element, () => this.path);
         },
         onPointerleave: () => pathPopover.hideSoon(),
         onDragstart: (event) => {
@@ -89,7 +89,10 @@ export class TabView {
     this.leaf = leaf;
     this.index = place.index;
     this.groupId = place.groupId;
-    this.path = look.path;
+    if (this.path !== look.path) {
+      this.path = look.path;
+      this.ports.pathPopover.follow(this.element, look.path);
+    }
     const { element, activateButton: button, endButton } = this;
     element.classList.toggle("ws-tab-active", place.visible);
     element.classList.toggle("ws-tab-pinned", leaf.pinned === true);
