@@ -49,7 +49,10 @@ export function createNameField<T extends KnownProperty>(options: {
   function search(): void {
     const text = input.value.trim().toLowerCase();
     const fits = ({ key, label }: T) => key.toLowerCase().includes(text) || label.toLowerCase().includes(text);
-    matches = text === "" ? [] : known.filter(fits).slice(0, LIMIT);
+    // What begins with the text is meant more often than what only holds it.
+    const begins = ({ key, label }: T) => key.toLowerCase().startsWith(text) || label.toLowerCase().startsWith(text);
+    const found = text === "" ? [] : known.filter(fits);
+    matches = [...found.filter(begins), ...found.filter((property) => !begins(property))].slice(0, LIMIT);
     const exact = known.find(({ key, label }) => key === input.value.trim() || label.toLowerCase() === text) ?? null;
     if (exact !== chosen) choose(exact);
     active = -1;
