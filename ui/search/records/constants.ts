@@ -33,8 +33,6 @@ export const MAX_COLLECTION_ID_LENGTH = 200;
 /** The most bytes of one Saved View's configuration. */
 export const MAX_SAVED_VIEW_CONFIG_BYTES = 256 * 1024;
 
-/** Where a vault keeps the definition of its Tasks page. */
-export const TASKS_VIEW_PATH = ".quimbel/tasks-view.json";
 export const TASKS_VIEW_VERSION = 2;
 export const DEFAULT_TASKS_QUERY = "type:task";
 export const MAX_TASKS_VIEWS = 1000;

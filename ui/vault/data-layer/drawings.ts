@@ -1,12 +1,13 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { normalizeVaultPath } from "../../../shared/fs/paths";
+import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../drawing/records/scene";
 import { notePath, splitPath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import { requireNote } from "./note-store";
 import type { DrawingInput, SidecarOperations } from "./operations/sidecars";
 import { assertSharedSidecar } from "./shared-sidecars";
-import { DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
+import { pathBesideNote } from "./vault-files";
 import { noteNotFoundError } from "./workspace";
 import type { WritingRuns } from "./writing-runs";
 
@@ -17,7 +18,7 @@ type DrawingOperations = Pick<
 
 export function drawingOperations(data: DataLayerInternals, runs: WritingRuns): DrawingOperations {
   return {
-    _drawingPathOf: (meta) => meta.drawingFile ?? pathBesideNote(notePath(meta), DRAWING_SUFFIX),
+    _drawingPathOf: (meta) => meta.drawingFile ?? pathBesideNote(notePath(meta), DRAWING_FILE_SUFFIX),
     createDrawing: (input) => createDrawing(data, input),
     ingestExcalidraw: (path) => ingestExcalidraw(data, path),
     resolveDrawingPath: async (noteId) => resolveDrawingPath(data, noteId),
@@ -42,7 +43,8 @@ async function createDrawing(data: DataLayerInternals, { title, subdir, scene, t
  */
 export async function writeSceneBeside(data: DataLayerInternals, wanted: string, bytes: Uint8Array): Promise<string> {
   for (let number = 1; ; number += 1) {
-    const path = number === 1 ? wanted : `${wanted.slice(0, -DRAWING_SUFFIX.length)}-${number}${DRAWING_SUFFIX}`;
+    const path =
+      number === 1 ? wanted : `${wanted.slice(0, -DRAWING_FILE_SUFFIX.length)}-${number}${DRAWING_FILE_SUFFIX}`;
     try {
       await data.writeFileNew(path, bytes);
       return path;
@@ -54,14 +56,14 @@ export async function writeSceneBeside(data: DataLayerInternals, wanted: string,
 
 async function ingestExcalidraw(data: DataLayerInternals, given: string): Promise<string> {
   const path = normalizeVaultPath(given);
-  if (!path.toLowerCase().endsWith(DRAWING_SUFFIX)) {
+  if (!path.toLowerCase().endsWith(DRAWING_FILE_SUFFIX)) {
     throw new Error("Only .excalidraw files can be ingested as drawings");
   }
   data.workspace.policy.assertCanMutate(path, "asset");
   const bytes = await data.fs.read(path);
   parseScene(path, bytes);
   const { subdir, filename } = splitPath(path);
-  const title = filename.slice(0, -DRAWING_SUFFIX.length) || "Untitled Drawing";
+  const title = filename.slice(0, -DRAWING_FILE_SUFFIX.length) || "Untitled Drawing";
   const id = await data.create("drawing", { title }, "", subdir);
   if (data._drawingPathOf(requireNote(data, id)) !== path) {
     await data.update(id, { drawingFile: path }, undefined, "drawing-ingest");
@@ -103,7 +105,7 @@ async function saveScene(
   await runs.write(path, encodeScene(normalizeExcalidrawDocument(scene)), source, async () => {
     const text = new TextDecoder().decode(await data.fs.read(path));
     await data.history.writeHistorySnapshot(noteId, text, source, {
-      dedupKey: `${noteId}:${DRAWING_SUFFIX}`,
+      dedupKey: `${noteId}:${DRAWING_FILE_SUFFIX}`,
       filenameTag: `drawing-${source}`,
       retentionDays: data._versionRetentionDays(),
     });

@@ -8,6 +8,7 @@ import type { DataLayerInternals } from "./internals";
 import type { FeedOperations } from "./operations/lifecycle";
 import { sharedBodySessions } from "./shared-body-sessions";
 import { applySyncedPathChanges } from "./synced-changes";
+import { canRead } from "./workspace-policies";
 
 /** How the rest of the interface follows the vault, and how files of other programs become notes. */
 export function feedOperations(data: DataLayerInternals): FeedOperations {
@@ -35,7 +36,9 @@ export function feedOperations(data: DataLayerInternals): FeedOperations {
     listHiddenCopies: () =>
       data.index
         .listDuplicateNoteIds()
-        .flatMap(({ candidates }) => candidates.filter(({ indexed, path }) => !indexed && canRead(data, path))),
+        .flatMap(({ candidates }) =>
+          candidates.filter(({ indexed, path }) => !indexed && canRead(data.workspace.policy, path)),
+        ),
     async adoptAndOpen(bare) {
       const path = joinPath(bare.subdir, bare.filename);
       data.workspace.policy.assertCanMutate(path, "update");
@@ -61,7 +64,10 @@ function visiblePart(data: DataLayerInternals, event: VaultIndexChangeEvent): Va
   const changes = event.changes.filter(isVisible);
   const hidden = new Set(event.changes.filter((change) => !isVisible(change)).map((change) => known(change)?.path));
   const paths = event.paths.filter(
-    (path) => !hidden.has(path) && canRead(data, path) && VISIBLE_CATEGORIES.includes(classifyVaultPath(path).category),
+    (path) =>
+      !hidden.has(path) &&
+      canRead(data.workspace.policy, path) &&
+      VISIBLE_CATEGORIES.includes(classifyVaultPath(path).category),
   );
   const { fullReset, assetIndexChanged } = event;
   if (!fullReset && !assetIndexChanged && changes.length === 0 && paths.length === 0) return null;
@@ -76,17 +82,8 @@ function visiblePart(data: DataLayerInternals, event: VaultIndexChangeEvent): Va
   };
 }
 
-function canRead(data: DataLayerInternals, path: string): boolean {
-  try {
-    data.workspace.policy.assertCanRead(path, "read");
-    return true;
-  } catch {
-    return false;
-  }
-}
-
 export function isReadableBareFile(data: DataLayerInternals, file: BareFileMeta): boolean {
-  return (data.workspace.isPersonal || !file.private) && canRead(data, notePath(file));
+  return (data.workspace.isPersonal || !file.private) && canRead(data.workspace.policy, notePath(file));
 }
 
 async function adopt(data: DataLayerInternals, path: string): Promise<string> {

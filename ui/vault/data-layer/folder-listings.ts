@@ -9,6 +9,7 @@ import {
 import type { FolderListingResult, FolderTreeFile, FolderTreeNode } from "../index/listings";
 import { canonicalPath, isInFolder } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
+import { canRead } from "./workspace-policies";
 
 // The folders of the vault, as far as this workspace may see them.
 
@@ -65,7 +66,7 @@ export function filterFolderNode(data: DataLayerInternals, node: FolderTreeNode)
   const filter = ({ children, files, ...folder }: FolderTreeNode): FolderTreeNode => ({
     ...folder,
     children: children
-      .filter(({ path }) => isStructural(path) || isReadable(data, path))
+      .filter(({ path }) => isStructural(path) || canRead(data.workspace.policy, path, "folder"))
       .map(filter)
       .filter((child) => isStructural(child.path) || child.files.length > 0 || child.children.length > 0),
     files: files.filter((file) => isShownFile(data, file)),
@@ -74,18 +75,9 @@ export function filterFolderNode(data: DataLayerInternals, node: FolderTreeNode)
 }
 
 function isShownFile(data: DataLayerInternals, { path }: FolderTreeFile): boolean {
-  if (!isReadable(data, path)) return false;
+  if (!canRead(data.workspace.policy, path, "folder")) return false;
   const { category } = classifyVaultPath(path);
   if (category === "ordinary-asset") return true;
   const note = category === "ordinary-note" ? data.index.getNoteMetaByPath(path) : null;
   return note !== null && data.getDerivedReadableMetaById(note.id) !== null;
-}
-
-function isReadable({ workspace }: DataLayerInternals, path: string): boolean {
-  try {
-    workspace.policy.assertCanRead(path, "folder");
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,3 +1,4 @@
+import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import { notePath } from "../index/path-rules";
@@ -6,7 +7,7 @@ import { sameBytes } from "./file-comparison";
 import type { DataLayerInternals } from "./internals";
 import { decodeNoteText } from "./note-files";
 import { requireNote } from "./note-store";
-import { ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX, pathBesideNote, TRASH_FOLDER } from "./vault-files";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "./vault-files";
 
 /** Its origin tells open editors that the note wasn't deleted by another program. */
 export async function deleteNote(data: DataLayerInternals, noteId: string, origin = "delete"): Promise<void> {
@@ -65,7 +66,7 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes?: 
     });
   }
   const drawing = await readDrawing(data, meta);
-  if (drawing) extras.push({ ...drawing, trashPath: pathBesideNote(trashPath, DRAWING_SUFFIX) });
+  if (drawing) extras.push({ ...drawing, trashPath: pathBesideNote(trashPath, DRAWING_FILE_SUFFIX) });
 
   await keepEarlierCopies(data, meta.id, note, extras);
   for (const file of [note, ...extras]) await fs.write(file.trashPath, file.bytes);
@@ -100,7 +101,7 @@ async function keepEarlierCopies(
   extras: readonly TrashedFile[],
 ): Promise<void> {
   const { fs } = data;
-  const suffixes = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX];
+  const suffixes = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_FILE_SUFFIX];
   const present = await fs.statMany([
     note.trashPath,
     ...suffixes.map((suffix) => pathBesideNote(note.trashPath, suffix)),

@@ -2,6 +2,7 @@ import type { VaultFsStat } from "../../../shared/fs/types";
 import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
+import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { createIndexChangeBatch, recordPathRename } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import { hashOf } from "../index/note-source";
@@ -14,7 +15,7 @@ import { decodeNoteText, NoteLockedError, parseNoteFile } from "./note-files";
 import { isSameEntry, probeNoteFile } from "./note-names";
 import { readToReplace } from "./note-store";
 import type { FreeFilename, NoteFileRead } from "./operations/notes";
-import { ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "./vault-files";
 import { WorkspacePolicyError } from "./workspace-context";
 
 /** A file at the new place holds the same note in a newer state, as after a half-finished sync. */
@@ -240,11 +241,11 @@ export async function moveDrawingFile(
   changeSet?: IndexChangeBatch,
 ): Promise<string> {
   const from = data._drawingPathOf(meta);
-  const wanted = pathBesideNote(joinPath(folder, filename), DRAWING_SUFFIX);
+  const wanted = pathBesideNote(joinPath(folder, filename), DRAWING_FILE_SUFFIX);
   if (wanted === from) return from;
   let to = wanted;
   for (let number = 2; !isSameEntry(from, to) && (await data.fs.stat(to)); number += 1) {
-    to = `${wanted.slice(0, -DRAWING_SUFFIX.length)}-${number}${DRAWING_SUFFIX}`;
+    to = `${wanted.slice(0, -DRAWING_FILE_SUFFIX.length)}-${number}${DRAWING_FILE_SUFFIX}`;
   }
   await moveBeside(data, from, to, bytes, changeSet);
   return to;

@@ -1,3 +1,4 @@
+import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { createIndexChangeBatch, hasIndexChanges } from "../index/change-batch";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
@@ -10,7 +11,7 @@ import { LateReferences } from "./late-references";
 import { notesAmong } from "./move-outcomes";
 import { nameDrawing } from "./note-companions";
 import type { FileMove, MoveOperations } from "./operations/moves";
-import { ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX, pathBesideNote } from "./vault-files";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "./vault-files";
 
 type ReferenceMoveOperations = Pick<MoveOperations, "_runReferenceMove" | "_recordFileMove">;
 
@@ -157,8 +158,8 @@ async function renameDrawings(data: DataLayerInternals, moves: readonly FileMove
 /** Where a note and the files that belong to it go. */
 export function plannedNoteMoves(data: DataLayerInternals, meta: NoteMeta, to: string): FileMove[] {
   const from = notePath(meta);
-  const beside = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_SUFFIX].map((suffix) => ({
-    from: suffix === DRAWING_SUFFIX ? data._drawingPathOf(meta) : pathBesideNote(from, suffix),
+  const beside = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_FILE_SUFFIX].map((suffix) => ({
+    from: suffix === DRAWING_FILE_SUFFIX ? data._drawingPathOf(meta) : pathBesideNote(from, suffix),
     to: pathBesideNote(to, suffix),
   }));
   return [{ from, to }, ...beside];

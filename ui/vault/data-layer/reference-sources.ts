@@ -1,16 +1,17 @@
 import { inkSidecarPaths } from "../../ink/records/note-paths";
+import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { notePath } from "../index/path-rules";
 import type { BareFileMeta, NoteMeta } from "../index/records";
 import type { ReferenceSource, ReferenceSourceFormat } from "../references/records";
 import type { DataLayerInternals } from "./internals";
-import { DRAWING_SUFFIX, IMPORT_ROUTINES_PATH, pathBesideNote } from "./vault-files";
+import { IMPORT_ROUTINES_PATH, pathBesideNote, SIDECAR_KINDS } from "./vault-files";
 
 /** The files beside a note that can hold references, by their endings. */
 const BESIDE = [
-  [".blocks.json", "blocks"],
-  [".canvas.json", "canvas"],
+  [SIDECAR_KINDS.blocks, "blocks"],
+  [SIDECAR_KINDS.canvas, "canvas"],
   [".ink.json", "ink"],
-  [DRAWING_SUFFIX, "drawing"],
+  [DRAWING_FILE_SUFFIX, "drawing"],
 ] as const satisfies readonly (readonly [string, ReferenceSourceFormat])[];
 
 /** Knows which files of the vault can refer to others, and to which note each belongs. */
@@ -102,9 +103,9 @@ export function referencePathOf(
     case "markdown":
       return notePath(note);
     case "blocks":
-      return pathBesideNote(notePath(note), ".blocks.json");
+      return pathBesideNote(notePath(note), SIDECAR_KINDS.blocks);
     case "canvas":
-      return pathBesideNote(notePath(note), ".canvas.json");
+      return pathBesideNote(notePath(note), SIDECAR_KINDS.canvas);
     case "ink":
       return inkSidecarPaths(note)?.sidecarPath ?? null;
     case "drawing":

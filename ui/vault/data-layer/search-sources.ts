@@ -6,6 +6,7 @@ import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import type { DataLayerInternals } from "./internals";
 import { parseNoteFile } from "./note-files";
 import type { OutgoingLinkTargets, SearchSourceOperations } from "./operations/search-sources";
+import { canRead } from "./workspace-policies";
 
 /** The vault as the search engine reads it. */
 export function searchSourceOperations(data: DataLayerInternals): SearchSourceOperations {
@@ -74,15 +75,6 @@ function outgoingLinkTargets(data: DataLayerInternals, noteId: string): Outgoing
   noteIds.delete(noteId);
   return {
     noteIds: [...noteIds].filter((id) => data.getDerivedReadableMetaById(id)),
-    paths: [...paths].filter((path) => isReadablePath(data, path)),
+    paths: [...paths].filter((path) => canRead(data.workspace.policy, path)),
   };
-}
-
-function isReadablePath(data: DataLayerInternals, path: string): boolean {
-  try {
-    data.workspace.policy.assertCanRead(path, "read");
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -6,13 +6,10 @@ import type { DataLayerInternals } from "./internals";
 import { requireNote } from "./note-store";
 import type { PluginBlockEdit, SidecarOperations } from "./operations/sidecars";
 import { assertSharedSidecar } from "./shared-sidecars";
-import { pathBesideNote } from "./vault-files";
+import { pathBesideNote, SIDECAR_KINDS } from "./vault-files";
 import { viewStateOperations } from "./view-states";
 import { noteNotFoundError } from "./workspace";
 import { WritingRuns } from "./writing-runs";
-
-/** The words under which versions of these files stand in History, each with the ending of its file. */
-export const SIDECAR_KINDS = { canvas: ".canvas.json", blocks: ".blocks.json", links: ".links.json" } as const;
 
 export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
   const { blocks, canvas } = SIDECAR_KINDS;

@@ -1,6 +1,7 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { declaredNoteType, noteTypeOf } from "../../note/types/type-names";
 import { parseSavedViewRecord } from "../../search/records/saved-views";
+import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { HISTORY_FOLDER, SYNC_TRASH_FOLDER } from "../history/records/constants";
 import { parseSafetyTrashEntryName } from "../history/records/trash-name";
 import { noteFolderName } from "../history/records/version-name";
@@ -10,13 +11,8 @@ import type { DataLayerInternals } from "./internals";
 import { parseNoteFile } from "./note-files";
 import type { TrashEntry } from "./operations/history";
 import { parseNoteTrashName } from "./trash-names";
-import {
-  DRAWING_SUFFIX,
-  DUPLICATE_TRASH_FOLDER,
-  pathBesideNote,
-  SAVED_VIEW_TRASH_FOLDER,
-  TRASH_FOLDER,
-} from "./vault-files";
+import { DUPLICATE_TRASH_FOLDER, pathBesideNote, SAVED_VIEW_TRASH_FOLDER, TRASH_FOLDER } from "./vault-files";
+import { canRead } from "./workspace-policies";
 
 /** So many files are read at once. */
 const READS_AT_ONCE = 16;
@@ -36,7 +32,10 @@ export async function listTrash(data: DataLayerInternals): Promise<readonly Tras
   ]);
   const timeOf = ({ deletedAt, latestVersionAt }: TrashEntry) => deletedAt ?? latestVersionAt ?? 0;
   return [...notes, ...lists.flat()]
-    .filter(({ originalPath }) => isPersonal || (originalPath !== undefined && isReadable(data, originalPath)))
+    .filter(
+      ({ originalPath }) =>
+        isPersonal || (originalPath !== undefined && canRead(data.workspace.policy, originalPath, "trash")),
+    )
     .sort((a, b) => timeOf(b) - timeOf(a));
 }
 
@@ -58,7 +57,9 @@ async function listNotes(data: DataLayerInternals): Promise<TrashEntry[]> {
       type: declaredNoteType(frontmatter),
       title: typeof title === "string" && title !== "" ? title : baseNameOf(parsed.filename),
       deletedAt: Math.floor(modifiedAt),
-      ...(noteTypeOf(frontmatter) === "drawing" && { hasDrawing: names.has(pathBesideNote(name, DRAWING_SUFFIX)) }),
+      ...(noteTypeOf(frontmatter) === "drawing" && {
+        hasDrawing: names.has(pathBesideNote(name, DRAWING_FILE_SUFFIX)),
+      }),
     };
   });
 }
@@ -143,13 +144,4 @@ async function readEach<T>(items: readonly T[], read: (item: T) => Promise<Trash
     }
   }
   return entries;
-}
-
-function isReadable(data: DataLayerInternals, path: string): boolean {
-  try {
-    data.workspace.policy.assertCanRead(path, "trash");
-    return true;
-  } catch {
-    return false;
-  }
 }

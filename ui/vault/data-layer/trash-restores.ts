@@ -1,5 +1,6 @@
 import { SAVED_VIEWS_PATH } from "../../search/records/constants";
 import { parseSavedViewRecord } from "../../search/records/saved-views";
+import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { SYNC_TRASH_FOLDER } from "../history/records/constants";
 import { parseSafetyTrashEntryName } from "../history/records/trash-name";
 import { historyVersionPath } from "../history/records/version-name";
@@ -13,7 +14,6 @@ import type { TrashEntry } from "./operations/history";
 import { deleteTrashFile, parseNoteTrashName } from "./trash-names";
 import {
   ATTACHED_SIDECAR_SUFFIXES,
-  DRAWING_SUFFIX,
   DUPLICATE_TRASH_FOLDER,
   pathBesideNote,
   SAVED_VIEW_TRASH_FOLDER,
@@ -70,7 +70,7 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
       const content = await readTrashed(data, pathBesideNote(name, suffix));
       if (content) sidecars.set(suffix, content);
     }
-    const drawingName = pathBesideNote(name, DRAWING_SUFFIX);
+    const drawingName = pathBesideNote(name, DRAWING_FILE_SUFFIX);
     const drawing = entry.hasDrawing ? await readTrashed(data, drawingName) : null;
 
     const batch = createIndexChangeBatch("restore");
@@ -103,7 +103,7 @@ async function restoreDrawing(
   scene: Uint8Array,
   batch: ReturnType<typeof createIndexChangeBatch>,
 ): Promise<void> {
-  const wanted = pathBesideNote(path, DRAWING_SUFFIX);
+  const wanted = pathBesideNote(path, DRAWING_FILE_SUFFIX);
   const scenePath = await writeSceneBeside(data, wanted, scene);
   recordPathChange(batch, scenePath, "created");
   // Beside its note, a scene needs no mention.

@@ -1,4 +1,6 @@
+import { NOTE_BLOCKS_SUFFIX } from "../../editor/records/constants";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
+import { CANVAS_FILE_SUFFIX } from "../canvas/records/constants";
 
 // Where the data layer keeps what belongs to a vault but is none of the person's files.
 
@@ -20,9 +22,10 @@ export const IMPORT_ROUTINES_PATH = `${VAULT_CONFIG_FOLDER}/import-routines-v1.j
 /** Of this device and this moment. Sync leaves it out. */
 export const STATE_FOLDER = `${VAULT_CONFIG_FOLDER}/state`;
 
+/** The words under which versions of these files stand in History, each with the ending of its file. */
+export const SIDECAR_KINDS = { canvas: CANVAS_FILE_SUFFIX, blocks: NOTE_BLOCKS_SUFFIX, links: ".links.json" } as const;
 /** The endings of the files that stand beside a note and go where it goes. */
-export const ATTACHED_SIDECAR_SUFFIXES = [".canvas.json", ".blocks.json", ".links.json"] as const;
-export const DRAWING_SUFFIX = ".excalidraw";
+export const ATTACHED_SIDECAR_SUFFIXES = Object.values(SIDECAR_KINDS);
 
 /** The path beside a note with another ending in place of its own. */
 export function pathBesideNote(notePath: string, suffix: string): string {

@@ -1,4 +1,4 @@
-import { isPlainObject, jsonEqual } from "../../../shared/json/values";
+import { compareText, isPlainObject, jsonEqual } from "../../../shared/json/values";
 import { inkSidecarPaths } from "../../ink/records/note-paths";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { declaredNoteType, noteTypeOf } from "../../note/types/type-names";
@@ -9,7 +9,7 @@ import type { DataLayerInternals } from "./internals";
 import { parseNoteFile, readNoteFile } from "./note-files";
 import { requireNote } from "./note-store";
 import type { HistoryOperations, HistoryVersion, LatestVersion } from "./operations/history";
-import { SIDECAR_KINDS } from "./sidecars";
+import { SIDECAR_KINDS } from "./vault-files";
 import { WorkspacePolicyError } from "./workspace-context";
 
 type VersionOperations = Pick<
@@ -50,11 +50,7 @@ async function listVersions(data: DataLayerInternals, noteId: string): Promise<r
         preview: "",
       };
     })
-    .sort((a, b) => compare(b.timestamp, a.timestamp) || compare(a.filename, b.filename));
-}
-
-function compare(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
+    .sort((a, b) => compareText(b.timestamp, a.timestamp) || compareText(a.filename, b.filename));
 }
 
 function isInkSource(source: string): boolean {

@@ -27,6 +27,16 @@ export const PERSONAL_POLICY: WorkspacePolicy = Object.freeze({
   noteIdentity: (noteId) => noteId,
 } satisfies WorkspacePolicy);
 
+/** Whether `assertCanRead` lets the path pass. */
+export function canRead(policy: WorkspacePolicy, path: string, operation: WorkspaceOperation = "read"): boolean {
+  try {
+    policy.assertCanRead(path, operation);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** A person's own files may have any name their system allows, but no path leads out of the vault. */
 function assertInsideVault(path: string, operation: WorkspaceOperation): void {
   const leaves = path.startsWith("/") || path.split("/").some((name) => name === "." || name === "..");

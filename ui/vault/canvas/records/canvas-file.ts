@@ -5,9 +5,6 @@ import { emptyCanvas, normalizeCanvas } from "./normalize";
 import { type CanvasProblem, parseCanvas } from "./three-way-read";
 import type { CanvasDocument } from "./types";
 
-/** The canvas of the note Board.md is the file Board.canvas.json beside it. */
-export const CANVAS_FILE_SUFFIX = ".canvas.json";
-
 export type CanvasFileProblem = JsonTextProblem | CanvasProblem;
 
 /** A canvas file as read. One with a problem may be shown, if it has a canvas, but never written over. */
