@@ -1,5 +1,6 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
+import { prepareAhead } from "../index/prepare-ahead";
 import { NAVIGATION_STEP, type ReferenceRecoveryRecord } from "./recovery-record";
 import type { ReferenceRepairPlan } from "./repair-plan";
 
@@ -15,6 +16,9 @@ export interface ReferenceRepairPorts {
   /** Whether the workspace is still the one in which the repair began. */
   active(): boolean;
 }
+
+/** The disk takes most of the time, and takes several files as fast as one. */
+const WRITTEN_AT_ONCE = 8;
 
 /** Some references still lead to where files were before. */
 export class ReferenceRepairError extends Error {
@@ -54,11 +58,14 @@ export async function runReferenceRepair(record: ReferenceRecoveryRecord, ports:
 
   let attempts = 0;
   let checkpoint = FIRST_CHECKPOINT;
-  for (const plan of record.plans) {
+  const left = record.plans.filter((plan) => !completed.has(plan.record.source.path));
+  const apply = async (plan: ReferenceRepairPlan) => {
     assertActive(ports);
-    const { path } = plan.record.source;
-    if (completed.has(path)) continue;
-    await attempt(path, () => ports.apply(plan, record.moves));
+    await ports.apply(plan, record.moves);
+  };
+  for await (const { item, result } of prepareAhead(left, WRITTEN_AT_ONCE, apply)) {
+    await attempt(item.record.source.path, () => result);
+    assertActive(ports);
     record.stage = "repair-needed";
     attempts += 1;
     if (attempts === checkpoint) {

@@ -169,8 +169,7 @@ describe("the repair of many files", () => {
 
   it("saves how far it is, and after an interruption does only the rest", async () => {
     const first = portsFor(new Set());
-    let attempts = 0;
-    const interrupted = { ...first.ports, active: () => ++attempts <= 20 };
+    const interrupted = { ...first.ports, active: () => first.calls.length < 30 };
     await expect(runReferenceRepair(recordOfMany(40), interrupted)).rejects.toThrow("Workspace changed");
     expect(first.calls.filter((call) => call.startsWith("saved"))).toEqual(["saved 16"]);
 
