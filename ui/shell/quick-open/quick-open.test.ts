@@ -182,6 +182,22 @@ describe("Quick Open", () => {
     expect(shown()).toEqual(["Plan", "Plan.PDF"]);
   });
 
+  it("looks into the texts for what no name holds, and keeps what it found there", async () => {
+    const found: QuickOpenEntry = { title: "Walk", type: "note", target: { kind: "note", noteId: "1" } };
+    const searchVault = vi.fn(async () => [found]);
+    const { run, quickOpen } = start({ searchVault });
+    type("harbour");
+    press("Enter");
+    expect(run).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(200);
+    quickOpen.refresh();
+    expect(shown()).toEqual(["Walk"]);
+    type("plan");
+    await vi.advanceTimersByTimeAsync(200);
+    expect(shown()).toEqual(["Plan", "Plan.PDF"]);
+    expect(searchVault).toHaveBeenCalledOnce();
+  });
+
   it("shows marked excerpts as text", async () => {
     const excerpt = "a <mark>hit</mark> and <img src=x>";
     start({ searchVault: async () => [{ title: "A", type: "note", excerpt, target: { kind: "note", noteId: "1" } }] });

@@ -108,9 +108,12 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     clearTimeout(timer);
     const query = input.value;
     const { searchVault } = ports;
-    if (searchVault && isSearchQuery(query)) {
-      timer = setTimeout(() => void search(query, searchVault), SEARCH_DELAY_MS);
-    } else show(localEntries(query));
+    const isSearch = isSearchQuery(query);
+    const entries = searchVault && isSearch ? [] : localEntries(query);
+    if (entries.length > 0 || !searchVault || !query.trim()) return show(entries);
+    // What no name holds may stand in a text. Enter must not open what was found before.
+    if (!isSearch) showSearching();
+    timer = setTimeout(() => void search(query, searchVault), SEARCH_DELAY_MS);
   }
 
   function localEntries(query: string): QuickOpenEntry[] {
@@ -125,8 +128,7 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   }
 
   async function search(query: string, searchVault: NonNullable<QuickOpenPorts["searchVault"]>): Promise<void> {
-    list.showMessage("Searching…");
-    showFooter();
+    showSearching();
     let found: readonly QuickOpenEntry[];
     try {
       found = await searchVault(query, SEARCH_LIMIT);
@@ -136,6 +138,12 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     }
     // What was typed meanwhile has a search of its own.
     if (!overlay.hidden && input.value === query) show(found);
+  }
+
+  function showSearching(): void {
+    list.showMessage("Searching…");
+    showFooter();
+    markActive();
   }
 
   function show(entries: readonly QuickOpenEntry[]): void {
@@ -208,7 +216,10 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     open,
     close,
     refresh() {
-      if (!overlay.hidden && !isSearchQuery(input.value)) show(localEntries(input.value));
+      if (overlay.hidden || isSearchQuery(input.value)) return;
+      const entries = localEntries(input.value);
+      // Without a name that fits, the list holds what was found in the texts.
+      if (entries.length > 0 || !ports.searchVault) show(entries);
     },
   };
 }
