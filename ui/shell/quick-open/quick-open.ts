@@ -110,7 +110,10 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     const { searchVault } = ports;
     const isSearch = isSearchQuery(query);
     const entries = searchVault && isSearch ? [] : localEntries(query);
-    if (entries.length > 0 || !searchVault || !query.trim()) return show(entries);
+    if (entries.length > 0 || !searchVault || !query.trim()) {
+      show(entries);
+      return;
+    }
     // What no name holds may stand in a text. Enter must not open what was found before.
     if (!isSearch) showSearching();
     timer = setTimeout(() => void search(query, searchVault), SEARCH_DELAY_MS);
