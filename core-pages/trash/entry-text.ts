@@ -1,3 +1,4 @@
+import { formatSize } from "../../ui/shell/kit/format-size";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 
 const KEY_BEGINNINGS: Readonly<Record<TrashEntry["kind"], string>> = {
@@ -58,10 +59,4 @@ export function formatAge(milliseconds: number): string {
   if (days < 30) return count(Math.floor(days / 7), "week");
   if (days < 365) return count(Math.floor(days / 30), "month");
   return count(Math.floor(days / 365), "year");
-}
-
-export function formatSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`;
-  const power = bytes < 1024 ** 2 ? 1 : bytes < 1024 ** 3 ? 2 : 3;
-  return `${(bytes / 1024 ** power).toFixed(1)} ${["KB", "MB", "GB"][power - 1]}`;
 }

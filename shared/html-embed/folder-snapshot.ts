@@ -1,3 +1,5 @@
+import { compareText } from "../json/values";
+
 /** How much of a folder can be trusted at once. */
 export const MAX_SNAPSHOT_FILES = 1000;
 export const MAX_SNAPSHOT_BYTES = 50 * 1024 * 1024;
@@ -76,7 +78,7 @@ export async function fingerprintFolder({
   }
 
   const lines = await Promise.all([...files].map(async ([path, bytes]) => [path, await sha256(bytes)] as const));
-  lines.sort(([a], [b]) => (a < b ? -1 : a > b ? 1 : 0));
+  lines.sort(([a], [b]) => compareText(a, b));
   const text = lines.map(([path, hash]) => `${path}\0${hash}\n`).join("");
   return { files, totalBytes, fingerprint: await sha256(new TextEncoder().encode(text)) };
 }

@@ -1,5 +1,6 @@
 import type { AppliedTemplate, TemplateItem, TemplateServices } from "../editor/kit/contracts/slash-services";
 import type { FrontmatterValue } from "../note/text/records";
+import { MONTH_NAMES, WEEKDAY_NAMES } from "../search/records/date-display";
 
 type Fields = { readonly [key: string]: FrontmatterValue | undefined };
 
@@ -245,13 +246,10 @@ function extractCursorMarker(text: string): { readonly body: string; readonly cu
 }
 
 // Templates read the same on every device, whatever its language.
-const MONTHS = "January February March April May June July August September October November December".split(" ");
-const WEEKDAYS = "Sunday Monday Tuesday Wednesday Thursday Friday Saturday".split(" ");
-
 function formatTemplateDate(date: Date, format: string): string {
   const two = (value: number) => String(value).padStart(2, "0");
-  const month = MONTHS[date.getMonth()]!;
-  const weekday = WEEKDAYS[date.getDay()]!;
+  const month = MONTH_NAMES[date.getMonth()]!;
+  const weekday = WEEKDAY_NAMES[date.getDay()]!;
   const values: Readonly<Record<string, string>> = {
     YYYY: String(date.getFullYear()),
     YY: String(date.getFullYear()).slice(-2),

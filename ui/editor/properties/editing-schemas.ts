@@ -5,7 +5,7 @@ import {
   type PropertyFieldType,
   READ_ONLY_FIELD_TYPES,
 } from "../../note/properties/field-spec";
-import { propertyFieldSpecFromDefinition } from "../../note/properties/field-specs";
+import { FIELD_TYPES, propertyFieldSpecFromDefinition } from "../../note/properties/field-specs";
 import { ownValue } from "../../note/properties/plain-data";
 import { notePropertyField } from "../../note/properties/schema";
 import { propertyFieldContext } from "../../note/properties/services";
@@ -49,17 +49,6 @@ export interface PropertyEditingContext extends Pick<NoteTypeContext, "builtinDe
 
 type GivenFields = readonly PropertyFieldSpec[] | Readonly<Record<string, PropertyFieldSpec>>;
 
-const CONTROL_TYPES: Readonly<Record<string, PropertyFieldType>> = {
-  text: "wikitext",
-  number: "number",
-  date: "formatted-date",
-  checkbox: "checkbox",
-  list: "list-select",
-  reference: "reference",
-  image: "image",
-  calculated: "calculated",
-};
-
 export function propertyDefinitionsOf(context: PropertyEditingContext): PropertyDefinitions {
   return (
     context.propertyDefinitions ??
@@ -89,7 +78,7 @@ export function resolveEditingNoteType(context: PropertyEditingContext, type: st
 
 /** The control that edits a stored type of property. Lookups and rollups have none. */
 export function controlTypeForDefinition(definition: PropertyDefinition | null | undefined): PropertyFieldType | null {
-  return ownValue(CONTROL_TYPES, definition?.type ?? "") ?? null;
+  return FIELD_TYPES[definition?.type ?? ""] ?? null;
 }
 
 /** The field of one property, for dialogs that edit several notes or new ones. */

@@ -1,6 +1,6 @@
 import type { IconNode } from "lucide";
 import { emojiReference, isEmoji, parseIconReference, setIconReference } from "../../note/types/icon-reference";
-import { provideVectorIcons } from "../../note/types/icons";
+import { escapeMarkup, provideVectorIcons } from "../../note/types/icons";
 
 /** One icon to choose. */
 export interface IconEntry {
@@ -110,14 +110,10 @@ function shapesOf(drawing: IconNode): string | undefined {
     .map(([element, attributes]) => {
       const written = Object.entries(attributes)
         .filter(([name]) => ATTRIBUTES.has(name))
-        .map(([name, value]) => ` ${name}="${escapeAttribute(String(value))}"`);
+        .map(([name, value]) => ` ${name}="${escapeMarkup(String(value))}"`);
       return `<${element}${written.join("")}/>`;
     });
   return markup.join("") || undefined;
-}
-
-function escapeAttribute(text: string): string {
-  return text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
 /** All emoji that can be chosen, in the order of Unicode. */

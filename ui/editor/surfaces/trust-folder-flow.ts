@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { type FolderAccess, type FolderSnapshot, fingerprintFolder } from "../../../shared/html-embed/folder-snapshot";
 import { buildElement } from "../../shell/kit/build-element";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
+import { formatSize } from "../../shell/kit/format-size";
 import { showToast } from "../../shell/kit/toast";
 import { saveFolderTrust } from "./folder-trust";
 
@@ -59,9 +60,4 @@ function describeFolder(folder: string, { files, totalBytes }: FolderSnapshot): 
       more > 0 && buildElement("li", { text: `…and ${more} more` }),
     ),
   );
-}
-
-export function formatSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`;
-  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }

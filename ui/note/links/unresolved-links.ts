@@ -1,3 +1,4 @@
+import { compareText } from "../../../shared/json/values";
 import { noteTitleKey } from "../title-key";
 import { replaceLinkTarget } from "./link-text";
 import type { LinkedNotes, LinkIndex, LinkRewritePort, LinkRewriteProgress, LinkRewriteResult } from "./ports";
@@ -57,7 +58,6 @@ export function listUnresolvedLinkGroups(
   // One comparison serves all groups; without it each would go through all titles anew.
   const rank = createTitleRanker(ports.notes.listIndexedNotes());
   const matching: SuggestionOptions = { fuzzyMatch: (query, _, limit) => rank(query, limit), ...options };
-  const compareText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
   return [...groups]
     .map(([normalizedTarget, { target, occurrences }]) => {
       let suggestions: LinkTargetSuggestion[] | null = null;

@@ -47,7 +47,8 @@ export interface PropertyFieldContext {
   addListOption?(key: string, text: string): Promise<ListOption>;
 }
 
-const FIELD_TYPES: Readonly<Record<string, PropertyFieldType>> = recordFrom(
+/** The field that edits a property of each defined type. Lookups and rollups have none. */
+export const FIELD_TYPES: Readonly<Record<string, PropertyFieldType>> = recordFrom(
   Object.entries({
     text: "wikitext",
     number: "number",

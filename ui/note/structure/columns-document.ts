@@ -1,3 +1,4 @@
+import { compareText } from "../../../shared/json/values";
 import { openFence } from "../text/fences";
 import { continuesRawBlock, openRawBlock, type RawBlock } from "../text/raw-blocks";
 import { type SourceLine, type SourceRange, splitSourceLines } from "../text/source-lines";
@@ -86,7 +87,7 @@ export function parseColumnsDocument(body: string | null | undefined): ColumnsDo
   // Most notes have no columns, and every reader of their structure comes through here.
   const markers = resemblesColumnMarker(source) ? findMarkers(lines, diagnostics) : [];
   const regions = pairMarkers(source, lines, markers, diagnostics);
-  diagnostics.sort((a, b) => a.range.from - b.range.from || compareCodes(a.code, b.code));
+  diagnostics.sort((a, b) => a.range.from - b.range.from || compareText(a.code, b.code));
   return deepFreeze({
     source,
     regions,
@@ -325,10 +326,6 @@ function buildColumn(
 
 function contentRange(line: SourceLine): SourceRange {
   return { from: line.start, to: line.contentEnd, lineStart: line.number, lineEnd: line.number + 1 };
-}
-
-function compareCodes(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }
 
 function deepFreeze<T extends object>(value: T): T {

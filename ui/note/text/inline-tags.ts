@@ -35,7 +35,7 @@ export function collectInlineTagsAndMentions(body: string): Set<string> {
       inMath = kind === "content";
       if (kind !== "stop") continue;
     }
-    if (fences.isCode(line) || UNSEARCHED_LINE.test(line)) continue;
+    if (fences.isCode(line) || MARKUP_LINE.test(line)) continue;
     const indent = indentOf(line);
     const math = indent < 4 ? matchDisplayMathOpener(line, indent) : null;
     if (math) {
@@ -56,4 +56,4 @@ function collectFromLine(line: string, found: Set<string>): void {
 }
 
 /** Lines of markup alone: comments, in which structure is kept, and the addresses of reference links. */
-const UNSEARCHED_LINE = /^\s*(?:<!--.*-->\s*$|\[[^\]^][^\]]*\]:)/;
+export const MARKUP_LINE = /^\s*(?:<!--.*-->\s*$|\[[^\]^][^\]]*\]:)/;

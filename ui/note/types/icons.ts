@@ -150,6 +150,7 @@ function attributesOf(attributes: Readonly<Record<string, string | number>>): st
     .join("");
 }
 
-function escapeMarkup(text: string): string {
+/** A text as it stands in markup or between the quotes of an attribute. */
+export function escapeMarkup(text: string): string {
   return text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 }

@@ -1,10 +1,9 @@
+import { MARKUP_LINE } from "../../note/text/inline-tags";
 import type { SearchIndexPort } from "../index-port";
 import type { MatchLine, SearchResultRow } from "../result";
 import type { SearchData } from "./state";
 
 const MAX_LINES = 5;
-/** Lines of markup alone: comments, in which structure is kept, and the addresses of reference links. */
-const EXCLUDED_LINE = /^\s*(?:<!--.*-->\s*$|\[[^\]^][^\]]*\]:)/;
 
 interface MatchLineSource {
   readonly data: Pick<SearchData, "get">;
@@ -41,7 +40,7 @@ export function linesWith(sign: "#" | "@", names: readonly string[], body: strin
   const lines: MatchLine[] = [];
   for (const [lineNumber, line] of body.split("\n").entries()) {
     if (lines.length === MAX_LINES) break;
-    if (!line.includes(sign) || EXCLUDED_LINE.test(line)) continue;
+    if (!line.includes(sign) || MARKUP_LINE.test(line)) continue;
     const marked = line.replace(pattern, "$1<mark>$2</mark>");
     if (marked !== line) lines.push({ lineNumber, text: marked.trim() });
   }

@@ -5,6 +5,7 @@ import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/t
 import { normalizeSearchDateContext } from "../dates/context";
 import { resolveDateInterval, weekdayOf } from "../dates/resolve";
 import { dayOf, displayText, isEmptyValue } from "../formulas/values";
+import { WEEKDAY_NAMES } from "../records/date-display";
 import { groupRowsByDate, type SearchDateContext } from "../records/date-groups";
 import { calendarDayNumber, dayKeyOf, dayNumberOf } from "../records/day-keys";
 import { compareDerivedValues, compareInLocale, derivedColumnId, type SortKey } from "../relations/columns";
@@ -179,8 +180,6 @@ export interface UpcomingBuckets {
   readonly laterStartStr: string;
 }
 
-const WEEKDAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"] as const;
-
 export function buildUpcomingBuckets(dateContext?: SearchDateContext): UpcomingBuckets {
   const context = normalizeSearchDateContext(dateContext);
   const known = upcoming.get(context);
@@ -188,7 +187,7 @@ export function buildUpcomingBuckets(dateContext?: SearchDateContext): UpcomingB
   const today = calendarDayNumber(context.now);
   const week = resolveDateInterval("thisweek", context);
   const lastDay = week ? calendarDayNumber(week.end) : today;
-  const dayAt = (day: number): UpcomingDay => ({ label: WEEKDAYS[weekdayOf(day)] ?? "", date: dayKeyOf(day) });
+  const dayAt = (day: number): UpcomingDay => ({ label: WEEKDAY_NAMES[weekdayOf(day)] ?? "", date: dayKeyOf(day) });
   const thisWeekDays = Array.from({ length: lastDay - today }, (_, index) => {
     const day = dayAt(today + 1 + index);
     return index === 0 ? { ...day, label: "Tomorrow" } : day;

@@ -32,7 +32,7 @@ export const MONTH_NAMES = [
   "November",
   "December",
 ] as const;
-const WEEKDAY_NAMES = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"] as const;
+export const WEEKDAY_NAMES = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"] as const;
 
 /** At each place the longest token that fits. */
 const TOKENS = /YYYY|YY|MMMM|MMM|MM|M|DD|D|dddd|ddd|dd/g;

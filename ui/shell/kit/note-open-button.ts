@@ -55,7 +55,8 @@ export function createNoteOpenButton(options: NoteOpenButtonOptions): HTMLButton
   return button;
 }
 
-function anchorRectOf(element: Element): AnchorRect {
+/** The place of an element in this window, as a preview beside it is asked for. */
+export function anchorRectOf(element: Element): AnchorRect {
   const { top, left, bottom, right, width, height } = element.getBoundingClientRect();
   return { top, left, bottom, right, width, height };
 }

@@ -1,6 +1,7 @@
 import type { EditorView } from "@codemirror/view";
 import { buildElement } from "../../../shell/kit/build-element";
-import type { AnchorRect, HoverFloatOptions } from "../../../shell/workspace-renderer/records/page-context";
+import { anchorRectOf } from "../../../shell/kit/note-open-button";
+import type { HoverFloatOptions } from "../../../shell/workspace-renderer/records/page-context";
 import type { HoverCallback, HoverPayload, OpenHoverFloat } from "../contracts/link-hover";
 import { parseWikilinkParts, readWikilinkClickDetail, readWikilinkTarget } from "../preview/wikilinks";
 import { editorSourceNoteId } from "../state-values";
@@ -101,7 +102,7 @@ export function installLinkHover(
     if (!payload || !onHover) return;
     const sourceNoteId = getView?.()?.state.facet(editorSourceNoteId);
     const isFile = typeof payload === "object" && link.matches(".cm-html-file-link") && sourceNoteId;
-    onHover(isFile ? ({ ...payload, sourceNoteId } as HoverPayload) : payload, rectOf(link));
+    onHover(isFile ? ({ ...payload, sourceNoteId } as HoverPayload) : payload, anchorRectOf(link));
   };
 
   const hideButton = () => {
@@ -210,9 +211,4 @@ export function installLinkHover(
     clearTimeout(longPress);
     hideButton();
   };
-}
-
-function rectOf(element: Element): AnchorRect {
-  const { top, left, bottom, right, width, height } = element.getBoundingClientRect();
-  return { top, left, bottom, right, width, height };
 }
