@@ -41,7 +41,7 @@ let hasIconSet = false;
 
 /** All icons of the icon set. From then on references to them are drawn. */
 export const loadIconSet: () => Promise<readonly IconEntry[]> = loadOnce(async () => {
-  const { icons } = await import("lucide");
+  const { icons } = await import("./icon-set");
   const drawings = icons as unknown as Readonly<Record<string, IconNode>>;
   const names = new Map<IconNode, string[]>();
   for (const [name, drawing] of Object.entries(drawings)) {
