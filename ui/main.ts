@@ -13,6 +13,8 @@ StartupProgressView(startupProgress, document);
 
 // Not awaited at the top: that would hold back the page's load event.
 void openShell();
+// The browser loads its rules for sorting names with the first collator. Now it has nothing else to do.
+setTimeout(() => new Intl.Collator());
 
 async function openShell(): Promise<void> {
   try {

@@ -14,7 +14,7 @@ export interface LocaleMatchOptions {
 
 /** A language tag in the form in which all spellings of it agree, or null for anything else. */
 export function canonicalLanguageTag(tag: unknown): string | null {
-  if (typeof tag !== "string") return null;
+  if (typeof tag !== "string" || tag.trim() === "") return null;
   try {
     return new Intl.Locale(tag.trim()).toString();
   } catch {

@@ -5,7 +5,9 @@ const EMOJI_PREFIX = "emoji:";
 const SET_ICON_NAME = /^[a-z0-9]+(?:-[a-z0-9]+)*$/;
 /** Given as a text, because the compiler's target doesn't know the flag that takes several characters as one emoji. */
 const ONE_EMOJI_PATTERN = "^\\p{RGI_Emoji}$";
-const ONE_EMOJI = new RegExp(ONE_EMOJI_PATTERN, "v");
+let oneEmoji: RegExp | undefined;
+/** The emoji of a single character. */
+const PLAIN_EMOJI = /^(?![#*\d\p{Regional_Indicator}])\p{Emoji}$/u;
 
 export type IconReference =
   /** An icon of the icon set, whose drawings load on first use. */
@@ -39,5 +41,8 @@ export function emojiReference(emoji: string): string {
 
 /** Whether a text is one emoji. Some sources leave out the mark that asks for the coloured form. */
 export function isEmoji(text: string): boolean {
-  return ONE_EMOJI.test(text) || ONE_EMOJI.test(`${text}\ufe0f`);
+  if (PLAIN_EMOJI.test(text)) return true;
+  // Reading the pattern takes longer than a frame, so it waits for the first text that needs it.
+  oneEmoji ??= new RegExp(ONE_EMOJI_PATTERN, "v");
+  return oneEmoji.test(text) || oneEmoji.test(`${text}\ufe0f`);
 }

@@ -36,8 +36,9 @@ export function readOverrides(value: unknown): Map<string, KeyCombo | null> {
 
 /** Reads a stored patch; a text that is none counts as empty. */
 export function readOverridePatch(text: string | null): ShortcutOverridePatch {
+  if (text === null) return EMPTY_PATCH;
   try {
-    const { set, remove } = JSON.parse(text ?? "null") as { set?: unknown; remove?: unknown };
+    const { set, remove } = JSON.parse(text) as { set?: unknown; remove?: unknown };
     const ids = Array.isArray(remove) ? remove.filter((id): id is string => typeof id === "string") : [];
     return { set: Object.fromEntries(readOverrides(set)), remove: ids };
   } catch {
