@@ -2,6 +2,7 @@ import type { ColorPair, ListOption } from "../../note/properties/definition";
 import { normalizeListOption } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
 import { buildElement } from "../../shell/kit/build-element";
+import { createIcon } from "../../shell/kit/icons";
 import { type Dropdown, openDropdown } from "./dropdown";
 import { createListOptionMarker } from "./list-option";
 import { optionLabel } from "./option-label";
@@ -76,12 +77,11 @@ export class ListPropertyPicker {
       { class: "list-property-picker" },
       this.marker,
       this.input,
-      buildElement("span", {
-        class: "list-property-picker__chevron",
-        "aria-hidden": "true",
-        text: "▾",
-        onMousedown: (event) => this.pressChevron(event),
-      }),
+      buildElement(
+        "span",
+        { class: "list-property-picker__chevron", onMousedown: (event) => this.pressChevron(event) },
+        createIcon("chevron-down", 14),
+      ),
     );
     this.showValue();
     if (settings.autoOpen) {

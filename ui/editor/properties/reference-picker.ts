@@ -1,4 +1,5 @@
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
+import { createIcon } from "../../shell/kit/icons";
 import type { HoverWikilink } from "./contracts";
 import { type Dropdown, openDropdown } from "./dropdown";
 import {
@@ -70,7 +71,7 @@ export class ReferencePicker {
         onKeydown: (event) => this.takeKey(event),
       },
       this.valueArea,
-      buildElement("span", { class: "reference-picker__chevron", "aria-hidden": "true", text: "▾" }),
+      buildElement("span", { class: "reference-picker__chevron" }, createIcon("chevron-down", 14)),
     );
     this.show();
     if (options.autoOpen) queueMicrotask(() => this.open());

@@ -77,6 +77,8 @@ import {
   Utensils,
   Workflow,
   X,
+  ZoomIn,
+  ZoomOut,
 } from "lucide";
 
 /** One glyph for one meaning: the same act looks the same on every page. */
@@ -107,6 +109,8 @@ const ICONS = {
   unlock: LockOpen,
   unpin: PinOff,
   upload: Upload,
+  "zoom-in": ZoomIn,
+  "zoom-out": ZoomOut,
   // Direction and state
   "arrow-down": ArrowDown,
   "arrow-left": ArrowLeft,

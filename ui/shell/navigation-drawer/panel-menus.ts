@@ -43,8 +43,8 @@ export class PanelMenus {
     const zoomedHere = tree.view.zoomedFolderPath === path;
     this.open(anchor, folder.name || "Vault root", [
       [
-        !isRoot && !zoomedHere && { label: "Zoom in", onSelect: () => tree.zoomTo(path) },
-        zoomedHere && { label: "Zoom out", onSelect: () => tree.zoomTo(null) },
+        !isRoot && !zoomedHere && { label: "Zoom in", icon: "zoom-in", onSelect: () => tree.zoomTo(path) },
+        zoomedHere && { label: "Zoom out", icon: "zoom-out", onSelect: () => tree.zoomTo(null) },
       ],
       [
         { label: "New note", icon: "new-file", onSelect: () => actions.newNote(path) },

@@ -185,8 +185,8 @@ export class PlacementActions {
     const zoomedHere = tree.view.zoomedCollectionId === id;
     return [
       zoomedHere
-        ? { label: "Zoom out", onSelect: () => tree.zoomTo(null) }
-        : { label: "Zoom in", onSelect: () => tree.zoomToCollection(id) },
+        ? { label: "Zoom out", icon: "zoom-out", onSelect: () => tree.zoomTo(null) }
+        : { label: "Zoom in", icon: "zoom-in", onSelect: () => tree.zoomToCollection(id) },
       "separator",
       { label: "New note", icon: "new-file", onSelect: () => this.newNoteIn(collection) },
       { label: "New Collection", icon: "board", onSelect: () => void this.newCollection(inside) },
@@ -194,6 +194,7 @@ export class PlacementActions {
       { label: "Rename Collection", icon: "edit", onSelect: () => this.rename(item) },
       {
         label: "Move Collection to…",
+        icon: "folder",
         onSelect: () => void this.place("Move Collection", (vault, parent) => vault.moveFileCollection(id, parent)),
       },
       {
