@@ -1,11 +1,19 @@
 import { ensureSyntaxTree } from "@codemirror/language";
 import { EditorSelection, EditorState, type Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
+import { afterEach } from "vitest";
 import { noteMarkdown } from "./markdown/language";
 import { keepReadOnlyText } from "./read-only";
 import { structureIndexField } from "./structure/structure-index";
 
-/** An editor for tests. "|" in the text marks the caret, two of them the selection. */
+const opened: EditorView[] = [];
+
+// An editor goes on parsing its text, and would still do so when the page of the tests is gone.
+afterEach(() => {
+  for (const view of opened.splice(0)) view.destroy();
+});
+
+/** An editor for one test. "|" in the text marks the caret, two of them the selection. */
 export function openMarkedEditor(marked: string, ...extensions: Extension[]): EditorView {
   const [before = "", selected = "", after] = marked.split("|");
   const anchor = before.length;
@@ -15,7 +23,10 @@ export function openMarkedEditor(marked: string, ...extensions: Extension[]): Ed
     extensions: [noteMarkdown, structureIndexField, keepReadOnlyText, extensions],
   });
   ensureSyntaxTree(state, state.doc.length, 1000);
-  return new EditorView({ state, parent: document.body });
+  // A busy machine may have parsed only a part at first. The rest shows with the next transaction.
+  const view = new EditorView({ state: state.update({}).state, parent: document.body });
+  opened.push(view);
+  return view;
 }
 
 /** The text of an editor with its selection marked in the same way. */

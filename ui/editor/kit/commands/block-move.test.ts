@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { foldEffect } from "@codemirror/language";
-import type { EditorView } from "@codemirror/view";
-import { afterEach, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { foldedText, listFoldedRanges } from "../hidden-ranges";
 import { headingFoldRange } from "../structure/heading-fold-range";
 import { openMarkedEditor, readMarked } from "../test-editor";
@@ -15,17 +14,7 @@ import {
 import { blockRangeAtLine } from "./block-ranges";
 import { moveBlockDown, moveBlockUp } from "./move-at-caret";
 
-const views: EditorView[] = [];
-
-function open(marked: string): EditorView {
-  const view = openMarkedEditor(marked, foldedText);
-  views.push(view);
-  return view;
-}
-
-afterEach(() => {
-  for (const view of views.splice(0)) view.destroy();
-});
+const open = (marked: string) => openMarkedEditor(marked, foldedText);
 
 it.each([
   ["# A\ntext\n\n## B\n\n# C", "# A", "# A\ntext\n\n## B\n"],

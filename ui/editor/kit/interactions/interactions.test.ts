@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import type { EditorView } from "@codemirror/view";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { createEditor } from "../../note-editor/create-editor";
 import { editLinkAlias, findLinkAtElement } from "./link-alias";
 import { createHoverWikilinkCallback, linkHoverTarget } from "./link-hover";
@@ -12,6 +12,7 @@ afterEach(() => document.body.replaceChildren());
 
 function open(content: string, noteId?: string) {
   const editor = createEditor({ el: document.body, content: `${content}\n`, ...(noteId && { noteId }) });
+  onTestFinished(() => editor.destroy());
   const heard: [string, unknown][] = [];
   for (const type of ["wikilinkClick", "tagClick"]) {
     editor.getView().dom.addEventListener(type, (event) => heard.push([type, (event as CustomEvent).detail]));

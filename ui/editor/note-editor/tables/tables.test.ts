@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { undo } from "@codemirror/commands";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import type { PropertyPort } from "../../kit/contracts/property-port";
 import { commitTypedValues } from "../../properties/focused-control";
 import type { CreateEditorOptions } from "../contracts";
@@ -18,6 +18,7 @@ afterEach(() => {
 
 function open(content: string, options: Partial<CreateEditorOptions> = {}) {
   const editor = createEditor({ el: document.body, content, ...options });
+  onTestFinished(() => editor.destroy());
   const cells = () => [...document.querySelectorAll<HTMLElement>(".cm-table :is(th, td)")];
   const editedCell = () => document.querySelector<HTMLElement>(".cm-table-cell-editor .cm-content");
   return {
