@@ -1,5 +1,7 @@
+import { once } from "node:events";
 import { request } from "node:http";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { connect } from "node:net";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { ENTRY_PATH, type PageServer, startPageServer } from "./page-server";
 
 let server: PageServer;
@@ -71,6 +73,21 @@ describe("the server of the application's pages", () => {
     expect((await ask({ path, headers: { ...headers, Cookie: "" } })).status).toBe(403);
     expect((await ask({ path, headers: { ...headers, Origin: "null" } })).status).toBe(403);
     expect((await ask({ path, headers: { ...headers, Origin: "https://evil.example" } })).status).toBe(403);
+  });
+
+  it("bears callers who break off a request for the socket", async () => {
+    const raised = vi.fn();
+    process.on("uncaughtException", raised);
+    for (let caller = 0; caller < 20; caller++) {
+      const socket = connect(server.port, "127.0.0.1");
+      await once(socket, "connect");
+      socket.write("GET /bridge HTTP/1.1\r\nHost: quimbel.localhost\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n");
+      await new Promise(setImmediate);
+      socket.resetAndDestroy();
+    }
+    expect((await ask({})).status).toBe(403);
+    process.off("uncaughtException", raised);
+    expect(raised).not.toHaveBeenCalled();
   });
 
   it("gives left bytes once", async () => {

@@ -80,6 +80,8 @@ export async function startPageServer(): Promise<PageServer> {
   };
   let onSocket: (socket: WebSocket) => void = (socket) => socket.terminate();
   server.on("upgrade", async (request, socket, head) => {
+    // Node leaves these sockets to us. Whoever breaks off would otherwise end the host.
+    socket.on("error", () => socket.destroy());
     const allowed =
       isForUs(request) &&
       hasSecret(request, secret) &&

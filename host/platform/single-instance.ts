@@ -35,7 +35,8 @@ export async function claimInstance(userData: string): Promise<InstanceClaim | n
 function takeLock(file: string): Database.Database | null {
   const database = new Database(file, { timeout: 0 });
   try {
-    database.exec("BEGIN EXCLUSIVE");
+    // Only the lock counts. A journal beside it would need room, and a full disk must not keep anybody from their notes.
+    database.exec("PRAGMA journal_mode=MEMORY; BEGIN EXCLUSIVE");
     return database;
   } catch (error) {
     database.close();
@@ -65,8 +66,12 @@ async function listen(userData: string, lock: Database.Database): Promise<Instan
   });
   const { port } = server.address() as { port: number };
   const file = path.join(userData, ADDRESS_FILE);
-  writeFileSync(`${file}.tmp`, JSON.stringify({ port, token }), { mode: 0o600 });
-  renameSync(`${file}.tmp`, file);
+  try {
+    writeFileSync(`${file}.tmp`, JSON.stringify({ port, token }), { mode: 0o600 });
+    renameSync(`${file}.tmp`, file);
+  } catch {
+    // On a full disk a second start can't bring this window to the front, but it still finds the lock taken.
+  }
   return {
     onActivate(listener) {
       listeners.add(listener);
