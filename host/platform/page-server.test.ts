@@ -81,7 +81,9 @@ describe("the server of the application's pages", () => {
     for (let caller = 0; caller < 20; caller++) {
       const socket = connect(server.port, "127.0.0.1");
       await once(socket, "connect");
-      socket.write("GET /bridge HTTP/1.1\r\nHost: quimbel.localhost\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n");
+      socket.write(
+        "GET /bridge HTTP/1.1\r\nHost: quimbel.localhost\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n",
+      );
       await new Promise(setImmediate);
       socket.resetAndDestroy();
     }
