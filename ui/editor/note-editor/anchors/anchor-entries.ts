@@ -1,4 +1,4 @@
-import type { EditorState, Text } from "@codemirror/state";
+import { type EditorState, type Line, StateField, type Text, type Transaction } from "@codemirror/state";
 import { LIST_ITEM, type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { getStructureIndex } from "../../kit/structure/structure-index";
@@ -17,8 +17,44 @@ const HEADING_MARKER = /<!--mm:([A-Za-z0-9]{2,16})(?: bg=#[\da-fA-F]{6})?-->/;
 const HIDDEN_ANCHOR = /<!--\^=[A-Za-z0-9_-]{8,}-->/g;
 const PLAIN_ANCHOR = /(?<=^|[ \t])\^[A-Za-z0-9-]+(?=[ \t]*$)/;
 
+/**
+ * Where each "^id" begins that was written since the note was opened, as in "x ^2": words like all others until it is
+ * opened again. Hidden at once, they would seem lost, and what is typed next would go before them.
+ */
+export const typedAnchors = StateField.define<readonly number[]>({
+  create: () => [],
+  update(value, transaction) {
+    const { changes, docChanged, newDoc, newSelection } = transaction;
+    if (!docChanged) return value;
+    const kept = value.map((at) => changes.mapPos(at, 1)).filter((at) => plainAnchorStart(newDoc.lineAt(at)) === at);
+    const from = isWritten(transaction) ? plainAnchorStart(newDoc.lineAt(newSelection.main.head)) : null;
+    return from === null || kept.includes(from) || wasAnchor(transaction, from) ? kept : [...kept, from];
+  },
+});
+
+/** Whether the words at the end of a line only look like its anchor. */
+export function isTypedAnchor(state: EditorState, line: Line): boolean {
+  const from = plainAnchorStart(line);
+  return from !== null && state.field(typedAnchors, false)?.includes(from) === true;
+}
+
+function plainAnchorStart({ from, text }: Line): number | null {
+  const match = text.includes("^") ? PLAIN_ANCHOR.exec(text) : null;
+  return match && from + match.index;
+}
+
+function isWritten(transaction: Transaction): boolean {
+  return ["input.type", "delete", "undo", "redo"].some((event) => transaction.isUserEvent(event));
+}
+
+function wasAnchor({ changes, startState: { doc } }: Transaction, from: number): boolean {
+  const before = changes.invertedDesc.mapPos(from, 1);
+  return plainAnchorStart(doc.lineAt(before)) === before;
+}
+
 /** The anchors on the lines that a range touches; without one, those of the whole document. */
 export function listBlockAnchors(state: EditorState, from = 0, to = state.doc.length): BlockAnchorEntry[] {
+  const typed = state.field(typedAnchors, false) ?? [];
   const entries: BlockAnchorEntry[] = [];
   const last = state.doc.lineAt(to).number;
   const first = state.doc.lineAt(from).number;
@@ -28,7 +64,7 @@ export function listBlockAnchors(state: EditorState, from = 0, to = state.doc.le
     // Hardly any line has an anchor, and only those that may are looked at with what stands around them.
     if (mayHoldAnchor(text)) entries.push(...anchorsOfLine(state, number - 1, text));
   }
-  return entries;
+  return typed.length > 0 ? entries.filter((entry) => !typed.includes(entry.from)) : entries;
 }
 
 function mayHoldAnchor(text: string): boolean {

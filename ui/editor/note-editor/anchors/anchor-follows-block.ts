@@ -2,6 +2,7 @@ import { EditorState, type Text, type Transaction, type TransactionSpec } from "
 import { trailingAnchorId } from "../../../note/structure/anchor-tokens";
 import { getStructureIndex } from "../../kit/structure/structure-index";
 import { isParagraphLine, isQuoteLine, readListLine } from "../blocks/line-kinds";
+import { isTypedAnchor } from "./anchor-entries";
 
 /**
  * Takes a paragraph's anchor along when somebody writes on below it. Links find an anchor only at the end of its
@@ -33,7 +34,7 @@ function moveAnchorDown({ changes, newDoc, startState }: Transaction): Transacti
   const anchor = above.text.includes("^") ? ANCHOR.exec(above.text) : null;
   // The line above is the same in both documents.
   const isCode = getStructureIndex(startState).fenced[above.number - 1] === 1;
-  if (!anchor || isCode || !goesOn(above.text.slice(0, anchor.index))) return null;
+  if (!anchor || isCode || isTypedAnchor(startState, above) || !goesOn(above.text.slice(0, anchor.index))) return null;
 
   const last = lastLineOfParagraph(newDoc, newDoc.lineAt(changedTo).number);
   if (trailingAnchorId(last.text) !== null) return null;

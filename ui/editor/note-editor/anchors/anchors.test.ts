@@ -3,9 +3,9 @@ import fc from "fast-check";
 import { expect, it } from "vitest";
 import { scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import { structureIndexField } from "../../kit/structure/structure-index";
-import { findAnchorRange, listBlockAnchors } from "./anchor-entries";
+import { findAnchorRange, listBlockAnchors, typedAnchors } from "./anchor-entries";
 import { anchorFollowsBlock } from "./anchor-follows-block";
-import { protectBlockAnchors } from "./anchor-protection";
+import { keepCaretBeforeAnchors, protectBlockAnchors } from "./anchor-protection";
 
 const anchor = "<!--^=abcdefgh-->";
 
@@ -52,6 +52,25 @@ it.each([
   ["a whole block goes with its anchor", `one ${anchor}|`, erase(anchor.length + 4), "|"],
 ])("guards anchors while typing: %s", (_, before, change, after) => {
   expect(edit(before, change)).toBe(after);
+});
+
+it("leaves what is typed like an anchor where it is typed, until the note is opened again", () => {
+  const extensions = [structureIndexField, anchorFollowsBlock, protectBlockAnchors, keepCaretBeforeAnchors];
+  let state = EditorState.create({ doc: "", extensions: [typedAnchors, extensions] });
+  const press = (keys: string) => {
+    for (const key of keys) state = state.update(type(key)(state.selection.main.head)).state;
+  };
+  press("x ^2^ + y ^up");
+  state = state.update(erase(1)(state.selection.main.head)).state;
+  press("n\nnext");
+  expect(state.doc.toString()).toBe("x ^2^ + y ^un\nnext");
+  press("\n\ny ^2");
+  expect(listBlockAnchors(state)).toEqual([]);
+
+  state = EditorState.create({ doc: state.doc, selection: { anchor: state.doc.length }, extensions });
+  expect(listBlockAnchors(state)).toMatchObject([{ anchorId: "2" }]);
+  press("!");
+  expect(state.doc.toString()).toMatch(/\ny! \^2$/);
 });
 
 it("lets the application remove an anchor", () => {

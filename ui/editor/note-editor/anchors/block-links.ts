@@ -7,7 +7,7 @@ import type { BacklinkTarget } from "../../kit/contracts/block-backlinks";
 import { changesViewMode } from "../../kit/hidden-ranges";
 import { editorBlockBacklinks, editorSourceNoteId } from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
-import { listBlockAnchors } from "./anchor-entries";
+import { listBlockAnchors, typedAnchors } from "./anchor-entries";
 import { anchorFollowsBlock } from "./anchor-follows-block";
 import { keepCaretBeforeAnchors, protectBlockAnchors } from "./anchor-protection";
 import { openBlockBacklinksPopover } from "./backlinks-popover";
@@ -18,6 +18,7 @@ type OpenBacklink = (target: BacklinkTarget) => void;
 /** Hides the anchors of blocks, protects them, and shows how many links lead to each. */
 export function blockLinks(openBacklink: OpenBacklink | undefined): Extension {
   return [
+    typedAnchors,
     // Filters run from the last to the first: this one moves what the next would protect.
     anchorFollowsBlock,
     protectBlockAnchors,
