@@ -40,4 +40,14 @@ it("lets an open note follow what is renamed in the file browser, with what is t
   await type("second");
   await saved("A.md").toContain("first second");
   expect(await application.read("Work/Plan.md")).toBeNull();
+
+  const title = page.getByRole("textbox", { name: "Filename header" });
+  await title.fill(".road");
+  await title.press("Enter");
+  const notice = page.getByText("The note could not be renamed");
+  await notice.waitFor();
+  await title.fill("Street");
+  await title.press("Enter");
+  await saved("Street.md").toContain("first second");
+  expect(await notice.count()).toBe(0);
 });

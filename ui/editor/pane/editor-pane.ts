@@ -96,6 +96,7 @@ class NotePane implements EditorPane {
   private highlight: { readonly line: number; readonly options: ScrollToLineOptions } | null = null;
   private highlightTimer: ReturnType<typeof setTimeout> | undefined;
   private dropSaveNotice = () => {};
+  private dropRenameNotice = () => {};
 
   constructor(private readonly options: EditorPaneOptions) {
     const { el, noteId, data } = options;
@@ -573,6 +574,8 @@ class NotePane implements EditorPane {
   private async rename(title: string): Promise<void> {
     const { options } = this;
     const before = this.currentTitle();
+    // Another title was tried since.
+    this.dropRenameNotice();
     this.newTitle = title;
     options.onTitleChange?.(title);
     try {
@@ -584,9 +587,11 @@ class NotePane implements EditorPane {
       void this.status?.follow("title", Promise.allSettled([renamed]));
       await renamed;
     } catch (error) {
-      this.messages.showNotice(`The note could not be renamed to “${title}”. ${messageOf(error)}`, [
-        { label: "Try again", onClick: () => this.rename(title) },
-      ]);
+      this.dropRenameNotice();
+      this.dropRenameNotice = this.messages.showNotice(
+        `The note could not be renamed to “${title}”. ${messageOf(error)}`,
+        [{ label: "Try again", onClick: () => this.rename(title) }],
+      );
     }
     if (this.newTitle !== title) return;
     this.newTitle = null;
