@@ -59,8 +59,6 @@ export async function moveInto(
   }
 }
 
-export { messageOf };
-
 function failureMessage(failures: readonly { readonly reason: unknown }[]): string {
   const [first] = failures;
   const count = `${failures.length} item${failures.length === 1 ? "" : "s"} could not be moved.`;

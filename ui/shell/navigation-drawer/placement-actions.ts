@@ -1,10 +1,10 @@
+import { messageOf } from "../../../shared/error-message";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
 import { type MenuEntry, openMenu } from "../kit/menu";
 import type { PopoverAnchor } from "../kit/popover";
 import { showToast } from "../kit/toast";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import type { FileTree } from "./file-tree";
-import { messageOf } from "./moves";
 import type { PanelActions } from "./panel-actions";
 import type { FileItem } from "./panel-items";
 import { type CollectionItem, type LinkItem, type PlacedItem, type SavedViewItem, targetOf } from "./placed-items";

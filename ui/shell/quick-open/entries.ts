@@ -1,3 +1,4 @@
+import { foldText } from "../../search/fold-text";
 import type { PageParams } from "../workspace-renderer/records/layout";
 
 /** One row of Quick Open. */
@@ -32,13 +33,6 @@ export type QuickOpenTarget =
   | { readonly kind: "folder"; readonly path: string }
   | { readonly kind: "favourite" | "session"; readonly favouriteId: string }
   | { readonly kind: "recent"; readonly key: string; readonly pageId: string; readonly params: PageParams };
-
-/** Lower case without accents, so that "uber" finds "Über". */
-export function foldText(text: string): string {
-  const lower = text.toLowerCase();
-  // Most titles are plain, and taking accents apart is slow.
-  return /[^\0-\x7f]/.test(lower) ? lower.normalize("NFKD").replace(/\p{M}/gu, "") : lower;
-}
 
 export function queryTerms(query: string): readonly string[] {
   return foldText(query).split(/\s+/).filter(Boolean);

@@ -1,5 +1,6 @@
 import { nextTurn } from "../../../../shared/fs/next-turn";
 import { inSlices } from "../../../../shared/slices";
+import { foldText } from "../../../search/fold-text";
 import type { LinkCandidate } from "../contracts/link-policy";
 
 /**
@@ -22,9 +23,9 @@ class LinkTargetSearch {
     const { keys, candidates } = this;
     while (keys.length < candidates.length) {
       const { title, subdir } = candidates[keys.length]!;
-      const folder = subdir ? `${searchKey(subdir)}/` : "";
+      const folder = subdir ? `${foldText(subdir)}/` : "";
       this.titleStarts[keys.length] = folder.length;
-      keys.push(folder + searchKey(title));
+      keys.push(folder + foldText(title));
       if (keys.length % 256 === 0) yield;
     }
   }
@@ -69,11 +70,6 @@ function rankOf(key: string, titleStart: number, query: string, terms: readonly 
   return terms.every((term) => key.includes(term, titleStart)) ? 4 : 5;
 }
 
-function searchKey(text: string): string {
-  const plain = /[^\0-\x7f]/.test(text) ? text.normalize("NFKD").replace(/\p{M}/gu, "") : text;
-  return plain.toLowerCase();
-}
-
 const searches = new WeakMap<readonly LinkCandidate[], LinkTargetSearch>();
 
 function searchIn(candidates: readonly LinkCandidate[]): LinkTargetSearch {
@@ -91,7 +87,7 @@ export function filterWikilinkItems(
   query: string,
   limit = Number.POSITIVE_INFINITY,
 ): LinkCandidate[] {
-  return searchIn(candidates).find(searchKey(query.trim()), limit);
+  return searchIn(candidates).find(foldText(query.trim()), limit);
 }
 
 const prepared = new WeakMap<readonly LinkCandidate[], readonly LinkCandidate[]>();

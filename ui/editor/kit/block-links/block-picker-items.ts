@@ -2,6 +2,7 @@ import { type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/
 import { parseAtxHeadingLine } from "../../../note/text/headings";
 import type { SearchOptions } from "../../../search/engine/options";
 import { searchVault } from "../../../search/engine/search-vault";
+import { foldText } from "../../../search/fold-text";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { blockLabel, headingText, plainBlockText } from "./link-text";
 import { type LinkableNote, type LinkVault, openLinkVault } from "./link-vault";
@@ -119,7 +120,7 @@ export function blockItemsOfNote(note: LinkableNote & { readonly id: string }): 
 
 /** Case and accents make no difference. */
 export function normalizeSearchText(text: string): string {
-  return text.normalize("NFKD").replace(/\p{M}/gu, "").toLowerCase().replace(/\s+/g, " ").trim();
+  return foldText(text).replace(/\s+/g, " ").trim();
 }
 
 export function filterBlockPickerItems(items: readonly BlockPickerItem[], query: string): readonly BlockPickerItem[] {
