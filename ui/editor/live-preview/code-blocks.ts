@@ -54,8 +54,9 @@ class CodeCopyWidget extends WidgetType {
     return buildElement("span", { class: "cm-code-copy-controls" }, status, button);
   }
 
-  override ignoreEvent(): boolean {
-    return false;
+  /** Keys are for the button that has the focus. The editor would change the text at its caret. */
+  override ignoreEvent(event: Event): boolean {
+    return event.type.startsWith("key");
   }
 }
 

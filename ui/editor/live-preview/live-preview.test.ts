@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { EditorState, type Extension } from "@codemirror/state";
-import { EditorView } from "@codemirror/view";
+import { EditorView, keymap } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import { noteMarkdown } from "../kit/markdown/language";
@@ -149,4 +149,15 @@ it.each([
   ["notes", null],
 ])("reads the link %j as the file %j", (destination, path) => {
   expect(relativeAssetLinkPath(destination)).toBe(path);
+});
+
+it("leaves the text alone when a key is pressed on the button that copies code", () => {
+  const indent = vi.fn(() => true);
+  const view = open("```js\nlet a;\n```", keymap.of([{ key: "Tab", run: indent }]));
+  const press = (element: Element) =>
+    element.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true, cancelable: true }));
+  press(view.contentDOM.querySelector(".cm-code-copy")!);
+  expect(indent).not.toHaveBeenCalled();
+  press(view.contentDOM);
+  expect(indent).toHaveBeenCalledOnce();
 });
