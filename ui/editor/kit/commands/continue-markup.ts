@@ -1,12 +1,18 @@
 import { insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
 import { ChangeSet, type EditorState, type StateCommand, type Transaction } from "@codemirror/state";
 import { LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
+import { getStructureIndex } from "../structure/structure-index";
 import { getFocusBounds } from "../view-modes/focus-mode";
 
 const continueMarkup = insertNewlineContinueMarkupCommand({ nonTightLists: false });
 
 /** Enter in a list or quote begins the next line with the same markup, and leaves both from an empty line. */
 export const continueMarkupOnEnter: StateCommand = ({ state, dispatch }) => {
+  const left = state.readOnly ? null : leaveEmptyQuote(state);
+  if (left) {
+    dispatch(left);
+    return true;
+  }
   const [continued] = state.readOnly ? [] : transactionsOf(continueMarkup, state);
   if (!continued) return false;
   const mend = mendMarkup(continued);
@@ -24,6 +30,25 @@ export const continueMarkupOnEnter: StateCommand = ({ state, dispatch }) => {
   );
   return true;
 };
+
+const EMPTY_QUOTE = /^([ \t]*(?:>[ \t]?)*)>[ \t]*$/;
+
+/** An empty line ends the quote: right below it, the next words would still belong to it. */
+function leaveEmptyQuote(state: EditorState): Transaction | null {
+  const { ranges, main } = state.selection;
+  const line = state.doc.lineAt(main.head);
+  const outer =
+    ranges.length === 1 && main.empty && main.head === line.to ? EMPTY_QUOTE.exec(line.text)?.[1] : undefined;
+  if (outer === undefined || getStructureIndex(state).fenced[line.number - 1] === 1) return null;
+  const isBelowQuote = line.number > 1 && /^[ \t]*>/.test(state.doc.line(line.number - 1).text);
+  const insert = isBelowQuote ? `${outer.trimEnd()}\n${outer}` : outer;
+  return state.update({
+    changes: { from: line.from, to: line.to, insert },
+    selection: { anchor: line.from + insert.length },
+    scrollIntoView: true,
+    userEvent: "input",
+  });
+}
 
 const EMPTY_ITEM = /^[ \t]*(?:[-+*]|\d+[.)]) (?:\[[ xX]\] )?$/;
 
