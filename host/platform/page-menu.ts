@@ -3,7 +3,7 @@ import { MENU_STYLES } from "./page-menu-styles";
 import { type MenuEntry, type MenuSection, PLATFORM_CHANNELS } from "./platform-channels";
 
 /** The button of the application menu. The interface may place one wherever it likes. */
-export const MENU_ELEMENT = "quimbel-menu";
+const MENU_ELEMENT = "quimbel-menu";
 
 /**
  * Draws the application menu in the page. It opens by its button, by F10 and, where systems do so, by Alt.

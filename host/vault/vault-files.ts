@@ -13,7 +13,7 @@ import { RecursiveWatcher } from "./recursive-watcher";
 import { Turns } from "./turns";
 import { normalizeVaultPath } from "./vault-path";
 
-export const MAX_STAT_PATHS = 100_000;
+const MAX_STAT_PATHS = 100_000;
 /** With files of at most this size, what is read in one go never takes much memory. */
 const MAX_BATCH_PATHS = 256;
 const MAX_BATCHED_FILE_BYTES = 256 * 1024;

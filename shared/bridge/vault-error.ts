@@ -11,7 +11,7 @@ export interface VaultErrorRecord {
   readonly identity?: { readonly operation: string; readonly requestedPath: string };
 }
 
-export const VAULT_ERROR_MARKER = "[quimbel-vault-error]";
+const VAULT_ERROR_MARKER = "[quimbel-vault-error]";
 
 export function writeVaultErrorRecord(record: VaultErrorRecord): string {
   return VAULT_ERROR_MARKER + JSON.stringify(record);

@@ -63,7 +63,7 @@ export function isErrorNamed(error: unknown, name: string): boolean {
   return typeof error === "object" && error !== null && (error as { name?: unknown }).name === name;
 }
 
-export function isNotFoundError(error: unknown): boolean {
+function isNotFoundError(error: unknown): boolean {
   return isErrorNamed(error, "NotFoundError");
 }
 

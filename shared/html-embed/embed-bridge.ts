@@ -5,7 +5,7 @@ const READY = "quimbel-embed:ready";
 const HEIGHT = "quimbel-embed:height";
 const VERSION = 1;
 
-export const DEFAULT_EMBED_HEIGHT = 420;
+const DEFAULT_EMBED_HEIGHT = 420;
 const MIN_HEIGHT = 80;
 const MAX_HEIGHT = 4000;
 

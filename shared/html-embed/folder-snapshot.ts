@@ -1,7 +1,7 @@
 import { compareText } from "../json/values";
 
 /** How much of a folder can be trusted at once. */
-export const MAX_SNAPSHOT_FILES = 1000;
+const MAX_SNAPSHOT_FILES = 1000;
 export const MAX_SNAPSHOT_BYTES = 50 * 1024 * 1024;
 const READS_AT_ONCE = 8;
 

@@ -1,7 +1,7 @@
 import { compareText, isPlainObject } from "./values";
 
 /** No document of ours nests deeper; a value that does is refused before it can exhaust the stack. */
-export const MAX_CANONICAL_DEPTH = 512;
+const MAX_CANONICAL_DEPTH = 512;
 
 /** Why a value has no canonical text. */
 export type CanonicalJsonProblem = "not-finite" | "not-json" | "too-deep";

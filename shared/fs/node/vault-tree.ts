@@ -263,7 +263,7 @@ export function splitPath(vaultPath: string): [parent: string, name: string] {
 }
 
 /** Looks for names as they are, then for other Unicode forms of those that aren't there. */
-export async function findEntries(folder: HeldFolder, names: readonly string[]): Promise<FolderEntry[]> {
+async function findEntries(folder: HeldFolder, names: readonly string[]): Promise<FolderEntry[]> {
   const found = await statEntries(folder, names);
   if (!found.some((entry) => !entry.stats && hasOtherForms(entry.name))) return found;
   const stored = new Map((await readdir(folder.entry())).map((name) => [name.normalize("NFC"), name]));

@@ -4,7 +4,7 @@ import { isLinkableDestination } from "../../note/links/link-addresses";
 import { extractWikilinks } from "../../note/links/wikilinks";
 import type { TextRange } from "./contracts/view-modes";
 
-export const PDF_LINK_PREFIX = "quimbel-pdf://";
+const PDF_LINK_PREFIX = "quimbel-pdf://";
 
 /** A Markdown link that leads out of the vault, or into a document, and where its label stands. */
 export interface LinkSpan extends TextRange {

@@ -85,7 +85,7 @@ export const inlineDecorations = ViewPlugin.fromClass(
   { decorations: (plugin) => plugin.decorations },
 );
 
-export function buildInlineDecorations({ state, visibleRanges }: EditorView): DecorationSet {
+function buildInlineDecorations({ state, visibleRanges }: EditorView): DecorationSet {
   const ranges: Range<Decoration>[] = [];
   let drawnTo = -1;
   for (const visible of visibleRanges) {

@@ -64,7 +64,7 @@ export function childListFoldRanges(state: EditorState, position: number): FoldR
 }
 
 /** Folds everything below an item's children, or unfolds it when all of it is folded. */
-export function toggleChildBullets(view: EditorView, itemFrom: number): void {
+function toggleChildBullets(view: EditorView, itemFrom: number): void {
   const ranges = childListFoldRanges(view.state, itemFrom);
   const own = ranges.length === 0 ? listItemFoldRange(view.state, itemFrom) : null;
   const all = own ? [own] : ranges;

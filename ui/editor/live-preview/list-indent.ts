@@ -4,7 +4,7 @@ import { indentWidth, LIST_LEVEL_WIDTH } from "../kit/structure/list-lines";
 
 /** In em. */
 export const LIST_INDENT_STEP = 1.6;
-export const LIST_LINE_TOP_PADDING = 0.1;
+const LIST_LINE_TOP_PADDING = 0.1;
 
 class HiddenIndentation extends WidgetType {
   override eq(): boolean {

@@ -10,8 +10,8 @@ import { DecorationList } from "./decoration-list";
 import { listLineIndent } from "./list-indent";
 
 /** In em, the blank behind the marker included. */
-export const TASK_MARKER_WIDTH = 1.6;
-export const BULLET_MARKER_WIDTH = 1.15;
+const TASK_MARKER_WIDTH = 1.6;
+const BULLET_MARKER_WIDTH = 1.15;
 const DIGIT_WIDTH = 0.6;
 
 const TASK = /^(\s*)- \[([ xX])\]/;
@@ -79,7 +79,7 @@ export class TaskCheckboxWidget extends WidgetType {
 }
 
 /** Ticks or unticks the task of a line. A line that is no task any more stays as it is. */
-export function toggleTaskAt(view: EditorView, position: number, checked: boolean): void {
+function toggleTaskAt(view: EditorView, position: number, checked: boolean): void {
   const { state } = view;
   const line = state.doc.lineAt(position);
   const tracker = createCalloutTracker(state);

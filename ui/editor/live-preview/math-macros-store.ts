@@ -4,7 +4,7 @@ import type { MathMacros } from "../kit/math/math-typesetter";
 import { openLinkData } from "../kit/preview/asset-links";
 import { parseMathMacros } from "./math-macros";
 
-export const MATH_MACROS_PATH = `${VAULT_CONFIG_FOLDER}/math-macros.tex`;
+const MATH_MACROS_PATH = `${VAULT_CONFIG_FOLDER}/math-macros.tex`;
 
 export interface MathMacrosSnapshot {
   readonly macros: MathMacros;

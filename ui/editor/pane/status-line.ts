@@ -99,7 +99,7 @@ export function initialStatus(mode: NoteSessionMode): string {
 }
 
 /** How a status text is coloured; null for one without a meaning of its own. */
-export function classifyStatus(text: string): "success" | "progress" | "warning" | "error" | null {
+function classifyStatus(text: string): "success" | "progress" | "warning" | "error" | null {
   const words = text.trim().toLowerCase();
   if (words === "saved" || words === "synced") return "success";
   if (/^(?:saving|syncing|connecting)/.test(words)) return "progress";

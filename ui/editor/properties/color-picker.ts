@@ -419,7 +419,7 @@ function openColorPicker(input: HTMLInputElement, options: ColorInputEnhancement
 }
 
 /** Below its anchor and centred on it; above where there is no room; within the window in any case. */
-export function placeColorPicker(
+function placeColorPicker(
   anchor: Pick<DOMRect, "left" | "top" | "bottom" | "width">,
   viewport: { readonly width: number; readonly height: number },
   picker: { readonly width: number; readonly height: number },

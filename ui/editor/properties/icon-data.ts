@@ -92,7 +92,7 @@ function exportNameOf(name: string): string {
     .join("");
 }
 
-export function iconNameOf(exportName: string): string {
+function iconNameOf(exportName: string): string {
   return exportName
     .replace(/(?<=\d)X(?=\d)/g, "x")
     .replace(/(?<=[a-z])(?=[A-Z])|(?<=[A-Za-z])(?<!\dx)(?=\d)|(?<=\d)(?=[A-Z])|(?<=[A-Z])(?=[A-Z])/g, "-")

@@ -26,8 +26,8 @@ export interface IconGridLayout {
 }
 
 export const RECENT = "Recent";
-export const ITEM_HEIGHT = 36;
-export const HEADING_HEIGHT = 28;
+const ITEM_HEIGHT = 36;
+const HEADING_HEIGHT = 28;
 
 /** Cuts sections into rows, so that only those in view need to be drawn. */
 export function layOutIcons(sections: readonly IconSection[], columns: number): IconGridLayout {

@@ -34,7 +34,7 @@ SpringGreen:00ff7f SteelBlue:4682b4 Tan:d2b48c Teal:008080 Thistle:d8bfd8 Tomato
 Violet:ee82ee Wheat:f5deb3 White:ffffff WhiteSmoke:f5f5f5 Yellow:ffff00 YellowGreen:9acd32
 `;
 
-export const NAMED_COLORS: readonly NamedColor[] = Object.freeze(
+const NAMED_COLORS: readonly NamedColor[] = Object.freeze(
   COLORS.trim()
     .split(/\s+/)
     .map((entry) => {

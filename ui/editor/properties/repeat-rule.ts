@@ -28,7 +28,7 @@ export const ORDINAL_LABELS: ReadonlyMap<number, string> = new Map([
   [-1, "Last"],
 ]);
 
-export const REPEAT_PRESETS = [
+const REPEAT_PRESETS = [
   "none",
   "daily",
   "weekdays",

@@ -17,7 +17,7 @@ export const ANCHOR_FENCES: ReadonlyMap<string, string | null> = new Map([
   ["quimbel-plugin", null],
 ]);
 
-export const SEARCH_WIDGET = "search";
+const SEARCH_WIDGET = "search";
 export const AGGREGATE_WIDGET = "aggregate";
 /** What a slot of a region can show. References to files find images by this type. */
 export const REGION_WIDGET_TYPES = [

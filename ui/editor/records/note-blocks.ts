@@ -61,7 +61,7 @@ export function createPluginBlock(globalId: string, schema?: unknown): NoteBlock
 }
 
 /** Whether a type is the global id of a plug-in's contribution, as in "reading-list:shelf". */
-export function isPluginBlockType(type: string): boolean {
+function isPluginBlockType(type: string): boolean {
   return /^[a-z][a-z0-9]*(?:-[a-z0-9]+)*:[^\s:]+$/.test(type);
 }
 

@@ -10,7 +10,7 @@ import { type BannerPlace, clampedHeight, repositionBanner } from "./reposition"
 import "./note-banner.css";
 
 /** The properties by which a note keeps its banner. */
-export const BANNER_KEYS = { image: "banner", position: "bannerPosition", height: "bannerHeight" } as const;
+const BANNER_KEYS = { image: "banner", position: "bannerPosition", height: "bannerHeight" } as const;
 
 type Values = Readonly<Record<string, unknown>>;
 

@@ -1,7 +1,7 @@
 // What a vault stores about its properties, in `.quimbel/property-defs.json`.
 
 /** The types a property can be stored under. Lookups, rollups and calculated properties hold no value of their own. */
-export const PROPERTY_TYPES = [
+const PROPERTY_TYPES = [
   "text",
   "number",
   "date",

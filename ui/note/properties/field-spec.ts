@@ -1,7 +1,7 @@
 import type { ColorPair, ConditionalStyle, ListOption } from "./definition";
 
 /** What kind of control shows and edits a property. */
-export const PROPERTY_FIELD_TYPES = [
+const PROPERTY_FIELD_TYPES = [
   "wikitext",
   "text",
   "number",

@@ -102,7 +102,7 @@ export function hasSeparateColors(definition: PropertyDefinition | null | undefi
   return definition?.optionColorMode === "separate";
 }
 
-export function themeOf(theme: unknown): Theme {
+function themeOf(theme: unknown): Theme {
   return theme === "light" ? "light" : "dark";
 }
 

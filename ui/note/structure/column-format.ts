@@ -1,6 +1,6 @@
 /** The fixed forms in which column regions are written into notes. */
 
-export const COLUMNS_FORMAT_VERSION = 1;
+const COLUMNS_FORMAT_VERSION = 1;
 export const MIN_COLUMNS = 2;
 export const MAX_COLUMNS = 4;
 
@@ -12,9 +12,9 @@ export const LARGEST_MINIMUM_COLUMN_WIDTH = 1200;
 export const AUTO_WIDTH_FLOOR = 640;
 export const MAXIMUM_AUTO_WIDTH_LIMIT = 2400;
 export const DEFAULT_BORDER_WIDTH = 1;
-export const MAX_BORDER_WIDTH = 16;
+const MAX_BORDER_WIDTH = 16;
 /** Largest relative width of a column. */
-export const MAX_COLUMN_WEIGHT = 10_000;
+const MAX_COLUMN_WEIGHT = 10_000;
 
 export type ColumnsLayoutMode = "equal" | "auto" | "manual";
 

@@ -19,7 +19,7 @@ import type {
 } from "./note-type";
 import { isReservedTypeName, isTypeName } from "./type-names";
 
-export const HEADER_OPTION_KEYS = [
+const HEADER_OPTION_KEYS = [
   "header",
   "headerDisplay",
   "headerMaxLines",

@@ -24,7 +24,7 @@ const MESSAGES: Readonly<Record<PluginNetworkErrorCode, string>> = {
 };
 
 /** A plug-in's request that failed on its way. */
-export class PluginTransportError extends Error {
+class PluginTransportError extends Error {
   override readonly name = "PluginNetworkError";
 
   constructor(

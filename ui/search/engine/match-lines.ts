@@ -33,7 +33,7 @@ export async function addMatchLines(
   );
 }
 
-export function linesWith(sign: "#" | "@", names: readonly string[], body: string): MatchLine[] {
+function linesWith(sign: "#" | "@", names: readonly string[], body: string): MatchLine[] {
   if (names.length === 0) return [];
   const alternatives = names.map((name) => name.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")).join("|");
   const pattern = new RegExp(`(^|[\\s(,;:])(${sign}(?:${alternatives}))(?=[\\s.,;:!?)]|$)`, "g");

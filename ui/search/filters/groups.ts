@@ -30,7 +30,7 @@ export interface RowGroup<Row> {
   readonly readOnly?: true;
 }
 
-export const EMPTY_GROUP_KEY = "__empty__";
+const EMPTY_GROUP_KEY = "__empty__";
 const NO_VALUE = { key: EMPTY_GROUP_KEY, label: "No value" };
 
 export interface GroupOptions {

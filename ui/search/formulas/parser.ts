@@ -16,7 +16,7 @@ export interface CallNode {
 }
 
 /** More levels than people write, and few enough to walk without exhausting the stack. */
-export const MAX_FORMULA_DEPTH = 400;
+const MAX_FORMULA_DEPTH = 400;
 
 const COMPARISONS: ReadonlySet<unknown> = new Set(["==", "!=", "<", "<=", ">", ">="]);
 

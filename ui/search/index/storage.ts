@@ -2,7 +2,7 @@ import { isErrorNamed } from "../../../shared/fs/errors";
 import { sha256Hex } from "../../../shared/json/digest";
 
 /** Where the stored indexes lie: a folder for each vault of this device, in it one for each workspace. */
-export const SEARCH_FOLDER = ".quimbel-search";
+const SEARCH_FOLDER = ".quimbel-search";
 const CLEAR_LIMIT_MS = 30_000;
 
 export function searchStorageFolder(localIdentity: string, workspace: string): string {

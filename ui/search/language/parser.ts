@@ -5,7 +5,7 @@ import type { JunctionNode, PredicateNode, QueryDiagnostic, SearchQueryNode, Tex
 import { type QueryToken, queryError } from "./tokenize";
 
 /** More levels than people write, and few enough to walk without exhausting the stack. */
-export const MAX_QUERY_DEPTH = 200;
+const MAX_QUERY_DEPTH = 200;
 
 const WHERE_PHRASE = /^where\s*:/i;
 

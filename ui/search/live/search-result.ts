@@ -35,7 +35,7 @@ export function normalizeSearchResult<Row = SearchResultRow>(
 }
 
 /** The result of a query with an error, which nobody need run. Null for any other. */
-export function refusedResult(
+function refusedResult(
   parsed: ParsedSearchQuery,
   dateContext: SearchDateContext | null = null,
 ): SearchResult<never> | null {

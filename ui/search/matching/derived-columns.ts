@@ -32,7 +32,7 @@ export interface DerivedColumnDeps extends RelatedNotes, Pick<RollupNotes, "visi
 
 export type DerivedColumnErrorCode = "derived-column-limit" | "derived-column-unknown" | "derived-sort-unsupported";
 
-export class DerivedColumnError extends Error {
+class DerivedColumnError extends Error {
   override readonly name = "DerivedColumnError";
   constructor(
     readonly code: DerivedColumnErrorCode,

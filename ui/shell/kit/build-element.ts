@@ -37,7 +37,7 @@ export function buildElement(
 }
 
 /** Adds children to an element by the same rules as `buildElement`. */
-export function appendChildren(parent: Node, children: readonly ElementChild[]): void {
+function appendChildren(parent: Node, children: readonly ElementChild[]): void {
   for (const child of children) {
     if (child === null || child === undefined || child === false) continue;
     if (Array.isArray(child)) appendChildren(parent, child);

@@ -22,7 +22,7 @@ export const THEME_PRESETS: readonly ThemePreset[] = Object.freeze(
 );
 
 /** Where the chosen preset's id is kept on this device. */
-export const THEME_STORAGE_KEY = "theme";
+const THEME_STORAGE_KEY = "theme";
 
 const DEFAULT_THEME = "paper-ink";
 const FALLBACK_THEME = THEME_PRESETS[0]!;

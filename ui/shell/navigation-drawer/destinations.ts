@@ -34,7 +34,7 @@ export function folderPathsOf(root: FolderTreeNode): string[] {
 }
 
 /** Where a Collection is, outermost first. Collections that hold each other end at the one that comes again. */
-export function collectionLabel(
+function collectionLabel(
   collection: FileCollection | undefined,
   byId: ReadonlyMap<string, FileCollection>,
   visited: Set<string> = new Set(),

@@ -22,7 +22,7 @@ export interface FolderPathPickerOptions {
 }
 
 /** The folders of a list that a typed text means; without one, those that were chosen lately. */
-export function filterFolderPaths(paths: readonly string[], text: string, recent: readonly string[]): string[] {
+function filterFolderPaths(paths: readonly string[], text: string, recent: readonly string[]): string[] {
   const words = text.trim().toLocaleLowerCase().split(/\s+/).filter(Boolean);
   if (words.length === 0) return [...new Set(recent)].filter((path) => paths.includes(path));
   return paths

@@ -9,7 +9,7 @@ import { createSessionIdentity, workspaceIdentityKey } from "./workspace-authori
 let liveDocs: LiveDocs | null = null;
 
 /** The one registry of the window. Views use `acquireNoteSession`. */
-export const noteSessions = createNoteSessionRegistry(
+const noteSessions = createNoteSessionRegistry(
   createVaultPorts(() => liveDocs),
   workspaceIdentityKey,
 );

@@ -28,7 +28,7 @@ export interface FavouriteShortcutPorts<F extends ShortcutFavourite> {
 const ID_PREFIX = "favourite:";
 
 /** Whether a shortcut opens a favourite. */
-export function favouriteOfShortcut(actionId: string): string | null {
+function favouriteOfShortcut(actionId: string): string | null {
   return actionId.startsWith(ID_PREFIX) ? actionId.slice(ID_PREFIX.length) : null;
 }
 

@@ -7,7 +7,7 @@ export interface ShortcutOverridePatch {
   readonly remove: readonly string[];
 }
 
-export const EMPTY_PATCH: ShortcutOverridePatch = { set: {}, remove: [] };
+const EMPTY_PATCH: ShortcutOverridePatch = { set: {}, remove: [] };
 
 export function isEmptyPatch({ set, remove }: ShortcutOverridePatch): boolean {
   return remove.length === 0 && Object.keys(set).length === 0;

@@ -6,9 +6,9 @@ export interface Size {
   readonly height: number;
 }
 
-export const FLOAT_SIZE: Size = { width: 640, height: 520 };
-export const HOVER_SIZE: Size = { width: 420, height: 320 };
-export const MIN_FLOAT_SIZE: Size = { width: 280, height: 180 };
+const FLOAT_SIZE: Size = { width: 640, height: 520 };
+const HOVER_SIZE: Size = { width: 420, height: 320 };
+const MIN_FLOAT_SIZE: Size = { width: 280, height: 180 };
 const MAX_MARGIN = 12;
 /** Between a hover preview and what it belongs to. */
 const ANCHOR_GAP = 8;
@@ -16,11 +16,11 @@ const ANCHOR_GAP = 8;
 const FIRST_TOP = 80;
 
 /** The room that panes keep to the window's edges; a tiny window has less. */
-export function marginOf({ width, height }: Size): number {
+function marginOf({ width, height }: Size): number {
   return Math.min(MAX_MARGIN, Math.max(0, Math.floor(Math.min(width, height) / 2) - 1));
 }
 
-export function availableSize(viewport: Size): Size {
+function availableSize(viewport: Size): Size {
   const margin = marginOf(viewport);
   return { width: Math.max(1, viewport.width - 2 * margin), height: Math.max(1, viewport.height - 2 * margin) };
 }

@@ -137,7 +137,7 @@ function isBeforeCentre(event: DragEvent, tab: HTMLElement): boolean {
 }
 
 /** The edge that the pointer is nearest to, or the centre. */
-export function dropZone(
+function dropZone(
   point: { readonly clientX: number; readonly clientY: number },
   rect: { readonly left: number; readonly top: number; readonly width: number; readonly height: number },
 ): DropZone {

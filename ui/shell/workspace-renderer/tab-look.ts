@@ -69,7 +69,7 @@ export function findItem(vault: WorkspaceVault | undefined, id: string): ItemRec
 }
 
 /** Where a file lies that a pane shows: named by the pane itself, or by the item's record. */
-export function vaultPathOf(pageId: string, params: PageParams, meta: ItemRecord | null): string | null {
+function vaultPathOf(pageId: string, params: PageParams, meta: ItemRecord | null): string | null {
   const own = pageId === "pdf" ? params.pdfPath : pageId === "file-preview" ? params.path : null;
   if (typeof own === "string" && own) return own;
   return meta?.filename ? [meta.subdir, meta.filename].filter(Boolean).join("/") : null;

@@ -30,7 +30,7 @@ export function subscribeWorkspaceToVault(w: WorkspaceInternals, scheduleRender:
 }
 
 /** Lets tabs, their histories, floating panes and the recent list show moved files at their new paths. */
-export function followMoves(w: WorkspaceInternals, moves: readonly PathMove[]): void {
+function followMoves(w: WorkspaceInternals, moves: readonly PathMove[]): void {
   w.ports.recentItems?.rewriteRecentItemPaths(moves);
   const before = w.layout;
   const after = rewriteWorkspaceNavigationPaths(before, moves);

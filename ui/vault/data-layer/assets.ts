@@ -94,7 +94,7 @@ class AssetList {
 }
 
 /** Whether a path is that of an asset that this workspace may see. */
-export function isReadableAsset(data: DataLayerInternals, path: string): boolean {
+function isReadableAsset(data: DataLayerInternals, path: string): boolean {
   // In their own vault, people may give files names that no other device takes.
   const isAsset = data.workspace.isPersonal ? isAssetPath(path) : classifyVaultPath(path).category === "ordinary-asset";
   if (!isAsset) return false;

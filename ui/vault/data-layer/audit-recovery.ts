@@ -29,7 +29,7 @@ import { listJsonFiles, readPropertyLedger, writePropertyLedger } from "./proper
 
 const MAX_JOURNALS = 1024;
 /** The origin of changes that the import of tables makes. */
-export const IMPORT_CHANGE_ORIGIN = "tabular-import";
+const IMPORT_CHANGE_ORIGIN = "tabular-import";
 
 /** Finishes changes of properties that a crash or a failure has interrupted, and drops those that never began. */
 export class AuditRecovery {

@@ -54,7 +54,7 @@ function sharedRootTree(data: DataLayerInternals): FolderTreeNode {
 }
 
 /** What a member of a shared workspace may see of a folder: the shared folders, even empty ones, and their notes. */
-export function filterFolderNode(data: DataLayerInternals, node: FolderTreeNode): FolderTreeNode {
+function filterFolderNode(data: DataLayerInternals, node: FolderTreeNode): FolderTreeNode {
   const { isPersonal, policy } = data.workspace;
   if (isPersonal) return node;
   const active = policy.roots.filter(({ state = "active" }) => state === "active");

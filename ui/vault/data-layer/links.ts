@@ -51,7 +51,7 @@ function titleKeysOf(file: BareFileMeta): readonly string[] {
 }
 
 /** By its name, and by the end of its folder where the target has one. The one nearest to the vault's root counts. */
-export function findBareFile(data: DataLayerInternals, target: string): BareFileMeta | null {
+function findBareFile(data: DataLayerInternals, target: string): BareFileMeta | null {
   const { subdir, filename } = splitPath(noteTitleKey(target));
   const name = baseNameOf(filename);
   if (name === "") return null;

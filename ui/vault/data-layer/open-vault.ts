@@ -11,7 +11,7 @@ import type { DataLayerInternals, VaultDataLayer } from "./internals";
 import { installActiveDataLayer } from "./workspace-scope";
 
 /** The window's event that says whether local changes are being looked for; its detail is a `MaintenanceStatus`. */
-export const MAINTENANCE_STATUS = "quimbel:vault-maintenance-status";
+const MAINTENANCE_STATUS = "quimbel:vault-maintenance-status";
 
 /** What the rest of the application gives the data layer of each vault that is opened. */
 export type DataLayerExtras = Pick<

@@ -17,7 +17,7 @@ import type {
 const MAX_CANDIDATES = 256;
 
 /** A package of a plug-in was refused. The code tells the plug-in manager why. */
-export class PluginPackageError extends Error {
+class PluginPackageError extends Error {
   override readonly name = "PluginPackageError";
 
   constructor(

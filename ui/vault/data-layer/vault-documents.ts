@@ -3,7 +3,7 @@ import type { DataLayerInternals } from "./internals";
 import type { DocumentChange } from "./operations/views";
 
 /** A document of the vault holds something else than it should. It stays as it is, for whoever can mend it. */
-export class UnreadableDocumentError extends Error {
+class UnreadableDocumentError extends Error {
   override readonly name = "UnreadableDocumentError";
 
   constructor(readonly path: string) {

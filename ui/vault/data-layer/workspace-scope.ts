@@ -24,19 +24,12 @@ let active: VaultDataLayer | null = null;
 let context: WorkspaceContext = PERSONAL_WORKSPACE;
 let epoch = 0;
 const waiting = new Set<(dataLayer: VaultDataLayer) => void>();
-const cleanups = new WeakMap<VaultDataLayer, () => void>();
 const contextListeners = new Set<(context: WorkspaceContext) => void>();
 
 /** Puts a data layer, or none, in place of the one that pages and services use. */
 export function installActiveDataLayer(next: VaultDataLayer | null): void {
-  if (next !== active) {
-    if (active) {
-      cleanups.get(active)?.();
-      cleanups.delete(active);
-    }
-    epoch += 1;
-  }
   const isOther = next !== active;
+  if (isOther) epoch += 1;
   active = next;
   next?.setWorkspaceContext(context);
   if (isOther) tellContext();
@@ -56,11 +49,6 @@ export function installActiveDataLayer(next: VaultDataLayer | null): void {
 export function whenDataLayerInstalled(callback: (dataLayer: VaultDataLayer) => void): () => void {
   waiting.add(callback);
   return () => waiting.delete(callback);
-}
-
-/** What to do when another data layer takes the place of this one. */
-export function setDataLayerCleanup(dataLayer: VaultDataLayer, cleanup: () => void): void {
-  cleanups.set(dataLayer, cleanup);
 }
 
 /** Switches the open data layer, and every later one, to another workspace. */

@@ -48,7 +48,7 @@ export class WorkspaceState {
   }
 }
 
-export function workspaceChangedError(): Error {
+function workspaceChangedError(): Error {
   return abortError("Workspace changed");
 }
 

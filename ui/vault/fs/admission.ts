@@ -1,7 +1,7 @@
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { classifyVaultPath, extensionOf } from "./classification";
 
-export const DEFAULT_MAX_ASSET_BYTES = 100 * 1024 * 1024;
+const DEFAULT_MAX_ASSET_BYTES = 100 * 1024 * 1024;
 
 export type NoteAdmission =
   | { readonly ok: true }

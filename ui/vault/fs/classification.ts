@@ -2,7 +2,7 @@ import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import { PLUGIN_FOLDER } from "../../plugins/plugin-api/records/constants";
 
 /** Tells the recipient of a shared folder which folders are shared, and by whom. */
-export const SHARED_WORKSPACE_FILE = ".quimbel/shared-workspace.json";
+const SHARED_WORKSPACE_FILE = ".quimbel/shared-workspace.json";
 
 export type SidecarKind = "canvas" | "blocks" | "outline" | "links" | "drawing" | "ink";
 

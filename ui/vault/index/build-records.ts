@@ -104,7 +104,7 @@ export function buildAssetMeta(path: string, lastModified: number): AssetMeta {
   return { path, ...splitPath(path), extension: extensionOf(path), lastModified };
 }
 
-export function customPropertiesOf(frontmatter: NoteFrontmatter): CustomProperties | undefined {
+function customPropertiesOf(frontmatter: NoteFrontmatter): CustomProperties | undefined {
   const entries = Object.entries(frontmatter).filter(
     (entry): entry is [string, FrontmatterValue] => entry[1] !== undefined && isCustomPropertyEntry(...entry),
   );

@@ -82,7 +82,7 @@ export function scalarPropertyOf(meta: NoteMeta, key: string): ScalarValue | nul
  * The notes that a note's properties may point to, by property. Reference properties hold a note's id; which
  * properties are references can change at any time, so every short text counts.
  */
-export function relationTargetsOf(meta: NoteMeta | null): Map<string, string> {
+function relationTargetsOf(meta: NoteMeta | null): Map<string, string> {
   const targets = new Map<string, string>();
   for (const [key, value] of Object.entries(meta?.custom ?? {})) {
     if (typeof value === "string" && value !== "" && value.length <= MAX_ID_LENGTH) targets.set(key, value);

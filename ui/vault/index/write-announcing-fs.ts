@@ -1,7 +1,7 @@
 import type { IVaultFs, StagedVerifiedWrite, VerifiedWriteSession } from "../../../shared/fs/types";
 
 /** Every path, as after a change of a whole folder. */
-export const EVERY_PATH = "*";
+const EVERY_PATH = "*";
 
 export interface WriteAnnouncements {
   /** Hears which paths are about to change. The change waits for it, and doesn't happen when it fails. */

@@ -5,7 +5,7 @@ import { MAX_CACHE_FILE_BYTES, MAX_PENDING_JSON_LENGTH, MAX_PENDING_PATH_LENGTH,
 import type { ReferenceSourceRecord } from "./records";
 import { readReferenceRecords } from "./stored-records";
 
-export const REFERENCE_CACHE_FOLDER = ".quimbel/state/file-references-v1";
+const REFERENCE_CACHE_FOLDER = ".quimbel/state/file-references-v1";
 const SHARDS = 128;
 const PROGRESS_PATH = `${REFERENCE_CACHE_FOLDER}/progress.json`;
 

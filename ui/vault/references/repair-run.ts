@@ -21,7 +21,7 @@ export interface ReferenceRepairPorts {
 const WRITTEN_AT_ONCE = 8;
 
 /** Some references still lead to where files were before. */
-export class ReferenceRepairError extends Error {
+class ReferenceRepairError extends Error {
   override readonly name = "ReferenceRepairError";
   readonly code = "repair-incomplete";
 

@@ -39,7 +39,7 @@ export function resolveReferenceTarget(
   return resolveLocalPath(raw, isWiki, source, context);
 }
 
-export function isPdfLink(destination: string): boolean {
+function isPdfLink(destination: string): boolean {
   return destination.startsWith(PDF_SCHEME);
 }
 

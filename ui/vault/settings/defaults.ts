@@ -17,7 +17,7 @@ import {
 export const HEADINGS = ["h1", "h2", "h3", "h4", "h5", "h6"] as const;
 
 /** In the order in which the page gets them. */
-export const COLOR_KEYS: readonly ColorKey[] = [
+const COLOR_KEYS: readonly ColorKey[] = [
   "colorBg",
   "colorSurface",
   "colorSurface2",

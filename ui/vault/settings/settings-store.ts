@@ -23,7 +23,7 @@ import {
   normalizeStyle,
 } from "./normalize";
 
-export const SETTINGS_KEY = "quimbel-settings";
+const SETTINGS_KEY = "quimbel-settings";
 export const READABLE_WIDTH_KEY = "quimbel-readable-width";
 
 export interface SettingsPorts {
@@ -193,7 +193,7 @@ export class SettingsStore {
  * The settings with the patch laid over them, section by section and key by key. What isn't an object never takes
  * the place of a section.
  */
-export function mergeSettings(settings: AppSettings, patch: object): AppSettings {
+function mergeSettings(settings: AppSettings, patch: object): AppSettings {
   return merge(settings as unknown as PlainObject, cloneJson(patch) as PlainObject) as unknown as AppSettings;
 }
 

@@ -16,7 +16,7 @@ export {
 } from "./normalize";
 
 /** On the window after every change of the settings. */
-export const SETTINGS_CHANGED = "quimbel:settings-changed";
+const SETTINGS_CHANGED = "quimbel:settings-changed";
 
 /** The settings of this window. They are there from the first question on. */
 export const appSettings = new SettingsStore({

@@ -13,17 +13,17 @@ const MAX_ID_LENGTH = 300;
 /** Modifiers in their one order, then one key. */
 const COMBINATION = /^(?:Mod\+)?(?:Ctrl\+)?(?:Alt\+)?(?:Shift\+)?(?!(?:Mod|Ctrl|Alt|Shift)$)(?:\+|[^\s+]{1,32})$/;
 
-export function isShortcutActionId(id: unknown): id is string {
+function isShortcutActionId(id: unknown): id is string {
   return typeof id === "string" && id !== "" && id.length <= MAX_ID_LENGTH && id === id.trim();
 }
 
 /** Whether a text is a key combination as the shortcuts write it, such as "Mod+Shift+F". */
-export function isShortcutCombination(combination: unknown): combination is string {
+function isShortcutCombination(combination: unknown): combination is string {
   return typeof combination === "string" && COMBINATION.test(combination);
 }
 
 /** The overrides in a vault's document. What is none is left out, and so is a document that is none. */
-export function readShortcutOverrides(document: Uint8Array | string | null): ShortcutOverrides {
+function readShortcutOverrides(document: Uint8Array | string | null): ShortcutOverrides {
   const overrides = new Map<string, string | null>();
   if (document === null) return overrides;
   let parsed: unknown;

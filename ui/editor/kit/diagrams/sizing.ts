@@ -5,8 +5,8 @@ export interface DiagramSizing {
   readonly width: number | null;
 }
 
-export const MIN_DIAGRAM_WIDTH = 160;
-export const MAX_DIAGRAM_WIDTH = 2400;
+const MIN_DIAGRAM_WIDTH = 160;
+const MAX_DIAGRAM_WIDTH = 2400;
 
 const FIT: DiagramSizing = Object.freeze({ mode: "fit", width: null });
 const FULL: DiagramSizing = Object.freeze({ mode: "full", width: null });

@@ -11,7 +11,7 @@ const LINE_TAIL = /(?:\s+|<!--\^=[\w-]+-->)+$/;
 const TABLE_DELIMITER = /^[\s|:-]*-[\s|:-]*$/;
 
 /** Where the words of a line begin, behind the signs that make it a heading, a quote or a list item. */
-export function contentStart({ from, text }: Pick<Line, "from" | "text">): number {
+function contentStart({ from, text }: Pick<Line, "from" | "text">): number {
   return from + BLOCK_PREFIX.exec(text)![0].length;
 }
 

@@ -35,7 +35,7 @@ const focusedLineField = StateField.define<number | null>({
 });
 
 /** What a page needs to go back to where the focus was entered from; whoever builds the editor sets it. */
-export const focusReturnEvidence = Facet.define<unknown, unknown>({ combine: (values) => values[0] ?? null });
+const focusReturnEvidence = Facet.define<unknown, unknown>({ combine: (values) => values[0] ?? null });
 
 function followLine(line: number, { startState, newDoc, changes, state }: Transaction): number | null {
   if (line >= startState.doc.lines) return null;
@@ -81,7 +81,7 @@ export function getFocusBounds(state: EditorState): ZoomBounds | null {
   return bounds;
 }
 
-export function isFocused(state: EditorState): boolean {
+function isFocused(state: EditorState): boolean {
   return getFocusBounds(state) !== null;
 }
 
@@ -127,7 +127,7 @@ export function focusHiddenLines(state: EditorState): DecorationSet {
 const hiddenLine = Decoration.line({ class: "cm-hidden-line" });
 
 /** Shows the heading or list item around the caret alone. */
-export const focusNodeAtCaret: Command = (view) => {
+const focusNodeAtCaret: Command = (view) => {
   const line = view.state.doc.lineAt(view.state.selection.main.head).number - 1;
   const node = focusNodeAround(buildFocusTree(getStructureIndex(view.state)), line);
   if (node) view.dispatch({ effects: focusLine.of({ lineNumber: node.lineStart }) });
@@ -135,7 +135,7 @@ export const focusNodeAtCaret: Command = (view) => {
 };
 
 /** Shows the node around the focused one, or everything. */
-export const widenFocus: Command = (view) => {
+const widenFocus: Command = (view) => {
   const lineNumber = view.state.field(focusedLineField, false) ?? null;
   if (lineNumber === null) return true;
   const parent = findFocusNode(buildFocusTree(getStructureIndex(view.state)), lineNumber)?.ancestors.at(-1);

@@ -168,7 +168,7 @@ function foldedRangeAt(state: EditorState, from: number): TextRange | null {
 }
 
 /** Folds what stands below the caret's line, or the section or item around it. */
-export const foldAtCaret: Command = (view) => {
+const foldAtCaret: Command = (view) => {
   const { state } = view;
   const { head } = state.selection.main;
   const line = state.doc.lineAt(head);
@@ -184,7 +184,7 @@ export const foldAtCaret: Command = (view) => {
   return true;
 };
 
-export const unfoldAtCaret: Command = (view) => {
+const unfoldAtCaret: Command = (view) => {
   const line = view.state.doc.lineAt(view.state.selection.main.head);
   const folded = foldedRangeAt(view.state, line.to);
   if (folded) view.dispatch({ effects: unfoldEffect.of(folded) });

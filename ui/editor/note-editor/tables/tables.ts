@@ -89,7 +89,7 @@ const tableWidgetField = blockReplacements<TableRange>({
 });
 
 /** The table of a document that holds a position. */
-export function tableAt(view: EditorView, position: number): TableRange | null {
+function tableAt(view: EditorView, position: number): TableRange | null {
   const { entries } = view.state.field(tableWidgetField);
   return (
     entries.find(({ from }) => from === position) ??

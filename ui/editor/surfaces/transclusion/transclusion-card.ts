@@ -22,7 +22,7 @@ import { EmbeddedText, sharedTextOf } from "./embedded-text";
 import { embeddedPartOf } from "./transclusion-message";
 
 /** Deeper embeds are links. */
-export const MAX_TRANSCLUSION_DEPTH = 3;
+const MAX_TRANSCLUSION_DEPTH = 3;
 
 /** How high embeds were when last seen, so that the text around one doesn't jump while it loads. */
 const heights = new Map<string, number>();
