@@ -92,9 +92,10 @@ class Lifecycle {
     this.state = "active";
     data._reportInitializationProgress("observer");
     await this.startObserver();
-    await data.phases.tell("active");
-    // Only now: what changes from here on is seen, and what changed before is found.
+    // Only now: what changes from here on is seen, and what changed before is found. Whoever hears that the vault is
+    // open may ask for that at once.
     this.owesScan = true;
+    await data.phases.tell("active");
     if (data.deps.deferSourceReconciliation) this.scheduleScan();
     else {
       data._reportInitializationProgress("source-reconciliation");
@@ -114,8 +115,8 @@ class Lifecycle {
     if (this.state !== "resting") return;
     this.state = "active";
     await this.startObserver();
-    await this.data.phases.tell("active");
     this.owesScan = true;
+    await this.data.phases.tell("active");
     this.scheduleScan();
   }
 

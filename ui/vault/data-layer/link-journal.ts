@@ -76,18 +76,17 @@ export async function listInterruptedLinks({ fs }: DataLayerInternals): Promise<
   return records;
 }
 
-/** Hands over the changes of these records, one by one. Each is forgotten once `follow` is done with it. */
+/** Hands over the changes of these records, one by one. Each stays for the next start unless `follow` is done with it. */
 export async function followInterruptedLinks(
   data: DataLayerInternals,
   records: readonly string[],
-  follow: (interrupted: InterruptedLinks) => Promise<void>,
+  follow: (interrupted: InterruptedLinks) => Promise<boolean>,
 ): Promise<void> {
   // Where the notes are now, only the vault tells.
   await data.reconcileStartupSources();
   for (const path of records) {
     const interrupted = await readRecord(data, path);
-    if (interrupted) await follow(interrupted);
-    await data.fs.delete(path);
+    if (!interrupted || (await follow(interrupted))) await data.fs.delete(path);
   }
 }
 

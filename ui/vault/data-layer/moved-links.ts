@@ -47,13 +47,17 @@ export async function prepareLinkRename(
   };
 }
 
-/** Goes on where a crash ended it. */
-export async function followInterrupted(data: DataLayerInternals, { notes, links }: InterruptedLinks): Promise<void> {
+/** Goes on where a crash ended it. False when some notes could not be written. */
+export async function followInterrupted(
+  data: DataLayerInternals,
+  { notes, links }: InterruptedLinks,
+): Promise<boolean> {
   const [note] = notes;
   const title = note && data.index.getNoteMeta(note.id)?.title;
   if (notes.length === 1 && title !== undefined && title !== note!.title) {
-    await followRename(data, note!, title, links);
-  } else await followMove(data, notes, links);
+    return followRename(data, note!, title, links);
+  }
+  return followMove(data, notes, links);
 }
 
 async function followMove(
