@@ -70,3 +70,17 @@ it("puts deleted notes back as they were, also in a small window", async () => {
   await page.getByRole("button", { name: "Delete" }).last().click();
   await page.getByRole("button", { name: "Restore Plan" }).waitFor();
 });
+
+it("comes back to where one was in a long note", async () => {
+  const lines = Array.from({ length: 300 }, (_, number) => `Line ${number}`).join("\n\n");
+  const application = await openVault({ "Plan.md": plan, "Road.md": `---\nid: road\ntitle: Road\n---\n${lines}\n` });
+  const { page } = application;
+  const end = page.getByText("Line 299", { exact: true });
+  await page.getByRole("treeitem", { name: "Road" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).press("Control+End");
+  await end.waitFor();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByText("The first thought.").waitFor();
+  await page.getByRole("button", { name: "Back" }).click();
+  await end.waitFor();
+});

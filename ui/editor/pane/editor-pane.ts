@@ -264,7 +264,8 @@ class NotePane implements EditorPane {
   }
 
   scrollToLine(line: number, options: ScrollToLineOptions = {}): boolean {
-    if (options.highlight) {
+    // Going back to a note asks for its line before the text is there.
+    if (options.highlight || !this.editor) {
       clearTimeout(this.highlightTimer);
       this.highlight = { line, options: { ...options } };
       this.highlightTimer = setTimeout(() => {
@@ -457,6 +458,7 @@ class NotePane implements EditorPane {
 
     if (this.highlight) {
       const { line, options: how } = this.highlight;
+      if (!how.highlight) this.highlight = null;
       requestAnimationFrame(() => {
         if (!this.isDestroyed && this.session === session) this.scrollToLine(line, how);
       });
