@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { baseNameOf, notePath } from "../index/path-rules";
 import { noteText, openTestVault, type TestVault } from "./test-vault";
 
 const opened: TestVault[] = [];
@@ -201,11 +202,23 @@ it.each([
   for (let step = 1; ; step += 1) {
     const fs = new MemoryVaultFs(disk);
     const { data } = await openTestVault(fs);
+    await data.index.saveVaultIndex();
     const isDone = await Promise.race([change(data).then(() => true), fs.stopAt(step).then(() => false)]);
-    const later = await open(fs.restart());
+    const slowFs = fs.restart();
+    // Timers of others come first while one part of the vault still begins.
+    slowFs.beforeStep = ({ path }) => {
+      if (path.endsWith("reference-moves")) return new Promise((resolve) => setTimeout(resolve, 3));
+    };
+    const later = await open(slowFs, { deferSourceReconciliation: true });
+    const isLeft = async () => (await later.paths()).some((path) => path.includes("state/links/"));
+    await expect.poll(isLeft, { interval: 1, message: `killed before step ${step}` }).toBe(false);
+    await later.data.reconcileStartupSources();
     const targets = () =>
       ["a", "b", "c"].flatMap((id) => later.data.index.links.getOutgoingLinks(id).map(({ targetId }) => targetId));
     await expect.poll(targets, { interval: 1, message: `killed before step ${step}` }).toEqual(["a", "a", "a", "a"]);
+    const place = () => baseNameOf(notePath(later.data.index.getNoteMeta("a")!));
+    const isCurrent = async () => (await later.text("B.md"))!.includes(`[[${place()}]]`);
+    await expect.poll(isCurrent, { interval: 1, message: `killed before step ${step}` }).toBe(true);
     expect(await later.text("A.md")).toMatch(byTitle);
     if (isDone) break;
   }
