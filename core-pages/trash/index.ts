@@ -84,6 +84,8 @@ export class TrashPage {
   private readonly stopMarquees: () => void;
   private readonly busy = new Set<string>();
   private entries = new Map<string, TrashEntry>();
+  /** What was put back while the list was being read, which may still name it. */
+  private restored = new Set<string>();
   private selected = new Set<string>();
   private isRestoringAll = false;
   private isLoaded = false;
@@ -134,6 +136,8 @@ export class TrashPage {
 
   async load(): Promise<void> {
     if (!this.isLoaded) this.say("Loading…");
+    const restored = new Set<string>();
+    this.restored = restored;
     let entries: readonly TrashEntry[];
     try {
       entries = await this.vault().listTrash();
@@ -141,11 +145,14 @@ export class TrashPage {
       if (!this.isDestroyed) this.say(`Failed to read trash: ${messageOf(error)}`);
       return;
     }
-    if (this.isDestroyed) return;
+    // A later reading knows more.
+    if (this.isDestroyed || restored !== this.restored) return;
     this.isLoaded = true;
-    this.entries = new Map(entries.map((entry) => [keyOf(entry), entry]));
+    this.entries = new Map(
+      entries.map((entry) => [keyOf(entry), entry] as const).filter(([key]) => !restored.has(key)),
+    );
     this.selected = new Set([...this.selected].filter((key) => this.entries.has(key)));
-    if (entries.length > 0) this.say("");
+    if (this.entries.size > 0) this.say("");
     else this.sayEmpty("Deleted notes and sync-removed files will appear here.");
     this.render();
   }
@@ -306,6 +313,7 @@ export class TrashPage {
 
   private forget(key: string): void {
     this.entries.delete(key);
+    this.restored.add(key);
     this.deselect(key);
   }
 

@@ -74,3 +74,25 @@ it("restores an entry once, however often it is asked", async () => {
   await expect.poll(rows).toEqual(["b", "c"]);
   expect(asked).toEqual(["a"]);
 });
+
+it("doesn't show again what is restored while the list is being read", async () => {
+  let finishReading = () => {};
+  let reading: Promise<void> | undefined;
+  page = new TrashPage(document.body, () => ({
+    async listTrash() {
+      await reading;
+      return [entry("a"), entry("b")];
+    },
+    restoreTrashEntry: async ({ title = "" }) => title,
+  }));
+  await page.load();
+  reading = new Promise((resolve) => {
+    finishReading = resolve;
+  });
+  const loaded = page.load();
+  document.querySelector<HTMLButtonElement>(".trash-row button")!.click();
+  await expect.poll(rows).toEqual(["b"]);
+  finishReading();
+  await loaded;
+  expect(rows()).toEqual(["b"]);
+});
