@@ -9,6 +9,7 @@ it.each([
   ["{{date}} {{time}}", "2026-03-05 09:07"],
   ["{{date:dddd, D MMMM YYYY}}", "Thursday, 5 March 2026"],
   ["{{date:ddd D MMM YY}}", "Thu 5 Mar 26"],
+  ["{{date:YYYY }}{{date: MM}}", "2026  03"],
   ["{{ title }} {{Title}} {{date :YYYY}} {{date:}}", "Plan {{Title}} {{date :YYYY}} 2026-03-05"],
 ])("fills the placeholders of %s", (text, expected) => {
   expect(expandTemplatePlaceholders(text, { title: "Plan", now })).toBe(expected);
