@@ -95,7 +95,8 @@ export function showExtractDialog(options: ExtractDialogOptions): Promise<Extrac
       const title = search.value.trim();
       const query = title.toLowerCase();
       candidates = all.filter((item) => item.id !== excludeItemId && item.title.toLowerCase().includes(query));
-      const isNew = query !== "" && !all.some((item) => noteTitleKey(item.title) === noteTitleKey(title));
+      const key = noteTitleKey(title);
+      const isNew = query !== "" && !all.some((item) => noteTitleKey(item.title) === key);
       const create = buildElement("button", {
         type: "button",
         class: "extract-row extract-create",
