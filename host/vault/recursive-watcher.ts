@@ -2,7 +2,7 @@ import fs from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { isMissing, lstatMany } from "../../shared/fs/node/lstat-many";
-import { joinPath } from "../../shared/fs/node/vault-tree";
+import { folderOf, isInFolder, joinPath } from "../../shared/fs/paths";
 import type { VaultWatchEvent } from "../../shared/fs/types";
 import { DEFAULT_WRITE_STABILITY_THRESHOLD_MS } from "../../shared/fs/write-stability";
 
@@ -95,7 +95,7 @@ class FileRecords {
   atOrBelow(start: string): string[] {
     const found = this.get(start) ? [start] : [];
     for (const [folder, files] of this.folders) {
-      if (isAtOrBelow(folder, start)) for (const file of files.keys()) found.push(file);
+      if (isInFolder(folder, start)) for (const file of files.keys()) found.push(file);
     }
     return found;
   }
@@ -200,7 +200,7 @@ class TreeWatch {
     if (this.ended || !this.rootStands()) return;
     const gone = this.files
       .atOrBelow(folder)
-      .filter((known) => !files.has(known) && !unreadable.some((closed) => isAtOrBelow(known, closed)));
+      .filter((known) => !files.has(known) && !unreadable.some((closed) => isInFolder(known, closed)));
     for (const known of gone) if (!this.settling.has(known)) this.update(known, null);
     for (const [file, record] of files) if (!this.settling.has(file)) this.update(file, record);
   }
@@ -304,13 +304,13 @@ class TreeWatch {
 
   private unwatch(folder: string): void {
     this.distrust(folder);
-    for (const watched of this.folders.keys()) if (isAtOrBelow(watched, folder)) this.folders.delete(watched);
+    for (const watched of this.folders.keys()) if (isInFolder(watched, folder)) this.folders.delete(watched);
   }
 
   /** The next look at the folder, and at those below it, watches them anew. */
   private distrust(folder: string): void {
     for (const [watched, { close }] of this.folders) {
-      if (!isAtOrBelow(watched, folder)) continue;
+      if (!isInFolder(watched, folder)) continue;
       close();
       // It stays known as a folder: when it turns out to be gone, so is every file in it.
       this.folders.set(watched, { ino: null, close: () => {} });
@@ -338,12 +338,4 @@ class TreeWatch {
 
 function recordOf({ size, mtimeMs }: fs.Stats): FileRecord {
   return { size, mtimeMs };
-}
-
-function folderOf(file: string): string {
-  return file.slice(0, Math.max(0, file.lastIndexOf("/")));
-}
-
-function isAtOrBelow(file: string, folder: string): boolean {
-  return folder === "" || file === folder || file.startsWith(`${folder}/`);
 }

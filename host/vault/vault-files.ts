@@ -1,6 +1,7 @@
 import { PathIdentityError } from "../../shared/fs/errors";
 import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
-import { joinPath, VaultPathIdentityError } from "../../shared/fs/node/vault-tree";
+import { VaultPathIdentityError } from "../../shared/fs/node/vault-tree";
+import { joinPath } from "../../shared/fs/paths";
 import type {
   VaultBytes,
   VaultDeleteDirOptions,

@@ -1,10 +1,12 @@
+import { fileNameOf } from "../fs/paths";
+
 export const MAX_PATH_LENGTH = 4096;
 export const MAX_EXTENSION_LENGTH = 16;
 
 /** The lower-case extension of a path's last component, or the empty text. A name such as ".bashrc" has none. */
 export function assetExtension(path: unknown): string {
   if (typeof path !== "string" || path.length > MAX_PATH_LENGTH) return "";
-  const leaf = path.slice(path.lastIndexOf("/") + 1);
+  const leaf = fileNameOf(path);
   const dot = leaf.lastIndexOf(".");
   const extension = dot > 0 ? leaf.slice(dot + 1) : "";
   return extension.length <= MAX_EXTENSION_LENGTH && /^[A-Za-z0-9]+$/.test(extension) ? extension.toLowerCase() : "";

@@ -1,5 +1,6 @@
 import { atomicWrite } from "./atomic-write";
 import { alreadyExistsError, fileNotFoundError, PathIdentityError, readCancelledError } from "./errors";
+import { folderOf } from "./paths";
 import type {
   IVaultFs,
   VaultBytes,
@@ -269,7 +270,7 @@ export class MemoryVaultFs implements IVaultFs {
     this.checkIdentity(operation, from);
     // A move may change the letter case of the entry itself.
     const movesCaseOnly = this.key(from) === this.key(to);
-    this.checkIdentity(operation, movesCaseOnly ? parentOf(normalize(to)) : to);
+    this.checkIdentity(operation, movesCaseOnly ? folderOf(normalize(to)) : to);
     const source = this.find(from);
     if (!source) throw fileNotFoundError(from);
     return source;
@@ -281,7 +282,7 @@ export class MemoryVaultFs implements IVaultFs {
 
   private putFolder(path: string): void {
     if (path === "") return;
-    this.putFolder(parentOf(path));
+    this.putFolder(folderOf(path));
     const present = this.disk.nodes.get(this.key(path));
     if (present?.kind === "file") throw new Error(`Not a folder: ${path}`);
     if (!present) this.disk.nodes.set(this.key(path), { kind: "dir", path });
@@ -289,7 +290,7 @@ export class MemoryVaultFs implements IVaultFs {
 
   private putFile(path: string, bytes: VaultBytes, modifiedAt = this.options.now?.() ?? Date.now()): void {
     const normal = normalize(path);
-    this.putFolder(parentOf(normal));
+    this.putFolder(folderOf(normal));
     if (this.find(path)?.kind === "dir") throw new Error(`Not a file: ${path}`);
     this.disk.nodes.set(this.key(path), { kind: "file", path: normal, bytes, modifiedAt });
   }
@@ -307,10 +308,6 @@ function normalize(path: string): string {
     throw new TypeError("Vault path must be normalized and remain inside the vault.");
   }
   return path.normalize("NFC");
-}
-
-function parentOf(path: string): string {
-  return path.slice(0, Math.max(0, path.lastIndexOf("/")));
 }
 
 function toBytes(content: string | Uint8Array): VaultBytes {

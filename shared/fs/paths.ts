@@ -75,6 +75,28 @@ export function suggestPortableName(name: string): string {
   return DEVICE_NAME.test(cleaned) ? cleaned.replace(/^[^.]*/, "$&_") : cleaned;
 }
 
+export function joinPath(folder: string, name: string): string {
+  return folder === "" ? name : `${folder}/${name}`;
+}
+
+export function splitPath(path: string): { readonly subdir: string; readonly filename: string } {
+  return { subdir: folderOf(path), filename: fileNameOf(path) };
+}
+
+/** The folder in which a file or folder lies; empty for the vault's root. */
+export function folderOf(path: string): string {
+  return path.slice(0, Math.max(0, path.lastIndexOf("/")));
+}
+
+export function fileNameOf(path: string): string {
+  return path.slice(path.lastIndexOf("/") + 1);
+}
+
+/** Whether a path is the folder or lies below it. Everything lies below the vault's root. */
+export function isInFolder(path: string, folder: string): boolean {
+  return folder === "" || path === folder || path.startsWith(`${folder}/`);
+}
+
 const encoder = new TextEncoder();
 
 /** How many bytes a text takes in UTF-8. */

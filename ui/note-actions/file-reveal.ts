@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { joinPath } from "../../shared/fs/paths";
 import { showToast } from "../shell/kit/toast";
 import {
   revealFileInFilePanel,
@@ -6,7 +7,6 @@ import {
   revealItemInFilePanel,
 } from "../shell/navigation-drawer/window-panel";
 import { getWorkspaceScope } from "../vault/data-layer/workspace-scope";
-import { joinPath } from "../vault/index/path-rules";
 
 /** Shows a file of the vault in the system's own file browser. */
 export type SystemFileBrowser = (path: string) => Promise<{ readonly status: string; readonly message?: string }>;

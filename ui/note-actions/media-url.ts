@@ -1,3 +1,5 @@
+import { fileNameOf } from "../../shared/fs/paths";
+
 export type MediaUrl =
   | {
       readonly type: "youtube";
@@ -67,7 +69,7 @@ function hostOf({ hostname }: URL): string {
 }
 
 function isImageName(path: string): boolean {
-  const name = path.slice(path.lastIndexOf("/") + 1);
+  const name = fileNameOf(path);
   const dot = name.lastIndexOf(".");
   return dot >= 0 && IMAGE_EXTENSIONS.includes(name.slice(dot + 1).toLowerCase());
 }

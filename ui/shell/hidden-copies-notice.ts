@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
+import { splitPath } from "../../shared/fs/paths";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
-import { splitPath } from "../vault/index/path-rules";
 import type { ToastOptions } from "./kit/toast";
 
 /** A program that moves a file by copying it has it twice for a moment. */

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { atomicWrite } from "../atomic-write";
 import { alreadyExistsError, fileNotFoundError, readCancelledError } from "../errors";
-import { isPortableVaultPath } from "../paths";
+import { folderOf, isPortableVaultPath, joinPath, splitPath } from "../paths";
 import { tempName } from "../temp-names";
 import type {
   IVaultFs,
@@ -16,7 +16,7 @@ import type {
 } from "../types";
 import { HeldFolder, missingError } from "./held-folder";
 import { codeOf, isMissing } from "./lstat-many";
-import { isRefusal, joinPath, splitPath, statEntries, VaultTree } from "./vault-tree";
+import { isRefusal, statEntries, VaultTree } from "./vault-tree";
 import { acquireSqliteWriterGrant } from "./writer-grant";
 
 const fsync = promisify(fs.fsync);
@@ -140,7 +140,7 @@ export class HostVaultFs implements IVaultFs {
   async rename(from: string, to: string): Promise<void> {
     const caseOnly = from !== to && from.toLowerCase() === to.toLowerCase();
     await this.tree.checkSpelling(from);
-    await this.tree.checkSpelling(caseOnly ? splitPath(to)[0] : to);
+    await this.tree.checkSpelling(caseOnly ? folderOf(to) : to);
     await this.tree.at(from, {}, (source) =>
       this.tree.at(to, { createParents: true, anyCase: caseOnly }, async ({ folder, name, at }) => {
         await rename(source.at, at);
@@ -176,7 +176,7 @@ export class HostVaultFs implements IVaultFs {
   async statMany(paths: readonly string[]): Promise<Map<string, VaultFsStat>> {
     const folders = new Map<string, string[]>();
     for (const path of paths) {
-      const [folder, name] = splitPath(path);
+      const { subdir: folder, filename: name } = splitPath(path);
       const names = folders.get(folder);
       if (names) names.push(name);
       else folders.set(folder, [name]);

@@ -1,6 +1,7 @@
 import fs from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
+import { joinPath, splitPath } from "../paths";
 import { HeldFolder, missingError, realPathOfFile } from "./held-folder";
 import { codeOf, isMissing, lstatMany } from "./lstat-many";
 
@@ -65,7 +66,7 @@ export class VaultTree {
     options: { readonly createParents?: boolean; readonly anyCase?: boolean },
     use: (entry: TreeEntry) => Promise<T>,
   ): Promise<T> {
-    const [parent, name] = splitPath(vaultPath);
+    const { subdir: parent, filename: name } = splitPath(vaultPath);
     const folder = await this.hold(parent, options.createParents === true);
     try {
       const found = await findEntry(folder, name);
@@ -170,7 +171,7 @@ export class VaultTree {
       if (!isMissing(error) || vaultPath === "") throw error;
     }
     // The folders above are looked at too, so that nobody learns through a link what exists outside.
-    const [parent, name] = splitPath(vaultPath);
+    const { subdir: parent, filename: name } = splitPath(vaultPath);
     const above = await this.hold(parent, create);
     try {
       const found = await findEntry(above, name);
@@ -251,15 +252,6 @@ export class VaultTree {
 /** Whether an error says that a path leads to an entry, but not to one that it may name. */
 export function isRefusal(error: unknown): boolean {
   return error instanceof VaultPathIdentityError || error instanceof TypeError;
-}
-
-export function joinPath(folder: string, name: string): string {
-  return folder === "" ? name : `${folder}/${name}`;
-}
-
-export function splitPath(vaultPath: string): [parent: string, name: string] {
-  const slash = vaultPath.lastIndexOf("/");
-  return [vaultPath.slice(0, Math.max(slash, 0)), vaultPath.slice(slash + 1)];
 }
 
 /** Looks for names as they are, then for other Unicode forms of those that aren't there. */

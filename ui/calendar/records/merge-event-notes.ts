@@ -1,4 +1,5 @@
 import { CALENDAR_LEGACY_FILE_SCHEMA_VERSION } from "../../../shared/calendar/constants";
+import { fileNameOf } from "../../../shared/fs/paths";
 import { compareText } from "../../../shared/json/values";
 import type { NoteFrontmatter } from "../../note/text/records";
 import {
@@ -53,7 +54,7 @@ export function mergeCalendarEventNote({ path, ...sides }: CalendarMergeInput): 
   const isSameEvent = [base, theirs].every(
     ({ provider }) => provider.id === id && provider.calendarEventKey === calendarEventKey,
   );
-  if (!isSameEvent || path.slice(path.lastIndexOf("/") + 1) !== `${id}.md`) {
+  if (!isSameEvent || fileNameOf(path) !== `${id}.md`) {
     return conflict("managed calendar identity mismatch");
   }
   const order = compareCalendarAuthority(ours.provider, theirs.provider);

@@ -1,6 +1,7 @@
 import type { Extension } from "@codemirror/state";
 import { type EditorView, WidgetType } from "@codemirror/view";
 import { Code, Maximize2, Pencil, RefreshCw } from "lucide";
+import { fileNameOf } from "../../../shared/fs/paths";
 import { connectEmbedFrame, resolveEmbedHeight } from "../../../shared/html-embed/embed-bridge";
 import { createEmbedFrame } from "../../../shared/html-embed/embed-document";
 import { MAX_EMBED_HTML_BYTES } from "../../../shared/html-embed/policies";
@@ -73,7 +74,7 @@ export class HtmlEmbedWidget extends WidgetType {
 
 function renderHtmlEmbed(view: EditorView, widget: HtmlEmbedWidget): HTMLElement {
   const { path, explicitHeight, readOnly, workspaceKind } = widget;
-  const fileName = path.slice(path.lastIndexOf("/") + 1);
+  const fileName = fileNameOf(path);
   const isShared = workspaceKind === "shared-workspace";
   let load = 0;
   let shown: { readonly path?: string; readonly text?: string } = {};

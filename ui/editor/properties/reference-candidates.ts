@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../shared/fs/paths";
 import { shortestFolderQualifier } from "../../note/links/wikilinks";
 import { getSearchDateContext } from "../../search/dates/context";
 import { searchVault } from "../../search/engine/search-vault";
@@ -111,7 +112,7 @@ export function imageReferenceValue(asset: ImageFile, all: readonly ImageFile[])
 }
 
 function nameOf({ filename, path = "" }: ImageFile): string {
-  return filename || path.slice(path.lastIndexOf("/") + 1);
+  return filename || fileNameOf(path);
 }
 
 /** Where the picture that an image property names lies. A name that fits no file is given back. */

@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../shared/fs/paths";
 import { buildElement } from "../../shell/kit/build-element";
 import { linkTargetForNote } from "../kit/block-links/link-text";
 import { openLinkData } from "../kit/preview/asset-links";
@@ -77,5 +78,5 @@ export function createImageReferenceDisplay({ value }: { readonly value: unknown
 }
 
 export function imageDisplayName(path: string): string {
-  return path.slice(path.lastIndexOf("/") + 1) || path;
+  return fileNameOf(path) || path;
 }

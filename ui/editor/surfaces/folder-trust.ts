@@ -1,3 +1,4 @@
+import { folderOf } from "../../../shared/fs/paths";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 
 /** What a person trusted: exactly the files that a folder held then. */
@@ -20,7 +21,7 @@ export function saveFolderTrust(folder: string, { fingerprint, fileCount, totalB
 /** The trusted folder that is this one or holds it; the nearest, where one lies in another. */
 export function findTrustedFolder(folder: string): string | null {
   const records = read();
-  for (let path = folder; path !== ""; path = path.slice(0, Math.max(path.lastIndexOf("/"), 0))) {
+  for (let path = folder; path !== ""; path = folderOf(path)) {
     if (Object.hasOwn(records, path)) return path;
   }
   return null;

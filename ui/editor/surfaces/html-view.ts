@@ -1,4 +1,5 @@
 import { FolderSync, RefreshCw, ShieldCheck, ShieldOff } from "lucide";
+import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { connectEmbedFrame } from "../../../shared/html-embed/embed-bridge";
 import { buildEmbedDocument, createEmbedFrame } from "../../../shared/html-embed/embed-document";
 import { type FolderAccess, type FolderSnapshot, fingerprintFolder } from "../../../shared/html-embed/folder-snapshot";
@@ -43,8 +44,8 @@ export async function renderHtmlView(container: HTMLElement, options: HtmlViewOp
     return nothing;
   }
   const { path, folderAccess, onReload } = options;
-  const folder = path.slice(0, Math.max(path.lastIndexOf("/"), 0));
-  const fileName = path.slice(path.lastIndexOf("/") + 1);
+  const folder = folderOf(path);
+  const fileName = fileNameOf(path);
   const access = options.workspaceKind === "personal" && folder !== "" ? (folderAccess ?? null) : null;
   const trustedFolder = access && findTrustedFolder(folder);
   const trustRoot = trustedFolder ?? folder;

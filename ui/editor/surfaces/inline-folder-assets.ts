@@ -1,3 +1,4 @@
+import { folderOf } from "../../../shared/fs/paths";
 import { serializeDocument } from "../../../shared/html-embed/embed-document";
 
 type FolderFiles = ReadonlyMap<string, Uint8Array>;
@@ -65,7 +66,6 @@ export function inlineFolderAssets({
 }): { readonly html: string; readonly unresolved: readonly string[] } {
   const page = new DOMParser().parseFromString(html, "text/html");
   const unresolved = new Set<string>();
-  const folderOf = (path: string) => path.slice(0, Math.max(path.lastIndexOf("/"), 0));
   const pageFolder = folderOf(htmlPath);
   const decoder = new TextDecoder();
 

@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../shared/fs/paths";
 import { IdBuckets } from "../id-buckets";
 import { noteTitleKey } from "../title-key";
 import { extractLinkDestinations } from "./link-destinations";
@@ -456,7 +457,7 @@ function setTarget(link: { targetId: string | null }, targetId: string | null): 
 }
 
 function fileNameKey(path: string): string {
-  return noteTitleKey(path.slice(path.lastIndexOf("/") + 1).replace(/\.md$/i, ""));
+  return noteTitleKey(fileNameOf(path).replace(/\.md$/i, ""));
 }
 
 function namesOf(links: Links): {

@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../shared/fs/paths";
 import { noteTitleKey } from "../title-key";
 import { detectHeadingRenames } from "./heading-renames";
 import { replaceLinkHeading, replaceLinkTarget } from "./link-text";
@@ -268,7 +269,7 @@ export class LinkMaintenance {
 
 /** The title that a link names, with or without folders before it. */
 function namedTitleKey({ target }: Pick<WikilinkOccurrence, "target">): string {
-  return noteTitleKey(target.slice(target.lastIndexOf("/") + 1));
+  return noteTitleKey(fileNameOf(target));
 }
 
 /** A link whose note is known, read with the whole of its title: that may hold "#" or "^" itself. */

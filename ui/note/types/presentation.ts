@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../shared/fs/paths";
 import { normalizeHexColor } from "../properties/color";
 import { recordFrom } from "../properties/plain-data";
 import { BUILT_IN_NOTE_TYPES, DEFAULT_TYPE_COLOR, DEFAULT_TYPE_ICON, isBuiltinNoteType } from "./builtins";
@@ -194,7 +195,7 @@ function firstIcon(...candidates: unknown[]): string | null {
 }
 
 function extensionOf(path: string): string {
-  return /\.([a-z0-9]+)$/.exec(path.slice(path.lastIndexOf("/") + 1).toLowerCase())?.[1] ?? "";
+  return /\.([a-z0-9]+)$/.exec(fileNameOf(path).toLowerCase())?.[1] ?? "";
 }
 
 /** Notes are Markdown files; an item without a file name stands for its type. */

@@ -1,5 +1,5 @@
+import { joinPath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
-import { joinPath } from "../../vault/index/path-rules";
 import type { SearchRecord, SearchResultRow } from "../result";
 import type { TextMatch } from "./match-text";
 

@@ -1,6 +1,6 @@
+import { joinPath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import { joinPath } from "../../vault/index/path-rules";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
 import type { SearchRecord } from "../result";
 

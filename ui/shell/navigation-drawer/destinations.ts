@@ -1,5 +1,5 @@
+import { isInFolder } from "../../../shared/fs/paths";
 import type { FolderTreeNode } from "../../vault/index/listings";
-import { isInFolder } from "../../vault/index/path-rules";
 import type { FileCollection, PlacementParent } from "./records/placements";
 
 /** An entry of the destination picker. */

@@ -1,7 +1,7 @@
-import { normalizePathSegments } from "../../../shared/fs/paths";
+import { isInFolder, normalizePathSegments } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
 import { sortInSlices } from "../../../shared/sliced-sort";
-import { canonicalPath, isInFolder } from "../../vault/index/path-rules";
+import { canonicalPath } from "../../vault/index/path-rules";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { FileItem, FolderItem } from "./panel-items";
 

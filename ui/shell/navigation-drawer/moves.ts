@@ -1,5 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
-import { isInFolder, joinPath, splitPath } from "../../vault/index/path-rules";
+import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { buildElement } from "../kit/build-element";
 import { showConfirmDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";

@@ -1,8 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
+import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
-import { joinPath, splitPath } from "../../vault/index/path-rules";
 import { showPromptDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";
 import { showFileReferences } from "../references-panel/show-references";

@@ -1,6 +1,6 @@
+import { joinPath, splitPath } from "../../../shared/fs/paths";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
-import { joinPath, splitPath } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import type { PanelVault } from "./panel-vault";
 

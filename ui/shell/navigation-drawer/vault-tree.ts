@@ -1,4 +1,5 @@
-import { baseNameOf, isInFolder, joinPath, notePath, splitPath } from "../../vault/index/path-rules";
+import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
+import { baseNameOf, notePath } from "../../vault/index/path-rules";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
 import { type FileItem, type FolderItem, folderKey } from "./panel-items";
 

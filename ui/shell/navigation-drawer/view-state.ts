@@ -1,5 +1,5 @@
+import { isInFolder, splitPath } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
-import { isInFolder, splitPath } from "../../vault/index/path-rules";
 import { validFolder } from "./folder-sorting";
 import type { PlacementParent } from "./records/placements";
 

@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../shared/fs/paths";
 import type { ItemRecord, WorkspacePorts, WorkspaceVault } from "./ports";
 import type { PageParams, PageRequest } from "./records/layout";
 import type { OpenTarget } from "./records/page-context";
@@ -45,7 +46,7 @@ function assetRoute(ports: RoutePorts, path: string, viewerId: string | null): O
   const route = ports.assetRoute?.(path);
   if (!route) return null;
   const file = String(route.params.pdfPath ?? route.params.path ?? path);
-  const label = file.slice(file.lastIndexOf("/") + 1) || file;
+  const label = fileNameOf(file) || file;
   const viewer = ports.pluginFileViewer?.(file, viewerId);
   return viewer ? { pageId: "file-preview", params: viewer, label } : { ...route, label };
 }

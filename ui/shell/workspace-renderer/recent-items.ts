@@ -1,3 +1,4 @@
+import { splitPath } from "../../../shared/fs/paths";
 import type { DeviceStore, ItemRecord } from "./ports";
 import type { PageParams } from "./records/layout";
 import type { PathMove } from "./records/navigation-paths";
@@ -7,7 +8,6 @@ import {
   type RecentItem,
   recentItemKey,
   recentItemParams,
-  splitPath,
 } from "./records/recent-items";
 
 /** How many visits are remembered. */

@@ -1,8 +1,8 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
-import { normalizePathSegments, normalizeVaultPath } from "../../../shared/fs/paths";
+import { joinPath, normalizePathSegments, normalizeVaultPath } from "../../../shared/fs/paths";
 import { classifyVaultPath } from "../fs/classification";
 import { createIndexChangeBatch } from "../index/change-batch";
-import { isAssetPath, joinPath } from "../index/path-rules";
+import { isAssetPath } from "../index/path-rules";
 import type { AssetLookup, AssetMeta } from "../index/records";
 import { AssetUrls } from "./asset-urls";
 import { indexedAssetOperations } from "./indexed-assets";

@@ -1,9 +1,10 @@
+import { splitPath } from "../../../shared/fs/paths";
 import { jsonEqual } from "../../../shared/json/values";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { PropertyAuditError } from "../audit/records/audit-error";
 import type { AuditJournalChange, PropertyPresence } from "../audit/records/journal";
 import { buildNoteMeta } from "../index/build-records";
-import { notePath, splitPath } from "../index/path-rules";
+import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
 import { parseNoteFile, readNoteFile } from "./note-files";

@@ -1,9 +1,10 @@
 import { noteTitleProblem } from "../../../shared/fs/note-title";
+import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { inSlices } from "../../../shared/slices";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
 import { createIndexChangeBatch } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
-import { baseNameOf, joinPath, notePath, splitPath } from "../index/path-rules";
+import { baseNameOf, notePath } from "../index/path-rules";
 import { prepareAhead } from "../index/prepare-ahead";
 import type { NoteMeta } from "../index/records";
 import { folderPathOf } from "./folder-listings";

@@ -1,5 +1,5 @@
+import { folderOf } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
-import { folderOf } from "../references/resolve-target";
 
 /** Somebody who asks for more files of a folder than this gets them from one listing. */
 const SINGLE_STATS = 32;

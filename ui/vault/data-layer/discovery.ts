@@ -1,9 +1,10 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { isInFolder } from "../../../shared/fs/paths";
 import type { VaultFsEntry } from "../../../shared/fs/types";
 import { Slices } from "../../../shared/slices";
 import { createIndexChangeBatch } from "../index/change-batch";
 import { hashOf } from "../index/note-source";
-import { isInFolder, isNotePath, notePath } from "../index/path-rules";
+import { isNotePath, notePath } from "../index/path-rules";
 import { prepareAhead } from "../index/prepare-ahead";
 import { walkVaultTree } from "../index/walk";
 import type { DataLayerInternals } from "./internals";

@@ -1,8 +1,8 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
-import { normalizeVaultPath } from "../../../shared/fs/paths";
+import { normalizeVaultPath, splitPath } from "../../../shared/fs/paths";
 import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../drawing/records/scene";
-import { notePath, splitPath } from "../index/path-rules";
+import { notePath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import { requireNote } from "./note-store";
 import type { DrawingInput, SidecarOperations } from "./operations/sidecars";

@@ -1,8 +1,9 @@
+import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { declaredTypeOfMeta } from "../../note/types/type-names";
 import { classifyVaultPath } from "../fs/classification";
 import type { VaultChange, VaultIndexChangeEvent } from "../index/changes";
 import { subscribeNoteList } from "../index/note-list";
-import { joinPath, notePath, splitPath } from "../index/path-rules";
+import { notePath } from "../index/path-rules";
 import type { BareFileMeta, NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
 import type { FeedOperations } from "./operations/lifecycle";

@@ -1,10 +1,10 @@
+import { isInFolder, splitPath } from "../../../shared/fs/paths";
 import type { VaultFsStat } from "../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { applyFavouritesEdit } from "../favourites/edit";
 import { parseFavourites } from "../favourites/replica";
 import { createIndexChangeBatch, recordFolderChange } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
-import { isInFolder, splitPath } from "../index/path-rules";
 import { folderPathOf } from "./folder-listings";
 import type { DataLayerInternals } from "./internals";
 import { addFolders } from "./note-creation";

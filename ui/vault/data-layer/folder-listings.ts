@@ -1,3 +1,4 @@
+import { isInFolder } from "../../../shared/fs/paths";
 import { classifyVaultPath } from "../fs/classification";
 import {
   buildFolderTree,
@@ -7,7 +8,7 @@ import {
   refreshFolderListing,
 } from "../index/folder-tree";
 import type { FolderListingResult, FolderTreeFile, FolderTreeNode } from "../index/listings";
-import { canonicalPath, isInFolder } from "../index/path-rules";
+import { canonicalPath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import { canRead } from "./workspace-policies";
 

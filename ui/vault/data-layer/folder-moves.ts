@@ -1,8 +1,9 @@
+import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { inSlices, Slices } from "../../../shared/slices";
 import { createIndexChangeBatch, recordFolderChange } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import { applyPathChangeToIndex } from "../index/path-changes";
-import { isInFolder, joinPath, notePath, splitPath } from "../index/path-rules";
+import { notePath } from "../index/path-rules";
 import type { LiveDocPathChange } from "./deps";
 import { folderPathOf } from "./folder-listings";
 import type { DataLayerInternals } from "./internals";

@@ -1,10 +1,11 @@
+import { folderOf, splitPath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
-import { isNotePath, splitPath } from "../index/path-rules";
+import { isNotePath } from "../index/path-rules";
 import type { ReferenceResolutionContext } from "../references/ports";
 import type { ReferenceSourceRecord } from "../references/records";
 import { NAVIGATION_STEP } from "../references/recovery-record";
 import { orderMoves, pathAfterMoves, planReferenceRepair, type ReferenceRepairPlan } from "../references/repair-plan";
-import { folderOf, resolveRecordReferences } from "../references/resolve-target";
+import { resolveRecordReferences } from "../references/resolve-target";
 import type { DataLayerInternals } from "./internals";
 import { notesAmong, outcomeOf } from "./move-outcomes";
 import type { FileMove } from "./operations/moves";

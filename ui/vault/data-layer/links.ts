@@ -1,9 +1,10 @@
+import { splitPath } from "../../../shared/fs/paths";
 import { resolveWikilinkTarget } from "../../note/links/resolve-link-target";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import { ensureBlockAnchor } from "../../note/structure/ensure-block-anchor";
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import { noteTitleKey } from "../../note/title-key";
-import { baseNameOf, notePath, splitPath } from "../index/path-rules";
+import { baseNameOf, notePath } from "../index/path-rules";
 import type { BareFileMeta } from "../index/records";
 import { blockReferencePort } from "./block-references";
 import { isReadableBareFile } from "./feed";

@@ -1,4 +1,4 @@
-import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { folderOf, joinPath, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { inferPropertyDefinitions } from "../../note/properties/infer";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile, serializeNoteFile } from "../../note/text/note-file";
@@ -10,7 +10,7 @@ import { buildNoteMeta } from "../index/build-records";
 import { createIndexChangeBatch, recordAffectedType, recordNoteCreated } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import { hashOf } from "../index/note-source";
-import { baseNameOf, joinPath } from "../index/path-rules";
+import { baseNameOf } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import { decodeNoteText, readNoteFile, writeNoteBytesVerified } from "./note-files";
 import { knownFolder } from "./note-names";
@@ -139,7 +139,7 @@ function titleOf(fields: NoteFields): string {
 /** Makes folders that a new file brought with it known. */
 export function addFolders(data: DataLayerInternals, batch: IndexChangeBatch, subdir: string): void {
   const known = new Set(data.index.listFolders());
-  for (let folder = subdir; folder !== ""; folder = folder.slice(0, Math.max(0, folder.lastIndexOf("/")))) {
+  for (let folder = subdir; folder !== ""; folder = folderOf(folder)) {
     if (known.has(folder)) return;
     data.index.addFolder(folder);
     batch.folderStructureChanged = true;

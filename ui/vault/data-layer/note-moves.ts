@@ -1,8 +1,9 @@
 import { noteTitleProblem } from "../../../shared/fs/note-title";
+import { joinPath } from "../../../shared/fs/paths";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
 import { createIndexChangeBatch } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
-import { joinPath, notePath } from "../index/path-rules";
+import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import { folderPathOf } from "./folder-listings";
 import type { DataLayerInternals } from "./internals";

@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
-import { baseNameOf, joinPath } from "../index/path-rules";
+import { joinPath } from "../../../shared/fs/paths";
+import { baseNameOf } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import { parseNoteFile } from "./note-files";
 import type { FreeFilename } from "./operations/notes";

@@ -1,3 +1,4 @@
+import { joinPath } from "../../../shared/fs/paths";
 import type { VaultFsStat } from "../../../shared/fs/types";
 import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
@@ -6,7 +7,7 @@ import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { createIndexChangeBatch, recordPathRename } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import { hashOf } from "../index/note-source";
-import { joinPath, notePath } from "../index/path-rules";
+import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { LiveDocPathChange } from "./deps";
 import type { DataLayerInternals } from "./internals";

@@ -1,4 +1,5 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { splitPath } from "../../../shared/fs/paths";
 import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
@@ -8,7 +9,7 @@ import { buildNoteMeta } from "../index/build-records";
 import { createIndexChangeBatch, recordNoteCreated, recordPathChange } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import { hashOf } from "../index/note-source";
-import { notePath, splitPath } from "../index/path-rules";
+import { notePath } from "../index/path-rules";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import type { DataLayerInternals } from "./internals";
 import { addFolders } from "./note-creation";

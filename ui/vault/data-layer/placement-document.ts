@@ -1,3 +1,4 @@
+import { isInFolder } from "../../../shared/fs/paths";
 import { compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import type {
   FileCollection,
@@ -6,7 +7,6 @@ import type {
   PlacementParent,
   PlacementTarget,
 } from "../../shell/navigation-drawer/records/placements";
-import { isInFolder } from "../index/path-rules";
 import { folderPathOf } from "./folder-listings";
 import type { FileMove } from "./operations/moves";
 import type { FileRank, RankedPlacements } from "./operations/views";

@@ -1,3 +1,4 @@
+import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import type { PlainObject } from "../../../shared/json/values";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import type {
@@ -7,7 +8,6 @@ import type {
   PlacementTarget,
 } from "../../shell/navigation-drawer/records/placements";
 import { sidecarKindOf } from "../fs/classification";
-import { isInFolder, joinPath, splitPath } from "../index/path-rules";
 import { folderPathOf } from "./folder-listings";
 import type { DataLayerInternals } from "./internals";
 import type { DocumentChange, FileLinkResult, PlacementOperations, RankedPlacements } from "./operations/views";

@@ -1,10 +1,10 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
+import { isInFolder } from "../../../shared/fs/paths";
 import type { VaultFsEntry } from "../../../shared/fs/types";
 import { isPlainObject } from "../../../shared/json/values";
 import { PLUGIN_FOLDER } from "../../plugins/plugin-api/records/constants";
 import { PLUGIN_LIMITS } from "../../plugins/plugin-api/records/limits";
 import { classifyVaultPath } from "../fs/classification";
-import { isInFolder } from "../index/path-rules";
 import { isPlainFile } from "./file-comparison";
 import type { DataLayerInternals } from "./internals";
 import type {

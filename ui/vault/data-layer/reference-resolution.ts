@@ -1,8 +1,8 @@
+import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { isPlainObject } from "../../../shared/json/values";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
 import type { ReferenceResolutionContext } from "../references/ports";
-import { folderOf } from "../references/resolve-target";
 import type { DataLayerInternals } from "./internals";
 
 type PropertyDefinitionTypes = ReferenceResolutionContext["propertyDefinitions"];
@@ -74,7 +74,7 @@ export class ReferenceTargets {
 }
 
 function nameKey(path: string): string {
-  return path.slice(path.lastIndexOf("/") + 1).toLowerCase();
+  return fileNameOf(path).toLowerCase();
 }
 
 async function readPropertyDefinitions(data: DataLayerInternals): Promise<PropertyDefinitionTypes> {

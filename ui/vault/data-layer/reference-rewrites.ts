@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../shared/fs/paths";
 import { type PlainObject, readNumber } from "../../../shared/json/values";
 import { parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { ownValue } from "../../note/properties/plain-data";
@@ -83,7 +84,7 @@ function withShortName(
   const wasWhole = references.some(
     ({ raw, target }) => raw === before && target.kind === "path" && target.path === old,
   );
-  const name = path.slice(path.lastIndexOf("/") + 1);
+  const name = fileNameOf(path);
   const found = index.lookupAssetPath(name);
   const isClear = found.state === "found" && found.path === path && !found.ambiguous;
   if (wasWhole || !isClear || index.lookupNoteIdByTitle(name) !== null) return edit;

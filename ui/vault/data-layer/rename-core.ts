@@ -1,7 +1,8 @@
+import { joinPath } from "../../../shared/fs/paths";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
 import { createIndexChangeBatch, recordNoteUpdate } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
-import { joinPath, notePath } from "../index/path-rules";
+import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
 import { prepareLinkRename } from "./moved-links";

@@ -1,7 +1,8 @@
+import { joinPath } from "../../../shared/fs/paths";
 import { parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import { createIndexChangeBatch } from "../index/change-batch";
-import { joinPath, notePath } from "../index/path-rules";
+import { notePath } from "../index/path-rules";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import type { DataLayerInternals } from "./internals";
 import { parseNoteFile } from "./note-files";

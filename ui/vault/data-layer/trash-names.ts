@@ -1,7 +1,6 @@
-import { MAX_COMPONENT_BYTES, utf8Length } from "../../../shared/fs/paths";
+import { MAX_COMPONENT_BYTES, splitPath, utf8Length } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { parseNestedSafetyTrashEntryName } from "../history/records/trash-name";
-import { splitPath } from "../index/path-rules";
 
 export interface NoteTrashName {
   readonly id: string;

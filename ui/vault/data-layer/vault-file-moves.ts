@@ -1,8 +1,9 @@
+import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
 import { createIndexChangeBatch } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import { applyPathChangeToIndex } from "../index/path-changes";
-import { isInFolder, isNotePath, joinPath, splitPath } from "../index/path-rules";
+import { isNotePath } from "../index/path-rules";
 import { filePathOf, statFile } from "./folder-changes";
 import { folderPathOf } from "./folder-listings";
 import { rewritePlaces } from "./folder-moves";

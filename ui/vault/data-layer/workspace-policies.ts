@@ -1,5 +1,4 @@
-import { validateVaultRelativePath } from "../../../shared/fs/paths";
-import { isInFolder } from "../index/path-rules";
+import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import {
   type ManagedRoot,
   type ObservedPath,

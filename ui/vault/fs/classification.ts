@@ -1,4 +1,4 @@
-import { validateVaultRelativePath } from "../../../shared/fs/paths";
+import { fileNameOf, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { PLUGIN_FOLDER } from "../../plugins/plugin-api/records/constants";
 
 /** Tells the recipient of a shared folder which folders are shared, and by whom. */
@@ -86,7 +86,7 @@ export function classifyVaultPath(path: string): VaultPathCategory {
 
 /** Which of a note's companion files a path names, or null. */
 export function sidecarKindOf(path: string): SidecarKind | null {
-  const name = path.slice(path.lastIndexOf("/") + 1).toLowerCase();
+  const name = fileNameOf(path).toLowerCase();
   // A name that is all ending belongs to no note.
   return SIDECAR_ENDINGS.find(([ending]) => name.endsWith(ending) && name !== ending)?.[1] ?? null;
 }

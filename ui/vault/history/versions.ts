@@ -1,4 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
+import { fileNameOf } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { DAY_MS, HISTORY_FOLDER, normalizeVersionHistoryRetentionDays } from "./records/constants";
 import { type HistoryVersionName, historyFolder, parseHistoryVersionName } from "./records/version-name";
@@ -72,7 +73,7 @@ async function pruneFolder(fs: IVaultFs, folder: string, retention: HistoryReten
 async function versionsIn(fs: IVaultFs, folder: string): Promise<ListedHistoryVersion[]> {
   const versions: ListedHistoryVersion[] = [];
   for await (const { kind, path } of fs.list(folder)) {
-    const name = path.slice(path.lastIndexOf("/") + 1);
+    const name = fileNameOf(path);
     const parsed = kind === "file" ? parseHistoryVersionName(name) : null;
     if (parsed) versions.push({ name, path, parsed });
   }

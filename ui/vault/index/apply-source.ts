@@ -1,3 +1,4 @@
+import { splitPath } from "../../../shared/fs/paths";
 import {
   recordAffectedType,
   recordNoteCreated,
@@ -8,7 +9,7 @@ import {
 import type { IndexChangeBatch } from "./changes";
 import type { IndexInternals } from "./internals";
 import type { NoteSource } from "./note-source";
-import { notePath, splitPath } from "./path-rules";
+import { notePath } from "./path-rules";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";
 
 // Each of these brings one path of the index in line with what was found there, and records in the batch what

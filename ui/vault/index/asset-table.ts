@@ -1,5 +1,6 @@
+import { splitPath } from "../../../shared/fs/paths";
 import { compareText } from "../../../shared/json/values";
-import { canonicalPath, splitPath } from "./path-rules";
+import { canonicalPath } from "./path-rules";
 import type { AssetLookup, AssetMeta } from "./records";
 
 /** The vault's files other than notes, by path and by file name. */

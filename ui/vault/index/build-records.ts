@@ -1,3 +1,4 @@
+import { splitPath } from "../../../shared/fs/paths";
 import { recordFrom } from "../../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { canonicalNoteType, noteTypeOf } from "../../note/types/type-names";
@@ -5,7 +6,7 @@ import { extensionOf } from "../fs/classification";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { isEventTime } from "./event-time";
 import { derivedFields } from "./feature-fields";
-import { baseNameOf, splitPath } from "./path-rules";
+import { baseNameOf } from "./path-rules";
 import { isCustomPropertyEntry } from "./property-rules";
 import type { AssetMeta, BareFileMeta, CustomProperties, NoteMeta } from "./records";
 

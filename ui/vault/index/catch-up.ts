@@ -1,3 +1,4 @@
+import { isInFolder, splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
@@ -7,7 +8,7 @@ import { buildAssetMeta } from "./build-records";
 import { createIndexChangeBatch } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
 import type { IndexInternals } from "./internals";
-import { canonicalPath, isAssetPath, isInFolder, isNotePath, splitPath } from "./path-rules";
+import { canonicalPath, isAssetPath, isNotePath } from "./path-rules";
 import type { ActiveCheck, ObservedChange, ReindexOptions, ScanObservation } from "./ports";
 import { type PathToReindex, reindexPaths, warnUnreadable } from "./reindex";
 import { walkVaultTree } from "./walk";

@@ -1,8 +1,9 @@
+import { isInFolder } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { recordPathChange } from "./change-batch";
 import type { FileFingerprint, IndexChangeBatch, PathChangeKind } from "./changes";
 import { computeFileFingerprint, sameFingerprint } from "./file-fingerprint";
-import { canonicalPath, isInFolder } from "./path-rules";
+import { canonicalPath } from "./path-rules";
 
 interface WatchedFile {
   readonly listeners: Set<() => void>;

@@ -1,8 +1,9 @@
+import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
 import { createIndexChangeBatch } from "./change-batch";
 import type { FolderListingResult, FolderTreeFile, FolderTreeNode } from "./listings";
-import { canonicalPath, isInFolder, isNotePath, joinPath, notePath, splitPath } from "./path-rules";
+import { canonicalPath, isNotePath, notePath } from "./path-rules";
 import type { IgnorePredicate, VaultIndex } from "./ports";
 import type { NoteMeta } from "./records";
 import { walkVaultTree } from "./walk";

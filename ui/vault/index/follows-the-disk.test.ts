@@ -1,9 +1,10 @@
 import fc from "fast-check";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { isInFolder } from "../../../shared/fs/paths";
 import type { VaultWatchEvent } from "../../../shared/fs/types";
 import { createIndexChangeBatch } from "./change-batch";
 import { ChangeQueue } from "./change-queue";
-import { isInFolder, notePath } from "./path-rules";
+import { notePath } from "./path-rules";
 import type { VaultIndex } from "./ports";
 import { noteText, openTestIndex } from "./test-index";
 import { createVaultIndex } from "./vault-index";

@@ -1,8 +1,7 @@
-import { normalizePathSegments } from "../../../shared/fs/paths";
+import { joinPath, normalizePathSegments, splitPath } from "../../../shared/fs/paths";
 import { parseLocalLinkDestination } from "../../note/links/link-destinations";
 import type { LinkDestination } from "../../note/links/records";
 import { extensionOf } from "../fs/classification";
-import { joinPath, splitPath } from "./path-rules";
 
 const PICTURES = new Set(["apng", "avif", "bmp", "gif", "jpeg", "jpg", "png", "svg", "webp"]);
 const VIDEO_PAGE = /^https?:\/\/(?:(?:www\.|m\.|music\.)?youtube\.com|youtu\.be)\//i;

@@ -1,5 +1,6 @@
+import { isInFolder } from "../../../shared/fs/paths";
 import type { NoteListFilter, NoteListRow } from "./listings";
-import { isInFolder, notePath } from "./path-rules";
+import { notePath } from "./path-rules";
 import type { VaultIndex } from "./ports";
 import type { BareFileMeta, NoteMeta } from "./records";
 

@@ -1,10 +1,10 @@
+import { splitPath } from "../../../shared/fs/paths";
 import type { VaultBytes } from "../../../shared/fs/types";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import { buildBareFileMeta, buildNoteMeta } from "./build-records";
 import { withOwnTexts } from "./own-texts";
-import { splitPath } from "./path-rules";
 import type { BareFileMeta, NoteMeta, SourceFingerprintRecord } from "./records";
 
 /** A Markdown file as the index reads it. */

@@ -1,8 +1,9 @@
+import { splitPath } from "../../../shared/fs/paths";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { buildAssetMeta } from "./build-records";
 import { recordAffectedType, recordNoteUpdate, recordPathRename } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
-import { canonicalPath, isNotePath, notePath, splitPath } from "./path-rules";
+import { canonicalPath, isNotePath, notePath } from "./path-rules";
 import type { VaultIndex } from "./ports";
 
 /** A file that has moved on the disk. */

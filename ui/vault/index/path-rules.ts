@@ -1,3 +1,4 @@
+import { joinPath } from "../../../shared/fs/paths";
 import { isCrSwapFile, isTempFile } from "../../../shared/fs/temp-names";
 import { sidecarKindOf } from "../fs/classification";
 import type { BareFileMeta, NoteMeta } from "./records";
@@ -48,23 +49,9 @@ export function canonicalPath(path: string): string {
   return /^[\0-\x7f]*$/.test(plain) ? plain : plain.normalize("NFC");
 }
 
-export function joinPath(folder: string, name: string): string {
-  return folder === "" ? name : `${folder}/${name}`;
-}
-
-export function splitPath(path: string): { readonly subdir: string; readonly filename: string } {
-  const slash = path.lastIndexOf("/");
-  return { subdir: path.slice(0, Math.max(0, slash)), filename: path.slice(slash + 1) };
-}
-
 /** The vault path of an index record. */
 export function notePath(meta: Pick<NoteMeta | BareFileMeta, "subdir" | "filename">): string {
   return joinPath(meta.subdir, meta.filename);
-}
-
-/** Whether a path is the folder or lies below it. Everything lies below the vault's root. */
-export function isInFolder(path: string, folder: string): boolean {
-  return folder === "" || path === folder || path.startsWith(`${folder}/`);
 }
 
 /** The file name without its Markdown ending. */

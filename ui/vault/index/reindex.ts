@@ -1,4 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
+import { splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
 import { Slices } from "../../../shared/slices";
 import { addFoldersOf, applyAsset, applyBareFile, applyNote, dropFolders, dropPath } from "./apply-source";
@@ -7,7 +8,7 @@ import { createIndexChangeBatch, recordPathChange } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
 import type { IndexInternals } from "./internals";
 import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
-import { INDEX_FILE, isAssetPath, isHiddenVaultPath, isNotePath, notePath, splitPath } from "./path-rules";
+import { INDEX_FILE, isAssetPath, isHiddenVaultPath, isNotePath, notePath } from "./path-rules";
 import type { ActiveCheck, SourceSnapshot } from "./ports";
 import { prepareAhead } from "./prepare-ahead";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";

@@ -1,6 +1,7 @@
+import { isInFolder, splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
 import type { ManagedRoot, ObservedPath, WorkspacePolicy } from "../data-layer/workspace-context";
-import { canonicalPath, isInFolder, splitPath } from "./path-rules";
+import { canonicalPath } from "./path-rules";
 import type { ObservedChange } from "./ports";
 import {
   type WorkspaceIssueCode,

@@ -1,10 +1,10 @@
-import { normalizePathSegments } from "../../../shared/fs/paths";
+import { isInFolder, joinPath, normalizePathSegments, splitPath } from "../../../shared/fs/paths";
 import { IdBuckets } from "../../note/id-buckets";
 import { noteTitleKey } from "../../note/title-key";
 import { AssetTable } from "./asset-table";
 import { DuplicateIds } from "./duplicate-ids";
 import { InkPairs } from "./ink-pairs";
-import { baseNameOf, canonicalPath, isHiddenVaultPath, isInFolder, joinPath, notePath, splitPath } from "./path-rules";
+import { baseNameOf, canonicalPath, isHiddenVaultPath, notePath } from "./path-rules";
 import type { IgnorePredicate, IndexEdits, IndexLookups } from "./ports";
 import { type ScalarValue, scalarOf, scalarPropertyOf } from "./property-rules";
 import type {

@@ -1,3 +1,4 @@
+import { splitPath } from "../../../shared/fs/paths";
 import { isPlainObject } from "../../../shared/json/values";
 import { normalizeMealSummary } from "../../meals/records/meal-summary";
 import { recordFrom } from "../../note/properties/plain-data";
@@ -6,7 +7,7 @@ import { canonicalNoteType } from "../../note/types/type-names";
 import { withoutGaps } from "./build-records";
 import { isEventTime } from "./event-time";
 import { migrateHabitFields } from "./habit-fields";
-import { canonicalPath, isNotePath, notePath, splitPath } from "./path-rules";
+import { canonicalPath, isNotePath, notePath } from "./path-rules";
 import type { BareFileMeta, NoteMeta } from "./records";
 
 export interface StoredRecord<Meta> {

@@ -1,7 +1,7 @@
 import fc from "fast-check";
 import { afterEach, expect, it, vi } from "vitest";
 import * as Y from "yjs";
-import { splitPath } from "../index/path-rules";
+import { splitPath } from "../../../shared/fs/paths";
 import type { VaultIndex } from "../index/ports";
 import type { NoteMeta } from "../index/records";
 import { applyBytesToLiveDoc } from "./file-bytes";

@@ -1,4 +1,4 @@
-import { normalizePathSegments } from "../../../shared/fs/paths";
+import { fileNameOf, folderOf, normalizePathSegments } from "../../../shared/fs/paths";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE } from "./limits";
 import { PathSets } from "./path-sets";
@@ -11,7 +11,6 @@ import {
   type ReferenceTarget,
   referenceTargetKey,
 } from "./records";
-import { folderOf } from "./resolve-target";
 
 export interface ImpactOptions {
   readonly excludedOwners?: ReadonlySet<string>;
@@ -209,19 +208,15 @@ export function dependencyKeys(record: ReferenceSourceRecord): Set<string> {
   for (const { pathStyle, kind, raw } of record.references) {
     if (pathStyle !== "wiki") continue;
     const path = kind === "image-property" ? parseEmbedTarget(raw)?.target : parseLocalLinkDestination(raw)?.path;
-    keys.add(lastSegment(path ?? raw).toLowerCase());
+    keys.add(fileNameOf(path ?? raw).toLowerCase());
   }
   return keys;
 }
 
 /** A file's name, with and without the ending of a note. */
 function nameKeys(path: string): [string, string] {
-  const name = lastSegment(path).toLowerCase();
+  const name = fileNameOf(path).toLowerCase();
   return [name, name.replace(/\.md$/, "")];
-}
-
-function lastSegment(path: string): string {
-  return path.slice(path.lastIndexOf("/") + 1);
 }
 
 /** Routines share one file, and count one by one. */

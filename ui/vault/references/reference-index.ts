@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { folderOf } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
 import { prepareAhead } from "../index/prepare-ahead";
 import { loadCanvasDetail } from "./canvas-detail";
@@ -28,7 +29,6 @@ import type {
   ReferenceStatus,
   ReferenceTarget,
 } from "./records";
-import { folderOf } from "./resolve-target";
 import { absentRecord, SourceReader, type SourceReading } from "./source-reader";
 import { ReferenceSourceTable } from "./source-table";
 

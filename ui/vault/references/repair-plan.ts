@@ -1,10 +1,9 @@
-import { normalizePathSegments } from "../../../shared/fs/paths";
+import { folderOf, normalizePathSegments } from "../../../shared/fs/paths";
 import { cloneJson } from "../../../shared/json/values";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
 import type { ReferenceRepairEdit } from "./ports";
 import type { ReferenceEntry, ReferenceSourceRecord } from "./records";
-import { folderOf } from "./resolve-target";
 
 /** What one source needs so that its references follow moved files. */
 export interface ReferenceRepairPlan {

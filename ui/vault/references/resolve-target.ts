@@ -1,4 +1,4 @@
-import { normalizePathSegments } from "../../../shared/fs/paths";
+import { folderOf, normalizePathSegments } from "../../../shared/fs/paths";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import type { ReferenceResolutionContext } from "./ports";
 import {
@@ -46,11 +46,6 @@ function isPdfLink(destination: string): boolean {
 /** The kind under which a link of a body counts. */
 export function bodyLinkKind(destination: string, kind: ReferenceKind): ReferenceKind {
   return isPdfLink(destination) ? "pdf-annotation" : kind;
-}
-
-/** The folder of a path with nothing behind it; empty at the root. */
-export function folderOf(path: string): string {
-  return path.slice(0, Math.max(0, path.lastIndexOf("/")));
 }
 
 /** The record with its references looked up anew, or null when the source has to be read for that. */

@@ -1,8 +1,7 @@
-import { normalizePathSegments } from "../../../shared/fs/paths";
+import { fileNameOf, folderOf, normalizePathSegments } from "../../../shared/fs/paths";
 import { sha256Hex } from "../../../shared/json/digest";
 import type { FileReferenceSourcePort, ReferenceResolutionContext } from "./ports";
 import type { ReferenceSource, ReferenceSourceFormat, ReferenceSourceRecord } from "./records";
-import { folderOf } from "./resolve-target";
 
 const FORMATS: readonly [ending: string, format: ReferenceSourceFormat][] = [
   [".blocks.json", "blocks"],
@@ -95,7 +94,7 @@ export function testContext(
   files: { has(path: string): boolean; keys(): Iterable<string> },
   propertyDefinitions: ReferenceResolutionContext["propertyDefinitions"] = {},
 ): ReferenceResolutionContext {
-  const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1).toLowerCase();
+  const nameOf = (path: string) => fileNameOf(path).toLowerCase();
   return {
     exists: (path) => files.has(path),
     noteExists: (id) => files.has(id),

@@ -1,5 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
+import { fileNameOf } from "../../../../shared/fs/paths";
 import { noteTitleKey } from "../../../note/title-key";
 import { buildElement } from "../../../shell/kit/build-element";
 import { showToast } from "../../../shell/kit/toast";
@@ -179,7 +180,7 @@ function firstOffered(found: readonly LinkCandidate[], without: string | null, e
 /** The note of exactly this title, with its folder where one was typed. */
 function findNote(candidates: readonly LinkCandidate[], name: string): LinkCandidate | null {
   const wanted = noteTitleKey(name);
-  const title = wanted.slice(wanted.lastIndexOf("/") + 1);
+  const title = fileNameOf(wanted);
   return (
     candidates.find(
       (candidate) =>

@@ -1,4 +1,4 @@
-import { portableComponentProblem } from "../../../../shared/fs/paths";
+import { fileNameOf, portableComponentProblem } from "../../../../shared/fs/paths";
 import { buildElement } from "../../../shell/kit/build-element";
 import { showPromptDialog } from "../../../shell/kit/dialogs";
 
@@ -26,6 +26,6 @@ export async function showImageNameDialog(
 function problemOf(name: string): string | null {
   if (name === "") return "Type a name.";
   if (/[[\]|#^]/.test(name)) return "A name can't hold [ ] | # or ^.";
-  const leaf = name.slice(name.lastIndexOf("/") + 1);
+  const leaf = fileNameOf(name);
   return portableComponentProblem(leaf) === null ? null : "This name can't be used for a file.";
 }

@@ -1,6 +1,7 @@
 import type { EditorState, Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
+import { fileNameOf } from "../../../../shared/fs/paths";
 import { showToast } from "../../../shell/kit/toast";
 import {
   hasVaultDragPayload,
@@ -114,7 +115,7 @@ function insertFile(view: EditorView, path: string, position: number): void {
 
 function fileLink(path: string): string {
   // Signs that mean something in a wikilink would lead it elsewhere.
-  return /[[\]|#^]/.test(path) ? markdownLink(path.slice(path.lastIndexOf("/") + 1), encodeURI(path)) : `[[${path}]]`;
+  return /[[\]|#^]/.test(path) ? markdownLink(fileNameOf(path), encodeURI(path)) : `[[${path}]]`;
 }
 
 /** Puts a text between words and links, never into one. */

@@ -1,3 +1,4 @@
+import { splitPath } from "../../../../shared/fs/paths";
 import type { PageParams } from "./layout";
 import { movedPath, type PathMove } from "./navigation-paths";
 
@@ -80,9 +81,4 @@ function moveRecentItem(item: RecentItem, moves: readonly PathMove[]): RecentIte
   if (moved === path) return item;
   const params = { ...item.params, [name]: moved };
   return { ...item, params, key: recentItemKey(item.pageId, params), ...splitPath(moved) };
-}
-
-export function splitPath(path: string): { subdir: string; filename: string } {
-  const slash = path.lastIndexOf("/");
-  return { subdir: path.slice(0, Math.max(0, slash)), filename: path.slice(slash + 1) };
 }
