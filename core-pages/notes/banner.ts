@@ -32,7 +32,7 @@ export const createBanner: NoteExtraFactory = ({ noteId, data, pane }) => {
       pane.updateProperty(key, value);
       pane.refreshProperties();
     },
-    getAssetUrl: (reference) => data.getAssetUrl(reference),
+    getAssetUrl: (reference) => data.getAssetUrl(reference, { sourceNoteId: noteId }),
   });
   acquireNoteSession(noteId, { signal: closing.signal }).then(
     (lease) => {

@@ -42,7 +42,7 @@ const press = (key: string, shiftKey = false) =>
 it("shows the image that the note names now, whichever is found first", async () => {
   const values = { banner: "old.png" };
   const { change, looks } = open(values);
-  values.banner = "new.png";
+  values.banner = "[[new.png|The coast]]";
   change();
   looks["new.png"]?.("blob:new");
   looks["old.png"]?.("blob:old");

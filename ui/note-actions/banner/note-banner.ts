@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { ReferencePicker } from "../../editor/properties/reference-picker";
+import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
@@ -193,7 +194,7 @@ class Banner implements NoteBanner {
       return;
     }
     void this.ports
-      .getAssetUrl(reference)
+      .getAssetUrl(imagePathOf(reference))
       .catch(() => null)
       .then((url) => {
         if (this.isDestroyed || resolution !== this.resolution) return;
@@ -249,4 +250,10 @@ class Banner implements NoteBanner {
     }
     this.render();
   }
+}
+
+/** Most name the image alone, but by hand one may write a link to it. */
+function imagePathOf(reference: string): string {
+  const inner = /^!?\[\[(.+)\]\]$/.exec(reference.trim())?.[1];
+  return inner === undefined ? reference : parseWikilinkTarget(inner).target;
 }
