@@ -8,7 +8,9 @@ const MAX_NAME_BYTES = 200;
 
 /** The file name of a note with this title: the title itself wherever it can be one. */
 export function noteFilenameForTitle(title: string): string {
-  const name = noteTitleProblem(title) === null ? title : portableTitle(title);
+  // Half a character, as a title has that was cut within an emoji, would be stored under another name than it was given.
+  const whole = title.replace(/\p{Surrogate}/gu, "");
+  const name = noteTitleProblem(whole) === null ? whole : portableTitle(whole);
   return (cutToBytes(name, MAX_NAME_BYTES) || NAME_WITHOUT_TITLE) + EXTENSION;
 }
 

@@ -12,6 +12,7 @@ it.each([
   ["", "Untitled.md"],
   [" .. ", "Untitled.md"],
   ["???", "---.md"],
+  ["Party \ud83c", "Party.md"],
 ])("names the file of a note called %j", (title, expected) => {
   expect(noteFilenameForTitle(title)).toBe(expected);
   expect(noteTitleProblem(expected.slice(0, -3))).toBeNull();
