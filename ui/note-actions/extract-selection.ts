@@ -215,5 +215,8 @@ function titleFromText(text: string): string {
   const [first = ""] = text.split("\n");
   const title = first.trim().replace(/^(?:#{1,6}\s+|[-*+]\s+|\d+[.)]\s+)/, "");
   // The cut may leave half an emoji.
-  return title.trim().slice(0, MAX_TITLE_LENGTH).replace(/\p{Surrogate}$/u, "");
+  return title
+    .trim()
+    .slice(0, MAX_TITLE_LENGTH)
+    .replace(/\p{Surrogate}$/u, "");
 }
