@@ -67,6 +67,13 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
   await page.keyboard.type('<img src=x> "2"');
   await page.keyboard.press("Enter");
   await exists('<img src=x> "2".md').toBe(true);
+
+  await page.getByRole("button", { name: "Search files and folders" }).click();
+  await page.keyboard.type("plan-2");
+  await row("Half a name").waitFor({ state: "detached" });
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Note text" }).getByText("The text of garden").waitFor();
 });
 
 it("goes to another vault and back with everything that was typed", async () => {

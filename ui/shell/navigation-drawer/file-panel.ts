@@ -127,7 +127,7 @@ export class FilePanel {
     this.header = createVaultHeader({ vaults: ports.vaults, showRoot: () => tree.zoomTo(null) });
     this.searchBox = new SearchBox({
       setText: (text) => this.setSearchText(text),
-      focusResults: () => tree.focus(),
+      focusResults: () => tree.focusFound(),
       ...(hasPage("search") && { openSearchPage: (text) => shell.navigateToSearch?.(text) }),
     });
     this.element = this.createElement();

@@ -200,6 +200,17 @@ export class FileTree {
     if (key !== undefined) this.focusRow(key);
   }
 
+  /** Goes to the first thing found. The open folders above it only tell where it lies. */
+  focusFound(): void {
+    for (let at = 0; at < this.rows.length; at += 1) {
+      const row = this.rows.at(at)!;
+      if (row.expanded) continue;
+      this.focusRow(row.key);
+      return;
+    }
+    this.focus();
+  }
+
   private setActive(key: string): void {
     this.activeElement()?.setAttribute("tabindex", "-1");
     this.activeKey = key;
