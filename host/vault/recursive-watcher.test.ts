@@ -120,6 +120,23 @@ it("reports no deletion when the vault itself is gone", async () => {
   expect(events).toEqual([]);
 });
 
+it("reports what has changed on a disk that is back, and goes on hearing of it", async () => {
+  put("a.md");
+  put("b/c.md");
+  fs.utimesSync(at("b/c.md"), 1_700_000_000, 1_700_000_000);
+  stop = await new RecursiveWatcher({ settleMs: 30, rootCheckMs: 20 }).subscribe(root, listener);
+  const disk = path.join(base, "disk");
+  fs.cpSync(root, disk, { recursive: true, preserveTimestamps: true });
+  fs.rmSync(path.join(disk, "a.md"));
+  fs.writeFileSync(path.join(disk, "new.md"), "written elsewhere");
+
+  fs.renameSync(root, path.join(base, "unplugged"));
+  fs.renameSync(disk, root);
+  expect(await next(2)).toEqual(["created new.md", "deleted a.md"]);
+  replace("b/c.md", "changed");
+  expect(await next(1)).toEqual(["modified b/c.md"]);
+});
+
 it("waits until a slow write has come to rest", async () => {
   vi.useFakeTimers();
   let notice: NoticeListener = () => {};

@@ -1,7 +1,8 @@
 import fs from "node:fs";
-import { readdir } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { isMissing, lstatMany } from "../../shared/fs/node/lstat-many";
+import { isLeftBehind } from "../../shared/fs/node/vault-tree";
 import { folderOf, isInFolder, joinPath } from "../../shared/fs/paths";
 import type { VaultWatchEvent } from "../../shared/fs/types";
 import { DEFAULT_WRITE_STABILITY_THRESHOLD_MS } from "../../shared/fs/write-stability";
@@ -17,10 +18,13 @@ export interface RecursiveWatcherOptions {
   /** Whether one watch covers everything below its folder. */
   readonly watchesTrees?: boolean;
   readonly settleMs?: number;
+  readonly rootCheckMs?: number;
 }
 
 /** How long until a tree is compared again of which some folder couldn't be watched. */
 const UNWATCHED_INTERVAL_MS = 30_000;
+/** How often to see whether the watched folder is still the same. No watch tells when a disk is mounted there. */
+const ROOT_CHECK_MS = 5_000;
 
 /**
  * Linux has no watch for a whole tree, and the stand-in that Node offers loses a file after its first atomic
@@ -117,11 +121,15 @@ class TreeWatch {
   /** Everything that looks at the disk, one piece after another. */
   private work: Promise<void> = Promise.resolve();
   private rootStats: fs.Stats | null = null;
+  private rootCheck: NodeJS.Timeout | undefined;
+  /** The disk is pulled out, and the watches on it are dead. */
+  private away = false;
   private ended = false;
 
   private readonly watchFactory: WatchFactory;
   private readonly watchesTrees: boolean;
   private readonly settleMs: number;
+  private readonly rootCheckMs: number;
 
   constructor(
     private readonly root: string,
@@ -131,16 +139,19 @@ class TreeWatch {
     this.watchFactory = options.watchFactory ?? defaultWatchFactory;
     this.watchesTrees = options.watchesTrees ?? WATCHES_TREES;
     this.settleMs = options.settleMs ?? DEFAULT_WRITE_STABILITY_THRESHOLD_MS;
+    this.rootCheckMs = options.rootCheckMs ?? ROOT_CHECK_MS;
   }
 
   async start(): Promise<void> {
     this.rootStats = fs.lstatSync(this.root);
     const { files } = await this.look("", this.rootStats);
     for (const [file, record] of files) this.files.set(file, record);
+    this.checkRootLater();
   }
 
   end(): void {
     this.ended = true;
+    clearTimeout(this.rootCheck);
     if (this.timer) clearTimeout(this.timer);
     if (this.rescan) clearTimeout(this.rescan);
     for (const folder of this.folders.values()) folder.close();
@@ -323,6 +334,29 @@ class TreeWatch {
       this.rescan = null;
       this.touch("");
     }, UNWATCHED_INTERVAL_MS);
+  }
+
+  private checkRootLater(): void {
+    if (this.ended) return;
+    this.rootCheck = setTimeout(() => {
+      this.checkRoot()
+        .catch(() => {})
+        .then(() => this.checkRootLater());
+    }, this.rootCheckMs);
+    this.rootCheck.unref();
+  }
+
+  /** Goes on watching when the disk is back, or another folder was put in the place of this one. */
+  private async checkRoot(): Promise<void> {
+    const now = await lstat(this.root).catch(() => null);
+    const isSame = now?.ino === this.rootStats?.ino && now?.dev === this.rootStats?.dev;
+    if (!isSame) this.away = true;
+    if (!this.away || !now?.isDirectory()) return;
+    if (!isSame && isLeftBehind(await readdir(this.root))) return;
+    this.away = false;
+    this.rootStats = now;
+    this.distrust("");
+    this.touch("");
   }
 
   /** With its disk pulled out, a vault isn't a vault whose files were deleted. */

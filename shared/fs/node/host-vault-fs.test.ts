@@ -126,11 +126,12 @@ it("takes nothing for deleted while the vault's disk is away", async () => {
       vault.walk().next(),
     ]);
   const gone = { reason: new Error("The vault's folder is gone.") };
-  for (const leaveEmptyFolder of [false, true]) {
-    if (leaveEmptyFolder) fs.mkdirSync(root);
+  // Nothing, an empty folder, and what is in there after a start without the disk.
+  for (const leftBehind of [null, root, path.join(root, ".quimbel/state")]) {
+    if (leftBehind) fs.mkdirSync(leftBehind, { recursive: true });
     expect(await askAll()).toMatchObject(Array(5).fill(gone));
   }
-  fs.rmdirSync(root);
+  fs.rmSync(root, { recursive: true });
   fs.renameSync(`${root}-unplugged`, root);
   expect(await text("a.md")).toBe("vault/a.md");
 });

@@ -234,8 +234,8 @@ export class VaultTree {
   private requireRoot(): void {
     const now = fs.lstatSync(this.root, { throwIfNoEntry: false });
     if (now?.ino === this.rootStats.ino && now.dev === this.rootStats.dev) return;
-    // Its disk is back, or a folder was put in its place; an empty one is what a disk leaves behind.
-    if (!now?.isDirectory() || fs.readdirSync(this.root).length === 0) throw new Error("The vault's folder is gone.");
+    // Its disk is back, or a folder was put in its place.
+    if (!now?.isDirectory() || isLeftBehind(fs.readdirSync(this.root))) throw new Error("The vault's folder is gone.");
     this.rootStats = now;
   }
 
@@ -247,6 +247,14 @@ export class VaultTree {
     }
     return relative.split(path.sep).join("/").normalize("NFC");
   }
+}
+
+/**
+ * Whether a folder with these entries is what remains of a vault whose disk was pulled out. Our own records may have
+ * got there when the vault was opened without its disk.
+ */
+export function isLeftBehind(names: readonly string[]): boolean {
+  return names.every((name) => name === ".quimbel");
 }
 
 /** Whether an error says that a path leads to an entry, but not to one that it may name. */
