@@ -1,27 +1,13 @@
-import { build } from "esbuild";
-import { chromium } from "playwright-core";
-import { findBrowser } from "../../host/platform/find-browser";
 import type { Bench } from "./bench";
+import { withBuiltPage } from "./pages/built-page";
 
+const PAGE = { name: "workspace-restore", body: '<main id="workspace" style="height: 100vh"></main>' };
 const TABS = 30;
 const ROUNDS = 15;
 
 /** Coming back to a workspace: with thirty notes open, the visible one is there as soon as if it were alone. */
 export default async function measure(bench: Bench): Promise<void> {
-  const executablePath = findBrowser();
-  if (!executablePath) throw new Error("There is no browser to measure.");
-  const folder = await bench.folder();
-  const entry = "test/bench/pages/workspace-restore.ts";
-  await build({ entryPoints: [entry], bundle: true, minify: true, format: "iife", outdir: folder, logLevel: "error" });
-
-  // Frames on demand: otherwise both wait for the screen's next one.
-  const args = ["--disable-gpu-vsync", "--disable-frame-rate-limit"];
-  const browser = await chromium.launch({ executablePath, args });
-  try {
-    const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
-    await page.setContent('<main id="workspace" style="height: 100vh"></main>');
-    await page.addStyleTag({ path: `${folder}/workspace-restore.css` });
-    await page.addScriptTag({ path: `${folder}/workspace-restore.js` });
+  await withBuiltPage(bench, PAGE, async (page) => {
     const many: number[] = [];
     const one: number[] = [];
     // Taking turns lets both meet the same machine; the first round warms up.
@@ -31,7 +17,5 @@ export default async function measure(bench: Bench): Promise<void> {
     }
     const median = (times: number[]) => times.slice(1).sort((a, b) => a - b)[ROUNDS >> 1]!;
     bench.row(`restore ${TABS} tabs, until one is visible`, median(many), median(one));
-  } finally {
-    await browser.close();
-  }
+  });
 }
