@@ -144,13 +144,15 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
     const isEmpty = value === undefined || value === null || value === "";
     const isSelfExplaining = ["repeat", "select", "list-select"].includes(field.type);
     const valueEl = buildElement("span", { class: "note-header-value" });
+    const isLabelled = showsLabel(property, field) || (isEmpty && !isSelfExplaining);
     const element = buildElement(
       "span",
       { class: `note-header-chip${colors ? " note-header-chip--colored" : ""}`, "data-property-key": field.key },
-      (showsLabel(property, field) || (isEmpty && !isSelfExplaining)) &&
-        buildElement("span", { class: "note-header-label", text: label }),
+      isLabelled && buildElement("span", { class: "note-header-label", text: label }),
       valueEl,
     );
+    // "Medium" alone doesn't tell what is.
+    if (!isLabelled) element.dataset.tooltip = label;
     if (colors?.bg) element.style.setProperty("--note-header-chip-bg", colors.bg);
     if (colors?.color) element.style.setProperty("--note-header-chip-fg", colors.color);
     const control = createPropertyControlAdapter(
