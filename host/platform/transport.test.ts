@@ -6,6 +6,7 @@ import type { BridgeTransport } from "../../shared/bridge/transport";
 import { ChannelRegistry, PageConnection } from "./channels";
 import { createPageTransport } from "./page-transport";
 import type { HostPort } from "./ports";
+import { createDecoder } from "./wire";
 
 const registry = new ChannelRegistry();
 const store = { leave: vi.fn(() => "/left"), clear: vi.fn() };
@@ -122,6 +123,13 @@ it("closes a port that nobody on the host wants", async () => {
   const closed = once(port1, "close");
   page.postPort("test:unwanted", null, port2 as unknown as MessagePort);
   await closed;
+});
+
+it("puts bytes only where the message has a place for them", () => {
+  const decoder = createDecoder(() => {});
+  decoder.text('{"m":{"kind":"message","channel":"x","args":[]},"b":[[["args","__proto__","__proto__","planted"],1]]}');
+  expect(() => decoder.binary(new Uint8Array([1]))).toThrow("no place for its bytes");
+  expect({}).not.toHaveProperty("planted");
 });
 
 /** Node's buffers are byte arrays of a class of their own, which comparisons would notice. */

@@ -128,7 +128,10 @@ function liftBytes(
 
 function putAt(root: unknown, path: readonly (string | number)[], bytes: Uint8Array): void {
   let holder = root as Record<string | number, unknown>;
-  for (const key of path.slice(0, -1)) holder = holder[key] as Record<string | number, unknown>;
-  const last = path.at(-1);
-  if (last !== undefined) holder[last] = bytes;
+  for (const [depth, key] of path.entries()) {
+    // The path comes from the other side, and must not lead to what all objects share.
+    if (!Object.hasOwn(holder, key)) throw new Error("A message has no place for its bytes.");
+    if (depth === path.length - 1) holder[key] = bytes;
+    else holder = holder[key] as Record<string | number, unknown>;
+  }
 }
