@@ -20,14 +20,18 @@ globalThis.openLongNote = (place) => {
   close();
   const ytext = new Y.Doc().getText();
   ytext.insert(0, longNote(place === "column" ? REGIONS : 0));
+  let body = ytext.toString();
+  ytext.observe(() => {
+    body = ytext.toString();
+  });
   const columnsController = createSessionColumnsController({
     noteId: "bench",
     session: {
-      getCurrent: () => ({ body: ytext.toString() }),
+      getCurrent: () => ({ body }),
       transact: (mutate, options) => ytext.doc!.transact(() => mutate(ytext), options?.origin),
       getAuthority: () => ({ status: "writable", readOnly: false, reason: null }),
       subscribe(listener) {
-        const hear = () => listener({ body: ytext.toString(), revision: 0, origin: null, local: null });
+        const hear = () => listener({ body, revision: 0, origin: null, local: null });
         ytext.observe(hear);
         return () => ytext.unobserve(hear);
       },

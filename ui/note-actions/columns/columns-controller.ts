@@ -48,6 +48,8 @@ class Controller implements ColumnsController {
   private readonly endings: (() => void)[] = [];
   private readonly parentFocus = () => this.setActive(null);
   private parsed: ColumnsDocument = parseColumnsDocument("");
+  /** The session's own text. Telling the same one takes no time, comparing a long one with its like does. */
+  private parsedBody = "";
   private parent: EditorView | null = null;
   private active: string | null = null;
   private filter: { readonly criterion: ContentFilterCriterion | null; readonly showAncestorHeadings: boolean };
@@ -242,9 +244,10 @@ class Controller implements ColumnsController {
   /** The editor of the note has read the same text already, most of the time. */
   private document(): ColumnsDocument {
     const { body } = this.options.session.getCurrent();
-    if (this.parsed.source !== body) {
+    if (this.parsedBody !== body) {
       const shown = this.parent && getStructureIndex(this.parent.state).columnsDocument;
       this.parsed = shown?.source === body ? shown : parseColumnsDocument(body);
+      this.parsedBody = body;
     }
     return this.parsed;
   }
