@@ -340,11 +340,13 @@ class NotePane implements EditorPane {
       if (signal.aborted) return;
       const cause = error instanceof NoteSessionAcquisitionError ? (error.cause as { code?: unknown } | null) : null;
       const lockedReason = describeLockedNoteError(cause?.code);
+      // What nobody foresaw is told by whoever it happened to, such as the disk.
+      const reason = error instanceof NoteSessionAcquisitionError && error.kind === "unexpected" ? cause : error;
       this.frame.text.replaceChildren(
         buildElement(
           "div",
           { class: "kit-notice kit-notice--warning", role: "alert" },
-          `${lockedReason ?? `This note can't be opened. ${messageOf(error)}`} `,
+          `${lockedReason ?? `This note can't be opened. ${messageOf(reason)}`} `,
           createButton({
             label: "Try again",
             small: true,
