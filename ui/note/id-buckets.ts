@@ -20,6 +20,16 @@ export class IdBuckets<Key> {
     }
   }
 
+  /**
+   * Adds an id that was not there before, or was added just now. It spares the look through a long list, in which most
+   * of the time for building an index would go.
+   */
+  append(key: Key, id: string): void {
+    const bucket = this.buckets.get(key);
+    if (!Array.isArray(bucket) || bucket.length >= MAX_LIST_LENGTH) this.add(key, id);
+    else if (bucket[bucket.length - 1] !== id) bucket.push(id);
+  }
+
   delete(key: Key, id: string): void {
     const bucket = this.buckets.get(key);
     if (bucket === id) this.buckets.delete(key);

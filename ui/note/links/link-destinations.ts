@@ -8,7 +8,11 @@ import { extractWikilinks } from "./wikilinks";
 const REGION_INFO = "quimbel-region";
 
 /** What every Markdown link needs, or the definition it refers to. Most notes have none, and need no parser. */
-const MAY_HOLD_LINKS = new RegExp(`\\]\\(|\\]:|<[^\\s<>]+[:@]|${REGION_INFO}`);
+function mayHoldLinks(body: string): boolean {
+  // Plain searches take a small part of the time that one expression for all of them takes.
+  if (body.includes("](") || body.includes("]:") || body.includes(REGION_INFO)) return true;
+  return body.includes("<") && /<[^\s<>]+[:@]/.test(body);
+}
 
 /** What hides a wikilink, as code does. Text without any of it can be taken as it stands. */
 const HIDING_MARKS = ["`", "<", "~~~", "\t", "    "];
@@ -47,8 +51,9 @@ export function extractLinkDestinations(
   body: string,
   wikilinks: readonly WikilinkOccurrence[] = extractWikilinks(body),
 ): LinkDestinationList {
-  if (wikilinks.length === 0 && !MAY_HOLD_LINKS.test(body)) return asList([], false);
-  const needsParser = MAY_HOLD_LINKS.test(body) || HIDING_MARKS.some((mark) => body.includes(mark));
+  const mayHold = mayHoldLinks(body);
+  if (wikilinks.length === 0 && !mayHold) return asList([], false);
+  const needsParser = mayHold || HIDING_MARKS.some((mark) => body.includes(mark));
   const found = needsParser ? scanTree(body, linkParser.parse(withLineFeeds(body)), wikilinks) : NOTHING;
   const destinations: LinkDestination[] = [];
   for (const occurrence of wikilinks) {
@@ -205,7 +210,11 @@ export function parseLocalLinkDestination(destination: string): LocalLinkDestina
   const split = text.search(/[?#]/);
   const path = split < 0 ? text : text.slice(0, split);
   try {
-    return { path: decodeURIComponent(path), suffix: text.slice(path.length), root: path.startsWith("/") };
+    return {
+      path: path.includes("%") ? decodeURIComponent(path) : path,
+      suffix: text.slice(path.length),
+      root: path.startsWith("/"),
+    };
   } catch {
     return null;
   }

@@ -310,14 +310,19 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   /** Puts other links in place of a note's, null to forget the note. */
   private replaceLinks(noteId: string, links: Links | null): void {
-    const before = namesOf(this.sources.get(noteId) ?? NO_LINKS);
-    const after = namesOf(links ?? NO_LINKS);
-    for (const [index, oldNames, names] of [
-      [this.byTitle, before.titles, after.titles],
-      [this.byFileName, before.files, after.files],
-    ] as const) {
-      for (const name of oldNames) if (!names.has(name)) index.delete(name, noteId);
-      for (const name of names) if (!oldNames.has(name)) index.add(name, noteId);
+    const old = this.sources.get(noteId) ?? NO_LINKS;
+    if (old.size === 0) {
+      visitNames(links ?? NO_LINKS, (name, isFile) => (isFile ? this.byFileName : this.byTitle).append(name, noteId));
+    } else {
+      const before = namesOf(old);
+      const after = namesOf(links ?? NO_LINKS);
+      for (const [index, oldNames, names] of [
+        [this.byTitle, before.titles, after.titles],
+        [this.byFileName, before.files, after.files],
+      ] as const) {
+        for (const name of oldNames) if (!names.has(name)) index.delete(name, noteId);
+        for (const name of names) if (!oldNames.has(name)) index.add(name, noteId);
+      }
     }
     if (links) this.sources.set(noteId, links);
     else this.sources.delete(noteId);
@@ -367,12 +372,13 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   private replaceUses(sourceId: string, before: FragmentUses, after: FragmentUses, changed: Set<string>): void {
     const targets = new Set<string>();
     for (const [key, { targetId, count }] of after) {
-      targets.add(targetId);
       const old = before.get(key);
       if (!old) {
-        this.backlinks.add(targetId, sourceId);
+        if (before.size === 0) this.backlinks.append(targetId, sourceId);
+        else if (!targets.has(targetId)) this.backlinks.add(targetId, sourceId);
         if (key !== targetId) this.fragmentSources.add(key, sourceId);
       }
+      targets.add(targetId);
       if (old?.count !== count) changed.add(targetId);
     }
     for (const [key, { targetId }] of before) {
@@ -466,16 +472,20 @@ function namesOf(links: Links): {
 } {
   const titles = new Set<string>();
   const files = new Set<string>();
-  for (const link of links.values()) {
-    if (link.qualified) files.add(fileNameKey(link.normalized));
-    else titles.add(link.normalized);
+  visitNames(links, (name, isFile) => (isFile ? files : titles).add(name));
+  return { titles, files };
+}
+
+/** Every name by which these links may find their notes: that of a file where the link tells a folder, else a title. */
+function visitNames(links: Links, visit: (name: string, isFile: boolean) => void): void {
+  for (const { raw, normalized, qualified } of links.values()) {
+    visit(qualified ? fileNameKey(normalized) : normalized, qualified);
     // The part behind "#" or "^" may be one of a title.
-    for (const title of /[#^]/.test(link.raw) ? signedTitles(parseWikilinkTarget(link.raw)) : []) {
-      if (link.qualified) files.add(fileNameKey(title));
-      else titles.add(noteTitleKey(title));
+    if (!raw.includes("#") && !raw.includes("^")) continue;
+    for (const title of signedTitles(parseWikilinkTarget(raw))) {
+      visit(qualified ? fileNameKey(title) : noteTitleKey(title), qualified);
     }
   }
-  return { titles, files };
 }
 
 function sameLocations(old: OutgoingLink | undefined, link: OutgoingLink): boolean {

@@ -57,6 +57,10 @@ function fragmentText({ heading, block }: WikilinkTarget): string {
 export function extractWikilinks(body: string): WikilinkOccurrence[] {
   const found: WikilinkOccurrence[] = [];
   if (!body.includes("[[")) return found;
+  if (!["```", "~~~", "\r"].some((mark) => body.includes(mark))) {
+    collectWithoutFences(body, found);
+    return found;
+  }
   const fences = new FencedCodeTracker();
   const lineBreak = body.includes("\r") ? /\r\n?|\n/g : /\n/g;
   let start = 0;
@@ -69,6 +73,17 @@ export function extractWikilinks(body: string): WikilinkOccurrence[] {
     start = lineBreak.lastIndex;
   }
   return found;
+}
+
+/** Looks only at the lines with links, of which most texts have few. */
+function collectWithoutFences(body: string, found: WikilinkOccurrence[]): void {
+  for (let at = body.indexOf("[["); at >= 0; ) {
+    const start = body.lastIndexOf("\n", at) + 1;
+    const lineFeed = body.indexOf("\n", at);
+    const end = lineFeed < 0 ? body.length : lineFeed;
+    collectFromLine(body.slice(start, end), start, found);
+    at = body.indexOf("[[", end);
+  }
 }
 
 function collectFromLine(line: string, lineStart: number, found: WikilinkOccurrence[]): void {

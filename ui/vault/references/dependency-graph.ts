@@ -27,9 +27,7 @@ export interface ImpactOptions {
  */
 export class ReferenceDependencyGraph {
   private readonly sources = new Map<string, ReferenceSourceRecord>();
-  private readonly incoming = new Map<string, Map<string, ReferenceEntry[]>>();
-  /** Targets are the same object in every entry: there are far fewer of them than references. */
-  private readonly targetValues = new Map<string, ReferenceTarget>();
+  private readonly incoming = new Map<string, Incoming>();
   /** What lies below each folder, at any depth. */
   private readonly sourcesBelow = new PathSets();
   private readonly targetsBelow = new PathSets();
@@ -58,24 +56,19 @@ export class ReferenceDependencyGraph {
   replace(record: ReferenceSourceRecord): void {
     this.delete(record.source.path);
     const { path } = record.source;
-    const references = record.references.map((entry) => ({ ...entry, target: this.shared(entry.target) }));
+    const references = record.references.map((given) => {
+      const { target, bySource } = this.incomingOf(given.target);
+      const entry = { ...given, target };
+      const entries = bySource.get(path);
+      if (entries) entries.push(entry);
+      else bySource.set(path, [entry]);
+      return entry;
+    });
     const stored: ReferenceSourceRecord = { ...record, source: { ...record.source }, references };
     this.edgeCount += references.length;
     this.sources.set(path, stored);
     for (const folder of foldersOf(path)) this.sourcesBelow.add(folder, path);
     for (const key of dependencyKeys(stored)) this.shorthandSources.add(key, path);
-    for (const entry of references) {
-      const key = referenceTargetKey(entry.target);
-      let bySource = this.incoming.get(key);
-      if (!bySource) {
-        bySource = new Map();
-        this.incoming.set(key, bySource);
-        for (const folder of targetFolders(entry.target)) this.targetsBelow.add(folder, key);
-      }
-      const entries = bySource.get(path);
-      if (entries) entries.push(entry);
-      else bySource.set(path, [entry]);
-    }
     this.generation += 1;
   }
 
@@ -85,10 +78,9 @@ export class ReferenceDependencyGraph {
     for (const key of dependencyKeys(record)) this.shorthandSources.delete(key, path);
     for (const { target } of record.references) {
       const key = referenceTargetKey(target);
-      const bySource = this.incoming.get(key);
+      const bySource = this.incoming.get(key)?.bySource;
       if (!bySource?.delete(path) || bySource.size > 0) continue;
       this.incoming.delete(key);
-      this.targetValues.delete(key);
       for (const folder of targetFolders(target)) this.targetsBelow.delete(folder, key);
     }
     this.edgeCount -= record.references.length;
@@ -99,19 +91,19 @@ export class ReferenceDependencyGraph {
 
   clear(): void {
     this.edgeCount = 0;
-    for (const map of [this.sources, this.incoming, this.targetValues]) map.clear();
+    for (const map of [this.sources, this.incoming]) map.clear();
     for (const map of [this.sourcesBelow, this.targetsBelow, this.shorthandSources]) map.clear();
     this.generation += 1;
   }
 
   /** The sources with references to the note. */
   dependingOnNote(id: string): string[] {
-    return [...(this.incoming.get(`note:${id}`)?.keys() ?? [])];
+    return [...(this.incoming.get(`note:${id}`)?.bySource.keys() ?? [])];
   }
 
   /** The sources whose references lead to the path, or might if the file came, went or moved. */
   dependingOnPath(path: string): Set<string> {
-    const found = new Set(this.incoming.get(`path:${path}`)?.keys());
+    const found = new Set(this.incoming.get(`path:${path}`)?.bySource.keys());
     for (const key of [path, ...nameKeys(path)]) {
       for (const source of this.shorthandSources.get(key)) found.add(source);
     }
@@ -125,7 +117,7 @@ export class ReferenceDependencyGraph {
       if (this.sources.has(from)) found.add(from);
       for (const path of this.sourcesBelow.get(from)) found.add(path);
       for (const key of [`path:${from}`, ...this.targetsBelow.get(from)]) {
-        for (const path of this.incoming.get(key)?.keys() ?? []) found.add(path);
+        for (const path of this.incoming.get(key)?.bySource.keys() ?? []) found.add(path);
       }
     }
     return [...found].map((path) => this.sources.get(path)!);
@@ -133,7 +125,7 @@ export class ReferenceDependencyGraph {
 
   /** Each reference to the target, as a copy. */
   *visit(target: ReferenceTarget): IterableIterator<ReferenceRow> {
-    for (const [path, entries] of this.incoming.get(referenceTargetKey(target)) ?? []) {
+    for (const [path, entries] of this.incoming.get(referenceTargetKey(target))?.bySource ?? []) {
       for (const entry of entries) yield rowOf(entry, this.sources.get(path)!.source);
     }
   }
@@ -149,7 +141,7 @@ export class ReferenceDependencyGraph {
     let found = 0;
     for (const [key, target] of new Map(targets.map((target) => [referenceTargetKey(target), target]))) {
       let isReferredTo = false;
-      for (const [path, entries] of this.incoming.get(key) ?? []) {
+      for (const [path, entries] of this.incoming.get(key)?.bySource ?? []) {
         const { source } = this.sources.get(path)!;
         if (excludedOwners?.has(source.ownerPath) || readable?.(source) === false) continue;
         isReferredTo = true;
@@ -171,14 +163,22 @@ export class ReferenceDependencyGraph {
     };
   }
 
-  private shared(target: ReferenceTarget): ReferenceTarget {
+  private incomingOf(target: ReferenceTarget): Incoming {
     const key = referenceTargetKey(target);
-    const known = this.targetValues.get(key);
-    if (known) return known;
-    const value = { ...target };
-    this.targetValues.set(key, value);
-    return value;
+    let incoming = this.incoming.get(key);
+    if (!incoming) {
+      incoming = { target: { ...target }, bySource: new Map() };
+      this.incoming.set(key, incoming);
+      for (const folder of targetFolders(target)) this.targetsBelow.add(folder, key);
+    }
+    return incoming;
   }
+}
+
+interface Incoming {
+  /** The same object in every entry: there are far fewer targets than references. */
+  readonly target: ReferenceTarget;
+  readonly bySource: Map<string, ReferenceEntry[]>;
 }
 
 function targetFolders(target: ReferenceTarget): string[] {
@@ -199,7 +199,11 @@ export function dependencyKeys(record: ReferenceSourceRecord): Set<string> {
   for (const { raw } of record.specifications ?? []) {
     const path = parseLocalLinkDestination(raw)?.path;
     if (path === undefined) continue;
-    for (const key of nameKeys(path)) keys.add(key);
+    const [name, bareName] = nameKeys(path);
+    keys.add(name);
+    keys.add(bareName);
+    // Whoever asks for a path asks for its name too, so the whole path is needed only where the name isn't its end.
+    if (name !== "" && name !== "." && name !== "..") continue;
     for (const whole of [path, `${folder}/${path}`]) {
       const key = normalizePathSegments(whole);
       if (key !== "") keys.add(key);
