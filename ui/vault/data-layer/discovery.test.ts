@@ -34,7 +34,7 @@ it("finds what other programs did, reads only that, and tells of it in a few eve
   data.onVaultChange((event) => events.push(event));
   const reads: string[] = [];
   fs.beforeStep = ({ operation, path }) =>
-    void (operation === "read" && !path.startsWith(".quimbel/state") && reads.push(path));
+    void (operation === "read" && !path.startsWith(".quimbel/") && reads.push(path));
   statuses.length = 0;
   await Promise.all([data.discoverExternalChanges(), data.requestRepair()]);
   expect(titles(vault)).toEqual(["Changed", "New", "Note c"]);

@@ -6,8 +6,9 @@ import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import { ReferenceCacheFiles } from "../references/cache-files";
 import { buildReferenceRecord, noteReferences } from "../references/extract";
+import { withFile } from "../references/freshness";
 import { MAX_SOURCE_BYTES, SOURCE_TOO_LARGE_MESSAGE } from "../references/limits";
-import type { FileReferenceSourcePort } from "../references/ports";
+import type { FileReferenceSourcePort, ReferenceExtract, ReferenceResolutionContext } from "../references/ports";
 import type { ReferenceSource, ReferenceSourceRecord } from "../references/records";
 import type { BulkStats } from "./bulk-stats";
 import type { DataLayerInternals } from "./internals";
@@ -52,6 +53,20 @@ export function createReferencePort(
     });
   };
 
+  /** What the vault's index holds of a note's references, if that is of just this content. */
+  const indexedExtract = (source: ReferenceSource, revision: string): ReferenceExtract | null => {
+    const { noteId, path, format } = source;
+    if (noteId === undefined || format !== "markdown" || isOpenNote(source)) return null;
+    const note = index.getNoteMeta(noteId);
+    const found = index.links.getFileReferenceSpecs(noteId);
+    if (!note || note.locked || !found || index.getSourceFingerprint(path)?.hash !== revision) return null;
+    return noteReferences(found.links, propertiesOf(note), found.unsupported);
+  };
+  const indexedRecord = (source: ReferenceSource, context: ReferenceResolutionContext, revision: string) => {
+    const extract = indexedExtract(source, revision);
+    return extract && buildReferenceRecord(source, extract, revision, context);
+  };
+
   return {
     sources: () => sources.list(),
     source: (path) => sources.source(path),
@@ -81,14 +96,15 @@ export function createReferencePort(
     resolution: () => targets.context(),
     revision: (text) => hashOf(new TextEncoder().encode(text)),
     knownRevision: ({ path }) => index.getSourceFingerprint(path)?.hash ?? null,
-    indexed(source, context, revision) {
-      const { noteId, path, format } = source;
-      if (noteId === undefined || format !== "markdown" || isOpenNote(source)) return null;
-      const note = index.getNoteMeta(noteId);
-      const found = index.links.getFileReferenceSpecs(noteId);
-      if (!note || note.locked || !found || index.getSourceFingerprint(path)?.hash !== revision) return null;
-      const extract = noteReferences(found.links, propertiesOf(note), found.unsupported);
-      return buildReferenceRecord(source, extract, revision, context);
+    indexed: indexedRecord,
+    *indexedRecords(context) {
+      if (!workspace.isPersonal) return;
+      for (const note of index.listNoteMeta()) {
+        const path = notePath(note);
+        const [source, file] = [sources.source(path), index.getSourceFingerprint(path)];
+        const record = source && file?.hash ? indexedRecord(source, context, file.hash) : null;
+        if (record) yield withFile(record, file!);
+      }
     },
 
     async read(source) {
@@ -126,11 +142,13 @@ export function createReferencePort(
     loadProgress: async () => (workspace.isPersonal ? cache.loadProgress() : null),
     save: async (records, deletedPaths) => {
       if (!workspace.isPersonal) return;
-      // Most sources have no file, which is found out as fast as it is read here.
-      const isKept = (record: ReferenceSourceRecord) => !record.absent || trustPersistedFreshness;
+      // Most sources have no file, and nearly all others are notes that the vault's index knows. Both are found out
+      // faster than they are read here.
+      const isKept = ({ absent, source, revision }: ReferenceSourceRecord) =>
+        trustPersistedFreshness || !(absent || indexedExtract(source, revision));
       const kept = records.filter(isKept);
-      const absent = records.filter((record) => !isKept(record)).map(({ source }) => source.path);
-      const gone = [...deletedPaths, ...absent];
+      const others = records.filter((record) => !isKept(record)).map(({ source }) => source.path);
+      const gone = [...deletedPaths, ...others];
       await cache.save(
         kept,
         gone.filter((path) => stored.has(path)),

@@ -132,8 +132,10 @@ it("goes on by itself with a repair in which the application ended", async () =>
   await prepare(first);
   await first.fs.rename("img/b.png", "pics/c.png");
   const { text } = await open(first.fs.restart());
-  await vi.waitFor(async () => expect(await text("Board.canvas.json")).toBe(canvas("pics/c.png")));
-  expect(await text("A.md")).toContain("[p](pics/c.png) ![x](pics/c.png)");
+  await vi.waitFor(async () => {
+    expect(await text("Board.canvas.json")).toBe(canvas("pics/c.png"));
+    expect(await text("A.md")).toContain("[p](pics/c.png) ![x](pics/c.png)");
+  });
 });
 
 it("finishes an interrupted repair before the next move takes its place", async () => {

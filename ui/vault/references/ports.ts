@@ -66,6 +66,8 @@ export interface FileReferenceSourcePort {
     context: ReferenceResolutionContext,
     revision: string,
   ): ReferenceSourceRecord | null | Promise<ReferenceSourceRecord | null>;
+  /** The records of all such notes, with references that lead where they lead now. They are never saved. */
+  indexedRecords?(context: ReferenceResolutionContext): Iterable<ReferenceSourceRecord>;
   /** The whole text as it is now, in an open view if there is one; null when there is no file. */
   read(source: ReferenceSource): Promise<string | null>;
   readBody(source: ReferenceSource): Promise<string | null>;

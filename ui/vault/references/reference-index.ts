@@ -407,13 +407,17 @@ export class ReferenceIndex {
     const invalidations = this.invalidationGeneration;
     const taken: string[] = [];
     try {
-      let count = 0;
-      for await (const record of ports.loadRecords()) {
-        if (!isCurrent()) return;
-        if (this.takeStored(record)) taken.push(record.source.path);
-        count += 1;
-        if (count % RECORDS_PER_TURN === 0) await nextTurn();
-        if (!isCurrent()) return;
+      const indexed = ports.indexedRecords?.(await this.reader.resolution()) ?? [];
+      for (const records of [indexed, ports.loadRecords()]) {
+        const isIndexed = records === indexed;
+        let count = 0;
+        for await (const record of records) {
+          if (!isCurrent()) return;
+          if (this.takeStored(record, isIndexed)) taken.push(record.source.path);
+          count += 1;
+          if (count % RECORDS_PER_TURN === 0) await nextTurn();
+          if (!isCurrent()) return;
+        }
       }
       const progress = await ports.loadProgress?.();
       if (!isCurrent()) return;
@@ -439,14 +443,14 @@ export class ReferenceIndex {
     }
   }
 
-  private takeStored(record: ReferenceSourceRecord): boolean {
+  private takeStored(record: ReferenceSourceRecord, isIndexed: boolean): boolean {
     const { ports, table } = this;
     const { path } = record.source;
     // What was found since the start is newer.
     if (this.saver.isDirty(path) || table.get(path) || !ports.readable(record.source)) return false;
     table.takeIn(record);
-    if (!record.absent) this.unresolved.add(path);
-    const isTrusted = ports.cachedSourceCurrent?.(record) ?? ports.trustPersistedFreshness;
+    if (!record.absent && !isIndexed) this.unresolved.add(path);
+    const isTrusted = isIndexed || (ports.cachedSourceCurrent?.(record) ?? ports.trustPersistedFreshness);
     if (isTrusted && !this.pending.has(path) && isComplete(record)) table.coverage.add(path);
     return true;
   }

@@ -86,8 +86,12 @@ function isSameReference(entry: ReferenceEntry, spec: ReferenceSpecification, ta
 
 function entryOf(spec: ReferenceSpecification, resolved: ResolvedReferenceTarget): ReferenceEntry {
   const { kind, raw, locator, count, label, canvasCard } = spec;
-  const entry = { ...resolved, kind, raw, locator, count };
-  // Most have neither, and there are very many of them.
+  const { target, resolution, pathStyle } = resolved;
+  // Written out: there are very many of them, and members added to a copy of another object take several times as long.
+  const entry =
+    pathStyle === undefined
+      ? { target, resolution, kind, raw, locator, count }
+      : { target, resolution, pathStyle, kind, raw, locator, count };
   if (!label && !canvasCard) return entry;
   return {
     ...entry,

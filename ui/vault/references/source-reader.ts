@@ -86,7 +86,7 @@ export class SourceReader {
   }
 
   /** One context serves many sources: making it reads files. */
-  private resolution(): Promise<ReferenceResolutionContext> {
+  resolution(): Promise<ReferenceResolutionContext> {
     if (!this.context) {
       const context = this.ports.resolution();
       this.context = context;
