@@ -21,8 +21,28 @@ const buildVersion: Plugin = {
   },
 };
 
+const EDITOR_MODULE = /\/(?:@codemirror\/(?:state|view)|ui\/editor\/note-editor)\//;
+
+/**
+ * The browser compiles a function when it is first called, and caches of a chunk what its evaluation called. Opening
+ * a note calls a thousand functions of the editor at once, so its chunks are compiled whole, beside the main thread.
+ */
+const editorCompiledWhole: Plugin = {
+  name: "editor-compiled-whole",
+  generateBundle: {
+    // The browser heeds the comment only above all code, and others put theirs at the top, too.
+    order: "post",
+    handler(_options, bundle) {
+      for (const chunk of Object.values(bundle)) {
+        if (chunk.type !== "chunk" || !chunk.moduleIds.some((id) => EDITOR_MODULE.test(id))) continue;
+        chunk.code = `//# allFunctionsCalledOnLoad\n${chunk.code}`;
+      }
+    },
+  },
+};
+
 export default defineConfig({
-  plugins: [buildVersion],
+  plugins: [buildVersion, editorCompiledWhole],
   define: { __QUIMBEL_BUILD__: JSON.stringify(buildId) },
   root: path.join(here, "ui"),
   base: "/",

@@ -69,10 +69,7 @@ const shortcutsApi = {
   },
 };
 
-/**
- * Settles when the workspace can be used. Opening it is a task of its own: reading the shell's modules is long enough,
- * and an exception that is thrown meanwhile makes the browser parse all of them once more.
- */
+/** Settles when the workspace can be used. Opening it is a task of its own, since reading the modules is long enough. */
 export const shellReady: Promise<void> = nextTurn().then(openShell);
 
 async function openShell(): Promise<void> {
