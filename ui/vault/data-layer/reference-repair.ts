@@ -145,7 +145,11 @@ class RepairRecords {
   }
 
   async read(): Promise<ReferenceRecoveryRecord | null> {
-    if (this.current) return this.current;
+    // Whoever reads has the turn of all moves, so one that is only prepared could not tell how it ended.
+    if (this.current) {
+      this.current = await this.withOutcome(this.current);
+      return this.current;
+    }
     const { policy, isPersonal } = this.data.workspace;
     const state = await this.readFile(this.path, MAX_OPERATION_BYTES);
     if (state === null) return null;
