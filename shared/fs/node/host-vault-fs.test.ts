@@ -4,6 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { describeVaultFs } from "../contract";
+import { isPortableVaultPath } from "../paths";
 import { HostVaultFs } from "./host-vault-fs";
 
 let base: string;
@@ -134,6 +135,22 @@ it("takes nothing for deleted while the vault's disk is away", async () => {
   fs.rmSync(root, { recursive: true });
   fs.renameSync(`${root}-unplugged`, root);
   expect(await text("a.md")).toBe("vault/a.md");
+});
+
+it("writes nothing to names that Windows takes for something else", async () => {
+  put("vault/a.md");
+  vi.spyOn(vault, "canRepresentPath").mockImplementation(isPortableVaultPath);
+  for (const name of ["a.md:b.md", "C:a.md", "nul.md", "b./c.md"]) {
+    for (const write of [
+      () => vault.write(name, bytes("lost")),
+      () => vault.writeNew(name, bytes("lost")),
+      () => vault.mkdir(name),
+      () => vault.rename("a.md", name),
+    ]) {
+      await expect(write()).rejects.toThrow("Windows can't store");
+    }
+  }
+  expect(fs.readdirSync(root)).toEqual(["a.md"]);
 });
 
 it.runIf(process.platform === "linux")("isn't held up by a pipe", async () => {

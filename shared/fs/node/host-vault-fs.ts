@@ -88,7 +88,7 @@ export class HostVaultFs implements IVaultFs {
   }
 
   async writeNew(path: string, bytes: Uint8Array): Promise<void> {
-    await this.tree.checkSpelling(path);
+    await this.checkNewName(path);
     await this.tree.at(path, { createParents: true }, async ({ folder, name, at, stats }) => {
       if (stats) throw alreadyExistsError();
       const temp = folder.entry(tempName(name, bytes.byteLength));
@@ -110,7 +110,7 @@ export class HostVaultFs implements IVaultFs {
   }
 
   async write(path: string, bytes: Uint8Array): Promise<void> {
-    await this.tree.checkSpelling(path);
+    await this.checkNewName(path);
     await this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
       const inFolder = {
         rename: (from: string, to: string) => rename(folder.entry(from), folder.entry(to)),
@@ -127,7 +127,7 @@ export class HostVaultFs implements IVaultFs {
   }
 
   async mkdir(path: string): Promise<void> {
-    await this.tree.checkSpelling(path);
+    await this.checkNewName(path);
     await this.tree.createFolder(path);
   }
 
@@ -140,7 +140,7 @@ export class HostVaultFs implements IVaultFs {
   async rename(from: string, to: string): Promise<void> {
     const caseOnly = from !== to && from.toLowerCase() === to.toLowerCase();
     await this.tree.checkSpelling(from);
-    await this.tree.checkSpelling(caseOnly ? folderOf(to) : to);
+    await this.checkNewName(to, caseOnly ? folderOf(to) : to);
     await this.tree.at(from, {}, (source) =>
       this.tree.at(to, { createParents: true, anyCase: caseOnly }, async ({ folder, name, at }) => {
         await rename(source.at, at);
@@ -219,6 +219,15 @@ export class HostVaultFs implements IVaultFs {
 
   acquireWriterGrant(): Promise<VaultWriterGrant | null> {
     return acquireSqliteWriterGrant(this.root);
+  }
+
+  /**
+   * Windows takes some names for other things than files: what is written to "a:b" goes where no listing shows it, and
+   * to "nul" nowhere.
+   */
+  private async checkNewName(path: string, spelling = path): Promise<void> {
+    if (!this.canRepresentPath(path)) throw new Error("Windows can't store a file or folder of this name.");
+    await this.tree.checkSpelling(spelling);
   }
 
   /** Folders come before their contents; the one found last is read next. */
