@@ -53,7 +53,8 @@ export async function writeNoteBytesVerified(
   await fs.write(path, bytes);
   // The file is written, whatever becomes of the question for its time.
   const stat = await fs.stat(path).catch(() => null);
-  return { lastModified: stat?.modifiedAt ?? Date.now(), size: stat?.size ?? bytes.length, verified: false };
+  // Another program may have written since. A size that isn't the file's lets whoever looks next read it.
+  return { lastModified: stat?.modifiedAt ?? Date.now(), size: bytes.length, verified: false };
 }
 
 /** The text of a file without its byte-order mark. Bytes that are no UTF-8 become replacement characters. */

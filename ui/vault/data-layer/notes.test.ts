@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { createIndexChangeBatch } from "../index/change-batch";
 import { NoteLockedError } from "./note-files";
 import { noteText, openTestVault, type TestVault } from "./test-vault";
 
@@ -57,6 +58,22 @@ it("keeps what another program writes into a note while an editor saves it", asy
   const kept = (await versions("a")).join("\n");
   for (const part of ["first", "from outside 1", "from outside, and longer"]) expect(kept).toContain(part);
   expect(await text("Plan.md")).toContain("typed 3");
+});
+
+it("takes in what another program adds right after a save", async () => {
+  // The index trusts no times in whole seconds.
+  let time = Date.parse("2026-05-01T10:00:00.001Z");
+  const fs = new MemoryVaultFs({ "Plan.md": noteText("a", "Plan", "old") }, { now: () => (time += 2) });
+  const { data, text } = await open(fs);
+  const write = fs.write.bind(fs);
+  vi.spyOn(fs, "write").mockImplementation(async (path, bytes) => {
+    await write(path, bytes);
+    if (path === "Plan.md") await write(path, new TextEncoder().encode(`${await text(path)}added`));
+  });
+  await data.update("a", {}, "new\n");
+  const batch = createIndexChangeBatch();
+  await data.index.reindexVaultPath(fs, "Plan.md", "modified", batch);
+  expect(batch.indexedDocuments.get("a")).toMatchObject({ content: "new\nadded" });
 });
 
 it("lets two new notes of one name have a file each, beside what is there", async () => {

@@ -149,6 +149,23 @@ it("finishes an interrupted repair before the next move takes its place", async 
   expect(await text("Board.canvas.json")).toBe(canvas("pics/c.png"));
 });
 
+it("lets references follow later when the disk fails right after a move", async () => {
+  const { data, fs, text } = await open(FILES);
+  await data._referenceSources().ensurePrepared();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  let saves = 0;
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation !== "rename" || !path.includes("operation-v1.json.tmp")) return;
+    saves += 1;
+    if (saves === 2) throw new Error("The disk is full.");
+  };
+  await data.renameVaultFile("img/b.png", "c.png");
+  expect(await text("A.md")).toContain("img/b.png");
+  fs.beforeStep = null;
+  await data.rename("a", "Z");
+  expect(await text("Z.md")).toContain("[p](img/c.png) ![x](img/c.png)");
+});
+
 it("mends every link after a folder's rename, wherever the application died in it", async () => {
   const files = {
     "Work/Plan.md": noteText("plan", "Plan", "[back](../A.md) ![x](b.png)"),
