@@ -25,7 +25,7 @@ export function feedOperations(data: DataLayerInternals): FeedOperations {
         data.index,
         filter,
         listener,
-        (meta) => data.getDerivedReadableMetaById(meta.id) !== null,
+        (meta) => data.workspace.isPersonal || data.getDerivedReadableMetaById(meta.id) !== null,
         (file) => isReadableBareFile(data, file),
       ),
     listAllMeta: () => {

@@ -18,8 +18,8 @@ export function subscribeNoteList(
   const matches = matcherOf(filter);
   const tell = () => {
     const notes = types ? index.listNotesOfTypes(types) : index.listNoteMeta();
-    const rows: NoteListRow[] = [];
-    for (const meta of notes) if (matches(meta) && admitNote(meta)) rows.push(toNoteListRow(meta));
+    const all = rowsOf(notes);
+    const rows = all.filter((_, at) => matches(notes[at]!) && admitNote(notes[at]!));
     for (const file of index.listBareFiles()) {
       if (file.private || (types && !types.includes(file.type ?? "note"))) continue;
       if (matches(file) && admitBare(file)) rows.push(toBareListRow(file));
@@ -45,6 +45,18 @@ function matcherOf({ tags = [], paths = [] }: NoteListFilter): (meta: NoteMeta |
 // Records never change, so neither do their rows: a list that is made anew makes only those of changed notes.
 const noteRows = new WeakMap<NoteMeta, NoteListRow>();
 const bareRows = new WeakMap<BareFileMeta, NoteListRow>();
+
+/** Every list asks for the rows of the same notes after a change, so they are looked up once for all lists. */
+const rowsByList = new WeakMap<readonly NoteMeta[], readonly NoteListRow[]>();
+
+function rowsOf(notes: readonly NoteMeta[]): readonly NoteListRow[] {
+  let rows = rowsByList.get(notes);
+  if (!rows) {
+    rows = notes.map(toNoteListRow);
+    rowsByList.set(notes, rows);
+  }
+  return rows;
+}
 
 export function toNoteListRow(meta: NoteMeta): NoteListRow {
   let row = noteRows.get(meta);

@@ -1,5 +1,4 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
-import { nextTurn } from "../../../shared/fs/next-turn";
 import { folderOf } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
 import { prepareAhead } from "../index/prepare-ahead";
@@ -33,7 +32,6 @@ import { absentRecord, SourceReader, type SourceReading } from "./source-reader"
 import { ReferenceSourceTable } from "./source-table";
 
 const SOURCES_PER_REPORT = 16;
-const RECORDS_PER_TURN = 64;
 /** So many files are read while one is analysed. */
 const READ_AHEAD = 8;
 /** So many files are looked for at once. */
@@ -407,15 +405,14 @@ export class ReferenceIndex {
     const invalidations = this.invalidationGeneration;
     const taken: string[] = [];
     try {
+      const slices = new Slices();
       const indexed = ports.indexedRecords?.(await this.reader.resolution()) ?? [];
       for (const records of [indexed, ports.loadRecords()]) {
         const isIndexed = records === indexed;
-        let count = 0;
         for await (const record of records) {
           if (!isCurrent()) return;
           if (this.takeStored(record, isIndexed)) taken.push(record.source.path);
-          count += 1;
-          if (count % RECORDS_PER_TURN === 0) await nextTurn();
+          if (slices.due()) await slices.rest();
           if (!isCurrent()) return;
         }
       }
