@@ -12,6 +12,9 @@ import { setStructureLevel } from "../kit/view-effects";
 import type { CreateEditorOptions, NoteEditorView } from "./contracts";
 import { createEditor } from "./create-editor";
 
+// This document tells of selections while they are made; a browser does so afterwards.
+document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
+
 let editor: NoteEditorView;
 
 function open(options: Partial<CreateEditorOptions>): NoteEditorView {
@@ -192,4 +195,12 @@ it("reveals what was found inside a fold", () => {
   expect(editor.getSelectedTextForFind()).toBe("find");
   editor.clearFindSelection();
   expect(editor.getSelectionPositions()).toEqual({ anchor: 4, head: 4 });
+});
+
+it("begins to write in the text of an item, not before its sign", () => {
+  open({ content: "- [ ] one\n- two" });
+  type("A");
+  editor.scrollToLine(1);
+  type("B");
+  expect(editor.getContent()).toBe("- [ ] Aone\n- Btwo");
 });

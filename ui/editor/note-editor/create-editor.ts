@@ -1,6 +1,7 @@
 import { Compartment, EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { buildElement } from "../../shell/kit/build-element";
+import { firstCaret } from "../kit/commands/text-start";
 import type { ContentFilterSnapshot, TextRange } from "../kit/contracts/view-modes";
 import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";
 import { revealPosition } from "../kit/hidden-ranges";
@@ -35,10 +36,12 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
     options.presentationMode === true ||
     (options.followReadingMode === true && readingMode?.get() === true);
 
+  const doc = options.ytext ? options.ytext.toString() : (options.content ?? "");
   const view = new EditorView({
     parent: options.el,
     state: EditorState.create({
-      doc: options.ytext ? options.ytext.toString() : (options.content ?? ""),
+      doc,
+      selection: { anchor: firstCaret(doc) },
       extensions: [
         readOnlySlot.of(readOnlyExtensions(isReadOnly())),
         widthSlot.of([]),

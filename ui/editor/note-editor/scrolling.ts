@@ -26,6 +26,8 @@ export function scrollToLine(view: EditorView, line: number, { zoom = false, hig
   view.dispatch({
     selection: { anchor: from },
     effects: [...(zoom ? [focusLine.of({ lineNumber })] : []), scroll(), ...(highlight ? [flashLine.of(from)] : [])],
+    // As by hand, the caret arrives behind the signs of an item.
+    userEvent: "select",
   });
   // Pictures and embeds above the line get their height only once they are drawn.
   const scrollAgain = (frames: number) => {

@@ -12,6 +12,11 @@ function textStart(state: EditorState, { number, from, text }: Line, signs: RegE
   return getStructureIndex(state).fenced[number - 1] ? from : from + (signs.exec(text)?.[0].length ?? 0);
 }
 
+/** Where somebody who opens a text begins to write: an item that it begins with stays one. */
+export function firstCaret(text: string): number {
+  return DRAWN_SIGNS.exec(text)?.[0].length ?? 0;
+}
+
 /** Home goes to where the text of a line begins, and from there before its signs. */
 function moveHome(view: EditorView, extend: boolean): boolean {
   const { state } = view;
