@@ -3,7 +3,7 @@ import { deleteMarkupBackward } from "@codemirror/lang-markdown";
 import { indentUnit } from "@codemirror/language";
 import type { Extension } from "@codemirror/state";
 import { type KeyBinding, keymap } from "@codemirror/view";
-import { continueMarkupOnEnter, leaveEmptyItem } from "./commands/continue-markup";
+import { continueMarkupOnEnter, joinItemBackward, joinItemForward, leaveEmptyItem } from "./commands/continue-markup";
 import { bindEditorKeys } from "./editor-keys";
 
 /**
@@ -14,7 +14,8 @@ const TAKEN = new Set(["Mod-i", "Shift-Mod-\\", "Mod-/", "Alt-A", "Mod-Enter", "
 
 const markdownKeys: readonly KeyBinding[] = [
   { key: "Enter", run: continueMarkupOnEnter },
-  { key: "Backspace", run: (view) => leaveEmptyItem(view) || deleteMarkupBackward(view) },
+  { key: "Backspace", run: (view) => leaveEmptyItem(view) || joinItemBackward(view) || deleteMarkupBackward(view) },
+  { key: "Delete", run: joinItemForward },
 ];
 
 const textKeys: readonly KeyBinding[] = [...defaultKeymap, ...historyKeymap].filter(

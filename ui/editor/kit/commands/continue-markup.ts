@@ -1,5 +1,5 @@
 import { insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
-import { ChangeSet, type EditorState, type StateCommand, type Transaction } from "@codemirror/state";
+import { ChangeSet, type EditorState, type Line, type StateCommand, type Transaction } from "@codemirror/state";
 import { LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
 import { getFocusBounds } from "../view-modes/focus-mode";
@@ -59,6 +59,33 @@ export const leaveEmptyItem: StateCommand = (target) => {
   const line = doc.lineAt(head);
   return empty && head === line.to && EMPTY_ITEM.test(line.text) && continueMarkupOnEnter(target);
 };
+
+const ITEM_SIGN = /^[ \t]*(?:[-+*]|\d{1,9}[.)])[ \t]+(?:\[[ xX]\][ \t]+)?/;
+
+/** A backspace before the sign of an item joins its text with the line above, where the sign would be mere letters. */
+export const joinItemBackward: StateCommand = (target) => {
+  const { doc, selection } = target.state;
+  const line = doc.lineAt(selection.main.head);
+  return selection.main.head === line.from && joinItem(target, line, "delete.backward");
+};
+
+/** The same from the end of the line above. */
+export const joinItemForward: StateCommand = (target) => {
+  const { doc, selection } = target.state;
+  const { number, to } = doc.lineAt(selection.main.head);
+  return selection.main.head === to && number < doc.lines && joinItem(target, doc.line(number + 1), "delete.forward");
+};
+
+function joinItem({ state, dispatch }: Parameters<StateCommand>[0], item: Line, userEvent: string): boolean {
+  const { ranges, main } = state.selection;
+  const sign = ITEM_SIGN.exec(item.text);
+  if (!sign || state.readOnly || ranges.length > 1 || !main.empty || item.number === 1) return false;
+  const above = state.doc.line(item.number - 1);
+  if (above.text.trim() === "" || getStructureIndex(state).fenced[item.number - 1] === 1) return false;
+  const changes = { from: above.to, to: item.from + sign[0].length };
+  dispatch(state.update({ changes, scrollIntoView: true, userEvent }));
+  return true;
+}
 
 /** What a command would dispatch. */
 function transactionsOf(command: StateCommand, state: EditorState): Transaction[] {

@@ -3,7 +3,7 @@ import { EditorSelection, EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it } from "vitest";
 import { openMarkedEditor, readMarked } from "../test-editor";
-import { continueMarkupOnEnter, leaveEmptyItem } from "./continue-markup";
+import { continueMarkupOnEnter, joinItemBackward, joinItemForward, leaveEmptyItem } from "./continue-markup";
 import {
   decreaseHeadingLevels,
   increaseHeadingLevels,
@@ -40,6 +40,8 @@ const COMMANDS = {
   wikilink: insertWikilinkCommand,
   enter: continueMarkupOnEnter,
   leave: leaveEmptyItem,
+  join: joinItemBackward,
+  "join next": joinItemForward,
 };
 
 const CASES: [keyof typeof COMMANDS, string, string][] = [
@@ -61,6 +63,10 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["leave", "- a\n    - |", "- a\n- |"],
   ["leave", "- a\n- [ ] |\n\nb", "- a\n|\n\nb"],
   ["leave", "- a|", "- a|"],
+  ["join", "1. a\n|2. b", "1. a|b"],
+  ["join", "a\n\n|- b", "a\n\n|- b"],
+  ["join next", "- a|\n    - [ ] b", "- a|b"],
+  ["join", "```\na\n|- b", "```\na\n|- b"],
   ["outdent", "a|\n    b", "a|\n    b"],
   ["outdent", "      a|\n\tb", "  a|\n\tb"],
   ["outdent", "    - a|\n\n        - b", "- a|\n\n    - b"],
