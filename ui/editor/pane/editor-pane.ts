@@ -47,6 +47,7 @@ import { createPaneFrame } from "./pane-frame";
 import { PaneMessages } from "./pane-messages";
 import { inKindOf, PaneProperties } from "./pane-properties";
 import { PropertyActions } from "./property-actions";
+import { SaveRetry } from "./save-retry";
 import { createPresenceLine, initialStatus, StatusLine } from "./status-line";
 import { createTitleInput } from "./title-input";
 
@@ -444,11 +445,15 @@ class NotePane implements EditorPane {
     const stopAuthority = session.subscribeAuthority((authority) => this.takeAuthority(authority), {
       emitCurrent: false,
     });
-    const stopPersistence = session.subscribePersistence((view) => this.takePersistence(view));
+    const retry = new SaveRetry(session, (view) => this.takePersistence(view, retry));
+    const stopPersistence = session.subscribePersistence((view) => {
+      if (!retry.isTrying) this.takePersistence(view, retry);
+    });
     this.endSession = () => {
       ytext?.unobserve(textChanged);
       stopAuthority();
       stopPersistence();
+      retry.stop();
       this.columns?.destroy();
       this.status?.destroy();
       editor.destroy();
@@ -501,7 +506,8 @@ class NotePane implements EditorPane {
 
   private wasDirty = false;
 
-  private takePersistence(view: NotePersistenceView): void {
+  private takePersistence(view: NotePersistenceView, retry: SaveRetry): void {
+    retry.stop();
     this.status?.takePersistence(view);
     if (this.wasDirty && !view.dirty && view.status === "idle") {
       this.options.onSaved?.(this.session?.getCurrent().body ?? "");
@@ -512,6 +518,7 @@ class NotePane implements EditorPane {
     const { error } = view;
     // A deleted note has a notice of its own.
     if (!error || (error instanceof NoteSessionAcquisitionError && error.kind === "missing-note")) return;
+    retry.start(error);
     this.dropSaveNotice = this.messages.showNotice(`The note could not be saved. ${messageOf(error)}`, [
       { label: "Try again", onClick: () => this.session?.flushPersistence().catch(() => {}) },
     ]);
