@@ -12,6 +12,7 @@ it.each([
   ["an open element", "<pre>\nb", "<pre>\nb\n</pre>"],
   ["an element that an empty line ends", "<div>\nb\n</div>", "<div>\nb\n</div>\n"],
   ["pasted markers", `a\n${marker}\nb`, "a\nb"],
+  ["a marker that ended a comment", `<!--\n${marker}\n\`\`\`\n-->\n\`\`\``, "<!--\n```\n-->\n```\n```"],
   ["a marker in code", `\`\`\`\n${marker}\n\`\`\``, `\`\`\`\n${marker}\n\`\`\``],
 ])("keeps the columns below in place: %s", (_, typed, stored) => {
   expect(storableColumnText(typed)).toBe(stored);

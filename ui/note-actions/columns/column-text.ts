@@ -10,6 +10,7 @@ import { continuesRawBlock, openRawBlock, type RawBlock } from "../../note/text/
 export function storableColumnText(text: string): string {
   if (!/^ {0,3}(?:`{3}|~{3}|<)/m.test(text)) return text;
   const kept: string[] = [];
+  let hadMarkers = false;
   let block: RawBlock | null = null;
   for (const line of text.split("\n")) {
     if (block) {
@@ -22,10 +23,15 @@ export function storableColumnText(text: string): string {
       }
     }
     const fence = openFence(line);
-    if (!fence && readColumnMarker(line)) continue;
+    if (!fence && readColumnMarker(line)) {
+      hadMarkers = true;
+      continue;
+    }
     kept.push(line);
     block = fence ? { kind: "fence", fence } : openRawBlock(line);
   }
+  // A marker that is gone may have ended a comment, and what follows reads in another way now.
+  if (hadMarkers) return storableColumnText(kept.join("\n"));
   if (block) kept.push(endOf(block));
   return kept.join("\n");
 }
