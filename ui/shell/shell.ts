@@ -37,7 +37,12 @@ import { installVaultSchema } from "./vault-schema";
 import { followVaultSettings } from "./vault-settings";
 import { trackVisualViewportHeight } from "./viewport-height";
 import { activeVaultKey, windowVault } from "./window-vault";
-import { builtPages, loadBuildManifest, loadCorePageModule } from "./workspace-renderer/page-loader";
+import {
+  builtPages,
+  loadBuildManifest,
+  loadCorePageModule,
+  preloadCorePageModule,
+} from "./workspace-renderer/page-loader";
 import { RecentItems } from "./workspace-renderer/recent-items";
 import { CORE_PAGES } from "./workspace-renderer/records/core-pages";
 import type { PageParams } from "./workspace-renderer/records/layout";
@@ -85,6 +90,9 @@ async function openShell(): Promise<void> {
     startupProgress.stage("platform");
     await startDesktopPlatform();
   }
+  // Most starts show a note, whose editor is the largest part of the application.
+  const notes = CORE_PAGES.find(({ id }) => id === "notes");
+  if (notes) preloadCorePageModule(notes).catch(() => {});
   const [manifest] = await Promise.all([loadBuildManifest(), initVaultData().catch(offerAnotherFolder)]);
   workspaceState.pages = builtPages(CORE_PAGES, manifest);
   // Opening the vault, the workspace and the drawer in one go would keep the window from answering.

@@ -65,6 +65,23 @@ export async function loadCorePageModule(page: CorePageEntry): Promise<PageModul
   return module;
 }
 
+/** Fetches a page's code while the window waits for something else. It runs once the page is loaded. */
+export async function preloadCorePageModule(page: CorePageEntry): Promise<void> {
+  const built = await loadBuildManifest();
+  const visited = new Set<string>();
+  const visit = (key: string): void => {
+    const entry = Object.hasOwn(built, key) ? built[key] : undefined;
+    if (!entry || visited.has(key)) return;
+    visited.add(key);
+    const link = document.createElement("link");
+    link.rel = "modulepreload";
+    link.href = BASE_PATH + entry.file;
+    document.head.append(link);
+    entry.imports?.forEach(visit);
+  };
+  visit(page.entry);
+}
+
 /** The style sheets of an entry and of all that it loads now or later, each once. */
 export function collectManifestCss(built: BuildManifest, entryKey: string): string[] {
   const visited = new Set<string>();
