@@ -4,6 +4,7 @@ import type { EditorKitOptions } from "../contracts/kit-options";
 import { bindEditorKeys } from "../editor-keys";
 import { toggleHeadingLevel } from "./heading-levels";
 import { indentSelection, listAwareIndentation, outdentSelection } from "./indentation";
+import { pasteItems } from "./item-paste";
 import { deleteSelectedLines, toggleSelectedTasks } from "./lines";
 import { moveBlockDown, moveBlockUp } from "./move-at-caret";
 import { pasteTable } from "./table-paste";
@@ -39,5 +40,6 @@ export function blockCommands({ blockMarkdown }: EditorKitOptions): Extension {
     caretInText,
     listAwareIndentation.of(true),
     EditorView.domEventHandlers({ paste: pasteTable }),
+    pasteItems,
   ];
 }

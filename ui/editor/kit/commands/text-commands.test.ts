@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { EditorSelection, EditorState } from "@codemirror/state";
-import type { EditorView } from "@codemirror/view";
+import { EditorView } from "@codemirror/view";
 import { afterEach, expect, it } from "vitest";
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { continueMarkupOnEnter, joinItemBackward, joinItemForward, leaveEmptyItem } from "./continue-markup";
@@ -15,6 +15,7 @@ import { headingPathMap } from "./heading-queries";
 import { indentSelection, listAwareIndentation, outdentSelection } from "./indentation";
 import { selectedMarkdownWithLinks, toggleInlineMarkup } from "./inline-text";
 import { insertTagCommand, insertWikilinkCommand } from "./insertions";
+import { pasteItems } from "./item-paste";
 import { deleteCurrentLine, deleteSelectedLines, toggleSelectedTasks } from "./lines";
 import { tableFromTabSeparatedText } from "./table-paste";
 import { caretInText } from "./text-start";
@@ -104,6 +105,21 @@ it.each(CASES)("changes nothing in a read-only editor by %s: %j", (command, befo
   view = openMarkedEditor(before, listAwareIndentation.of(true), EditorState.readOnly.of(true));
   COMMANDS[command](view);
   expect(readMarked(view)).toBe(before);
+});
+
+it.each([
+  ["- a\n    - |", "- b\n    - c\n- d", "b\n        - c\n    - d"],
+  ["- |", "  - [x] b\n  - c", "[x] b\n- c"],
+  ["- [ ] |", "- [ ] b", "b"],
+  ["- [ ] |", "- [x] b", "- [x] b"],
+  ["- a|", "- b", "- b"],
+  ["- |", "plain\n- b", "plain\n- b"],
+])("pastes items into an empty one: %j, %j", (before, pasted, expected) => {
+  view = openMarkedEditor(before, pasteItems);
+  const { state } = view;
+  expect(state.facet(EditorView.clipboardInputFilter).reduce((text, filter) => filter(text, state), pasted)).toBe(
+    expected,
+  );
 });
 
 it("leaves lines without a heading to the next command of the key", () => {
