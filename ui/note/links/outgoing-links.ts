@@ -1,3 +1,4 @@
+import { ownText } from "../text/own-text";
 import { noteTitleKey } from "../title-key";
 import type {
   CompactReferenceSpecs,
@@ -30,7 +31,7 @@ export function collectOutgoingLinks(
       lineEnd = endOfLine(body, lineStart);
     }
     if (location.line !== line) {
-      location = { line, lineText: detached(body.slice(lineStart, lineEnd).replace(/\r$/, "")) };
+      location = { line, lineText: ownText(body.slice(lineStart, lineEnd).replace(/\r$/, "")) };
     }
     const text = texts.of(raw.trim());
     const link = links.get(text.raw) ?? (createOutgoingLink(text, NOT_COUNTED) as LinkDraft);
@@ -73,7 +74,7 @@ export class LinkTexts {
   of(raw: string): LinkText {
     let text = this.known.get(raw);
     if (!text) {
-      const own = detached(raw);
+      const own = ownText(raw);
       const target = parseWikilinkTarget(own);
       text = { raw: own, target, normalized: noteTitleKey(target.target) };
       this.known.set(own, text);
@@ -114,31 +115,33 @@ export function fragmentOf({
   return { kind, ref: block ?? heading ?? "", heading, block };
 }
 
-/**
- * A copy that stands alone. A part cut from a string holds on to the whole of it, so an index made of such
- * parts would keep every body of the vault in memory.
- */
-function detached(text: string): string {
-  return [text.slice(0, 1), text.slice(1)].join("");
-}
-
 /** How often a note refers to each destination, in the order in which they first come. */
 export function groupFileReferences(
   destinations: LinkDestinationList,
   links: ReadonlyMap<string, OutgoingLink>,
 ): FileReferenceSpecs {
-  const groups = new Map<string, FileReferenceSpec>();
+  const groups: FileReferenceSpec[] = [];
+  /** Where in the list each is. What stands in a wikilink says where it leads, so that alone tells wikilinks apart. */
+  const wikilinks = new Map<string, number>();
+  const others = new Map<string, number>();
   // Most of these texts are those of wikilinks, which are kept already.
-  const keep = (text: string) => links.get(text)?.raw ?? detached(text);
+  const keep = (text: string) => links.get(text)?.raw ?? ownText(text);
   for (const { kind, destination, bindingSpec } of destinations) {
-    const key = `${kind}\0${destination}\0${bindingSpec ?? ""}`;
-    const known = groups.get(key);
-    const spec = known
-      ? { ...known, count: known.count + 1 }
-      : fileReferenceSpec(kind, keep(destination), bindingSpec && keep(bindingSpec), 1);
-    groups.set(key, spec);
+    const isWikilink = kind === "wikilink" && bindingSpec !== undefined;
+    const places = isWikilink ? wikilinks : others;
+    const key = isWikilink ? bindingSpec : `${kind}\0${destination}\0${bindingSpec ?? ""}`;
+    const place = places.get(key);
+    if (place !== undefined) {
+      const known = groups[place]!;
+      groups[place] = { ...known, count: known.count + 1 };
+      continue;
+    }
+    places.set(key, groups.length);
+    const spec = bindingSpec && keep(bindingSpec);
+    const address = spec && destination === bindingSpec ? spec : keep(destination);
+    groups.push(fileReferenceSpec(kind, address, spec, 1));
   }
-  return { links: [...groups.values()], unsupported: destinations.unsupported };
+  return { links: groups, unsupported: destinations.unsupported };
 }
 
 function fileReferenceSpec(

@@ -1,3 +1,5 @@
+import { ownText } from "../../note/text/own-text";
+
 /** Shorter parts of a text are copies anyway. */
 const SHORTEST_PART = 13;
 
@@ -6,7 +8,7 @@ const SHORTEST_PART = 13;
  * gives a new record texts of its own.
  */
 export function withOwnTexts<T>(value: T): T {
-  if (typeof value === "string") return value.length < SHORTEST_PART ? value : structuredClone(value);
+  if (typeof value === "string") return value.length < SHORTEST_PART ? value : (ownText(value) as T);
   if (Array.isArray(value)) return value.map(withOwnTexts) as T;
   if (!isRecord(value)) return value;
   const copy = Object.create(Object.getPrototypeOf(value)) as Record<string, unknown>;

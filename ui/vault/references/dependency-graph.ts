@@ -59,9 +59,9 @@ export class ReferenceDependencyGraph {
     const references = record.references.map((given) => {
       const { target, bySource } = this.incomingOf(given.target);
       const entry = { ...given, target };
-      const entries = bySource.get(path);
-      if (entries) entries.push(entry);
-      else bySource.set(path, [entry]);
+      const known = bySource.get(path);
+      if (Array.isArray(known)) known.push(entry);
+      else bySource.set(path, known ? [known, entry] : entry);
       return entry;
     });
     const stored: ReferenceSourceRecord = { ...record, source: { ...record.source }, references };
@@ -126,7 +126,7 @@ export class ReferenceDependencyGraph {
   /** Each reference to the target, as a copy. */
   *visit(target: ReferenceTarget): IterableIterator<ReferenceRow> {
     for (const [path, entries] of this.incoming.get(referenceTargetKey(target))?.bySource ?? []) {
-      for (const entry of entries) yield rowOf(entry, this.sources.get(path)!.source);
+      for (const entry of entriesOf(entries)) yield rowOf(entry, this.sources.get(path)!.source);
     }
   }
 
@@ -145,7 +145,7 @@ export class ReferenceDependencyGraph {
         const { source } = this.sources.get(path)!;
         if (excludedOwners?.has(source.ownerPath) || readable?.(source) === false) continue;
         isReferredTo = true;
-        for (const entry of entries) {
+        for (const entry of entriesOf(entries)) {
           count += entry.count;
           countedSources.add(sourceIdentity(entry, source));
           if (found >= offset && rows.length < pageSize) rows.push(rowOf(entry, source));
@@ -178,7 +178,12 @@ export class ReferenceDependencyGraph {
 interface Incoming {
   /** The same object in every entry: there are far fewer targets than references. */
   readonly target: ReferenceTarget;
-  readonly bySource: Map<string, ReferenceEntry[]>;
+  /** Nearly all sources name a target once, which needs no list. */
+  readonly bySource: Map<string, ReferenceEntry | ReferenceEntry[]>;
+}
+
+function entriesOf(found: ReferenceEntry | ReferenceEntry[]): readonly ReferenceEntry[] {
+  return Array.isArray(found) ? found : [found];
 }
 
 function targetFolders(target: ReferenceTarget): string[] {

@@ -50,7 +50,9 @@ export function noteReferences(
 ): ReferenceExtract {
   const specifications = links.map(({ kind, destination, bindingSpec, count }): ReferenceSpecification => {
     const spec = { raw: destination, kind: bodyLinkKind(destination, kind), locator: "body", count };
-    return bindingSpec === undefined ? spec : { ...spec, bindingSpec };
+    if (bindingSpec === undefined) return spec;
+    // Written out, as `entryOf` does: there is one for nearly every link of the vault.
+    return { raw: spec.raw, kind: spec.kind, locator: spec.locator, count, bindingSpec };
   });
   return { specifications, propertyFields: referenceFields(properties), unsupported };
 }

@@ -8,7 +8,6 @@ import {
   type ReferenceSource,
   type ReferenceSourceRecord,
   type ReferenceSpecification,
-  type ReferenceTarget,
   type ResolvedReferenceTarget,
   referenceTargetKey,
 } from "./records";
@@ -55,33 +54,21 @@ export function resolveRecordReferences(
   context: ReferenceResolutionContext,
 ): ReferenceSourceRecord | null {
   if (!record.specifications) return null;
-  const references: ReferenceEntry[] = [];
-  /** Where in the list those of one text are: nearly always a single one. */
-  const placesByText = new Map<string, number | number[]>();
+  const entries = new Map<string, ReferenceEntry>();
   for (const spec of [...record.specifications, ...propertySpecifications(record, context)]) {
     const kind = spec.noteTarget ? "reference-property" : spec.kind;
     const resolved = resolveReferenceTarget(spec.raw, kind, record.source, context, spec.bindingSpec);
     if (!resolved) continue;
-    const places = placesByText.get(spec.raw);
-    const candidates = places === undefined ? [] : typeof places === "number" ? [places] : places;
-    const place = candidates.find((each) => isSameReference(references[each]!, spec, resolved.target));
-    if (place !== undefined) {
-      const known = references[place]!;
-      references[place] = { ...known, count: known.count + spec.count };
-      continue;
-    }
-    placesByText.set(spec.raw, places === undefined ? references.length : [...candidates, references.length]);
-    references.push(entryOf(spec, resolved));
+    const key = referenceKey(spec, referenceTargetKey(resolved.target));
+    const known = entries.get(key);
+    entries.set(key, known ? { ...known, count: known.count + spec.count } : entryOf(spec, resolved));
   }
-  return { ...record, references };
+  return { ...record, references: [...entries.values()] };
 }
 
-function isSameReference(entry: ReferenceEntry, spec: ReferenceSpecification, target: ReferenceTarget): boolean {
-  return (
-    entry.kind === spec.kind &&
-    entry.locator === spec.locator &&
-    referenceTargetKey(entry.target) === referenceTargetKey(target)
-  );
+/** Tells the references of one record apart. Those of a body never hold a line feed, and there are very many of them. */
+function referenceKey({ kind, locator, raw }: ReferenceSpecification, target: string): string {
+  return locator === "body" ? `${kind}\n${target}\n${raw}` : JSON.stringify([kind, locator, raw, target]);
 }
 
 function entryOf(spec: ReferenceSpecification, resolved: ResolvedReferenceTarget): ReferenceEntry {

@@ -1,5 +1,5 @@
 import { jsonEqual } from "../../../shared/json/values";
-import { buildReferenceRecord, extractReferences } from "./extract";
+import { buildReferenceRecord, EXTRACTOR_VERSIONS, extractReferences } from "./extract";
 import { type FileState, isFresh, withFile, withoutFile } from "./freshness";
 import type { FileReferenceSourcePort, ReferenceResolutionContext } from "./ports";
 import type { ReferenceSource, ReferenceSourceRecord } from "./records";
@@ -98,16 +98,20 @@ export class SourceReader {
   }
 }
 
-/** There are several of these for each note, so they share what they can. */
-const NOTHING = {
-  revision: "0".repeat(64),
-  specifications: [],
-  references: [],
-  unsupported: false,
-  absent: true,
-} as const;
+const NO_REVISION = "0".repeat(64);
+const NOTHING: readonly never[] = [];
 
-/** Of a source without a file. */
+/** Of a source without a file. There are several of these for each note, so they share what they can. */
 export function absentRecord(source: ReferenceSource): ReferenceSourceRecord {
-  return withFile({ source, ...NOTHING }, { size: 0, modifiedAt: 0 });
+  return {
+    source,
+    revision: NO_REVISION,
+    specifications: NOTHING,
+    references: NOTHING,
+    unsupported: false,
+    absent: true,
+    sourceSize: 0,
+    sourceModifiedAt: 0,
+    extractorVersion: EXTRACTOR_VERSIONS[source.format],
+  };
 }
