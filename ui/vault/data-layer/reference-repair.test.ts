@@ -103,12 +103,14 @@ it("finishes after a crash in the middle of a move, and after a source that coul
   await first.fs.rename("img/b.png", "pics/c.png");
   vi.spyOn(console, "warn").mockImplementation(() => {});
 
-  const { data, fs, text } = await open(first.fs.restart());
-  // The disk tells that the move was made.
-  expect(await data.getFileReferenceRepair()).toMatchObject({ stage: "moved", moves: MOVES });
-  fs.beforeStep = ({ operation, path }) => {
+  const disk = first.fs.restart();
+  // From the start on, as the vault goes on with the repair by itself.
+  disk.beforeStep = ({ operation, path }) => {
     if (path === "C.md" && operation === "read") throw new Error("The file is in use.");
   };
+  const { data, fs, text } = await open(disk);
+  // The disk tells that the move was made.
+  expect(await data.getFileReferenceRepair()).toMatchObject({ stage: "moved", moves: MOVES });
   await expect(data.retryFileReferenceRepair()).rejects.toMatchObject({ code: "repair-incomplete", failureCount: 1 });
   expect(await text("A.md")).toContain("pics/c.png");
   fs.beforeStep = null;
