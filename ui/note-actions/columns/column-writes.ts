@@ -21,7 +21,11 @@ export class ColumnWrites {
   constructor(private readonly ports: ColumnWritesPorts) {}
 
   /** Judged by the text that it leaves: a listener that fails afterwards undoes nothing. */
-  applyColumnsTransaction(expected: string, edits: readonly BodyEdit[]): ColumnsOperationResult {
+  applyColumnsTransaction(
+    expected: string,
+    edits: readonly BodyEdit[],
+    options: { readonly origin?: unknown } = UNDOABLE,
+  ): ColumnsOperationResult {
     const planned = applyEdits(expected, edits);
     if (planned === expected) return { ok: true, status: "unchanged" };
     const { session } = this.ports;
@@ -41,7 +45,7 @@ export class ColumnWrites {
           );
           body = next;
         }
-      }, UNDOABLE);
+      }, options);
     } catch (error) {
       caught = { error };
     }

@@ -32,7 +32,7 @@ function openNote(a = "left", b = "right") {
       getCurrent: () => ({ body: ytext.toString() }),
       transact(mutate, options) {
         if (isRefusing) throw new Error("The vault is being moved.");
-        ytext.doc!.transact(() => mutate(ytext), options?.origin);
+        ytext.doc!.transact(() => mutate(ytext), options && "origin" in options ? options.origin : "here");
       },
       getAuthority: () => WRITABLE,
       subscribeAuthority(listener) {
@@ -40,7 +40,8 @@ function openNote(a = "left", b = "right") {
         return () => {};
       },
       subscribe(listener) {
-        const hear = () => listener({ body: ytext.toString(), revision: 0, origin: null, local: null });
+        const hear = (_: unknown, { origin }: Y.Transaction) =>
+          listener({ body: ytext.toString(), revision: 0, origin, local: null });
         ytext.observe(hear);
         return () => ytext.unobserve(hear);
       },
@@ -103,6 +104,18 @@ it("keeps the columns and their editor while code is typed that has no end yet",
   expect(columnView("a")).toBe(view);
   expect(view.state.doc.toString()).toBe("left\n```\ncode");
   expect(body()).toBe(noteWith("left\n```\ncode\n```", "right"));
+});
+
+it("keeps the columns when a text is undone into which somebody else wrote", async () => {
+  const { type, body, columnView, ytext } = openNote("", "right");
+  type("a", "mine");
+  ytext.doc!.transact(() => ytext.insert(body().indexOf("mine"), "theirs "), "elsewhere");
+  await Promise.resolve();
+  const undo = new KeyboardEvent("keydown", { key: "z", ctrlKey: true, bubbles: true, cancelable: true });
+  columnView("a").contentDOM.dispatchEvent(undo);
+  await Promise.resolve();
+  expect(body()).toBe(noteWith("theirs ", "right"));
+  expect(columnView("a").state.doc.toString()).toBe("theirs ");
 });
 
 it("keeps words that the note refuses, and writes them once it takes them", async () => {

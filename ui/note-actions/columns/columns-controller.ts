@@ -1,5 +1,6 @@
 import { EditorView } from "@codemirror/view";
 import { yUndoManagerKeymap } from "y-codemirror.next";
+import { UndoManager } from "yjs";
 import { routeKeyToMenus } from "../../editor/kit/autocomplete/menu-host";
 import type { ContentFilterCriterion, ContentFilterSnapshot, TextRange } from "../../editor/kit/contracts/view-modes";
 import { getStructureIndex } from "../../editor/kit/structure/structure-index";
@@ -18,6 +19,7 @@ import type {
   ColumnsMoveRequest,
   ColumnsOperationResult,
 } from "./contracts";
+import { freeMarkerLines } from "./marker-lines";
 import { type HandleKind, RegionView } from "./region-view";
 
 /** Shows the columns of one open note, and writes into the note what is done in them. */
@@ -50,6 +52,8 @@ class Controller implements ColumnsController {
   private parsed: ColumnsDocument = parseColumnsDocument("");
   /** The session's own text. Telling the same one takes no time, comparing a long one with its like does. */
   private parsedBody = "";
+  /** The columns as they were when somebody undid something, until that was looked at. */
+  private beforeUndo: ColumnsDocument | null = null;
   private parent: EditorView | null = null;
   private active: string | null = null;
   private filter: { readonly criterion: ContentFilterCriterion | null; readonly showAncestorHeadings: boolean };
@@ -68,7 +72,10 @@ class Controller implements ColumnsController {
     const readOnlyChanged = () => this.applyReadOnly();
     const later = { emitCurrent: false };
     const ends = [
-      session.subscribe?.(() => this.scheduleRefresh(), later),
+      session.subscribe?.(({ origin }) => {
+        if (origin instanceof UndoManager) this.beforeUndo ??= this.parsed;
+        this.scheduleRefresh();
+      }, later),
       session.subscribeAuthority?.(readOnlyChanged, later),
       followReadingMode ? readingMode?.subscribe(readOnlyChanged) : undefined,
     ];
@@ -408,7 +415,9 @@ class Controller implements ColumnsController {
 
   /** Brings the editors of the columns in step with the note. */
   private refresh(): void {
-    if (!this.isLive || this.editors.size === 0) return;
+    if (!this.isLive) return;
+    this.keepColumnsAfterUndo();
+    if (this.editors.size === 0) return;
     const document = this.document();
     for (const record of [...this.editors.values()]) {
       const column = findColumn(document, record.regionId, record.columnId);
@@ -427,6 +436,15 @@ class Controller implements ColumnsController {
       this.showStoredText(record);
       this.markColumn(record);
     }
+  }
+
+  private keepColumnsAfterUndo(): void {
+    const before = this.beforeUndo;
+    this.beforeUndo = null;
+    if (!before || this.isReadOnly()) return;
+    const document = this.document();
+    const edits = freeMarkerLines(before, document);
+    if (edits.length > 0) this.writes.applyColumnsTransaction(document.source, edits, {});
   }
 
   private showStoredText({ editor, text, isUnsaved, destroyed }: ColumnEditorRecord): void {
@@ -526,6 +544,8 @@ class Controller implements ColumnsController {
     if (!yUndoManagerKeymap[step === "undo" ? 0 : 1]?.run?.(parent)) return false;
     this.refresh();
     const { editor, destroyed } = record;
+    // The columns were gone for a moment.
+    if (destroyed) this.editors.get(record.key)?.editor.focus();
     if (!destroyed && editor.getContent() !== before) {
       // The note would scroll to where its own caret is, but what was undone stands here.
       parent.dispatch({ effects: parent.scrollSnapshot() });
