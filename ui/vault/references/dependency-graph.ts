@@ -1,4 +1,5 @@
 import { fileNameOf, folderOf, normalizePathSegments } from "../../../shared/fs/paths";
+import { IdBuckets } from "../../note/id-buckets";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE } from "./limits";
 import { PathSets } from "./path-sets";
@@ -31,7 +32,7 @@ export class ReferenceDependencyGraph {
   /** What lies below each folder, at any depth. */
   private readonly sourcesBelow = new PathSets();
   private readonly targetsBelow = new PathSets();
-  private readonly shorthandSources = new PathSets();
+  private readonly shorthandSources = new IdBuckets<string>();
   /** Moves with every change. */
   generation = 0;
   edgeCount = 0;
@@ -68,7 +69,7 @@ export class ReferenceDependencyGraph {
     this.edgeCount += references.length;
     this.sources.set(path, stored);
     for (const folder of foldersOf(path)) this.sourcesBelow.add(folder, path);
-    for (const key of dependencyKeys(stored)) this.shorthandSources.add(key, path);
+    for (const key of dependencyKeys(stored)) this.shorthandSources.append(key, path);
     this.generation += 1;
   }
 
@@ -105,7 +106,7 @@ export class ReferenceDependencyGraph {
   dependingOnPath(path: string): Set<string> {
     const found = new Set(this.incoming.get(`path:${path}`)?.bySource.keys());
     for (const key of [path, ...nameKeys(path)]) {
-      for (const source of this.shorthandSources.get(key)) found.add(source);
+      for (const source of this.shorthandSources.ids(key)) found.add(source);
     }
     return found;
   }
