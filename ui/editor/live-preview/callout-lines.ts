@@ -26,13 +26,20 @@ export interface EnclosingCallout {
   readonly to: number;
 }
 
+interface TrackedLine {
+  readonly line: QuoteLine | null;
+  /** The type of the callout that was last begun at each depth. */
+  readonly types: readonly (string | undefined)[];
+}
+
+const OUTSIDE_QUOTES: TrackedLine = { line: null, types: [] };
+
 /** Follows quotes line by line, and knows in which callouts each line stands. */
 export function createCalloutTracker(state: EditorState): CalloutTracker {
-  /** The type of the callout that was last begun at each depth. */
-  let types: (string | undefined)[] = [];
-  const step = (text: string): { line: QuoteLine | null; types: (string | undefined)[] } => {
+  let { types } = OUTSIDE_QUOTES;
+  const step = (text: string): TrackedLine => {
     const quote = parseQuotePrefix(text);
-    if (!quote) return { line: null, types: [] };
+    if (!quote) return OUTSIDE_QUOTES;
     const next = types.slice(0, quote.depth + 1);
     const header = parseCalloutLine(text);
     if (header) next[header.depth] = header.type;
@@ -46,7 +53,7 @@ export function createCalloutTracker(state: EditorState): CalloutTracker {
   };
   return {
     seed(lineNumber) {
-      types = [];
+      types = OUTSIDE_QUOTES.types;
       for (let number = runStart(state, lineNumber); number < lineNumber; number += 1) update(lineText(state, number));
     },
     update,

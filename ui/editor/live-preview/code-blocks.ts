@@ -79,6 +79,8 @@ export function buildCodeBlockDecorations(view: EditorView): DecorationSet {
       from,
       to,
       enter(node) {
+        // Most nodes are the words of paragraphs, where no code begins.
+        if (node.name === "Paragraph") return false;
         if (node.name !== "FencedCode") return;
         blocks.push({ startLine: doc.lineAt(node.from).number, endLine: doc.lineAt(node.to).number });
         return false;

@@ -117,7 +117,12 @@ function spliceLines(
   delta: number,
 ): readonly string[] | null {
   const old = previous instanceof ClassesOfDocument ? previous.knownLines : null;
-  return old?.slice(0, first).concat(changed, old.slice(first + changed.length - delta)) ?? null;
+  if (!old) return null;
+  if (delta !== 0) return old.slice(0, first).concat(changed, old.slice(first + changed.length - delta));
+  // Most keys stay within a line, and one copy of the list does for them.
+  const lines = old.slice();
+  for (const [index, line] of changed.entries()) lines[first + index] = line;
+  return lines;
 }
 
 /** Classifies lines one after the other. */

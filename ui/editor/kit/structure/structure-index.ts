@@ -83,7 +83,8 @@ export function updateStructureIndex(
       if (heading.lineStart < resumeNew) return Object.freeze({ ...heading, ...read(heading.lineStart) });
       return Object.freeze({ ...heading, from: heading.from + lengthDelta, to: heading.to + lengthDelta });
     });
-    return new StructureIndex(newDoc, classes, Object.freeze(headings), previous.levelByLineNumber, columnsBefore);
+    const { levelByLineNumber, fences } = previous;
+    return new StructureIndex(newDoc, classes, Object.freeze(headings), levelByLineNumber, columnsBefore, fences);
   }
   const known = new Map(previous.headings.map((heading) => [heading.lineStart, heading]));
   return buildStructureIndex(newDoc, classes, (lineStart) => {
@@ -139,7 +140,6 @@ class StructureIndex implements DocumentStructureIndex {
   readonly lineCount: number;
   readonly fenced: Uint8Array;
   private mayHaveColumns: boolean | null = null;
-  private spans: DocumentStructureIndex["fences"] | null = null;
   private columns: { readonly document: ColumnsDocument; readonly markerLines: ReadonlySet<number> } | null = null;
 
   constructor(
@@ -148,6 +148,7 @@ class StructureIndex implements DocumentStructureIndex {
     readonly headings: readonly StructureHeading[],
     readonly levelByLineNumber: ReadonlyMap<number, number>,
     private columnsBefore: KnownColumns | null = null,
+    private spans: DocumentStructureIndex["fences"] | null = null,
   ) {
     this.lineCount = doc.lines;
     this.fenced = classes.fenced;

@@ -142,6 +142,20 @@ function blockEndingAt(state: EditorState, line: number): MarkdownBlock | null {
   while (!isBlock(first) && !isApart(first - 1)) first -= 1;
   const end = isApart(line + 1) ? line : line + 1;
   const text = state.sliceDoc(state.doc.line(first + 1).from, state.doc.line(end + 1).to);
-  const block = scanMarkdownBlocks(text).find(({ lineEnd }) => lineEnd === line - first);
+  const block = blocksOfText(text).find(({ lineEnd }) => lineEnd === line - first);
   return block ? { ...block, lineStart: block.lineStart + first, lineEnd: line } : null;
+}
+
+/** Typing elsewhere leaves the blocks in view as they are. */
+const knownBlocks = new Map<string, readonly MarkdownBlock[]>();
+const KEPT_BLOCKS = 200;
+
+function blocksOfText(text: string): readonly MarkdownBlock[] {
+  let blocks = knownBlocks.get(text);
+  if (!blocks) {
+    blocks = scanMarkdownBlocks(text);
+    if (knownBlocks.size >= KEPT_BLOCKS) knownBlocks.clear();
+    knownBlocks.set(text, blocks);
+  }
+  return blocks;
 }
