@@ -117,6 +117,17 @@ describe("backlinks", () => {
     index.endLinkIndexBulk();
     expect([told, sourcesOf("a")]).toEqual([[["a"]], [["b", 1]]]);
   });
+
+  it("stay known while a bulk load looks them up again", () => {
+    add("a", "A", "");
+    add("b", "B", "[[A]]");
+    told.length = 0;
+    index.beginLinkIndexBulk();
+    index.rebuildLinkBacklinks();
+    expect(sourcesOf("a")).toEqual([["b", 1]]);
+    index.endLinkIndexBulk();
+    expect([told, sourcesOf("a")]).toEqual([[], [["b", 1]]]);
+  });
 });
 
 describe("the stored index", () => {

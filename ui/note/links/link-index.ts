@@ -350,15 +350,17 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   private resolveSource(sourceId: string, links: Links, before: FragmentUses, changed: Set<string>): void {
+    // In a bulk load, links that were looked up before lead where they did until it ends.
     if (this.openBulks > 0) this.waiting.add(sourceId);
-    for (const link of links.values()) {
-      const isWaiting = this.openBulks > 0;
-      const { target } = this.texts.of(link.raw);
-      const targetId = isWaiting ? null : this.ports.resolveWikilink(sourceId, target);
-      setTarget(link, targetId);
-      if (target.heading !== undefined || target.block !== undefined) this.readFragment(link, target, targetId);
-    }
+    else for (const link of links.values()) this.resolveLink(sourceId, link);
     this.replaceUses(sourceId, before, usesOf(sourceId, links), changed);
+  }
+
+  private resolveLink(sourceId: string, link: OutgoingLink): void {
+    const { target } = this.texts.of(link.raw);
+    const targetId = this.ports.resolveWikilink(sourceId, target);
+    setTarget(link, targetId);
+    if (target.heading !== undefined || target.block !== undefined) this.readFragment(link, target, targetId);
   }
 
   /** Where the note's title holds "#" or "^" itself, only what stands behind it names a part of the note. */
