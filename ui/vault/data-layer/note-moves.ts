@@ -12,7 +12,7 @@ import { prepareLinkMove } from "./moved-links";
 import { moveWithCompanions } from "./note-companions";
 import { addFolders } from "./note-creation";
 import { knownFolder } from "./note-names";
-import { moveFileByRenameOrCopy } from "./note-renames";
+import { moveFileByCopy, moveFileByRenameOrCopy } from "./note-renames";
 import { requireNote } from "./note-store";
 import type { MoveOptions } from "./operations/moves";
 import type { RenameContext, RenameOptions } from "./operations/renames";
@@ -197,15 +197,7 @@ async function replaceByCopy(
     { path: to, bytes },
   ];
   await data._mutateSynced(entries, () =>
-    withRenameRecord(data, { noteId, from, to }, old, async () => {
-      await fs.write(to, bytes);
-      try {
-        await fs.delete(from);
-      } catch (error) {
-        await fs.delete(to).catch(() => {});
-        throw error;
-      }
-    }),
+    withRenameRecord(data, { noteId, from, to }, old, () => moveFileByCopy(fs, from, to, bytes)),
   );
 }
 

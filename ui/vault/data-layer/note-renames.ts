@@ -282,13 +282,23 @@ export async function moveFileByRenameOrCopy(
     await fs.rename(from, to);
     return { method: "rename" };
   } catch {
-    await fs.write(to, bytes);
-    try {
-      await fs.delete(from);
-    } catch (error) {
-      await fs.delete(to).catch(() => {});
-      throw error;
-    }
+    await moveFileByCopy(fs, from, to, bytes);
     return { method: "copy-delete" };
+  }
+}
+
+/** The copy goes again where the source can't be deleted. */
+export async function moveFileByCopy(
+  fs: Pick<DataLayerInternals["fs"], "write" | "delete">,
+  from: string,
+  to: string,
+  bytes: Uint8Array,
+): Promise<void> {
+  await fs.write(to, bytes);
+  try {
+    await fs.delete(from);
+  } catch (error) {
+    await fs.delete(to).catch(() => {});
+    throw error;
   }
 }

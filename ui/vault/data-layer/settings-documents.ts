@@ -1,4 +1,3 @@
-import { isMissingEntryError } from "../../../shared/fs/errors";
 import { cloneJson, isPlainObject } from "../../../shared/json/values";
 import { NOTE_TYPE_REGISTRY_PATH, PROPERTY_ORDER_PATH } from "../../note/registry-files";
 import {
@@ -27,6 +26,7 @@ import {
   VAULT_NAME_PATH,
 } from "./vault-files";
 import { noteNotFoundError } from "./workspace";
+import { readOrNull } from "./writes";
 
 const MAX_VAULT_NAME_LENGTH = 120;
 
@@ -41,7 +41,8 @@ export function settingsOperations(data: DataLayerInternals): SettingsOperations
     },
     putPropertyOrder: (noteId, order) => putPropertyOrder(data, noteId, order),
 
-    getFavourites: async () => parseFavourites((await readOrNull(data, FAVOURITES_PATH)) ?? emptyFavouritesDocument()),
+    getFavourites: async () =>
+      parseFavourites((await readOrNull(data.fs, FAVOURITES_PATH)) ?? emptyFavouritesDocument()),
     updateFavourites: (edit) => updateFavourites(data, edit),
 
     getNoteTypeDefs: () => getNoteTypeDefs(data),
@@ -49,7 +50,7 @@ export function settingsOperations(data: DataLayerInternals): SettingsOperations
     repairNoteTypeDefs: async (request) => repairNoteTypeRegistry(request, noteTypePorts(data)),
 
     async readVaultTasksViewConfig() {
-      const bytes = await readOrNull(data, TASKS_VIEW_PATH);
+      const bytes = await readOrNull(data.fs, TASKS_VIEW_PATH);
       return bytes && parseTasksViewConfig(bytes);
     },
     updateVaultTasksViewConfig: (request) => updateTasksView(data, request),
@@ -71,15 +72,6 @@ export function settingsOperations(data: DataLayerInternals): SettingsOperations
       return `personal:${encodeURIComponent(identity)}`;
     },
   };
-}
-
-async function readOrNull(data: DataLayerInternals, path: string): Promise<Uint8Array | null> {
-  try {
-    return await data.fs.read(path);
-  } catch (error) {
-    if (isMissingEntryError(error)) return null;
-    throw error;
-  }
 }
 
 /** Settings that belong to the whole vault are their owner's, in a shared workspace too. */

@@ -63,7 +63,7 @@ export function writeOperations(data: DataLayerInternals): WriteOperations {
   };
 }
 
-async function readOrNull(fs: Pick<DataLayerInternals["fs"], "read">, path: string): Promise<Uint8Array | null> {
+export async function readOrNull(fs: Pick<DataLayerInternals["fs"], "read">, path: string): Promise<Uint8Array | null> {
   try {
     return await fs.read(path);
   } catch (error) {
