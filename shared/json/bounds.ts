@@ -1,4 +1,5 @@
 import { messageOf } from "../error-message";
+import { utf8Length } from "../fs/paths";
 import { isPlainObject } from "./values";
 
 export interface JsonBounds {
@@ -180,19 +181,4 @@ function measure(root: unknown, acceptsName: (name: string) => boolean): Size | 
   } catch {
     return null; // a getter or a proxy that throws
   }
-}
-
-/** UTF-8 length of a text; a lone surrogate counts as the three bytes of its replacement character. */
-function utf8Length(text: string): number {
-  let bytes = text.length;
-  for (let index = 0; index < text.length; index++) {
-    const unit = text.charCodeAt(index);
-    if (unit < 0x80) continue;
-    if (unit < 0x800) bytes += 1;
-    else if (unit >= 0xd800 && unit <= 0xdbff && (text.charCodeAt(index + 1) & 0xfc00) === 0xdc00) {
-      bytes += 2;
-      index += 1;
-    } else bytes += 2;
-  }
-  return bytes;
 }

@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/clamp";
 import { buildElement } from "./build-element";
 import { rememberFocus } from "./focus";
 import { openKeyLayer } from "./key-layers";
@@ -131,8 +132,4 @@ function swallowNextClick(trigger: Element): void {
 
 function pointRect({ x, y }: { x: number; y: number }) {
   return { left: x, right: x, top: y, bottom: y };
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.max(least, Math.min(value, most));
 }

@@ -1,3 +1,4 @@
+import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
@@ -219,15 +220,14 @@ function pdfEntry({ path, subdir, filename, title }: QuickOpenAsset): QuickOpenE
 function folderEntries(node: FolderTreeNode): QuickOpenEntry[] {
   return node.children.flatMap((folder) => {
     const { path } = folder;
-    const slash = path.lastIndexOf("/");
-    const title = folder.name || path.slice(slash + 1);
+    const title = folder.name || fileNameOf(path);
     if (title.startsWith(".")) return [];
     const entry: QuickOpenEntry = {
       id: `folder:${path}`,
       title,
       type: "folder",
       typeLabel: "Folder",
-      subdir: path.slice(0, Math.max(0, slash)),
+      subdir: folderOf(path),
       target: { kind: "folder", path },
     };
     return [entry, ...folderEntries(folder)];

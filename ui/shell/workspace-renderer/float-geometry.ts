@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/clamp";
 import type { PaneRect } from "./records/layout";
 import type { AnchorRect } from "./records/page-context";
 
@@ -79,8 +80,4 @@ export function resizeRect(start: PaneRect, edges: string, dx: number, dy: numbe
     },
     viewport,
   );
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.max(least, Math.min(value, Math.max(least, most)));
 }
