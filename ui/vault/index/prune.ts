@@ -9,7 +9,6 @@ export function pruneVaultIndex(index: IndexInternals, keeps: (path: string) => 
     if (keeps(notePath(note))) continue;
     store.removeNoteMeta(note.id);
     links.removeNoteLinks(note.id);
-    links.refreshLinksForTitle(note.id, note.title, null);
     removed += 1;
   }
   for (const file of store.listBareFiles()) {
