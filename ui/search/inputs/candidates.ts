@@ -51,5 +51,26 @@ export async function listFolders(
 
 /** The notes that a reference property may point to. */
 export async function listReferenceCandidates(definition: PropertyDefinition): Promise<readonly FoundNote[]> {
-  return listMatchingNotes(typeof definition.query === "string" ? definition.query : "");
+  const query = typeof definition.query === "string" ? definition.query : "";
+  const data = getWorkspaceScope().dataLayer;
+  const generation = data?.getSourceGeneration() ?? 0;
+  const isRecent = found !== null && performance.now() - found.askedAt < FOUND_LIFETIME_MS;
+  if (isRecent && found?.data === data && found.generation === generation && found.query === query) return found.notes;
+  const notes = listMatchingNotes(query);
+  const own = { data, generation, query, askedAt: performance.now(), notes };
+  found = own;
+  notes.catch(() => {
+    if (found === own) found = null;
+  });
+  return notes;
 }
+
+/** Every letter typed asks again, and the answer is a search of the whole vault. Dates in it move on by themselves. */
+let found: {
+  readonly data: VaultDataLayer | null;
+  readonly generation: number;
+  readonly query: string;
+  readonly askedAt: number;
+  readonly notes: Promise<readonly FoundNote[]>;
+} | null = null;
+const FOUND_LIFETIME_MS = 10_000;
