@@ -176,9 +176,14 @@ export abstract class SearchSessionCore<Update> {
     if (!this.reactive || !this.prepared) return;
     const { parsed } = this.prepared;
     const analysis = analyzeSearchQuery(parsed);
+    let indexed: readonly string[] = [];
+    let rowIndex: ReadonlyMap<string, true> = new Map();
     this.stopFollowing =
       this.scope.dataLayer?.onVaultChange((event) => {
-        const rowIndex = new Map((this.prepared?.sortedIds ?? []).map((id) => [id, true]));
+        const { sortedIds = [] } = this.prepared ?? {};
+        // Every saved note comes by here, and results may be as large as the vault.
+        if (sortedIds !== indexed) rowIndex = new Map(sortedIds.map((id) => [id, true]));
+        indexed = sortedIds;
         const isTouched = event.changes.some((change) => {
           const inputs = { hints: analysis.subscriptionHints, rerunAnalysis: analysis, rowIndex };
           return classifyRowChange(change, inputs).type !== "ignore";
