@@ -46,15 +46,15 @@ function compileRule(rule: FieldComparison, fields: RowFields, context: SearchDa
     return (row) => isEmptyValue(read(row)) === (operator === "is empty");
   }
   if (kind === "occurs") {
-    const end = isRangeOperator(operator) ? textOf(value2) : null;
-    const range = resolveSearchDateOverlapRange(OCCURS_PERIODS.get(operator) ?? textOf(value), end, context);
+    const end = isRangeOperator(operator) ? displayText(value2) : null;
+    const range = resolveSearchDateOverlapRange(OCCURS_PERIODS.get(operator) ?? displayText(value), end, context);
     return range && ((row) => matchesSearchDateOverlap(row as Parameters<typeof matchesSearchDateOverlap>[0], range));
   }
   if (kind === "date") {
     const isOverdue = operator === "is overdue" && property === "due";
     const op = isOverdue ? "<" : DATE_OPERATORS.get(operator);
-    const interval = resolveDateInterval(isOverdue ? "today" : textOf(value), context);
-    const interval2 = op === ".." ? resolveDateInterval(textOf(value2), context) : interval;
+    const interval = resolveDateInterval(isOverdue ? "today" : displayText(value), context);
+    const interval2 = op === ".." ? resolveDateInterval(displayText(value2), context) : interval;
     if (!op || !interval || !interval2 || interval2.end < interval.start) return null;
     return (row) => matchesDateOperand(read(row), { op, interval, interval2 }, context);
   }
@@ -79,7 +79,7 @@ function compileFieldRule(rule: FieldComparison, fields: RowFields, read: (row: 
     case "tags":
       return compileTagRule(operator, listOf(value).map(withoutHash), read);
     case "title":
-      return compileTextRule(operator, textOf(value), read);
+      return compileTextRule(operator, displayText(value), read);
   }
   if (derivedColumnId(property) !== null) {
     if (!fields.derived) return () => false;
@@ -125,7 +125,7 @@ function compileValueRule(
       return chosen.some((choice) => values.has(choice)) === (operator === "is");
     };
   }
-  return compileTextRule(operator, textOf(value), read);
+  return compileTextRule(operator, displayText(value), read);
 }
 
 function compileTextRule(operator: string, text: string, read: (row: FilterRow) => unknown): Test | null {
@@ -137,10 +137,6 @@ function compileTextRule(operator: string, text: string, read: (row: FilterRow) 
 /** The values of a rule or a field as texts. */
 export function listOf(value: unknown): readonly string[] {
   return (Array.isArray(value) ? value : [value]).map(displayText).filter((text) => text !== "");
-}
-
-export function textOf(value: unknown): string {
-  return displayText(value);
 }
 
 export function withoutHash(tag: string): string {

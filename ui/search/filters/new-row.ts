@@ -5,10 +5,11 @@ import { currentPropertyDefinitions } from "../../note/properties/services";
 import { PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import { numberOf } from "../dates/match";
 import { resolveDateInterval } from "../dates/resolve";
+import { displayText } from "../formulas/values";
 import type { SearchDateContext } from "../records/date-groups";
 import { calendarDayNumber, dayKeyOf } from "../records/day-keys";
 import type { FieldComparison } from "../records/search-config";
-import { listOf, textOf, withoutHash } from "./apply";
+import { listOf, withoutHash } from "./apply";
 import { NUMBER_OPERATORS } from "./fields";
 import { customKey } from "./rows";
 
@@ -47,8 +48,8 @@ export function newRowDefaults(
       const tags = listOf(value).map(withoutHash);
       if (tags.length > 0 && operator === "contains any") defaults.tags = tags.slice(0, 1);
       if (tags.length > 0 && operator === "contains all") defaults.tags = tags;
-    } else if (property === "title" && operator === "contains" && textOf(value) !== "") {
-      defaults.title = textOf(value);
+    } else if (property === "title" && operator === "contains" && displayText(value) !== "") {
+      defaults.title = displayText(value);
     }
   }
   return { ...defaults, custom: recordFrom(custom) };
@@ -62,7 +63,7 @@ function choiceDefault({ operator, value }: FieldComparison, choices: readonly s
 
 function dateDefault({ operator, value }: FieldComparison, context?: SearchDateContext): string | undefined {
   const shift = DAYS_FROM_OPERAND[operator];
-  const interval = resolveDateInterval(operator === "is overdue" ? "today" : textOf(value), context);
+  const interval = resolveDateInterval(operator === "is overdue" ? "today" : displayText(value), context);
   return shift === undefined || !interval ? undefined : dayKeyOf(calendarDayNumber(interval.start) + shift);
 }
 
@@ -95,5 +96,5 @@ function customDefault(
       if (operator !== "contains") return choiceDefault(rule, listPropertyOptionValues(definition));
   }
   if (operator === "is") return listOf(value)[0];
-  return operator === "contains" && textOf(value) !== "" ? textOf(value) : undefined;
+  return operator === "contains" && displayText(value) !== "" ? displayText(value) : undefined;
 }

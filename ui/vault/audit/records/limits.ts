@@ -1,3 +1,5 @@
+import { deepFreeze } from "../../../note/properties/plain-data";
+
 const KiB = 1024;
 const MiB = 1024 * KiB;
 
@@ -46,9 +48,4 @@ export function propertyAuditPath(noteId: string): string {
 
 export function propertyAuditJournalPath(noteId: string): string {
   return `${PROPERTY_AUDIT_JOURNAL_FOLDER}/${noteId}.json`;
-}
-
-function deepFreeze<T extends object>(value: T): T {
-  for (const member of Object.values(value)) if (typeof member === "object") deepFreeze(member);
-  return Object.freeze(value);
 }

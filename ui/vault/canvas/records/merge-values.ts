@@ -1,4 +1,5 @@
 import { cloneJson, compareText, isPlainObject, jsonEqual, type PlainObject } from "../../../../shared/json/values";
+import { ownValue } from "../../../note/properties/plain-data";
 
 /** What merging three versions of a value gives. An absent value means that the member goes. */
 export type ValueMerge =
@@ -21,7 +22,7 @@ export function mergeCanvasValues(base: unknown, ours: unknown, theirs: unknown)
   const merged: PlainObject = {};
   const names = new Set([...Object.keys(base), ...Object.keys(ours), ...Object.keys(theirs)]);
   for (const name of [...names].sort(compareText)) {
-    const member = mergeCanvasValues(ownMember(base, name), ownMember(ours, name), ownMember(theirs, name));
+    const member = mergeCanvasValues(ownValue(base, name), ownValue(ours, name), ownValue(theirs, name));
     if (member.kind === "conflict") return member;
     if (member.value !== undefined && name !== "__proto__") merged[name] = member.value;
   }
@@ -81,10 +82,6 @@ function byIdentity(list: readonly unknown[]): Map<string, unknown> | null {
     elements.set(identity, element);
   }
   return elements;
-}
-
-function ownMember(object: PlainObject, name: string): unknown {
-  return Object.hasOwn(object, name) ? object[name] : undefined;
 }
 
 function clean(value: unknown): ValueMerge {
