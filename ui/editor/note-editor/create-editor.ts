@@ -1,6 +1,7 @@
 import { Compartment, EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { buildElement } from "../../shell/kit/build-element";
+import { insertAtCaret } from "../kit/commands/insertions";
 import { firstCaret } from "../kit/commands/text-start";
 import type { ContentFilterSnapshot, TextRange } from "../kit/contracts/view-modes";
 import { STRUCTURE_LEVEL_OFF } from "../kit/contracts/view-modes";
@@ -124,15 +125,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
     insertAtCursor(text) {
       if (view.state.readOnly || text === "") return false;
       if (columnsController?.insertAtActiveColumnCursor(text)) return true;
-      const { head } = view.state.selection.main;
-      const insert = view.state.toText(text);
-      view.dispatch({
-        changes: { from: head, insert },
-        selection: { anchor: head + insert.length },
-        scrollIntoView: true,
-        userEvent: "input",
-      });
-      view.focus();
+      insertAtCaret(view, text);
       return true;
     },
 

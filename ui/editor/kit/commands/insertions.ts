@@ -12,6 +12,12 @@ export function insertAtSelection(
   replaceText(view, from, to, text, anchor === undefined ? undefined : { anchor, head: head ?? anchor }, userEvent);
 }
 
+/** Puts a text at the caret, which goes behind it. What is selected stays. */
+export function insertAtCaret(view: EditorView, text: string): void {
+  const { head } = view.state.selection.main;
+  replaceText(view, head, head, text, undefined, "input");
+}
+
 /** Puts pasted text in the place of the selection. Line ends of other systems become the note's own. */
 export function pasteText(view: EditorView, text: string): void {
   const { from, to } = view.state.selection.main;
@@ -33,9 +39,10 @@ function replaceText(
   userEvent: string,
 ): void {
   if (!view.state.readOnly) {
+    const insert = view.state.toText(text);
     view.dispatch({
-      changes: { from, to, insert: text },
-      selection: selection ?? { anchor: from + text.length },
+      changes: { from, to, insert },
+      selection: selection ?? { anchor: from + insert.length },
       scrollIntoView: true,
       userEvent,
     });

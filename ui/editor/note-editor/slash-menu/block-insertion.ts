@@ -3,6 +3,7 @@ import { asPlainObject, isPlainObject } from "../../../../shared/json/values";
 import { createSearchWidgetConfig } from "../../../search/records/widget-config";
 import { showConfirmDialog } from "../../../shell/kit/dialogs";
 import { createAggregateWidgetConfig } from "../../../vault/canvas/records/aggregate-widget";
+import { insertAtCaret } from "../../kit/commands/insertions";
 import type { RegionLayoutChoice } from "../../kit/contracts/slash-services";
 import { openEditorData } from "../../kit/open-vault-data";
 import { editorServices } from "../../kit/services";
@@ -71,13 +72,5 @@ function canReadBlocks(stored: unknown): boolean {
 
 /** Names a block in the text, at the caret. */
 export function insertBlockAnchor(view: EditorView, info: string, blockId: string): void {
-  const { head } = view.state.selection.main;
-  const insert = view.state.toText(`\n\`\`\`${info}\n${JSON.stringify({ id: blockId })}\n\`\`\`\n`);
-  view.dispatch({
-    changes: { from: head, insert },
-    selection: { anchor: head + insert.length },
-    scrollIntoView: true,
-    userEvent: "input",
-  });
-  view.focus();
+  insertAtCaret(view, `\n\`\`\`${info}\n${JSON.stringify({ id: blockId })}\n\`\`\`\n`);
 }

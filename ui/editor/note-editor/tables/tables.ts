@@ -79,10 +79,7 @@ function isSameTable(state: EditorState, a: number, b: number): boolean {
 const tableWidgetField = blockReplacements<TableRange>({
   find: findTables,
   follow: followTables,
-  isRevealed(state, { from, to }) {
-    const typed = state.field(typedTable);
-    return typed !== null && typed >= from && typed <= to;
-  },
+  isRevealed: isShownAsText,
   createWidget: (state, { source }) => new TableWidget(source, propertyFieldsVersion({ state })),
   enter: (view, { from }, forward) => editTable(view, from, forward),
   version: (state) => propertyFieldsVersion({ state }),
