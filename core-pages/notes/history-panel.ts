@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
 import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
@@ -210,6 +211,6 @@ async function withSavedText(noteId: string, work: () => Promise<void>): Promise
 }
 
 function alertOf(error: unknown, otherwise: string): HTMLElement {
-  const text = error instanceof Error && error.message ? error.message : otherwise;
+  const text = error instanceof Error && error.message ? messageOf(error) : otherwise;
   return buildElement("p", { class: "history-empty", role: "alert", text });
 }

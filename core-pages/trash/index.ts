@@ -299,7 +299,7 @@ export class TrashPage {
         this.forget(key);
       } catch (error) {
         failures.push({ title: titleOf(entry), message: messageOf(error) });
-        this.deselect(key);
+        this.selected.delete(key);
       }
       this.scheduleRender();
     }
@@ -314,10 +314,6 @@ export class TrashPage {
   private forget(key: string): void {
     this.entries.delete(key);
     this.restored.add(key);
-    this.deselect(key);
-  }
-
-  private deselect(key: string): void {
     this.selected.delete(key);
   }
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
 import { createIcon } from "../../ui/shell/kit/icons";
@@ -63,7 +64,9 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     try {
       await requestVaultFolder();
     } catch (failure) {
-      error = wasCancelled(failure) ? null : messageOf(failure) || "Could not open folder picker.";
+      const isExplained = failure instanceof Error && failure.message !== "";
+      error = isExplained ? messageOf(failure) : "Could not open folder picker.";
+      if (wasCancelled(failure)) error = null;
       show("path-choice");
       return;
     }
@@ -82,8 +85,4 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
 
 function wasCancelled(error: unknown): boolean {
   return (error as Error | null)?.name === "AbortError" || /cancel|abort/i.test(messageOf(error));
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error ?? "");
 }

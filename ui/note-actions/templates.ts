@@ -1,6 +1,6 @@
 import type { AppliedTemplate, TemplateItem, TemplateServices } from "../editor/kit/contracts/slash-services";
 import type { FrontmatterValue } from "../note/text/records";
-import { MONTH_NAMES, WEEKDAY_NAMES } from "../search/records/date-display";
+import { formatDatePattern } from "../search/records/date-display";
 
 type Fields = { readonly [key: string]: FrontmatterValue | undefined };
 
@@ -247,25 +247,11 @@ function extractCursorMarker(text: string): { readonly body: string; readonly cu
 
 // Templates read the same on every device, whatever its language.
 function formatTemplateDate(date: Date, format: string): string {
-  const two = (value: number) => String(value).padStart(2, "0");
-  const month = MONTH_NAMES[date.getMonth()]!;
-  const weekday = WEEKDAY_NAMES[date.getDay()]!;
-  const values: Readonly<Record<string, string>> = {
-    YYYY: String(date.getFullYear()),
-    YY: String(date.getFullYear()).slice(-2),
-    MMMM: month,
-    MMM: month.slice(0, 3),
-    MM: two(date.getMonth() + 1),
-    M: String(date.getMonth() + 1),
-    DD: two(date.getDate()),
-    D: String(date.getDate()),
-    dddd: weekday,
-    ddd: weekday.slice(0, 3),
-    HH: two(date.getHours()),
-    mm: two(date.getMinutes()),
-    ss: two(date.getSeconds()),
-  };
-  return format.replace(/YYYY|MMMM|dddd|MMM|ddd|YY|MM|DD|HH|mm|ss|M|D/g, (token) => values[token]!);
+  const times: Readonly<Record<string, number>> = { HH: date.getHours(), mm: date.getMinutes(), ss: date.getSeconds() };
+  return format.replace(/YYYY|MMMM|dddd|MMM|ddd|YY|MM|DD|HH|mm|ss|M|D/g, (token) => {
+    const time = times[token];
+    return time === undefined ? formatDatePattern(date, token) : String(time).padStart(2, "0");
+  });
 }
 
 function isSet(value: unknown): boolean {

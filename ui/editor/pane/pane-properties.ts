@@ -131,10 +131,6 @@ export class PaneProperties {
     if (this.container) this.renderInto(this.container);
   }
 
-  getPanel(): PropertyPanel | null {
-    return this.panel;
-  }
-
   showTypeState(state: { readonly pending: boolean; readonly error: string | null }): void {
     this.panel?.setFieldState("type", state);
   }

@@ -1,4 +1,4 @@
-import { type DateDisplaySettings, formatViewDate } from "../../search/records/date-display";
+import { type DateDisplaySettings, formatDatePattern, formatViewDate } from "../../search/records/date-display";
 
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 const WITH_ZONE = /(?:Z|[+-]\d{2}:?\d{2})$/i;
@@ -29,7 +29,6 @@ export function formatDateTime(value: unknown, settings: DateDisplaySettings): s
 }
 
 function localText(date: Date): string {
-  const pad = (number: number, length = 2) => String(number).padStart(length, "0");
-  const day = [pad(date.getFullYear(), 4), pad(date.getMonth() + 1), pad(date.getDate())].join("-");
-  return `${day}T${pad(date.getHours())}:${pad(date.getMinutes())}`;
+  const two = (number: number) => String(number).padStart(2, "0");
+  return `${formatDatePattern(date, "YYYY-MM-DD")}T${two(date.getHours())}:${two(date.getMinutes())}`;
 }

@@ -1,6 +1,7 @@
 import type { ColorPair, ListOption } from "../../note/properties/definition";
 import { normalizeListOption } from "../../note/properties/list-options";
 import { ownValue } from "../../note/properties/plain-data";
+import { foldText } from "../../search/fold-text";
 import { buildElement } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
 import { type Dropdown, openDropdown } from "./dropdown";
@@ -338,5 +339,5 @@ export class ListPropertyPicker {
 
 /** Case, accents and blanks around a text make no difference. */
 function normalizeForSearch(text: string): string {
-  return text.trim().normalize("NFKD").replace(/\p{M}/gu, "").toLocaleLowerCase();
+  return foldText(text.trim());
 }
