@@ -10,6 +10,7 @@ import type { ResolvedNoteType } from "../../note/types/note-type";
 import { type NoteTypePresentation, presentationFromResolved } from "../../note/types/presentation";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { type NewNotePlan, planNewNote } from "../../note-actions/new-note-plan";
+import type { FolderTreeNode } from "../../vault/index/listings";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
 import { type ModalShellHandle, openModalFrame } from "../kit/modal-shell";
@@ -112,10 +113,15 @@ class NewNoteDialog {
     });
     const folderRow = createRow("Folder", this.folder);
     const { getFolderTree } = options;
+    let folderTree: FolderTreeNode | undefined;
     this.folderPicker = getFolderTree
       ? new FolderPathPicker({
           input: this.folder,
-          getFolderTree,
+          // It is made of the whole vault, which is too much for each key.
+          getFolderTree: async () => {
+            folderTree ??= await getFolderTree();
+            return folderTree;
+          },
           onSelect: (path) => {
             this.folder.value = path;
             this.isFolderChosen = true;

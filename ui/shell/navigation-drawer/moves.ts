@@ -1,10 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
+import { baseNameOf } from "../../vault/index/path-rules";
 import { buildElement } from "../kit/build-element";
 import { showConfirmDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";
 import type { FileTree } from "./file-tree";
-import { type FolderItem, moveKeyOf, type PanelItem, refOf } from "./panel-items";
+import { type FolderItem, folderKey, moveKeyOf, type PanelItem, refOf } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { followFolder } from "./view-state";
 
@@ -47,7 +48,7 @@ export async function moveInto(
     );
     const failed = new Set(failures.map(({ item }) => item));
     for (const [from, to] of folders) {
-      if (failed.has(`folder:${from}`)) followFolder(tree.view, to, from);
+      if (failed.has(folderKey(from))) followFolder(tree.view, to, from);
       else tree.sorts.folderMoved(from, to);
     }
     tree.render();
@@ -74,7 +75,7 @@ async function confirmNameClashes(
   let names: string[];
   try {
     const clashes = await vault.findMoveConflicts(keys, folder);
-    names = clashes.map(({ filename }) => filename.replace(/\.md$/, ""));
+    names = clashes.map(({ filename }) => baseNameOf(filename));
   } catch (error) {
     // The move itself checks again, and replaces nothing that it wasn't told to.
     console.error("[file-panel] Failed to check for name clashes:", error);

@@ -12,7 +12,7 @@ import { openVaultData } from "../workspace-vault";
 import type { FileTree } from "./file-tree";
 import { moveInto } from "./moves";
 import { openTargetOf, pageOf } from "./open-items";
-import type { FileItem, FolderItem, NoteItem, PanelItem } from "./panel-items";
+import { type FileItem, type FolderItem, folderKey, type NoteItem, type PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { noteItem } from "./vault-tree";
 import { expandPath, followFolder } from "./view-state";
@@ -96,7 +96,7 @@ export class PanelActions {
         await this.ports.vault()?.createFolder(path);
         expandPath(tree.view, path);
         await tree.refresh();
-        tree.focusRow(`folder:${path}`);
+        tree.focusRow(folderKey(path));
       } catch (error) {
         console.error("[file-panel] Failed to create folder:", error);
         showToast({ message: `Could not create folder: ${messageOf(error)}` });

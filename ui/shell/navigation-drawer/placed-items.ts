@@ -1,7 +1,7 @@
 import type { SavedViewRecord } from "../../search/records/saved-views";
 
 import { compareNames } from "./folder-sorting";
-import type { FileItem } from "./panel-items";
+import { type FileItem, folderKey } from "./panel-items";
 import type { FileCollection, FileLink, FilePlacements, PlacementParent, PlacementTarget } from "./records/placements";
 import type { VaultTree } from "./vault-tree";
 
@@ -48,7 +48,7 @@ export const UNPLACED_KEY = "unplaced";
 const UNPLACED: CollectionItem = { kind: "collection", key: UNPLACED_KEY, name: "Unplaced", collection: null };
 
 export function parentKey(parent: PlacementParent): string {
-  return parent.kind === "folder" ? `folder:${parent.path}` : `collection:${parent.id}`;
+  return parent.kind === "folder" ? folderKey(parent.path) : `collection:${parent.id}`;
 }
 
 export const isPlaced = (item: { readonly kind: string }): item is PlacedItem =>
@@ -107,7 +107,7 @@ export class PlacedItems {
       content.collections.sort(compareNames);
       content.items.sort(compareNames);
     }
-    if (this.contents.has(UNPLACED_KEY)) this.contentAt("folder:").collections.push(UNPLACED);
+    if (this.contents.has(UNPLACED_KEY)) this.contentAt(folderKey("")).collections.push(UNPLACED);
     this.tops = new Set(tops.flatMap(({ target }) => this.fileOf(target)?.key ?? []));
   }
 

@@ -1,4 +1,5 @@
 import { foldText } from "../../search/fold-text";
+import { baseNameOf } from "../../vault/index/path-rules";
 import type { PageParams } from "../workspace-renderer/records/layout";
 
 /** One row of Quick Open. */
@@ -81,7 +82,7 @@ export class LocalEntries {
 
   put(key: string, entry: QuickOpenEntry): void {
     this.remove(key);
-    const stem = entry.filename?.replace(/\.md$/i, "");
+    const stem = entry.filename && baseNameOf(entry.filename);
     const words = [entry.title, stem !== entry.title && stem, entry.tooltip, entry.keywords];
     const local: LocalEntry = { entry, text: foldText(words.filter(Boolean).join("\n")), path: null };
     const { length } = entry.title;

@@ -2,6 +2,7 @@ import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
+import { baseNameOf } from "../../vault/index/path-rules";
 import type { BareFileMeta, NoteMeta } from "../../vault/index/records";
 import { LocalEntries, type QuickOpenEntry } from "./entries";
 
@@ -200,7 +201,7 @@ function noteEntry(meta: NoteMeta, favourite: QuickOpenFavourite | undefined): Q
 }
 
 function bareEntry({ subdir, filename }: BareFileMeta): QuickOpenEntry {
-  const title = filename.replace(/\.md$/i, "");
+  const title = baseNameOf(filename);
   return { title, type: "note", subdir, filename, target: { kind: "bare", subdir, filename } };
 }
 
