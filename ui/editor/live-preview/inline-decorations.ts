@@ -7,9 +7,8 @@ import { extractWikilinks } from "../../note/links/wikilinks";
 import { findWebAddresses } from "../../note/locale/web-addresses";
 import { inlineMentionPattern, inlineTagPattern } from "../../note/text/inline-tags";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
-import { caretPosition, movesCaret } from "../kit/caret";
+import { caretPosition } from "../kit/caret";
 import type { TextRange } from "../kit/contracts/view-modes";
-import { changesViewMode } from "../kit/hidden-ranges";
 import { HIGHLIGHT_PATTERN, readHighlightColorMarker } from "../kit/markdown/highlight-markup";
 import { linkedTaskState } from "../kit/preview/task-links";
 import { linkDisplayName, linkDisplayText, parseWikilinkParts } from "../kit/preview/wikilinks";
@@ -22,6 +21,7 @@ import {
   tagColorMark,
   wikilinkStateAttributes,
 } from "./link-behavior";
+import { changesPreview } from "./preview-changes";
 import { whenVaultChanges } from "./vault-changes";
 import { UnavailableWikilinkWidget, WikilinkLabelWidget } from "./wikilink-widgets";
 
@@ -66,14 +66,7 @@ export const inlineDecorations = ViewPlugin.fromClass(
     }
 
     update(update: ViewUpdate): void {
-      if (
-        update.docChanged ||
-        update.viewportChanged ||
-        movesCaret(update.startState, update.state) ||
-        syntaxTree(update.startState) !== syntaxTree(update.state) ||
-        update.transactions.some(isDecorationRefresh) ||
-        changesViewMode(update)
-      ) {
+      if (changesPreview(update) || update.transactions.some(isDecorationRefresh)) {
         this.decorations = buildInlineDecorations(update.view);
       }
     }

@@ -1,9 +1,8 @@
-import { syntaxTree } from "@codemirror/language";
 import { type Extension, RangeSet } from "@codemirror/state";
-import type { Decoration, DecorationSet, EditorView, ViewUpdate } from "@codemirror/view";
+import type { Decoration, DecorationSet, EditorView } from "@codemirror/view";
 import { CALENDAR_MANAGED_END_MARKER, CALENDAR_MANAGED_START_MARKER } from "../../../shared/calendar/constants";
-import { caretPosition, movesCaret } from "../kit/caret";
-import { changesViewMode, createDecorationPlugin } from "../kit/hidden-ranges";
+import { caretPosition } from "../kit/caret";
+import { createDecorationPlugin } from "../kit/hidden-ranges";
 import { getStructureIndex } from "../kit/structure/structure-index";
 import { visibleLines } from "../kit/visible-lines";
 import { buildCalloutDecorations } from "./callouts";
@@ -11,6 +10,7 @@ import { buildCodeBlockDecorations } from "./code-blocks";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";
 import { buildHeadingLineDecorations } from "./heading-lines";
 import { buildBulletDecorations, buildNumberDecorations, buildTaskCheckboxDecorations } from "./list-lines";
+import { changesPreview } from "./preview-changes";
 
 /** Draws the lines that divide a text. */
 function buildRuleDecorations(view: EditorView): DecorationSet {
@@ -49,18 +49,8 @@ const builders = [
   buildCalendarMarkerDecorations,
 ];
 
-function needsRebuild(update: ViewUpdate): boolean {
-  return (
-    update.docChanged ||
-    update.viewportChanged ||
-    movesCaret(update.startState, update.state) ||
-    syntaxTree(update.startState) !== syntaxTree(update.state) ||
-    changesViewMode(update)
-  );
-}
-
 /** Draws the lines in view as headings, quotes, callouts, tasks, items, code and rules. */
 export const lineDecorations: Extension = createDecorationPlugin(
   (view) => RangeSet.join(builders.map((build) => build(view))) as RangeSet<Decoration>,
-  needsRebuild,
+  changesPreview,
 );

@@ -11,7 +11,7 @@ import {
 import type { SyntaxNode, Tree } from "@lezer/common";
 import { buildElement } from "../../shell/kit/build-element";
 import { isDecorationRefresh, refreshDecorations } from "../kit/block-widgets";
-import { movesCaret, selectionTouches, showSource } from "../kit/caret";
+import { selectionTouches, showSource } from "../kit/caret";
 import {
   loadedMathTypesetter,
   loadMathTypesetter,
@@ -23,6 +23,7 @@ import "../kit/math/math.css";
 import { type BlockNode, findBlockNodes } from "./block-nodes";
 import { arrowsEnterBlocks, blockReplacements } from "./block-replacements";
 import { mathMacros } from "./math-macros-store";
+import { changesPreview } from "./preview-changes";
 
 /** A formula in the editor's text. */
 export interface MathRange {
@@ -269,15 +270,7 @@ const inlineMath = ViewPlugin.fromClass(
     }
 
     update(update: ViewUpdate): void {
-      if (
-        update.docChanged ||
-        update.viewportChanged ||
-        movesCaret(update.startState, update.state) ||
-        syntaxTree(update.startState) !== syntaxTree(update.state) ||
-        update.transactions.some(isDecorationRefresh)
-      ) {
-        this.build();
-      }
+      if (changesPreview(update) || update.transactions.some(isDecorationRefresh)) this.build();
     }
 
     destroy(): void {
