@@ -344,15 +344,19 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   private *lookUp(sourceIds: Iterable<string>, changed: Set<string>): Generator<void, void, void> {
     for (const sourceId of sourceIds) {
       const links = this.sources.get(sourceId);
-      if (links) this.resolveSource(sourceId, links, usesOf(sourceId, links), changed);
+      if (links && !this.putOff(sourceId)) this.resolveSource(sourceId, links, usesOf(sourceId, links), changed);
       yield;
     }
   }
 
-  private resolveSource(sourceId: string, links: Links, before: FragmentUses, changed: Set<string>): void {
-    // In a bulk load, links that were looked up before lead where they did until it ends.
+  /** In a bulk load, links are looked up at its end. Those that were looked up before lead where they did until then. */
+  private putOff(sourceId: string): boolean {
     if (this.openBulks > 0) this.waiting.add(sourceId);
-    else for (const link of links.values()) this.resolveLink(sourceId, link);
+    return this.openBulks > 0;
+  }
+
+  private resolveSource(sourceId: string, links: Links, before: FragmentUses, changed: Set<string>): void {
+    if (!this.putOff(sourceId)) for (const link of links.values()) this.resolveLink(sourceId, link);
     this.replaceUses(sourceId, before, usesOf(sourceId, links), changed);
   }
 
