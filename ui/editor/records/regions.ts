@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/clamp";
 import { asPlainObject, cloneJson, isPlainObject, type PlainObject, readNumber } from "../../../shared/json/values";
 import { normalizeSearchConfig } from "../../search/records/search-config";
 import { freshSearchViewId } from "../../search/records/widget-config";
@@ -224,8 +225,4 @@ function resizeWidths(widths: readonly number[] | null, columns: number): number
   if (!widths) return null;
   const average = widths.reduce((sum, width) => sum + width, 0) / widths.length;
   return Array.from({ length: columns }, (_, index) => widths[index] ?? average);
-}
-
-function clamp(value: number, low: number, high: number): number {
-  return Math.min(high, Math.max(low, value));
 }

@@ -1,12 +1,11 @@
 import { checkJsonBounds } from "../../../../shared/json/bounds";
+import { isPlainObject, type PlainObject } from "../../../../shared/json/values";
 import { PLUGIN_LIMITS } from "../../../plugins/plugin-api/records/limits";
 import type { FloatingPaneRecord, LayoutLeaf, LayoutRegion, PageParams, PaneRect, WorkspaceLayout } from "./layout";
 import { groupOfLeaf, normalizeLayoutTree, reserveLayoutIds, tabGroupsOf, visibleLeaf, weightOf } from "./layout-tree";
 
 /** What a plug-in view may keep in the layout: plain JSON of this size, in bytes and levels. */
 export const VIEW_STATE_BOUNDS = { maxBytes: PLUGIN_LIMITS.viewStateBytes, maxDepth: PLUGIN_LIMITS.viewStateDepth };
-
-type Unchecked = { readonly [field: string]: unknown };
 
 /** A tree deeper than this is damaged; nobody splits that often. */
 const MAX_DEPTH = 64;
@@ -22,7 +21,7 @@ export function parseWorkspaceLayout(text: string): WorkspaceLayout | null {
   } catch {
     return null;
   }
-  if (!isRecord(value) || !isRecord(value.root)) return null;
+  if (!isPlainObject(value) || !isPlainObject(value.root)) return null;
   const ids = new Set<string>();
   try {
     const parsed = readRegion(value.root, ids, 0);
@@ -43,14 +42,14 @@ export function parseWorkspaceLayout(text: string): WorkspaceLayout | null {
 class DamagedLayout extends Error {}
 
 /** Ids lead to mounted pages and elements: without one, or with one twice, nothing in the tree is certain. */
-function readId(node: Unchecked, ids: Set<string>): string {
+function readId(node: PlainObject, ids: Set<string>): string {
   if (typeof node.id !== "string" || !node.id || ids.has(node.id)) throw new DamagedLayout();
   ids.add(node.id);
   return node.id;
 }
 
 function readRegion(node: unknown, ids: Set<string>, depth: number): LayoutRegion | null {
-  if (!isRecord(node) || !Array.isArray(node.children) || depth > MAX_DEPTH) return null;
+  if (!isPlainObject(node) || !Array.isArray(node.children) || depth > MAX_DEPTH) return null;
   if (node.type === "tabs") {
     const id = readId(node, ids);
     const children = node.children.flatMap((child) => readLeaf(child, ids) ?? []);
@@ -74,7 +73,7 @@ function readRegion(node: unknown, ids: Set<string>, depth: number): LayoutRegio
 }
 
 function readLeaf(node: unknown, ids: Set<string>): LayoutLeaf | null {
-  if (!isRecord(node) || node.type !== "leaf" || typeof node.pageId !== "string") return null;
+  if (!isPlainObject(node) || node.type !== "leaf" || typeof node.pageId !== "string") return null;
   return {
     type: "leaf",
     id: readId(node, ids),
@@ -86,7 +85,7 @@ function readLeaf(node: unknown, ids: Set<string>): LayoutLeaf | null {
 }
 
 function readFloat(value: unknown, ids: Set<string>): FloatingPaneRecord | null {
-  if (!isRecord(value) || typeof value.pageId !== "string") return null;
+  if (!isPlainObject(value) || typeof value.pageId !== "string") return null;
   const restorePosition = readRect(value.restorePosition);
   return {
     id: readId(value, ids),
@@ -102,7 +101,7 @@ function readFloat(value: unknown, ids: Set<string>): FloatingPaneRecord | null 
 }
 
 function readParams(value: unknown): PageParams {
-  if (!isRecord(value)) return {};
+  if (!isPlainObject(value)) return {};
   if (!Object.hasOwn(value, "pluginViewState") || checkJsonBounds(value.pluginViewState, VIEW_STATE_BOUNDS).ok)
     return value;
   const { pluginViewState: _, ...rest } = value;
@@ -110,12 +109,8 @@ function readParams(value: unknown): PageParams {
 }
 
 function readRect(value: unknown): PaneRect | null {
-  if (!isRecord(value)) return null;
+  if (!isPlainObject(value)) return null;
   const { x, y, width, height } = value;
   const numbers = [x, y, width, height];
   return numbers.every((number) => Number.isFinite(number)) ? ({ x, y, width, height } as PaneRect) : null;
-}
-
-function isRecord(value: unknown): value is Unchecked {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,3 +1,4 @@
+import { clamp } from "../../../../shared/clamp";
 import { asPlainObject, cloneJson, isPlainObject, readNumber } from "../../../../shared/json/values";
 import { hexColorOr } from "../../../item-card/records/colors";
 import {
@@ -267,8 +268,4 @@ function oneOf<T>(allowed: readonly T[], value: unknown): T | undefined {
 function finiteOr(value: unknown, fallback: number): number {
   const number = readNumber(value);
   return Number.isFinite(number) ? number : fallback;
-}
-
-function clamp(value: number, low: number, high: number): number {
-  return Math.min(high, Math.max(low, value));
 }
