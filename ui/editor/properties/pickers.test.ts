@@ -46,6 +46,7 @@ it("finds the best titles first, and notes by their folder", () => {
     note("5", "x", "plan"),
   ];
   expect(filterReferenceCandidates(notes, " PLAN").map(({ id }) => id)).toEqual(["4", "3", "1", "2", "5"]);
+  expect(filterReferenceCandidates([note("6", "Café")], "cafe")).toHaveLength(1);
 });
 
 it("names a picture by as much of its folder as it needs", () => {
@@ -97,7 +98,7 @@ it("adds an option, unless one of that name is there, and says why it could not"
     if (text === "bad") throw new Error("No more options fit.");
     return { value: text };
   });
-  const picker = new ListPropertyPicker({ options: ["", "Café"], allowNewOptions: true, onAddOption, onChange });
+  const picker = new ListPropertyPicker({ options: ["", "Café", "की"], allowNewOptions: true, onAddOption, onChange });
   document.body.append(picker.el);
   const type = (text: string) => {
     picker.input.value = text;
@@ -106,13 +107,15 @@ it("adds an option, unless one of that name is there, and says why it could not"
   };
   picker.input.focus();
   expect(type("cafe")).toEqual(["Café"]);
+  // Not an accent: these marks make another word.
+  expect(type("का")).toEqual(["Add new “का”"]);
   expect(type("bad")).toEqual(["Add new “bad”"]);
   press(picker.input, "Enter");
   await vi.waitFor(() => expect(document.querySelector('[role="alert"]')?.textContent).toBe("No more options fit."));
   expect(type("Tea")).toEqual(["Add new “Tea”"]);
   press(picker.input, "Enter");
   await vi.waitFor(() => expect(onChange).toHaveBeenCalledExactlyOnceWith("Tea"));
-  expect(picker.getOptions().map(({ value }) => value)).toEqual(["", "Café", "Tea"]);
+  expect(picker.getOptions().map(({ value }) => value)).toEqual(["", "Café", "की", "Tea"]);
 });
 
 it.each(["#ff0000", "#3f7fd0", "#808080", "#0a0b0c", "#fffffe"])(

@@ -2,6 +2,7 @@ import { fileNameOf } from "../../../shared/fs/paths";
 import { shortestFolderQualifier } from "../../note/links/wikilinks";
 import { getSearchDateContext } from "../../search/dates/context";
 import { searchVault } from "../../search/engine/search-vault";
+import { foldText } from "../../search/fold-text";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { isImageTarget, openLinkData } from "../kit/preview/asset-links";
 
@@ -121,13 +122,13 @@ export function imageValuePath(value: string): string {
   return found?.state === "found" ? found.path : value;
 }
 
-/** The texts of candidates in lower case, made once for each list. */
+/** The titles of candidates as searches compare them, made once for each list. */
 const searched = new WeakMap<readonly ReferenceCandidate[], readonly string[]>();
 
 function searchedTitles(candidates: readonly ReferenceCandidate[]): readonly string[] {
   let titles = searched.get(candidates);
   if (!titles) {
-    titles = candidates.map(({ title }) => title.toLocaleLowerCase());
+    titles = candidates.map(({ title }) => foldText(title));
     searched.set(candidates, titles);
   }
   return titles;
@@ -142,7 +143,7 @@ export function filterReferenceCandidates(
   text: string,
   limit = Number.POSITIVE_INFINITY,
 ): readonly ReferenceCandidate[] {
-  const query = text.trim().toLocaleLowerCase();
+  const query = foldText(text.trim());
   if (query === "") return candidates.length > limit ? candidates.slice(0, limit) : candidates;
   const words = query.split(/\s+/);
   const titles = searchedTitles(candidates);
@@ -151,7 +152,7 @@ export function filterReferenceCandidates(
     const title = titles[index]!;
     const at = title.indexOf(query);
     if (at >= 0) found[title === query ? 0 : at === 0 ? 1 : isWordStart(title, at) ? 2 : 3]!.push(candidate);
-    else if (holdsWords(`${candidate.subdir.toLocaleLowerCase()}/${title}`, words)) found[4]!.push(candidate);
+    else if (holdsWords(`${foldText(candidate.subdir)}/${title}`, words)) found[4]!.push(candidate);
   });
   return found.flat().slice(0, limit);
 }
@@ -164,7 +165,7 @@ function holdsWords(text: string, words: readonly string[]): boolean {
   return words.every((word) => text.includes(word));
 }
 
-/** The titles that several candidates share, in lower case. Only their folders tell these apart. */
+/** The titles that several candidates share, as `foldText` gives them. Only their folders tell these apart. */
 export function sharedTitles(candidates: readonly ReferenceCandidate[]): ReadonlySet<string> {
   const seen = new Set<string>();
   const shared = new Set<string>();

@@ -1,3 +1,4 @@
+import { foldText } from "../../search/fold-text";
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
 import { createIcon } from "../../shell/kit/icons";
 import type { HoverWikilink } from "./contracts";
@@ -336,7 +337,7 @@ class PickerPopup {
   /** Where the candidate lies, if that is asked for or tells it from another one. */
   private pathOf({ title, subdir, filename }: ReferenceCandidate): { text: string; tooltip: string } | null {
     if (this.options.showPaths) return subdir ? { text: subdir.split("/").join(" › "), tooltip: subdir } : null;
-    if (!this.shared.has(title.toLocaleLowerCase())) return null;
+    if (!this.shared.has(foldText(title))) return null;
     const text = subdir || filename;
     return { text, tooltip: text };
   }
