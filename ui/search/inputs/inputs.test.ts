@@ -3,7 +3,8 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { PropertyDefinitionStore } from "../../note/properties/definition-store";
 import { installPropertyServices } from "../../note/properties/services";
 import { noteText, openTestVault } from "../../vault/data-layer/test-vault";
-import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { getWorkspaceScope, installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import { listReferenceCandidates } from "./candidates";
 import { createSearchQueryAutocomplete } from "./search-query-autocomplete";
 import { createSearchQueryControl } from "./search-query-control";
 import { toggleSearchSyntaxHelp } from "./syntax-help";
@@ -96,6 +97,15 @@ it.each([
   await vi.waitFor(() => expect(rows()).toEqual(expected));
   expect(press("Enter")).toBe(true);
   expect(input.value).toBe(accepted);
+});
+
+it("searches for referenced notes again only when the vault has changed", async () => {
+  const list = () => listReferenceCandidates({ type: "reference", query: "tag:home" });
+  const before = await list();
+  expect(before.map(({ id }) => id)).toEqual(["acme-1"]);
+  expect(await list()).toBe(before);
+  await getWorkspaceScope().dataLayer?.update("beta-1", { tags: ["home"] });
+  expect((await list()).map(({ id }) => id).sort()).toEqual(["acme-1", "beta-1"]);
 });
 
 it("leaves Enter to the search until a row is chosen, and Shift+Tab to the focus", () => {
