@@ -61,11 +61,7 @@ export class PlacedItems {
   private readonly links: ReadonlyMap<string, FileLink>;
   private readonly items = new Map<string, CollectionItem>();
 
-  constructor(
-    private readonly tree: VaultTree,
-    { collections, links, tops }: FilePlacements,
-    savedViews: readonly SavedViewRecord[],
-  ) {
+  constructor(tree: VaultTree, { collections, links, tops }: FilePlacements, savedViews: readonly SavedViewRecord[]) {
     this.links = new Map(links.map((link) => [link.id, link]));
     const byId = new Map(collections.map((collection) => [collection.id, collection]));
     const home = (parent: PlacementParent) => {
@@ -91,7 +87,7 @@ export class PlacedItems {
     }
     const seen = new Set<string>();
     for (const link of [...links].sort((a, b) => (a.id < b.id ? -1 : 1))) {
-      const target = this.fileOf(link.target);
+      const target = tree.fileOf(link.target);
       const place = JSON.stringify([parentKey(link.parent), link.target]);
       // Two devices may have made the same shortcut, and a file may have moved to where its shortcut is.
       const isThere = target && link.parent.kind === "folder" && tree.folderOf(target.key)?.path === link.parent.path;
@@ -108,7 +104,7 @@ export class PlacedItems {
       content.items.sort(compareNames);
     }
     if (this.contents.has(UNPLACED_KEY)) this.contentAt(folderKey("")).collections.push(UNPLACED);
-    this.tops = new Set(tops.flatMap(({ target }) => this.fileOf(target)?.key ?? []));
+    this.tops = new Set(tops.flatMap(({ target }) => tree.fileOf(target)?.key ?? []));
   }
 
   /** By the key of a folder or a Collection. */
@@ -140,12 +136,6 @@ export class PlacedItems {
 
   isAtTop(key: string): boolean {
     return this.tops.has(key);
-  }
-
-  private fileOf(target: PlacementTarget): FileItem | null {
-    const { tree } = this;
-    if (target.kind === "note") return tree.file(`meta:${target.id}`);
-    return tree.file(`bare:${target.path}`) ?? tree.file(`raw:${target.path}`);
   }
 
   private contentAt(key: string): Content {

@@ -148,9 +148,9 @@ export function listenToDrags({ tree, actions, placements }: TreeDragPorts): () 
 
   function itemOf(item: VaultDragItem): PanelItem | null {
     const files = tree.tree;
-    if (item.kind === "note") return files?.file(`meta:${item.id}`) ?? null;
     if (item.kind === "folder") return files?.folder(item.path) ?? null;
-    return item.kind === "file" ? (files?.file(`bare:${item.path}`) ?? files?.file(`raw:${item.path}`) ?? null) : null;
+    const target = item.kind === "link" ? null : targetFor(item);
+    return (target && files?.fileOf(target)) ?? null;
   }
 
   function targetFor(item: VaultDragItem): PlacementTarget | null {

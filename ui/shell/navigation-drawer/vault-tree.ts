@@ -1,7 +1,7 @@
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { baseNameOf, notePath } from "../../vault/index/path-rules";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
-import { type FileItem, type FolderItem, folderKey } from "./panel-items";
+import { type FileItem, type FolderItem, folderKey, type PanelItemRef } from "./panel-items";
 
 /** Everything the tree shows, as the vault tells it. */
 export interface VaultTreeSources {
@@ -74,6 +74,12 @@ export class VaultTree {
 
   file(key: string): FileItem | null {
     return this.homeOf(key)?.file ?? null;
+  }
+
+  /** The file that a drag or a shortcut names. */
+  fileOf(ref: Exclude<PanelItemRef, { kind: "folder" }>): FileItem | null {
+    if (ref.kind === "note") return this.file(`meta:${ref.id}`);
+    return this.file(`bare:${ref.path}`) ?? this.file(`raw:${ref.path}`);
   }
 
   /** The folder that shows a file. */

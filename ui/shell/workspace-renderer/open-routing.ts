@@ -41,14 +41,11 @@ export function openInActiveLeaf(w: WorkspaceInternals, page: string, given: Pag
   activateLeaf(w, leaf.id);
   const record = w.mounts.get(leaf.id);
   if (!record) return;
+  pushLeafHistoryEntry(record, pageId, params);
   if (record.pageId === pageId) {
-    pushLeafHistoryEntry(record, pageId, params);
     w.applyWorkspaceLayout(patchLeaf(w.layout, leaf.id, { params }));
     deliverNavigateWhenMounted(w, leaf.id, params);
-  } else {
-    pushLeafHistoryEntry(record, pageId, params);
-    w.remountLeaf(leaf.id, pageId, params);
-  }
+  } else w.remountLeaf(leaf.id, pageId, params);
   focusLeafPage(w, leaf.id);
 }
 
