@@ -1,5 +1,6 @@
 import { showToast } from "../../../shell/kit/toast";
 import { mergeBodies } from "../../../shell/note-session/merge-bodies";
+import { copyTextToClipboard } from "../../kit/copy-text";
 import type { EditableSource } from "./contracts";
 
 /**
@@ -67,7 +68,7 @@ export class SourceWriter {
     if (text === null) return;
     showToast({
       message: "What you typed could not be saved.",
-      action: { label: "Copy text", onClick: () => void navigator.clipboard.writeText(text) },
+      action: { label: "Copy text", onClick: () => void copyTextToClipboard(text) },
       duration: 0,
     });
   }

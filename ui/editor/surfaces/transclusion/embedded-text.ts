@@ -5,6 +5,7 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { showToast } from "../../../shell/kit/toast";
 import { mergeBodies } from "../../../shell/note-session/merge-bodies";
+import { copyTextToClipboard } from "../../kit/copy-text";
 import type { TransclusionTarget } from "../../kit/images/image-markup";
 import { programmaticChange } from "../../kit/read-only";
 import { documentText } from "../../kit/structure/document-text";
@@ -208,7 +209,7 @@ export class EmbeddedText {
     const text = documentText(this.view.state.doc);
     showToast({
       message: `What you typed in the embed of “${this.options.title}” could not be saved.`,
-      action: { label: "Copy text", onClick: () => void navigator.clipboard.writeText(text) },
+      action: { label: "Copy text", onClick: () => void copyTextToClipboard(text) },
       duration: 0,
     });
   }
