@@ -1,6 +1,7 @@
 import { baseNameOf } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import { probeNoteFile } from "./note-names";
+import { listStateRecords } from "./state-records";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, STATE_FOLDER } from "./vault-files";
 
 const MOVES_FOLDER = `${STATE_FOLDER}/moves`;
@@ -29,15 +30,11 @@ export async function withMoveRecord<T>(
 
 /** Brings the files that interrupted moves left behind to their notes. */
 export async function finishInterruptedMoves(data: DataLayerInternals): Promise<void> {
-  const { fs } = data;
-  if (!(await fs.stat(MOVES_FOLDER))) return;
-  const records: string[] = [];
-  for await (const { kind, path } of fs.list(MOVES_FOLDER)) if (kind === "file") records.push(path);
-  for (const path of records) {
+  for (const path of await listStateRecords(data, MOVES_FOLDER)) {
     const move = await readRecord(data, path);
     const to = move && (await findMovedNote(data, move));
     if (to) await bringCompanions(data, move.from, to);
-    await fs.delete(path);
+    await data.fs.delete(path);
   }
 }
 

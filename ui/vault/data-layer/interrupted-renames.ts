@@ -1,6 +1,7 @@
 import type { VaultFsStat } from "../../../shared/fs/types";
 import type { DataLayerInternals } from "./internals";
 import { probeNoteFile } from "./note-names";
+import { listStateRecords } from "./state-records";
 import { STATE_FOLDER } from "./vault-files";
 
 const RENAMES_FOLDER = `${STATE_FOLDER}/renames`;
@@ -35,14 +36,10 @@ export async function withRenameRecord(
 
 /** Removes the old files of renames that a crash interrupted. Their texts are in History. */
 export async function finishInterruptedRenames(data: DataLayerInternals): Promise<void> {
-  const { fs } = data;
-  if (!(await fs.stat(RENAMES_FOLDER))) return;
-  const records: string[] = [];
-  for await (const { kind, path } of fs.list(RENAMES_FOLDER)) if (kind === "file") records.push(path);
-  for (const path of records) {
+  for (const path of await listStateRecords(data, RENAMES_FOLDER)) {
     const record = await readRecord(data, path);
     if (record) await removeOldFile(data, record);
-    await fs.delete(path);
+    await data.fs.delete(path);
   }
 }
 

@@ -9,6 +9,7 @@ import { resolveRecordReferences } from "../references/resolve-target";
 import type { DataLayerInternals } from "./internals";
 import { notesAmong, outcomeOf } from "./move-outcomes";
 import type { FileMove } from "./operations/moves";
+import { listStateRecords } from "./state-records";
 import { STATE_FOLDER } from "./vault-files";
 
 const MOVES_FOLDER = `${STATE_FOLDER}/reference-moves`;
@@ -67,12 +68,8 @@ export class LateReferences {
 
   /** Finds what the last run has left, and goes on with it soon. To be called before anything moves. */
   async listInterrupted(): Promise<void> {
-    const { fs } = this.data;
-    if (!(await fs.stat(MOVES_FOLDER))) return;
-    const records: string[] = [];
-    for await (const { kind, path } of fs.list(MOVES_FOLDER)) if (kind === "file") records.push(path);
-    this.interrupted = records.sort();
-    if (records.length > 0) setTimeout(() => this.follow());
+    this.interrupted = (await listStateRecords(this.data, MOVES_FOLDER)).sort();
+    if (this.interrupted.length > 0) setTimeout(() => this.follow());
   }
 
   private async takeUpInterrupted(): Promise<void> {

@@ -3,6 +3,7 @@ import { noteTitleKey } from "../../note/title-key";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
 import type { RememberedLinks } from "./link-upkeep";
+import { listStateRecords } from "./state-records";
 import { STATE_FOLDER } from "./vault-files";
 
 const LINKS_FOLDER = `${STATE_FOLDER}/links`;
@@ -69,11 +70,8 @@ function meaningsAtStake(
 }
 
 /** The records of changes that a crash interrupted. To be asked before anything changes in this run. */
-export async function listInterruptedLinks({ fs }: DataLayerInternals): Promise<readonly string[]> {
-  const records: string[] = [];
-  if (!(await fs.stat(LINKS_FOLDER))) return records;
-  for await (const { kind, path } of fs.list(LINKS_FOLDER)) if (kind === "file") records.push(path);
-  return records;
+export function listInterruptedLinks(data: DataLayerInternals): Promise<readonly string[]> {
+  return listStateRecords(data, LINKS_FOLDER);
 }
 
 /** Hands over the changes of these records, one by one. Each stays for the next start unless `follow` is done with it. */

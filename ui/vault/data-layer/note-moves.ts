@@ -36,16 +36,7 @@ export async function moveNote(
 ): Promise<void> {
   const target = knownFolder(data, folderPathOf(folder));
   const placeOf = (meta: NoteMeta) => joinPath(target, meta.filename);
-  const meta = requireNote(data, noteId);
-  assertMovable(data, meta, placeOf(meta));
-  const plan = () => {
-    const present = requireNote(data, noteId);
-    return plannedNoteMoves(data, present, placeOf(present));
-  };
-  await data._runReferenceMove(plan, async () => {
-    data.triggerDeferredScan();
-    await data._lockedWrite(noteId, () => data._moveFileCore(noteId, target, options));
-  });
+  await runMove(data, requireNote(data, noteId), placeOf, () => data._moveFileCore(noteId, target, options));
 }
 
 /** Without a folder the note stays where it is by then. */
@@ -62,20 +53,30 @@ export async function renameAndMoveNote(
   const meta = requireNote(data, noteId);
   const problem = newTitle === meta.title ? null : noteTitleProblem(newTitle);
   if (problem) throw new Error(problem);
+  await runMove(data, meta, placeOf, async () => {
+    const { title, subdir } = requireNote(data, noteId);
+    await data._renameCore(noteId, newTitle, options);
+    // What follows the new title follows the new folder too.
+    const skipRefactor = newTitle !== title;
+    if (target !== null && target !== subdir) await data._moveFileCore(noteId, target, { skipRefactor });
+  });
+}
+
+/** Runs a move in the note's turn. What names its file by path follows to where `placeOf` says that it will be. */
+async function runMove(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  placeOf: (note: NoteMeta) => string,
+  move: () => Promise<void>,
+): Promise<void> {
   assertMovable(data, meta, placeOf(meta));
   const plan = () => {
-    const present = requireNote(data, noteId);
+    const present = requireNote(data, meta.id);
     return plannedNoteMoves(data, present, placeOf(present));
   };
   await data._runReferenceMove(plan, async () => {
     data.triggerDeferredScan();
-    await data._lockedWrite(noteId, async () => {
-      const { title, subdir } = requireNote(data, noteId);
-      await data._renameCore(noteId, newTitle, options);
-      // What follows the new title follows the new folder too.
-      const skipRefactor = newTitle !== title;
-      if (target !== null && target !== subdir) await data._moveFileCore(noteId, target, { skipRefactor });
-    });
+    await data._lockedWrite(meta.id, move);
   });
 }
 
