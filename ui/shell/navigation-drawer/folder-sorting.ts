@@ -31,6 +31,15 @@ export function compareNames(a: { readonly name: string }, b: { readonly name: s
   return collator.compare(a.name, b.name);
 }
 
+const sortedFolders = new WeakMap<readonly FolderItem[], readonly FolderItem[]>();
+
+/** The folders in a folder by their names. A tree never changes, so they are sorted once for all its drawings. */
+export function foldersIn({ folders }: FolderItem): readonly FolderItem[] {
+  const sorted = sortedFolders.get(folders) ?? [...folders].sort(compareNames);
+  sortedFolders.set(folders, sorted);
+  return sorted;
+}
+
 /** Makes a configuration of whatever was stored. */
 export function normalizeFolderSortConfig(value: unknown): FolderSortConfig {
   const given = asPlainObject(value);

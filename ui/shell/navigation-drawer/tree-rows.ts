@@ -1,4 +1,4 @@
-import { compareNames, type FolderSorting } from "./folder-sorting";
+import { type FolderSorting, foldersIn } from "./folder-sorting";
 import type { FileItem, PanelItem } from "./panel-items";
 import { type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import type { ContainerItem, LeafItem, SearchScope } from "./search-scope";
@@ -85,7 +85,7 @@ export function treeRows(options: TreeRowsOptions): TreeRow[] {
     const containers: ContainerItem[] = [...(content?.collections ?? [])];
     let leaves: readonly LeafItem[] = content?.items ?? [];
     if (container.kind === "folder") {
-      containers.unshift(...[...container.folders].sort(compareNames));
+      containers.unshift(...foldersIn(container));
       const files = sorting.filesOf(container);
       const top = placed?.hasTops ? files.filter(({ key }) => placed.isAtTop(key)) : [];
       const ordered = top.length > 0 ? [...top, ...files.filter(({ key }) => !placed?.isAtTop(key))] : files;
