@@ -76,3 +76,9 @@ it("takes only somebody else's value for a conflict, not what was written here m
   change({ status: "done", due: "theirs" });
   expect(await expectedOf(), "Somebody else wrote it").toEqual(due);
 });
+
+it("knows the fields of a type however the note writes its name", () => {
+  const [written, named] = ["Task", "task"].map((type) => openNote({ type }).port.resolve("status"));
+  expect(named).toMatchObject({ type: "select" });
+  expect(written).toEqual(named);
+});

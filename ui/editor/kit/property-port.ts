@@ -3,6 +3,7 @@ import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { type ClassifiedField, notePropertyField } from "../../note/properties/schema";
 import type { FrontmatterValue } from "../../note/text/records";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
+import { declaredNoteType } from "../../note/types/type-names";
 import type { NoteSessionLease } from "../../shell/note-session/lease";
 import type {
   PropertyAuthority,
@@ -103,7 +104,7 @@ class NotePropertyPort implements PropertyPort {
       this.definitions.subscribe(() => this.publish({ kind: "schema" })),
       watchDerivedValues(
         lease.identity.noteId,
-        () => noteTypeOf(this.current.values),
+        () => declaredNoteType(this.current.values),
         () => this.publish({ kind: "schema", derived: true }),
       ),
     ];
@@ -120,7 +121,7 @@ class NotePropertyPort implements PropertyPort {
     if (field === undefined) {
       const { values } = this.current;
       field = notePropertyField(key, {
-        noteType: noteTypeOf(values),
+        noteType: declaredNoteType(values),
         frontmatter: values,
         customValues: values,
         readOnly: this.currentAuthority !== "writable",
@@ -266,11 +267,6 @@ const registryDefinitions: PropertyDefinitionSource = {
   getRevision: () => getNoteTypeRegistry().getPropertyRevision(),
   subscribe: (listener) => getNoteTypeRegistry().subscribe(() => listener(), { emitCurrent: false }),
 };
-
-function noteTypeOf(values: Values): string {
-  const { type } = values;
-  return typeof type === "string" && type !== "" ? type : "note";
-}
 
 function only(kind: PropertyPortEvent["kind"], listener: (event: PropertyPortEvent) => void) {
   return (event: PropertyPortEvent) => {
