@@ -1,6 +1,7 @@
 import { EditorView } from "@codemirror/view";
 import { revealPosition } from "../kit/hidden-ranges";
 import { focusLine } from "../kit/view-effects";
+import { findScrollHost } from "../kit/view-modes/scroll-host";
 import { flashLine } from "./line-flash";
 
 const FLASH_MS = 5000;
@@ -8,8 +9,8 @@ const TARGET_MARGIN = 50;
 
 /** The first line, counted from 0, below the upper edge of what scrolls. */
 export function topVisibleLine(view: EditorView): number {
-  const scroller = findScroller(view.dom);
-  const edge = Math.max(scroller?.getBoundingClientRect().top ?? 0, view.dom.getBoundingClientRect().top);
+  const scroller = findScrollHost(view);
+  const edge = Math.max(scroller?.getBoundingClientRect().top ?? 0, view.dom.getBoundingClientRect().top, 0);
   const x = view.contentDOM.getBoundingClientRect().left + 1;
   return view.state.doc.lineAt(view.posAtCoords({ x, y: edge + 1 }, false)).number - 1;
 }
@@ -48,12 +49,4 @@ export function scrollToLine(view: EditorView, line: number, { zoom = false, hig
   }
   view.focus();
   return true;
-}
-
-function findScroller(element: HTMLElement): HTMLElement | null {
-  for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement) {
-    const { overflowY } = getComputedStyle(parent);
-    if ((overflowY === "auto" || overflowY === "scroll") && parent.scrollHeight > parent.clientHeight) return parent;
-  }
-  return null;
 }

@@ -3,6 +3,7 @@ import { type EditorView, type KeyBinding, runScopeHandlers } from "@codemirror/
 import { buildElement } from "../../../shell/kit/build-element";
 import { hasOpenKeyLayer } from "../../../shell/kit/key-layers";
 import { showToast } from "../../../shell/kit/toast";
+import { copyTextToClipboard } from "../../kit/copy-text";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import { followValueEditor } from "../../properties/focused-control";
 import { minimalContentChange } from "../minimal-change";
@@ -502,6 +503,6 @@ function insertLineBreak(editor: EditorView): boolean {
 function offerLostText(text: string): void {
   showToast({
     message: "The table has changed meanwhile, so this cell could not be saved.",
-    action: { label: "Copy text", onClick: () => void navigator.clipboard.writeText(text) },
+    action: { label: "Copy text", onClick: () => void copyTextToClipboard(text) },
   });
 }
