@@ -1,3 +1,4 @@
+import { foldText } from "../../search/fold-text";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { openModalFrame } from "../../shell/kit/modal-shell";
@@ -70,7 +71,7 @@ export function showBulkPropertyDialog(options: BulkPropertyOptions): Promise<bo
     search.focus();
 
     function filter(): void {
-      const text = search.value.trim().toLocaleLowerCase();
+      const text = foldText(search.value.trim());
       for (const { rows: members, element } of groups) {
         for (const { row, searchText } of members) row.hidden = !searchText.includes(text);
         element.hidden = members.every(({ row }) => row.hidden);

@@ -1,5 +1,6 @@
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { copyPlain } from "../../note/properties/plain-data";
+import { foldText } from "../../search/fold-text";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import type { PropertyEditorHost } from "../properties/contracts";
@@ -143,7 +144,7 @@ export function createBulkPropertyRow(
     key,
     section,
     row,
-    searchText: `${label} ${key}`.toLocaleLowerCase(),
+    searchText: foldText(`${label} ${key}`),
     enabled: () => apply.checked && isTouched,
     value: () => copyPlain(value),
     destroy: () => control.destroy(),
