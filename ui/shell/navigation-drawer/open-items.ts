@@ -1,4 +1,5 @@
 import { assetPageRoute } from "../asset-page-route";
+import { itemIdOf } from "../page-navigation";
 import { resolveOpenTarget } from "../workspace-renderer/open-targets";
 import type { PageParams, PageRequest } from "../workspace-renderer/records/layout";
 import type { OpenTarget } from "../workspace-renderer/records/page-context";
@@ -19,9 +20,9 @@ export function pageOf(item: PanelItem, hasPage: (id: string) => boolean): PageR
 }
 
 /** The key of the file that a pane shows. */
-export function shownKeyOf({ noteId, canvasId, drawingId, inkId, taskId, pdfPath, path }: PageParams): string | null {
-  const id = noteId ?? canvasId ?? drawingId ?? inkId ?? taskId;
-  if (typeof id === "string") return `meta:${id}`;
-  const file = pdfPath ?? path;
+export function shownKeyOf(params: PageParams): string | null {
+  const id = itemIdOf(params);
+  if (id !== null) return `meta:${id}`;
+  const file = params.pdfPath ?? params.path;
   return typeof file === "string" ? `raw:${file}` : null;
 }
