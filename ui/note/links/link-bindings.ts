@@ -1,4 +1,4 @@
-import { isRecord } from "./outgoing-links";
+import { isPlainObject } from "../../../shared/json/values";
 import type {
   LinkBinding,
   LinkBindingPreparation,
@@ -116,7 +116,7 @@ function given<T extends Record<string, string | undefined>>(fields: T): { [Key 
 
 /** Reads a stored binding, or gives null: also for one that stands under another name than its own key. */
 export function parseLinkBinding(memberName: string, value: unknown): LinkBinding | null {
-  if (!isRecord(value) || value["kind"] !== "link-binding") return null;
+  if (!isPlainObject(value) || value["kind"] !== "link-binding") return null;
   const identity = parseBindingIdentity(memberName, value);
   if (!identity) return null;
   const base = bindingBase(identity);
@@ -146,13 +146,13 @@ export function parseBindingIdentity(memberName: string, value: Record<string, u
 }
 
 export function parseCanonicalLinkSpec(value: unknown): LinkSpec | null {
-  if (!isRecord(value) || typeof value["target"] !== "string") return null;
+  if (!isPlainObject(value) || typeof value["target"] !== "string") return null;
   const fragment = parseLinkFragment(value["fragment"]);
   return fragment && { target: normalizeBindingText(value["target"]), fragment };
 }
 
 export function parseLinkFragment(value: unknown): LinkSpecFragment | null {
-  if (!isRecord(value)) return null;
+  if (!isPlainObject(value)) return null;
   const heading = textOf(value["heading"]);
   const block = textOf(value["block"]);
   if (value["kind"] === "note") return { kind: "note" };
@@ -161,7 +161,7 @@ export function parseLinkFragment(value: unknown): LinkSpecFragment | null {
 }
 
 export function parseNoteReference(value: unknown): NoteReference | null {
-  if (!isRecord(value)) return null;
+  if (!isPlainObject(value)) return null;
   const originVaultId = normalizeBindingText(textOf(value["originVaultId"]) ?? "");
   const noteId = (textOf(value["noteId"]) ?? "").trim();
   return originVaultId === "" || noteId === "" ? null : { originVaultId, noteId };
@@ -195,7 +195,7 @@ export function createLinkBindingPreparation(options: {
 }
 
 export function parseLinkBindingPreparation(value: unknown): LinkBindingPreparation | null {
-  if (!isRecord(value) || value["version"] !== 1) return null;
+  if (!isPlainObject(value) || value["version"] !== 1) return null;
   const { generation, preparedAt, bindingCount, unresolvedCount } = value;
   if (!isCount(generation) || typeof preparedAt !== "string" || preparedAt === "") return null;
   return {
@@ -213,7 +213,7 @@ function isCount(value: unknown): value is number {
 
 /** Reads the link-binding document. Members that aren't right are left out. */
 export function parseLinkBindingDocument(document: unknown): LinkBindingSnapshot {
-  const members = isRecord(document) ? Object.entries(document) : [];
+  const members = isPlainObject(document) ? Object.entries(document) : [];
   const records = members.map(([name, value]) => parseLinkBinding(name, value)).filter((record) => record !== null);
   const preparation = members.find(([name]) => name === LINK_BINDING_PREPARATION_MEMBER)?.[1];
   return {

@@ -1,4 +1,5 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import { isPlainObject } from "../../../shared/json/values";
 import { IdBuckets } from "../id-buckets";
 import { noteTitleKey } from "../title-key";
 import { extractLinkDestinations } from "./link-destinations";
@@ -8,7 +9,6 @@ import {
   followFromReferences,
   fragmentOf,
   groupFileReferences,
-  isRecord,
   LinkTexts,
   linksOfReferences,
   parseFileReferenceSpecs,
@@ -146,7 +146,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   *loadInSteps(links: unknown, specs: unknown): Generator<void, void, void> {
     yield* this.loadSpecs(specs);
     yield* this.loadLinks(links);
-    if (isRecord(links)) {
+    if (isPlainObject(links)) {
       for (const [noteId, references] of this.fileReferences) {
         if (!this.sources.has(noteId)) this.enterLinks(noteId, linksOfReferences(references, this.texts));
         yield;
@@ -157,7 +157,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   private *loadLinks(stored: unknown): Generator<void, void, void> {
     this.clearLinks();
-    if (!isRecord(stored)) return;
+    if (!isPlainObject(stored)) return;
     for (const noteId of Object.keys(stored)) {
       const entries = stored[noteId];
       if (!Array.isArray(entries)) continue;
@@ -176,7 +176,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   private *loadSpecs(stored: unknown): Generator<void, void, void> {
     this.fileReferences.clear();
-    if (!isRecord(stored)) return;
+    if (!isPlainObject(stored)) return;
     for (const noteId of Object.keys(stored)) {
       const specs = parseFileReferenceSpecs(stored[noteId]);
       if (specs) this.fileReferences.set(noteId, specs);

@@ -1,3 +1,4 @@
+import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import { ownText } from "../text/own-text";
 import { noteTitleKey } from "../title-key";
 import type {
@@ -161,7 +162,7 @@ export function storeOutgoingLink(link: OutgoingLink): StoredLink {
 
 /** Reads a stored link, or gives null for what isn't one. */
 export function parseStoredLink(stored: unknown, texts: LinkTexts): OutgoingLink | null {
-  const record = isRecord(stored) ? stored : {};
+  const record = asPlainObject(stored);
   const written = typeof stored === "string" ? stored : record["raw"];
   if (typeof written !== "string") return null;
   const raw = texts.of(written.trim());
@@ -216,14 +217,15 @@ const DESTINATION_KINDS = new Set<unknown>(["markdown-link", "markdown-image", "
 
 /** Reads a note's stored references. One that isn't right makes all of them doubtful: null. */
 export function parseFileReferenceSpecs(stored: unknown): FileReferenceSpecs | null {
-  if (!isRecord(stored) || typeof stored["unsupported"] !== "boolean" || !Array.isArray(stored["links"])) return null;
+  if (!isPlainObject(stored) || typeof stored["unsupported"] !== "boolean" || !Array.isArray(stored["links"]))
+    return null;
   const links: FileReferenceSpec[] = [];
   for (const link of stored["links"] as unknown[]) {
     if (typeof link === "string") {
       links.push({ kind: "wikilink", destination: link, bindingSpec: link, count: 1 });
       continue;
     }
-    if (!isRecord(link)) return null;
+    if (!isPlainObject(link)) return null;
     const { kind, destination, bindingSpec, count } = link;
     if (typeof destination !== "string" || !DESTINATION_KINDS.has(kind)) return null;
     if (bindingSpec !== undefined && typeof bindingSpec !== "string") return null;
@@ -231,8 +233,4 @@ export function parseFileReferenceSpecs(stored: unknown): FileReferenceSpecs | n
     links.push(fileReferenceSpec(kind as FileReferenceSpec["kind"], destination, bindingSpec, count as number));
   }
   return { links, unsupported: stored["unsupported"] };
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,4 +1,5 @@
 import { normalizePathSegments, normalizeVaultFilename } from "../../../shared/fs/paths";
+import { isPlainObject } from "../../../shared/json/values";
 import {
   createTargetLinkBinding,
   createUnresolvedLinkBinding,
@@ -12,7 +13,6 @@ import {
   parseBindingIdentity,
   parseNoteReference,
 } from "./link-bindings";
-import { isRecord } from "./outgoing-links";
 import type { LinkBinding, LinkTargetSpec, NoteReference, ShareLinkBinding } from "./records";
 
 /** The document that tells the members of a shared folder where its links lead. */
@@ -98,7 +98,7 @@ function shareRecord(identity: LinkBindingIdentity, target: NoteReference | null
 }
 
 export function parseShareLinkBinding(memberName: string, value: unknown): ShareLinkBinding | null {
-  if (!isRecord(value) || value["kind"] !== "share-link-binding") return null;
+  if (!isPlainObject(value) || value["kind"] !== "share-link-binding") return null;
   const identity = parseBindingIdentity(memberName, value);
   if (!identity) return null;
   if (value["state"] === "unavailable") return shareRecord(identity, null);
@@ -153,7 +153,7 @@ export function updateShareLinkProjection(
 /** Keeps the owner's own bindings, which name notes outside the share, from being given away. */
 export function assertShareProjectionDocument(document: ShareLinkDocument): void {
   const isOwners = ([name, value]: [string, unknown]) =>
-    name === LINK_BINDING_PREPARATION_MEMBER || (isRecord(value) && value["kind"] === "link-binding");
+    name === LINK_BINDING_PREPARATION_MEMBER || (isPlainObject(value) && value["kind"] === "link-binding");
   if (Object.entries(document).some(isOwners)) {
     throw new Error("Owner link bindings cannot be used as a share-link projection document");
   }

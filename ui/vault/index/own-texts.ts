@@ -1,3 +1,4 @@
+import { isPlainObject } from "../../../shared/json/values";
 import { ownText } from "../../note/text/own-text";
 
 /** Shorter parts of a text are copies anyway. */
@@ -10,7 +11,7 @@ const SHORTEST_PART = 13;
 export function withOwnTexts<T>(value: T): T {
   if (typeof value === "string") return value.length < SHORTEST_PART ? value : (ownText(value) as T);
   if (Array.isArray(value)) return value.map(withOwnTexts) as T;
-  if (!isRecord(value)) return value;
+  if (!isPlainObject(value)) return value;
   const copy = Object.create(Object.getPrototypeOf(value)) as Record<string, unknown>;
   for (const key of Object.keys(value)) {
     const own = withOwnTexts(value[key]);
@@ -22,9 +23,3 @@ export function withOwnTexts<T>(value: T): T {
 }
 
 const DATA_FIELD = { writable: true, enumerable: true, configurable: true };
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== "object" || value === null) return false;
-  const prototype = Object.getPrototypeOf(value);
-  return prototype === null || prototype === Object.prototype;
-}

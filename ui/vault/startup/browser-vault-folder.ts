@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { isErrorNamed } from "../../../shared/fs/errors";
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { KnownVaults } from "./known-vaults";
 import { type EstablishedWorkspace, VAULT_FOLDER_CHANGED, type VaultFolderChoice } from "./vault-folder";
@@ -161,7 +162,7 @@ async function existingFolder(
   try {
     return await root.getDirectoryHandle(name);
   } catch (error) {
-    if (error instanceof Error && error.name === "NotFoundError") return null;
+    if (isErrorNamed(error, "NotFoundError")) return null;
     throw error;
   }
 }

@@ -1,3 +1,5 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
+
 /** Throws once the repair has lost its right to go on. A repair calls it between its steps. */
 export type RepairCheck = () => void;
 
@@ -72,7 +74,7 @@ export class StorageRepairCoordinator {
       await this.repair();
     } catch (error) {
       if (this.disposed) return;
-      if (error instanceof Error && error.name === "AbortError") this.rerun = true;
+      if (isErrorNamed(error, "AbortError")) this.rerun = true;
       else this.ports.failed(error);
     }
   }

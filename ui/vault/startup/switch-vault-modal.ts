@@ -1,3 +1,4 @@
+import { isErrorNamed } from "../../../shared/fs/errors";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton, createIconButton } from "../../shell/kit/controls";
 import { showConfirmDialog, showPromptDialog } from "../../shell/kit/dialogs";
@@ -141,7 +142,7 @@ export function openSwitchVaultModal(options: SwitchVaultModalOptions): ModalShe
       return true;
     } catch (error) {
       // A cancelled folder choice needs no words.
-      if (!(error instanceof Error && error.name === "AbortError")) {
+      if (!isErrorNamed(error, "AbortError")) {
         status.textContent = error instanceof Error && error.message ? error.message : "That didn’t work. Try again.";
       }
       return false;
