@@ -1,5 +1,6 @@
 import { notePropertyField } from "../../../note/properties/schema";
 import type { TextSpan } from "../../../note/text/inline-code";
+import { declaredNoteType } from "../../../note/types/type-names";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { PropertyToken } from "./ports";
 import { previewServices } from "./services";
@@ -24,7 +25,9 @@ export function readPropertyFieldContext(context: {
   const values = recordOf(snapshot["values"] ?? snapshot["frontmatter"] ?? source["values"] ?? source["frontmatter"]);
   if (!values) return null;
   return {
-    noteType: textOf(snapshot["noteType"]) || textOf(snapshot["type"]) || textOf(values["type"]) || "note",
+    noteType: declaredNoteType({
+      type: textOf(snapshot["noteType"]) || textOf(snapshot["type"]) || textOf(values["type"]),
+    }),
     frontmatter: values,
     customValues: recordOf(snapshot["customValues"]) ?? recordOf(snapshot["customPropertySnapshot"]) ?? values,
     readOnly: true,
