@@ -38,8 +38,10 @@ function loadVault(count: number) {
   });
   const bodies = Array.from({ length: count }, (_, number) => bodyOf(number, count));
   const started = performance.now();
+  // As the scan of a vault does it: links are looked up once, when all notes are known.
+  index.beginLinkIndexBulk();
   for (const [number, body] of bodies.entries()) index.indexNoteLinks(`note-${number}`, body);
-  index.rebuildLinkBacklinks();
+  index.endLinkIndexBulk();
   return { index, duration: performance.now() - started };
 }
 
