@@ -12,10 +12,11 @@ import {
 import type { GenerateEvent, GenerateRequest, GenerationHandle, LocalLlmBridge } from "../shared/bridge/local-llm";
 import type { LocalModelsBridge, ModelManagerEvent } from "../shared/bridge/local-models";
 import type { QuimbelNative } from "../shared/bridge/objects";
+import type { PackedReadings } from "../shared/bridge/packed-readings";
 import type { PluginNetworkBridge } from "../shared/bridge/plugin-network";
 import type { BridgeTransport } from "../shared/bridge/transport";
 import type { PreparedToQuit, UpdateState, UpdatesBridge } from "../shared/bridge/updates";
-import type { BatchedReading, VaultBridge, VaultWatchBatch } from "../shared/bridge/vault";
+import type { VaultBridge, VaultWatchBatch } from "../shared/bridge/vault";
 import type { VaultFsStat } from "../shared/fs/types";
 
 /**
@@ -68,7 +69,7 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
     list: call(VAULT_IPC.list, 3),
     read: call(VAULT_IPC.read, 2),
     readBounded: call(VAULT_IPC.readBounded, 3),
-    readMany: (identity, paths) => call<BatchedReading[]>(VAULT_IPC.readMany, 2)(identity, Array.from(paths)),
+    readMany: (identity, paths) => call<PackedReadings>(VAULT_IPC.readMany, 2)(identity, Array.from(paths)),
     writeNew: (identity, path, bytes) => call<void>(VAULT_IPC.writeNew, 3)(identity, path, copyOf(bytes)),
     write: (identity, path, bytes) => call<void>(VAULT_IPC.write, 3)(identity, path, copyOf(bytes)),
     delete: call(VAULT_IPC.delete, 2),

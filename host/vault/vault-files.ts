@@ -3,6 +3,7 @@ import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
 import { VaultPathIdentityError } from "../../shared/fs/node/vault-tree";
 import { joinPath } from "../../shared/fs/paths";
 import type {
+  FileReading,
   VaultBytes,
   VaultDeleteDirOptions,
   VaultFsEntry,
@@ -10,14 +11,14 @@ import type {
   VaultListOptions,
   VaultWatchEvent,
 } from "../../shared/fs/types";
+import { MAX_READ_MANY_FILE_BYTES, MAX_READ_MANY_PATHS } from "../../shared/fs/types";
 import { RecursiveWatcher } from "./recursive-watcher";
 import { Turns } from "./turns";
 import { normalizeVaultPath } from "./vault-path";
 
 const MAX_STAT_PATHS = 100_000;
-/** With files of at most this size, what is read in one go never takes much memory. */
-const MAX_BATCH_PATHS = 256;
-const MAX_BATCHED_FILE_BYTES = 256 * 1024;
+/** Fewer files are read sooner than a thread starts. */
+const MIN_PATHS_FOR_THREAD = 16;
 /** How many files of all batches are read at once; each takes up to three of the open files that the system grants. */
 const BATCHED_READS_AT_ONCE = 128;
 
@@ -73,17 +74,18 @@ export class VaultFiles {
     return reading(path, () => this.fs.readBounded(path, maxBytes as number));
   }
 
-  /** The bytes of each file, why it can't be read, or `null` for one that is too large to be read with others. */
-  async readMany(files: unknown): Promise<(VaultBytes | Error | null)[]> {
-    if (!Array.isArray(files) || files.length > MAX_BATCH_PATHS) throw new TypeError("Invalid read path batch.");
-    const read = async (file: unknown) => {
+  /** The content of each file, why it can't be read, or `null` for one that is too large to be read with others. */
+  async readMany(files: unknown): Promise<(FileReading | Error | null)[]> {
+    if (!Array.isArray(files) || files.length > MAX_READ_MANY_PATHS) throw new TypeError("Invalid read path batch.");
+    const readAlone = async (file: unknown) => {
       try {
-        return await this.batchedReads.run(() => this.readBounded(file, MAX_BATCHED_FILE_BYTES));
+        return { bytes: await this.batchedReads.run(() => this.readBounded(file, MAX_READ_MANY_FILE_BYTES)) };
       } catch (error) {
         return error instanceof RangeError ? null : (error as Error);
       }
     };
-    return Promise.all(files.map(read));
+    const readings = files.length < MIN_PATHS_FOR_THREAD ? [] : await this.fs.readMany(files.map(pathOrRoot));
+    return Promise.all(files.map((file, index) => readings[index] ?? readAlone(file)));
   }
 
   write(file: unknown, bytes: unknown): Promise<void> {
@@ -185,6 +187,15 @@ export class VaultFiles {
       if (!(error instanceof VaultPathIdentityError)) throw error;
       throw lookalikeError(operation, `${from}/`.startsWith(`${error.vaultPath}/`) ? from : to);
     }
+  }
+}
+
+/** The vault's folder, which is no file, stands in for what is no path. */
+function pathOrRoot(file: unknown): string {
+  try {
+    return normalizeVaultPath(file);
+  } catch {
+    return "";
   }
 }
 

@@ -3,9 +3,11 @@ import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { QuimbelNative } from "../../shared/bridge/objects";
+import { unpackReadings } from "../../shared/bridge/packed-readings";
 import type { VaultWatchBatch } from "../../shared/bridge/vault";
 import { describeVaultFs } from "../../shared/fs/contract";
-import type { VaultWatchEvent } from "../../shared/fs/types";
+import type { FileReading, VaultWatchEvent } from "../../shared/fs/types";
+import { sha256Hex } from "../../shared/json/digest";
 import { DesktopVaultFs } from "../../ui/vault/fs/desktop-vault-fs";
 import { ChannelRegistry } from "../platform/channels";
 import type { WindowContents } from "../platform/ports";
@@ -162,15 +164,45 @@ it("refuses whatever isn't the application's own page, or isn't a clean request"
   await expect(vault.status()).rejects.toThrow("Untrusted vault request.");
 });
 
-it("reads many files in one call, and says of each what became of it", async () => {
+it.each([
+  ["a few", 0],
+  ["many", 30],
+])("reads %s files in one call, and says of each what reading it alone would", async (_, more) => {
   const { vault } = native;
-  await vault.write(identity, "one.md", new Uint8Array([1]));
+  const inVault = (name: string) => path.join(base, "vault", name);
+  const plain = Array.from({ length: more + 1 }, (_, number) => `in/${number}.md`);
+  for (const [number, name] of plain.entries())
+    await vault.write(identity, name, new Uint8Array(number * 999).fill(number));
   await vault.write(identity, "large.bin", new Uint8Array(300_000));
-  const [one, outside, gone, large] = await vault.readMany(identity, ["one.md", "../one.md", "gone.md", "large.bin"]);
-  expect([[...(one as Uint8Array)], large]).toEqual([[1], null]);
-  expect(outside).toContain("remain inside the vault");
-  expect(gone).toContain("NotFoundError");
-  expect(gone).not.toContain(base);
+  fs.writeFileSync(path.join(base, "secret.md"), "secret");
+  fs.writeFileSync(inVault("café.md".normalize("NFD")), "stored in another form");
+  fs.symlinkSync(base, inVault("out"));
+  fs.symlinkSync(inVault("in"), inVault("beside"));
+  fs.symlinkSync(path.join(base, "secret.md"), inVault("link.md"));
+  const odd = [
+    "café.md",
+    "../secret.md",
+    "in/../in/0.md",
+    "out/secret.md",
+    "beside/0.md",
+    "link.md",
+    "gone.md",
+    "in",
+    7,
+  ];
+  const paths = [...odd, ...plain] as string[];
+
+  const [large, ...readings] = unpackReadings(await vault.readMany(identity, ["large.bin", ...paths]));
+
+  expect(large).toBeNull();
+  const alone = await Promise.all(
+    paths.map((each) => vault.read(identity, each).catch((error: Error) => error.message)),
+  );
+  expect(readings.map((each) => (typeof each === "string" ? each : each?.bytes))).toEqual(alone);
+  expect(alone.filter((each) => typeof each === "string")).toHaveLength(odd.length - 1);
+  expect(JSON.stringify(readings.slice(0, odd.length))).not.toContain(base);
+  if (more === 0) return;
+  for (const { bytes, sha256 } of readings.slice(odd.length) as FileReading[]) expect(sha256).toBe(sha256Hex(bytes));
 });
 
 it("opens only files of kinds that may be opened elsewhere, and keeps their place to itself", async () => {

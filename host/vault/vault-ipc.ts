@@ -1,6 +1,7 @@
 import path from "node:path";
 import { VAULT_IPC } from "../../shared/bridge/channels";
 import type { HostReply } from "../../shared/bridge/objects";
+import { packReadings } from "../../shared/bridge/packed-readings";
 import type { OpenReply, VaultBridge, VaultSelection } from "../../shared/bridge/vault";
 import type { ChannelEvent, FolderPicker, HostChannels, Shell, WindowContents } from "../platform/ports";
 import { toChannelError } from "./error-record";
@@ -103,7 +104,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     readMany: (identity, paths) =>
       on(identity, async (files) => {
         const readings = await files.readMany(paths);
-        return readings.map((reading) => (reading instanceof Error ? toChannelError(reading).message : reading));
+        return packReadings(readings.map((each) => (each instanceof Error ? toChannelError(each).message : each)));
       }),
     write: (identity, file, bytes) => on(identity, (files) => files.write(file, bytes)),
     writeNew: (identity, file, bytes) => on(identity, (files) => files.writeNew(file, bytes)),

@@ -6,6 +6,7 @@ import type {
   VaultListOptions,
   VaultWatchEvent,
 } from "../fs/types";
+import type { PackedReadings } from "./packed-readings";
 
 /** A vault as the window knows it. Its folder's path stays in the host. */
 export interface VaultSelection {
@@ -34,12 +35,6 @@ export interface VaultWatchBatch {
 }
 
 /**
- * What became of one file of `readMany`: its bytes, the message with which `read` would have failed, or `null` for a
- * file that is too large to come together with others.
- */
-export type BatchedReading = VaultBytes | string | null;
-
-/**
  * The file operations on the open vault. `identity` names it, followed by `#writer:<grant id>` once the
  * caller holds a writer grant; the host then refuses the call when the grant is gone.
  */
@@ -51,7 +46,7 @@ export interface VaultFileBridge {
   read(identity: string, path: string): Promise<VaultBytes>;
   readBounded(identity: string, path: string, maxBytes: number): Promise<VaultBytes>;
   /** Reads many small files, which costs little more than reading one. Answers in the order of the paths. */
-  readMany(identity: string, paths: readonly string[]): Promise<BatchedReading[]>;
+  readMany(identity: string, paths: readonly string[]): Promise<PackedReadings>;
   writeNew(identity: string, path: string, bytes: Uint8Array): Promise<void>;
   write(identity: string, path: string, bytes: Uint8Array): Promise<void>;
   delete(identity: string, path: string): Promise<void>;

@@ -61,6 +61,11 @@ export interface IVaultFs {
   hashFile?(path: string): Promise<VerifiedWriteResult>;
   /** One shallow listing for each folder, in the order given. */
   listMany?(folders: readonly string[]): Promise<VaultFsEntry[][]>;
+  /**
+   * Reads up to `MAX_READ_MANY_PATHS` small files in far less time than one by one, and answers in their order. Null
+   * says nothing of a file but that it has to be read alone: `read` then gives it, or tells why not.
+   */
+  readMany?(paths: readonly string[]): Promise<(FileReading | null)[]>;
   /** Exactly one observation for each path, or null when the storage can't answer this batch. */
   statManyExact?(paths: readonly string[]): Promise<Map<string, ExactStatObservation> | null>;
   /** Asks the storage now. */
@@ -82,6 +87,18 @@ export interface IVaultFs {
 
 /** Bytes in memory of their own, as every read gives them. */
 export type VaultBytes = Uint8Array<ArrayBuffer>;
+
+export const MAX_READ_MANY_PATHS = 256;
+/** Larger files are read alone, so that what is read in one go never takes much memory. */
+export const MAX_READ_MANY_FILE_BYTES = 256 * 1024;
+
+/** A file that was read together with others. */
+export interface FileReading {
+  /** May share its memory with theirs: copy what you keep or hand on. */
+  readonly bytes: VaultBytes;
+  /** Hexadecimal, where the storage has worked it out. */
+  readonly sha256?: string;
+}
 
 export interface VaultListOptions {
   readonly recursive?: boolean;

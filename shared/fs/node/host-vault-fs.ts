@@ -1,11 +1,12 @@
 import fs from "node:fs";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import { promisify } from "node:util";
 import { atomicWrite } from "../atomic-write";
 import { alreadyExistsError, fileNotFoundError, readCancelledError } from "../errors";
 import { folderOf, isPortableVaultPath, joinPath, splitPath } from "../paths";
 import { tempName } from "../temp-names";
 import type {
+  FileReading,
   IVaultFs,
   VaultBytes,
   VaultDeleteDirOptions,
@@ -14,8 +15,10 @@ import type {
   VaultListOptions,
   VaultWriterGrant,
 } from "../types";
+import { MAX_READ_MANY_FILE_BYTES } from "../types";
 import { HeldFolder, missingError } from "./held-folder";
 import { codeOf, isMissing } from "./lstat-many";
+import { readInThread } from "./read-threads";
 import { isRefusal, statEntries, VaultTree } from "./vault-tree";
 import { acquireSqliteWriterGrant } from "./writer-grant";
 
@@ -85,6 +88,12 @@ export class HostVaultFs implements IVaultFs {
     } finally {
       fs.closeSync(handle);
     }
+  }
+
+  readMany(paths: readonly string[]): Promise<(FileReading | null)[]> {
+    // Not joined: ".." must stay in a path, so that it is never the real one.
+    const places = paths.map((path) => this.root + sep + path.replaceAll("/", sep));
+    return readInThread(places, MAX_READ_MANY_FILE_BYTES);
   }
 
   async writeNew(path: string, bytes: Uint8Array): Promise<void> {

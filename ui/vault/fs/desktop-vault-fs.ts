@@ -1,7 +1,9 @@
+import { unpackReadings } from "../../../shared/bridge/packed-readings";
 import type { VaultFileBridge } from "../../../shared/bridge/vault";
 import { readCancelledError } from "../../../shared/fs/errors";
 import { isPortableVaultPath } from "../../../shared/fs/paths";
 import type {
+  FileReading,
   IVaultFs,
   VaultBytes,
   VaultDeleteDirOptions,
@@ -48,6 +50,11 @@ export class DesktopVaultFs implements IVaultFs {
     const bytes = await this.bridge.readBounded(this.session.identity, path, maxBytes);
     if (signal?.aborted) throw readCancelledError();
     return bytes;
+  }
+
+  async readMany(paths: readonly string[]): Promise<(FileReading | null)[]> {
+    const readings = unpackReadings(await this.bridge.readMany(this.session.identity, paths));
+    return readings.map((reading) => (typeof reading === "string" ? null : reading));
   }
 
   writeNew(path: string, bytes: Uint8Array): Promise<void> {
@@ -100,10 +107,10 @@ export class DesktopVaultFs implements IVaultFs {
   /** The same storage for whoever reads many files. A single one takes a little longer here. */
   createBackgroundIoScope(): IVaultFs {
     const reads = new BatchedCalls<VaultBytes>(async (paths) => {
-      const readings = await this.bridge.readMany(this.session.identity, paths);
+      const readings = unpackReadings(await this.bridge.readMany(this.session.identity, paths));
       return readings.map((reading, index) => {
         if (typeof reading === "string") return Promise.reject(rebuildVaultIpcError(new Error(reading)));
-        return reading ?? this.read(paths[index]!);
+        return reading?.bytes.slice() ?? this.read(paths[index]!);
       });
     });
     const stats = new BatchedCalls<VaultFsStat | null>(async (paths) => {

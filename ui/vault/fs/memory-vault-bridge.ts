@@ -1,3 +1,4 @@
+import { packReadings } from "../../../shared/bridge/packed-readings";
 import type { VaultFileBridge, VaultWatchBatch } from "../../../shared/bridge/vault";
 import { writeVaultErrorRecord } from "../../../shared/bridge/vault-error";
 import { PathIdentityError } from "../../../shared/fs/errors";
@@ -57,17 +58,17 @@ export function createMemoryVaultBridge(fs: IVaultFs, identity: string): MemoryV
     walk: served("walk", (root) => collect(fs.walk(root))),
     read: served("read", (path) => fs.read(path)),
     readBounded: served("readBounded", (path, maxBytes) => fs.readBounded(path, maxBytes)),
-    readMany: served("readMany", (paths) =>
-      Promise.all(
-        paths.map(async (path) => {
-          try {
-            return await fs.readBounded(path, 64 * 1024);
-          } catch (error) {
-            return error instanceof RangeError ? null : describeFailure(error);
-          }
-        }),
-      ),
-    ),
+    readMany: served("readMany", async (paths) => {
+      const readAlone = async (path: string) => {
+        try {
+          return { bytes: await fs.readBounded(path, 64 * 1024) };
+        } catch (error) {
+          return error instanceof RangeError ? null : describeFailure(error);
+        }
+      };
+      const readings = await fs.readMany?.(paths);
+      return packReadings(await Promise.all(paths.map((path, index) => readings?.[index] ?? readAlone(path))));
+    }),
     writeNew: served("writeNew", (path, bytes) => fs.writeNew(path, bytes)),
     write: served("write", (path, bytes) => fs.write(path, bytes)),
     delete: served("delete", (path) => fs.delete(path)),

@@ -21,9 +21,14 @@ export async function readNoteSource(
   file: { readonly size: number; readonly modifiedAt: number; readonly hash?: string },
 ): Promise<NoteSource> {
   const { size, modifiedAt, hash = await hashOf(bytes) } = file;
-  // Drops a byte-order mark and reads invalid bytes as replacement characters.
-  const text = new TextDecoder().decode(bytes);
-  const fingerprint = { size, modifiedAt, hash };
+  return noteSourceOf(bytes, { size, modifiedAt, hash });
+}
+
+/** Drops a byte-order mark and reads invalid bytes as replacement characters. */
+const decoder = new TextDecoder();
+
+export function noteSourceOf(bytes: Uint8Array, fingerprint: NoteSource["fingerprint"]): NoteSource {
+  const text = decoder.decode(bytes);
   if (!text.startsWith("---")) return { fingerprint, frontmatter: null, body: text };
   const { data, content } = parseFrontmatter(text);
   return { fingerprint, frontmatter: data, body: isLockedNoteHeader(data) ? "" : content };

@@ -1,19 +1,24 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
-import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
+import {
+  type FileReading,
+  type IVaultFs,
+  MAX_READ_MANY_FILE_BYTES,
+  MAX_READ_MANY_PATHS,
+  type VaultFsEntry,
+} from "../../../shared/fs/types";
 import { compareText } from "../../../shared/json/values";
 import { inSlices, Slices } from "../../../shared/slices";
 import { buildAssetMeta } from "./build-records";
 import type { IndexInternals } from "./internals";
-import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
+import { hashOf, type NoteSource, noteSourceOf, readNoteSource, recordOfSource } from "./note-source";
 import { canonicalPath, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ScanVaultOptions } from "./ports";
 import { prepareAhead } from "./prepare-ahead";
 import { warnOfDuplicate, warnUnreadable } from "./reindex";
 import { walkVaultTree } from "./walk";
 
-/** So many files are read ahead of the one in hand, and of what size. Larger ones would fill the memory. */
-const READS_AT_ONCE = 256;
-const MAX_READ_AHEAD_BYTES = 256 * 1024;
+/** So many groups of files are read ahead of the one in hand. */
+const GROUPS_AT_ONCE = 4;
 
 interface FoundFile {
   readonly path: string;
@@ -34,18 +39,29 @@ export async function scanVault(
   links.beginLinkIndexBulk();
   let collectsLinks = true;
   try {
-    const read = async ({ path, entry }: FoundFile): Promise<NoteSource | null> =>
-      isNotePath(path) ? readNoteSource(await fs.read(path), entry) : null;
-    const readAhead = async (file: FoundFile) => (isLarge(file) ? null : read(file));
-    for await (const { item, result } of prepareAhead(findFiles(index, fs), READS_AT_ONCE, readAhead)) {
-      scanned += 1;
-      if (yieldEvery > 0 && scanned % yieldEvery === 0) onProgress?.({ scanned, indexed });
-      if (slices.due()) await slices.rest();
-      try {
-        if (enterFile(index, item, await (isLarge(item) ? read(item) : result))) indexed += 1;
-      } catch (error) {
-        // Without an entry, the next catch-up takes it for a new file and reads it then.
-        if (!isMissingEntryError(error)) warnUnreadable(item.path, error);
+    const groups = prepareAhead(findFiles(index, fs), GROUPS_AT_ONCE, (files) => readAhead(fs, files));
+    for await (const { item: files, result } of groups) {
+      const readings = await result;
+      for (const file of files) {
+        scanned += 1;
+        if (yieldEvery > 0 && scanned % yieldEvery === 0) onProgress?.({ scanned, indexed });
+        if (slices.due()) await slices.rest();
+        const { path, entry } = file;
+        const reading = readings.get(file);
+        try {
+          let source: NoteSource | null = null;
+          if (reading)
+            source = noteSourceOf(reading.bytes, {
+              size: entry.size,
+              modifiedAt: entry.modifiedAt,
+              hash: reading.sha256,
+            });
+          else if (isNotePath(path)) source = await readNoteSource(await fs.read(path), entry);
+          if (enterFile(index, file, source)) indexed += 1;
+        } catch (error) {
+          // Without an entry, the next catch-up takes it for a new file and reads it then.
+          if (!isMissingEntryError(error)) warnUnreadable(path, error);
+        }
       }
     }
     store.assets.complete = true;
@@ -59,14 +75,32 @@ export async function scanVault(
   store.revision += 1;
 }
 
-function isLarge({ entry }: FoundFile): boolean {
-  return entry.size > MAX_READ_AHEAD_BYTES;
+/** The notes among these files that can be read together. The others are read when their turn comes, and fail then. */
+async function readAhead(fs: IVaultFs, files: readonly FoundFile[]): Promise<Map<FoundFile, Required<FileReading>>> {
+  const notes = files.filter(({ path, entry }) => isNotePath(path) && entry.size <= MAX_READ_MANY_FILE_BYTES);
+  const paths = notes.map(({ path }) => path);
+  const readAlone = (path: string): Promise<FileReading | null> =>
+    fs.read(path).then(
+      (bytes) => ({ bytes }),
+      () => null,
+    );
+  const readings = await (fs.readMany?.(paths).catch(() => []) ?? Promise.all(paths.map(readAlone)));
+  const found = new Map<FoundFile, Required<FileReading>>();
+  await Promise.all(
+    readings.map(async (reading, position) => {
+      if (!reading) return;
+      const { bytes, sha256 = await hashOf(bytes) } = reading;
+      found.set(notes[position]!, { bytes, sha256 });
+    }),
+  );
+  return found;
 }
 
-/** The vault's files. The old index goes once the vault turns out to be within reach. */
-async function* findFiles(index: IndexInternals, fs: IVaultFs): AsyncGenerator<FoundFile, void, void> {
+/** The vault's files, in groups. The old index goes once the vault turns out to be within reach. */
+async function* findFiles(index: IndexInternals, fs: IVaultFs): AsyncGenerator<FoundFile[], void, void> {
   const { store, links } = index;
   const isIgnored = store.getIgnorePredicate();
+  let files: FoundFile[] = [];
   for await (const walked of walkVaultTree(fs, "", isIgnored)) {
     if (walked.folder === "") {
       store.clear();
@@ -79,9 +113,13 @@ async function* findFiles(index: IndexInternals, fs: IVaultFs): AsyncGenerator<F
     for (const entry of walked.entries) {
       const path = canonicalPath(entry.path);
       if (entry.kind === "dir") store.addFolder(path);
-      else if (!isIgnored(path)) yield { path, entry };
+      else if (!isIgnored(path)) files.push({ path, entry });
+      if (files.length < MAX_READ_MANY_PATHS) continue;
+      yield files;
+      files = [];
     }
   }
+  if (files.length > 0) yield files;
 }
 
 function enterFile(index: IndexInternals, { path, entry }: FoundFile, source: NoteSource | null): boolean {
