@@ -35,6 +35,26 @@ export type QuickOpenTarget =
   | { readonly kind: "favourite" | "session"; readonly favouriteId: string }
   | { readonly kind: "recent"; readonly key: string; readonly pageId: string; readonly params: PageParams };
 
+/** A list of which only the rows in view are ever asked for. */
+export interface QuickOpenRows {
+  readonly length: number;
+  at(index: number): QuickOpenEntry | undefined;
+}
+
+export function joinRows(parts: readonly QuickOpenRows[]): QuickOpenRows {
+  return {
+    length: parts.reduce((sum, { length }) => sum + length, 0),
+    at(index) {
+      let place = index;
+      for (const part of parts) {
+        if (place < part.length) return part.at(place);
+        place -= part.length;
+      }
+      return undefined;
+    },
+  };
+}
+
 export function queryTerms(query: string): readonly string[] {
   return foldText(query).split(/\s+/).filter(Boolean);
 }
@@ -52,14 +72,15 @@ export function isSearchQuery(query: string): boolean {
 
 interface LocalEntry {
   readonly entry: QuickOpenEntry;
-  readonly text: string;
+  /** What it is found by, made in an idle moment or when somebody first types. */
+  text: string | null;
   /** With the folders, made when somebody first types a slash. */
   path: string | null;
 }
 
 /**
  * Everything in the vault that a title finds, in the order in which lists show it: short titles first. It is kept up
- * to date entry by entry, and sorted piecemeal, so that no key press waits for all of a large vault.
+ * to date entry by entry, and sorted in idle moments or as far as somebody looks, so that no key press waits for all of a large vault.
  */
 export class LocalEntries {
   /** By the length of the title. */
@@ -82,9 +103,7 @@ export class LocalEntries {
 
   put(key: string, entry: QuickOpenEntry): void {
     this.remove(key);
-    const stem = entry.filename && baseNameOf(entry.filename);
-    const words = [entry.title, stem !== entry.title && stem, entry.tooltip, entry.keywords];
-    const local: LocalEntry = { entry, text: foldText(words.filter(Boolean).join("\n")), path: null };
+    const local: LocalEntry = { entry, text: null, path: null };
     const { length } = entry.title;
     const bucket = this.buckets[length] ?? [];
     bucket.push(local);
@@ -104,33 +123,51 @@ export class LocalEntries {
   /** Sorts a part of what is left to sort; false when nothing is left. For idle moments. */
   sortSome(): boolean {
     const [length] = this.unsorted;
-    if (length !== undefined) this.sort(length);
+    if (length === undefined) return false;
+    this.unsorted.delete(length);
+    for (const local of this.sort(this.buckets[length]!)) textOf(local);
     return this.unsorted.size > 0;
   }
 
   /** What all terms are found in. A term with a slash is looked for in the folders too. */
-  match(terms: readonly string[]): QuickOpenEntry[] {
-    const found: QuickOpenEntry[] = [];
-    this.buckets.forEach((bucket, length) => {
-      if (!bucket) return;
-      if (this.unsorted.has(length)) this.sort(length);
-      for (const local of bucket) if (terms.every((term) => holds(local, term))) found.push(local.entry);
+  match(terms: readonly string[], isWanted: (entry: QuickOpenEntry) => boolean = () => true): QuickOpenRows {
+    const parts = Array.from(this.buckets, (bucket = [], length): QuickOpenRows => {
+      const found = bucket.filter((local) => terms.every((term) => holds(local, term)) && isWanted(local.entry));
+      let sorted = this.unsorted.has(length) ? null : found;
+      return {
+        length: found.length,
+        at: (index) => {
+          sorted ??= this.sort(found);
+          return sorted[index]?.entry;
+        },
+      };
     });
-    return found;
+    return joinRows(parts);
   }
 
-  private sort(length: number): void {
-    this.unsorted.delete(length);
-    this.buckets[length]?.sort((a, b) => {
+  private sort(entries: LocalEntry[]): LocalEntry[] {
+    return entries.sort((a, b) => {
       return this.order.compare(a.entry.title, b.entry.title) || compareText(a.entry.id ?? "", b.entry.id ?? "");
     });
   }
 }
 
 function holds(local: LocalEntry, term: string): boolean {
-  if (!term.includes("/")) return local.text.includes(term);
+  if (!term.includes("/")) return textOf(local).includes(term);
   local.path ??= foldText(`${local.entry.subdir ?? ""}/${local.entry.title}`);
   return local.path.includes(term);
+}
+
+function textOf(local: LocalEntry): string {
+  if (local.text === null) {
+    const { title, filename, tooltip, keywords } = local.entry;
+    let text = title;
+    for (const more of [filename && baseNameOf(filename), tooltip, keywords]) {
+      if (more && more !== title) text += `\n${more}`;
+    }
+    local.text = foldText(text);
+  }
+  return local.text;
 }
 
 function compareText(a: string, b: string): number {

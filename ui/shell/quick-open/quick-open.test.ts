@@ -51,11 +51,10 @@ function openVault(notes: NoteMeta[]) {
     () => arrived(),
     () => () => {},
   );
-  const titles = (query = "") =>
-    entries
-      .refresh()
-      .match(queryTerms(query))
-      .map(({ title }) => title);
+  const titles = (query = "") => {
+    const rows = entries.refresh().match(queryTerms(query));
+    return Array.from({ length: rows.length }, (_, at) => rows.at(at)?.title);
+  };
   return { entries, titles, arrival, tell: (changes: VaultIndexChangeEvent["changes"]) => tell(event(changes)) };
 }
 

@@ -2,7 +2,14 @@ import { buildElement } from "../kit/build-element";
 import { rememberFocus } from "../kit/focus";
 import { createIcon } from "../kit/icons";
 import { openKeyLayer } from "../kit/key-layers";
-import { isSearchQuery, matchesCommand, type QuickOpenEntry, queryTerms } from "./entries";
+import {
+  isSearchQuery,
+  joinRows,
+  matchesCommand,
+  type QuickOpenEntry,
+  type QuickOpenRows,
+  queryTerms,
+} from "./entries";
 import { createResultList } from "./result-list";
 import type { VaultEntries } from "./vault-entries";
 import "./quick-open.css";
@@ -119,28 +126,30 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     timer = setTimeout(() => void search(query, searchVault), SEARCH_DELAY_MS);
   }
 
-  function localEntries(query: string): QuickOpenEntry[] {
+  function localEntries(query: string): QuickOpenRows {
     const terms = queryTerms(query);
     const vault = ports.vaultEntries()?.refresh();
     const commands = ports.commands().filter((command) => matchesCommand(command, terms));
-    const matches = vault?.match(terms) ?? [];
-    if (terms.length > 0) return [...commands, ...matches];
+    if (terms.length > 0) return joinRows([commands, vault?.match(terms) ?? []]);
     const recent = ports.recentEntries();
     const shown = new Set(recent.map(({ id }) => id).filter(Boolean));
-    return [...recent, ...matches.filter(({ id, type }) => type !== "pdf" && !(id && shown.has(id)))];
+    return joinRows([recent, vault?.match([], ({ id, type }) => type !== "pdf" && !(id && shown.has(id))) ?? []]);
   }
 
   async function search(query: string, searchVault: NonNullable<QuickOpenPorts["searchVault"]>): Promise<void> {
     showSearching();
-    let found: readonly QuickOpenEntry[];
+    let found: QuickOpenRows;
+    let hasExcerpts = false;
     try {
-      found = await searchVault(query, SEARCH_LIMIT);
+      const entries = await searchVault(query, SEARCH_LIMIT);
+      found = entries;
+      hasExcerpts = entries.some(({ excerpt }) => excerpt);
     } catch (error) {
       console.warn("[quick-open] the search failed", error);
       found = localEntries(query);
     }
     // What was typed meanwhile has a search of its own.
-    if (!overlay.hidden && input.value === query) show(found);
+    if (!overlay.hidden && input.value === query) show(found, hasExcerpts);
   }
 
   function showSearching(): void {
@@ -149,8 +158,8 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     markActive();
   }
 
-  function show(entries: readonly QuickOpenEntry[]): void {
-    list.show(entries);
+  function show(entries: QuickOpenRows, hasExcerpts = false): void {
+    list.show(entries, hasExcerpts);
     showFooter();
     markActive();
   }

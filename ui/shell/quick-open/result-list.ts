@@ -1,5 +1,5 @@
 import { buildElement } from "../kit/build-element";
-import type { QuickOpenEntry } from "./entries";
+import type { QuickOpenEntry, QuickOpenRows } from "./entries";
 
 /** In pixels; `quick-open.css` gives the rows the same heights. */
 const ROW_HEIGHT = 36;
@@ -17,14 +17,13 @@ export interface ResultListOptions {
 export function createResultList({ id, onChoose }: ResultListOptions) {
   const rows = buildElement("div", { class: "qo-rows", role: "presentation" });
   const element = buildElement("div", { id, role: "listbox", "aria-label": "Results", onScroll: draw }, rows);
-  let entries: readonly QuickOpenEntry[] = [];
+  let entries: QuickOpenRows = [];
   let active = -1;
   let rowHeight = ROW_HEIGHT;
 
-  function show(next: readonly QuickOpenEntry[]): void {
+  function show(next: QuickOpenRows, excerpts = false): void {
     entries = next;
     active = next.length > 0 ? 0 : -1;
-    const excerpts = next.some(({ excerpt }) => excerpt);
     rowHeight = excerpts ? EXCERPT_ROW_HEIGHT : ROW_HEIGHT;
     rows.classList.toggle("qo-rows--excerpts", excerpts);
     if (next.length === 0) {
@@ -48,8 +47,9 @@ export function createResultList({ id, onChoose }: ResultListOptions) {
     // Before the first layout the list has no height yet.
     const height = element.clientHeight || 480;
     const first = Math.max(0, Math.floor((element.scrollTop - PADDING) / rowHeight) - MARGIN);
-    const last = Math.ceil((element.scrollTop + height) / rowHeight) + MARGIN;
-    rows.replaceChildren(...entries.slice(first, last).map((entry, at) => createRow(entry, first + at)));
+    const last = Math.min(entries.length, Math.ceil((element.scrollTop + height) / rowHeight) + MARGIN);
+    const inView = Array.from({ length: last - first }, (_, at) => createRow(entries.at(first + at)!, first + at));
+    rows.replaceChildren(...inView);
   }
 
   function createRow(entry: QuickOpenEntry, index: number): HTMLElement {
@@ -106,7 +106,7 @@ export function createResultList({ id, onChoose }: ResultListOptions) {
     showMessage,
     moveActive,
     get active(): QuickOpenEntry | undefined {
-      return entries[active];
+      return entries.at(active);
     },
     /** The element id of the active row, empty without one. */
     get activeId(): string {

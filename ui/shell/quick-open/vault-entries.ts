@@ -127,9 +127,10 @@ export class VaultEntries {
     const sessions = items.filter(({ kind }) => kind === "session");
     this.favouriteOfNote = new Map(items.filter(({ kind = "file" }) => kind === "file").map((item) => [item.id, item]));
     const notes = this.vault.listAllMeta();
-    const current = new Set([...notes.map(({ id }) => id), ...sessions.map(({ id }) => `session:${id}`)]);
-    for (const key of [...this.entries.keys()]) {
-      if (!current.has(key) && !/^(?:bare|folder|asset):/.test(key)) this.entries.remove(key);
+    const known = [...this.entries.keys()].filter((key) => !/^(?:bare|folder|asset):/.test(key));
+    if (known.length > 0) {
+      const current = new Set([...notes.map(({ id }) => id), ...sessions.map(({ id }) => `session:${id}`)]);
+      for (const key of known) if (!current.has(key)) this.entries.remove(key);
     }
     for (const { id, displayName } of sessions) {
       this.entries.put(`session:${id}`, {
@@ -140,9 +141,9 @@ export class VaultEntries {
         target: { kind: "session", favouriteId: id },
       });
     }
-    for (const [index, meta] of notes.entries()) {
-      if (index % NOTES_AT_ONCE === 0) yield;
-      this.putNote(meta);
+    for (let from = 0; from < notes.length; from += NOTES_AT_ONCE) {
+      yield;
+      for (const meta of notes.slice(from, from + NOTES_AT_ONCE)) this.putNote(meta);
     }
   }
 
@@ -187,8 +188,8 @@ const ROW_FIELDS = ["title", "tooltip", "subdir", "filename", "type", "isFavouri
 function noteEntry(meta: NoteMeta, favourite: QuickOpenFavourite | undefined): QuickOpenEntry {
   const { id, type, subdir, filename } = meta;
   const title = meta.title || "Untitled";
-  const entry = { id, type, subdir, filename, title };
-  if (!favourite) return { ...entry, target: { kind: "note", noteId: id } };
+  const entry: QuickOpenEntry = { id, type, subdir, filename, title, target: { kind: "note", noteId: id } };
+  if (!favourite) return entry;
   const shown = favourite.displayName || title;
   return {
     ...entry,
