@@ -1,8 +1,7 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { shortestFolderQualifier } from "../../note/links/wikilinks";
-import { getSearchDateContext } from "../../search/dates/context";
-import { searchVault } from "../../search/engine/search-vault";
 import { foldText } from "../../search/fold-text";
+import { listReferenceCandidates } from "../../search/inputs/candidates";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import { isImageTarget, openLinkData } from "../kit/preview/asset-links";
 
@@ -17,60 +16,14 @@ export interface ReferenceCandidate {
   readonly path?: string;
 }
 
-const DEFAULT_QUERY = "type:note";
-const CACHE_LIFETIME_MS = 10_000;
-const PAGE_SIZE = 2_000;
-
-interface CachedCandidates {
-  readonly candidates: readonly ReferenceCandidate[];
-  readonly loadedAt: number;
-}
-
-const cache = new Map<string, CachedCandidates>();
-const loading = new Map<string, Promise<readonly ReferenceCandidate[]>>();
-
-/** The notes that a search finds, shared for a moment by all who ask the same. `signal` ends only the caller's wait. */
+/** The notes that a search finds. `signal` ends only the caller's wait: others may be waiting for the same. */
 export async function loadReferenceCandidates(
   query: string,
   { signal }: { readonly signal?: AbortSignal } = {},
 ): Promise<readonly ReferenceCandidate[]> {
   signal?.throwIfAborted();
-  const scope = getWorkspaceScope();
-  const { timeZone, weekStart } = getSearchDateContext();
-  const text = query.trim() || DEFAULT_QUERY;
-  // Another state of the vault has other notes.
-  const generation = scope.dataLayer?.getSourceGeneration() ?? 0;
-  const key = JSON.stringify([scope.workspaceKey, scope.epoch, generation, timeZone, weekStart, text]);
-  const known = cache.get(key);
-  if (known && performance.now() - known.loadedAt < CACHE_LIFETIME_MS) return known.candidates;
-  let load = loading.get(key);
-  if (!load) {
-    load = searchReferenceCandidates(text).then((candidates) => {
-      for (const [old, { loadedAt }] of cache) {
-        if (performance.now() - loadedAt >= CACHE_LIFETIME_MS) cache.delete(old);
-      }
-      cache.set(key, { candidates, loadedAt: performance.now() });
-      return candidates;
-    });
-    loading.set(key, load);
-    const forget = () => loading.delete(key);
-    load.then(forget, forget);
-  }
+  const load = listReferenceCandidates(query);
   return signal ? abortable(load, signal) : load;
-}
-
-/** Page by page, so that the window can answer in between. */
-async function searchReferenceCandidates(query: string): Promise<readonly ReferenceCandidate[]> {
-  const dateContext = getSearchDateContext();
-  const found = new Map<string, ReferenceCandidate>();
-  for (let offset = 0; ; offset += PAGE_SIZE) {
-    const page = { limit: PAGE_SIZE, offset, includeBare: false, includeAssets: false, dateContext };
-    const { results, total, error } = await searchVault(query, page);
-    if (error) throw new Error("The search for notes failed.");
-    for (const { id, title, subdir, filename } of results) found.set(id, { id, title, subdir, filename });
-    if (results.length === 0 || offset + PAGE_SIZE >= total) return [...found.values()];
-    await new Promise((resolve) => setTimeout(resolve));
-  }
 }
 
 function abortable<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {

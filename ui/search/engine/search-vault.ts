@@ -81,7 +81,7 @@ async function prepareOnce(query: string, options: SearchOptions, scope: Workspa
 
 export type FoundNote = Pick<NoteMeta, "id" | "title" | "type" | "subdir" | "filename">;
 
-/** All notes that match, in order. Private ones are never among them. */
+/** All notes that match, in order. Private ones are never among them. Fails for a query that makes no sense. */
 export async function listMatchingNotes(
   query: string,
   options: Pick<SearchOptions, "signal" | "dateContext" | "workspaceScope" | "index"> = {},
@@ -96,6 +96,7 @@ export async function listMatchingNotes(
     scope,
   );
   assertWorkspaceScopeCurrent(scope);
+  if (prepared.invalid) throw new Error("The search for notes failed.");
   return prepared.sortedIds.flatMap((noteId) => {
     const meta = data.getDerivedReadableMetaById(noteId);
     if (!meta || meta.private) return [];

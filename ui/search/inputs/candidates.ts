@@ -1,8 +1,8 @@
-import type { PropertyDefinition } from "../../note/properties/definition";
 import type { TagCount } from "../../note/tags/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { FolderTreeNode } from "../../vault/index/listings";
+import { getSearchDateContext } from "../dates/context";
 import { type FoundNote, listMatchingNotes } from "../engine/search-vault";
 import { searchIndex } from "../index/installed";
 import { compareInLocale } from "../relations/columns";
@@ -49,28 +49,26 @@ export async function listFolders(
   return folders;
 }
 
-/** The notes that a reference property may point to. */
-export async function listReferenceCandidates(definition: PropertyDefinition): Promise<readonly FoundNote[]> {
-  const query = typeof definition.query === "string" ? definition.query : "";
-  const data = getWorkspaceScope().dataLayer;
-  const generation = data?.getSourceGeneration() ?? 0;
-  const isRecent = found !== null && performance.now() - found.askedAt < FOUND_LIFETIME_MS;
-  if (isRecent && found?.data === data && found.generation === generation && found.query === query) return found.notes;
-  const notes = listMatchingNotes(query);
-  const own = { data, generation, query, askedAt: performance.now(), notes };
-  found = own;
-  notes.catch(() => {
-    if (found === own) found = null;
-  });
+const DEFAULT_REFERENCE_QUERY = "type:note";
+/** Dates in a query move on by themselves. */
+const FOUND_LIFETIME_MS = 10_000;
+
+/** Every letter typed asks again, and the answer is a search of the whole vault. */
+const found = new Map<string, { readonly askedAt: number; readonly notes: Promise<readonly FoundNote[]> }>();
+
+/** The notes that a reference property with this query may point to, shared for a moment by all who ask the same. */
+export function listReferenceCandidates(query: string): Promise<readonly FoundNote[]> {
+  const { workspaceKey, epoch, dataLayer } = getWorkspaceScope();
+  const dateContext = getSearchDateContext();
+  const text = query.trim() || DEFAULT_REFERENCE_QUERY;
+  const { timeZone, weekStart } = dateContext;
+  const key = JSON.stringify([workspaceKey, epoch, dataLayer?.getSourceGeneration(), timeZone, weekStart, text]);
+  const now = performance.now();
+  for (const [old, { askedAt }] of found) if (now - askedAt >= FOUND_LIFETIME_MS) found.delete(old);
+  const known = found.get(key);
+  if (known) return known.notes;
+  const notes = listMatchingNotes(text, { dateContext });
+  found.set(key, { askedAt: now, notes });
+  notes.catch(() => found.delete(key));
   return notes;
 }
-
-/** Every letter typed asks again, and the answer is a search of the whole vault. Dates in it move on by themselves. */
-let found: {
-  readonly data: VaultDataLayer | null;
-  readonly generation: number;
-  readonly query: string;
-  readonly askedAt: number;
-  readonly notes: Promise<readonly FoundNote[]>;
-} | null = null;
-const FOUND_LIFETIME_MS = 10_000;

@@ -100,7 +100,7 @@ it.each([
 });
 
 it("searches for referenced notes again only when the vault has changed", async () => {
-  const list = () => listReferenceCandidates({ type: "reference", query: "tag:home" });
+  const list = () => listReferenceCandidates("tag:home");
   const before = await list();
   expect(before.map(({ id }) => id)).toEqual(["acme-1"]);
   expect(await list()).toBe(before);

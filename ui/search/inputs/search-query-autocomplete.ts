@@ -104,9 +104,8 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
       const { key, definition, partial } = reference;
       const loading = { label: "Loading files…", description: "", insert: "", kind: "value", disabled: true } as const;
       show([{ ...loading, from: word.from, to: word.to, addTrailingSpace: false }]);
-      return showLater(
-        listReferenceCandidates(definition).then((notes) => suggestReferences(word, key, partial, notes)),
-      );
+      const found = listReferenceCandidates(typeof definition.query === "string" ? definition.query : "");
+      return showLater(found.then((notes) => suggestReferences(word, key, partial, notes)));
     }
     show(suggestKeysAndValues(word, getSearchOperatorHints()));
   };
