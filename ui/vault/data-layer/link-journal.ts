@@ -47,23 +47,15 @@ function meaningsAtStake(
   newTitle: string | undefined,
 ): Meaning[] {
   const changed = new Set(notes.map(({ id }) => id));
-  const sharedTitles = new Set(newTitle === undefined ? [] : [noteTitleKey(newTitle)]);
-  if (newTitle === undefined) {
-    const seen = new Set<string>();
-    for (const { title } of index.listNoteMeta()) {
-      const key = noteTitleKey(title);
-      if (seen.has(key)) sharedTitles.add(key);
-      seen.add(key);
-    }
-  }
+  const isShared = (title: string) =>
+    newTitle === undefined ? index.listNotesByTitle(title).length > 1 : title === noteTitleKey(newTitle);
   const found: Meaning[] = [];
   for (const sourceId of sourceIds) {
     for (const [raw, { qualified, normalized }] of index.links.getOutgoingLinkMap(sourceId)) {
       const target = intentMap.get(linkIntentKey(sourceId, raw)) ?? null;
       if (target === null) continue;
       const follows = changed.has(target) && (qualified || newTitle !== undefined);
-      if (follows || sharedTitles.has(normalized.slice(normalized.lastIndexOf("/") + 1)))
-        found.push([sourceId, raw, target]);
+      if (follows || isShared(normalized.slice(normalized.lastIndexOf("/") + 1))) found.push([sourceId, raw, target]);
     }
   }
   return found;

@@ -4,7 +4,6 @@ import { linkIntentKey } from "../../note/links/link-text";
 import type { LinkRewritePort, LinkRewriteProgress } from "../../note/links/ports";
 import { captureLinkIntents, type LinkIntentMap, resolveLinkNow } from "../../note/links/source-rewrites";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
-import { noteTitleKey } from "../../note/title-key";
 import { createIndexChangeBatch } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
 import type { NoteMeta } from "../index/records";
@@ -175,10 +174,7 @@ export function linkMaintenance(data: DataLayerInternals): LinkMaintenance {
       index: index.links,
       notes: {
         getNoteMeta: (noteId) => index.getNoteMeta(noteId),
-        listNotesByTitle: (title) => {
-          const key = noteTitleKey(title);
-          return index.listNoteMeta().filter((meta) => noteTitleKey(meta.title) === key);
-        },
+        listNotesByTitle: (title) => index.listNotesByTitle(title),
         listIndexedNotes: () => index.listNoteMeta(),
         lookupNoteIdByTitle: (target) => index.lookupNoteIdByTitle(target),
         findBareFileForTarget(target) {

@@ -21,8 +21,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
     isNoteTitle: (title) => data.index.lookupNoteIdByTitle(title) !== null,
     resolveNoteIdForWikilink: (...args) => data._resolveWikilinkNoteId(...args),
     resolveAllForTitle(title) {
-      const key = noteTitleKey(title);
-      const notes = data.listAllMeta().filter((meta) => noteTitleKey(meta.title) === key);
+      const notes = data.index.listNotesByTitle(title).filter(({ id }) => data.getDerivedReadableMetaById(id));
       return notes.map(({ id, subdir }) => ({ id, subdir }));
     },
     resolveBare: (target) => findBareFile(data, target),

@@ -38,6 +38,8 @@ export interface IndexLookups {
   listNoteMetaOfType(type: string): readonly NoteMeta[];
   /** Each note once. */
   listNotesOfTypes(types: readonly string[]): readonly NoteMeta[];
+  /** Letter case doesn't count. */
+  listNotesByTitle(title: string): readonly NoteMeta[];
   /** The note a wikilink's target means: by path when it names a folder, else by title. */
   lookupNoteIdByTitle(target: string): string | null;
 

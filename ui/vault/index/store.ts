@@ -107,6 +107,10 @@ export class IndexStore implements StoreOperations {
     this.searchRevisions.delete(noteId);
   }
 
+  listNotesByTitle(title: string): readonly NoteMeta[] {
+    return Array.from(this.titles.ids(noteTitleKey(title)), (id) => this.notes.get(id)!);
+  }
+
   lookupNoteIdByTitle(target: string): string | null {
     let id = this.lookedUp.get(target);
     if (id === undefined) {
