@@ -20,6 +20,8 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     getPropertyOrder: (noteId) => data.getPropertyOrder(noteId),
     putPropertyOrder: (noteId, keys) => data.putPropertyOrder(noteId, keys),
     async countBacklinks(noteId) {
+      // The count needs the references of the whole vault, and is not worth holding up a start for.
+      await data.reconcileStartupSources().catch(() => {});
       const { sourceCount } = await data.getFileReferences([{ kind: "note", id: noteId }], { limit: 0 });
       return sourceCount;
     },

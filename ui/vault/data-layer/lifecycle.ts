@@ -80,12 +80,11 @@ class Lifecycle {
     const rebuilt = !(await loadIndex(data));
     if (rebuilt) await buildIndex(data);
     data._reportInitializationProgress("references");
-    // Whoever needs them waits for them, and hears of a failure. The notes can be opened without.
-    const references = data
-      ._referenceSources()
-      .load()
-      .catch((error) => console.warn("The references between files could not be loaded", error));
-    if (!data.deps.deferSourceReconciliation) await references;
+    // From here on they hear of every change. As a rule they are loaded after the owed scan, or when somebody asks.
+    const references = data._referenceSources();
+    if (!data.deps.deferSourceReconciliation) await references.load();
+    // Where stored records are trusted, the list of unfinished ones must be read before a change writes it anew.
+    else if (data.deps.trustPersistedReferenceFreshness) void references.load();
     data._reportInitializationProgress("property-recovery");
     await finishPropertyChanges(data);
     if (this.state === "ended") throw abortError("The vault was closed while it was opened.");
@@ -171,6 +170,8 @@ class Lifecycle {
       else report({ kind: "repairing", reason: "startup-reconciliation-incomplete" });
       if (this.state === "active") this.scheduleScan(isCalledOff ? DEFERRED_SCAN_DELAY_MS : RETRY_DELAY_MS);
       throw error;
+    } finally {
+      if (this.state === "active") data._referenceSources().startBackground();
     }
     // The index is as the disk by now. References follow on their own time.
     const references = data._referenceSources();
@@ -233,7 +234,6 @@ class Lifecycle {
 
   private async startObserver(): Promise<void> {
     const { observer } = this.data.deps;
-    this.data._referenceSources().startBackground();
     if (!observer) return;
     const start = new AbortController();
     this.observerStart = start;

@@ -68,11 +68,14 @@ export function createReferencePort(
   };
 
   return {
-    sources: () => sources.list(),
+    *sources() {
+      yield* sources.list();
+      // The listings that told which of them have a file would stay in memory for good.
+      stats.clear();
+    },
     source: (path) => sources.source(path),
     readable: (source) => sources.isReadable(source),
     trustPersistedFreshness,
-    deferPreparation: () => false,
     cachedSourceCurrent: () => trustPersistedFreshness,
     hasLiveSource: (source) =>
       isOpenNote(source) || (source.noteId !== undefined && views.hasOwner(source.noteId, source.format)),
@@ -100,6 +103,8 @@ export function createReferencePort(
     *indexedRecords(context) {
       if (!workspace.isPersonal) return;
       for (const note of index.listNoteMeta()) {
+        // One that has changed since the list was made is taken in once the change is told, with those that it concerns.
+        if (index.getNoteMeta(note.id) !== note) continue;
         const path = notePath(note);
         const [source, file] = [sources.source(path), index.getSourceFingerprint(path)];
         const record = source && file?.hash ? indexedRecord(source, context, file.hash) : null;

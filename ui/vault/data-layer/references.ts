@@ -93,10 +93,10 @@ class VaultReferences {
       const { data } = this;
       this.index = new ReferenceIndex(createReferencePort(data, this.sources, this.targets, this.views, this.stats));
       data.index.onIndexedPaths((paths, fullReset) => this.followIndex(paths, fullReset));
-      data.index.subscribeVaultFile(PROPERTY_DEFINITIONS_PATH, () => this.meaningsChanged());
+      data.index.subscribeVaultFile(PROPERTY_DEFINITIONS_PATH, () => this.index?.invalidatePreparation("properties"));
       data.onLinkBindingsChange((noteId) => {
         const note = noteId === null ? null : data.index.getNoteMeta(noteId);
-        if (noteId === null) this.meaningsChanged();
+        if (noteId === null) this.index?.invalidatePreparation("links");
         else if (note) this.index?.invalidateResolution(notePath(note));
       });
     }
@@ -232,14 +232,5 @@ class VaultReferences {
       const note = index.getNoteMeta(noteId);
       if (note) service.invalidateResolution(notePath(note));
     }
-  }
-
-  /** Properties or links were defined anew: no text has to be read again, but all are looked up. */
-  private meaningsChanged(): void {
-    const { index: service } = this;
-    if (!service) return;
-    service.invalidatePreparation();
-    const notes = [...service.index.records()].filter(({ source }) => source.format === "markdown");
-    for (const { source } of notes) service.invalidateResolution(source.path);
   }
 }

@@ -43,8 +43,6 @@ export interface FileReferenceSourcePort {
   readable(source: ReferenceSource): boolean;
   /** Stored records count as current without a look at their files. */
   readonly trustPersistedFreshness: boolean;
-  /** Whether work in the background leaves sources alone that nobody has named. */
-  deferPreparation(): boolean;
   cachedSourceCurrent?(record: ReferenceSourceRecord): boolean;
   /** An open view may hold something newer than the file. */
   hasLiveSource(source: ReferenceSource): boolean;

@@ -85,6 +85,25 @@ describe("the index of references", () => {
     expect(referrers(index)).toEqual([]);
   });
 
+  it("looks up anew only the notes whose properties a new definition concerns", async () => {
+    const vault = new TestVault({ "n.md": "---\ncover: img/a.png\n---\n", "m.md": "[[n]]", "img/a.png": "" });
+    const index = new ReferenceIndex(vault);
+    await index.ensurePrepared();
+    vault.reads = [];
+    const asked = vi.spyOn(vault, "hasLiveSource");
+    for (const [type, expected] of [
+      ["image", ["n.md"]],
+      ["text", []],
+    ] as const) {
+      vault.definitions = { cover: { type } };
+      index.invalidatePreparation("properties");
+      expect(index.status().state).toBe("indexing");
+      await index.flush();
+      expect(referrers(index)).toEqual(expected);
+    }
+    expect([new Set(asked.mock.calls.map(([{ path }]) => path)), vault.reads]).toEqual([new Set(["n.md"]), []]);
+  });
+
   it("follows a scan: bytes are analysed at once, known files are left, unseen ones are looked for", async () => {
     const vault = new TestVault({ "n.md": "![](img/a.png)", "gone.md": "![](img/a.png)", "img/a.png": "" });
     const index = new ReferenceIndex(vault);

@@ -28,6 +28,7 @@ import type {
   ReferenceStatus,
   ReferenceTarget,
 } from "./records";
+import { refersByProperty } from "./resolve-target";
 import { absentRecord, SourceReader, type SourceReading } from "./source-reader";
 import { ReferenceSourceTable } from "./source-table";
 
@@ -38,6 +39,9 @@ const READ_AHEAD = 8;
 const LOOK_AHEAD = 64;
 /** So much work, and no more, is lost when the application ends in the middle of it. */
 const RECORDS_PER_SAVE = 25_000;
+
+/** What decides, beside the files themselves, where references lead. */
+type Meanings = "properties" | "links";
 
 /**
  * Knows which files of the workspace refer to which notes and files. Sources that changed wait in a queue until
@@ -55,6 +59,8 @@ export class ReferenceIndex {
   private readonly confirmationPending = new Set<string>();
   /** Their records are from an earlier start, which may have ended before it heard of all files that came and went. */
   private readonly unresolved = new Set<string>();
+  /** What was defined anew since the sources that it concerns were last queued. */
+  private readonly redefined = new Set<Meanings>();
   private readonly pathVersions = new Map<string, number>();
   private readonly listeners = new Set<() => void>();
   private serial = 0;
@@ -175,10 +181,10 @@ export class ReferenceIndex {
     if (isEnough && this.pending.has(path)) this.resolutionPending.add(path);
   }
 
-  /** What properties or links mean has changed. */
-  invalidatePreparation(): void {
+  /** What properties or links mean has changed. The next flush finds the sources that this concerns. */
+  invalidatePreparation(meanings: Meanings): void {
     this.reader.forgetContext();
-    this.prepared = false;
+    this.redefined.add(meanings);
     this.notify();
     this.schedule();
   }
@@ -241,7 +247,7 @@ export class ReferenceIndex {
       await slices.rest();
       if (ports.epoch() !== epoch) return;
     }
-    for await (const source of ports.sources()) {
+    for await (const source of this.prepared ? [] : ports.sources()) {
       if (ports.epoch() !== epoch) return;
       const { path, ownerPath } = source;
       // Most notes have no file of their own beside them. A scan that saw the note has looked for it there.
@@ -284,6 +290,7 @@ export class ReferenceIndex {
     this.resolutionPending.clear();
     this.confirmationPending.clear();
     this.unresolved.clear();
+    this.redefined.clear();
     // Versions only ever grow: a reading from before must not look current.
     for (const path of this.pathVersions.keys()) this.countVersion(path);
     this.prepared = false;
@@ -323,7 +330,7 @@ export class ReferenceIndex {
   /** Analyses what waits, and saves it. */
   async flush(options: ReferenceWorkOptions = {}): Promise<void> {
     while (this.draining) await this.draining.catch(() => {});
-    if (this.pending.size === 0) return;
+    if (!this.hasWork) return;
     this.draining = this.drain(options).finally(() => {
       this.draining = null;
     });
@@ -382,20 +389,10 @@ export class ReferenceIndex {
   private async workInBackground(): Promise<void> {
     const abort = new AbortController();
     this.backgroundAbort = abort;
-    const { signal } = abort;
-    try {
-      if (this.ports.deferPreparation()) {
-        await this.load();
-        await this.flush({ signal });
-      } else {
-        await this.ensurePrepared({ signal });
-      }
-    } catch {
-      // The status tells of it, and whoever asks for references gets the error.
-    }
+    // The status tells of a failure, and whoever asks for references gets the error.
+    await this.ensurePrepared({ signal: abort.signal }).catch(() => {});
     this.backgroundAbort = null;
-    const isUnprepared = !this.prepared && !this.ports.deferPreparation();
-    if (this.preparationFailure === null && (isUnprepared || this.pending.size > 0)) this.schedule();
+    if (this.preparationFailure === null && (!this.prepared || this.hasWork)) this.schedule();
   }
 
   private async loadStored(): Promise<void> {
@@ -407,14 +404,16 @@ export class ReferenceIndex {
     try {
       const slices = new Slices();
       const indexed = ports.indexedRecords?.(await this.reader.resolution()) ?? [];
-      for (const records of [indexed, ports.loadRecords()]) {
-        const isIndexed = records === indexed;
-        for await (const record of records) {
-          if (!isCurrent()) return;
-          if (this.takeStored(record, isIndexed)) taken.push(record.source.path);
-          if (slices.due()) await slices.rest();
-          if (!isCurrent()) return;
-        }
+      // Nothing may come between making one of these and taking it in: from then on it hears of every change.
+      for (const record of indexed) {
+        if (!isCurrent()) return;
+        this.takeStored(record, true);
+        if (slices.due()) await slices.rest();
+      }
+      for await (const record of ports.loadRecords()) {
+        if (!isCurrent()) return;
+        if (this.takeStored(record, false)) taken.push(record.source.path);
+        if (slices.due()) await slices.rest();
       }
       const progress = await ports.loadProgress?.();
       if (!isCurrent()) return;
@@ -461,7 +460,6 @@ export class ReferenceIndex {
     try {
       await this.load();
       if (ports.epoch() !== epoch) throw abortError("Workspace changed");
-      const listed = new Set<string>();
       const slices = new Slices();
       const sources = prepareAhead(ports.sources(), LOOK_AHEAD, (source) => this.lookForFile(source));
       for await (const { item: source, result } of sources) {
@@ -469,7 +467,6 @@ export class ReferenceIndex {
         const missingAt = await result;
         if (slices.due()) await slices.rest();
         if (options.signal?.aborted || ports.epoch() !== epoch) throw abortError("Reference preparation cancelled");
-        listed.add(path);
         const isSame = missingAt === this.observationVersion(path) && this.resetGeneration === resetGeneration;
         if (missingAt !== null && isSame) {
           this.takeAbsence(source);
@@ -483,7 +480,7 @@ export class ReferenceIndex {
         else if (!isUnread) this.confirmationPending.add(path);
         this.enqueue(path);
       }
-      await this.forgetUnlisted(listed);
+      await this.forgetUnlisted();
       if (ports.epoch() !== epoch) throw abortError("Workspace changed");
       await this.flush(options);
       if (ports.epoch() !== epoch) throw abortError("Workspace changed");
@@ -514,27 +511,27 @@ export class ReferenceIndex {
   }
 
   private takeAbsence(source: ReferenceSource): void {
+    // Where every start looks at the files in any case, it isn't worth keeping.
+    if (!this.ports.trustPersistedFreshness) return;
     this.table.takeIn(absentRecord(source));
     this.table.coverage.add(source.path);
-    // Where files are looked at in any case, it isn't worth keeping.
-    if (this.ports.trustPersistedFreshness) this.saver.markDirty(source.path);
+    this.saver.markDirty(source.path);
   }
 
-  private async forgetUnlisted(listed: ReadonlySet<string>): Promise<void> {
+  private async forgetUnlisted(): Promise<void> {
     const { table } = this;
     const epoch = this.ports.epoch();
     const slices = new Slices();
-    // A source that appeared after the list was made is on its way through the queue.
     for (const path of [...table.index.paths(), ...table.absentRecords.keys()]) {
       if (slices.due()) await slices.rest();
       if (this.ports.epoch() !== epoch) return;
-      if (listed.has(path) || this.ports.source(path)) continue;
+      if (this.ports.source(path)) continue;
       table.forget(path);
       table.coverage.delete(path);
       this.saver.markDirty(path);
     }
     for (const paths of [table.failed, table.unsupported]) {
-      for (const path of paths) if (!listed.has(path) && !this.ports.source(path)) paths.delete(path);
+      for (const path of paths) if (!this.ports.source(path)) paths.delete(path);
     }
   }
 
@@ -546,7 +543,8 @@ export class ReferenceIndex {
       this.reader.forgetContext();
       const slices = new Slices();
       let handled = 0;
-      while (this.pending.size > 0) {
+      while (this.hasWork) {
+        await this.queueRedefined();
         const queued = prepareAhead([...this.pending], READ_AHEAD, ([path]) => this.readSource(path));
         for await (const { item, result } of queued) {
           if (isCancelled()) throw abortError("Reference analysis cancelled");
@@ -565,6 +563,24 @@ export class ReferenceIndex {
     } catch (error) {
       this.recordFailure(error, epoch);
       throw error;
+    }
+  }
+
+  private async queueRedefined(): Promise<void> {
+    const { redefined, resetGeneration } = this;
+    if (redefined.size === 0) return;
+    // A load that is under way goes on with the meanings that it began with.
+    await this.loading;
+    const slices = new Slices();
+    const resolution = this.reader.resolution();
+    const meanings = new Set(redefined);
+    redefined.clear();
+    const context = meanings.has("links") ? null : await resolution.catch(() => null);
+    for (const record of [...this.index.records()]) {
+      if (slices.due()) await slices.rest();
+      if (this.resetGeneration !== resetGeneration) return;
+      const { path, format } = record.source;
+      if (format === "markdown" && (!context || refersByProperty(record, context))) this.invalidateResolution(path);
     }
   }
 
@@ -604,17 +620,23 @@ export class ReferenceIndex {
     });
   }
 
+  private get hasWork(): boolean {
+    return this.pending.size > 0 || this.redefined.size > 0;
+  }
+
   private state(): ReferenceStatus["state"] {
     if (this.preparing) return "indexing";
     if (this.preparationFailure !== null) return "incomplete";
-    if (this.pending.size > 0) return "indexing";
+    if (this.hasWork) return "indexing";
     if (!this.prepared) return "unprepared";
     return this.table.failed.size + this.table.unsupported.size > 0 ? "incomplete" : "ready";
   }
 
-  /** What waits for more than a look at its file, which every start takes anyway. */
+  /** What waits for more than a look at its file and at where its references lead, which every start takes anyway. */
   private *changedPaths(): Iterable<string> {
-    for (const path of this.pending.keys()) if (!this.confirmationPending.has(path)) yield path;
+    for (const path of this.pending.keys()) {
+      if (!this.confirmationPending.has(path) && !this.resolutionPending.has(path)) yield path;
+    }
   }
 
   private enqueue(path: string): void {

@@ -66,6 +66,12 @@ export function resolveRecordReferences(
   return { ...record, references: [...entries.values()] };
 }
 
+/** Whether a property of the source was a reference, or is one by these definitions. */
+export function refersByProperty(record: ReferenceSourceRecord, context: ReferenceResolutionContext): boolean {
+  const was = record.references.some(({ kind }) => kind === "image-property" || kind === "reference-property");
+  return was || [...propertySpecifications(record, context)].length > 0;
+}
+
 /** Tells the references of one record apart. Those of a body never hold a line feed, and there are very many of them. */
 function referenceKey({ kind, locator, raw }: ReferenceSpecification, target: string): string {
   return locator === "body" ? `${kind}\n${target}\n${raw}` : JSON.stringify([kind, locator, raw, target]);

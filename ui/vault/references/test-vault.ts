@@ -48,7 +48,6 @@ export class TestVault implements FileReferenceSourcePort {
   }
 
   readable = (source: ReferenceSource) => this.source(source.path) !== null;
-  deferPreparation = () => false;
   hasLiveSource = (source: ReferenceSource) => this.live.has(source.path);
   targetIdentity: FileReferenceSourcePort["targetIdentity"] = (target) =>
     target.kind === "note" ? target.id : target.path;
