@@ -74,9 +74,7 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
     const indent = indentOf(lines[line]!);
     const written = text.slice(colon + 1).trim();
     const { value: read, end } = readKeyValue(lines, line, written, -1);
-    // A note may be called 2024, 007, true or [Draft].
-    const isName = key === "title" && written !== "" && read !== null && typeof read !== "string";
-    const value = isName ? written : read;
+    const value = asKeyNeeds(key, read, written);
     const entry = { key, value, indent, line, end };
     entries.push(entry);
     // Keys of nested maps read as keys of the note. They may add to it, but a nested `id` or `title` must
@@ -88,6 +86,16 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
     line = end;
   }
   return { data, entries, holders };
+}
+
+function asKeyNeeds(key: string, read: FrontmatterValue, written: string): FrontmatterValue {
+  if (written === "" || read === null) return read;
+  // A note may be called 2024, 007, true or [Draft].
+  if (key === "title") return typeof read === "string" ? read : written;
+  if (key !== "tags" || Array.isArray(read) || /^(?:[[{>|&*!]|#\s)/.test(written)) return read;
+  // Other programs list tags without brackets. Read as no tags, they would be lost with the first that is added.
+  const text = typeof read === "string" ? read : written;
+  return readInlineList(text.includes(",") ? text : text.replace(/\s+/g, ","));
 }
 
 export function isCommentOrBlank(line: string): boolean {

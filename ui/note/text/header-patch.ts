@@ -107,23 +107,26 @@ class HeaderPatch {
   }
 
   private writeGroup({ root, nested }: Group): string[] {
-    const lines = this.writeSegment(root, nested.length > 0);
+    const lines = this.writeSegment(root, { isParent: nested.length > 0 });
     // Once a key has a value, nothing can be nested below it.
     const released = nested.length > 0 && (this.frontmatter[root.entry.key] ?? null) !== null;
     for (const segment of nested) {
-      const written = this.writeSegment(segment, false);
+      const written = this.writeSegment(segment, { isNested: true });
       const surplus = released ? segment.entry.indent - root.entry.indent : 0;
       lines.push(...written.map((line) => line.slice(Math.min(surplus, indentOf(line)))));
     }
     return lines;
   }
 
-  private writeSegment(segment: Segment, isParent: boolean): string[] {
+  private writeSegment(segment: Segment, { isParent = false, isNested = false }): string[] {
     const { entry, lead, lines } = segment;
     const { key, value } = entry;
     const next = this.frontmatter[key];
     const isHolder = this.content.holders.get(key) === entry;
     const removed = next === undefined || (next === null && this.content.data[key] !== null);
+    // The `id` of an author only stood in for the note's own, which gets a line of its own now.
+    const stoodIn = isNested && CANONICAL_FRONTMATTER_KEYS.includes(key) && !removed && !sameValue(value, next);
+    if (stoodIn) return [...lead, ...lines];
     if (isHolder) this.handled.add(key);
     if (!isHolder && (!removed || entry.indent > this.content.holders.get(key)!.indent)) return [...lead, ...lines];
     if (isHolder && !removed && sameValue(value, next)) {
@@ -133,16 +136,16 @@ class HeaderPatch {
       return [...lead, ...lines];
     }
     for (const other of segment.absorbed) this.handled.add(other);
-    if (!removed) return [...lead, ...this.rewrite(segment, next)];
+    if (!removed) return [...lead, ...unreadAsComments(segment), ...this.rewrite(segment, next)];
     if (isParent) return [...lead, ...lines];
     // What someone wrote beside a key isn't shown anywhere, so it must not go with it unseen.
-    return lead.filter((line) => line.trim() !== "");
+    return [...lead.filter((line) => line.trim() !== ""), ...unreadAsComments(segment)];
   }
 
   private rewrite({ entry, lines }: Segment, next: FrontmatterValue): string[] {
     const isBlockList = Array.isArray(entry.value) && lines[0]!.trim().endsWith(":");
     if (isBlockList && Array.isArray(next) && next.length > 0 && ![...entry.value, ...next].some(isObject)) {
-      return this.rewriteBlockList(entry.value, lines, next);
+      return this.rewriteBlockList(entry.value, lines.slice(0, entry.end - entry.line), next);
     }
     if (Array.isArray(entry.value) && Array.isArray(next) && entry.key !== "tags" && holdsBareScalars(lines[0]!)) {
       const [lead = ""] = writeKey(entry.key, [], entry.indent);
@@ -167,6 +170,14 @@ class HeaderPatch {
     const items = next.map((item) => kept.get(item) ?? this.fresh([`${indent}- ${writeListItem(item)}`])[0]!);
     return [lines[0]!, ...items, ...comments];
   }
+}
+
+/** A value in a form that the reader doesn't know was never shown whole. Replaced, it stays in the file as a comment. */
+function unreadAsComments({ entry, lines }: Segment): string[] {
+  const hasUnreadLines = lines.slice(entry.end - entry.line).some((line) => line.trim() !== "");
+  const hasUnreadTags = entry.key === "tags" && entry.value !== null && !Array.isArray(entry.value);
+  if (!hasUnreadLines && !hasUnreadTags) return [];
+  return lines.map((line) => `${" ".repeat(entry.indent)}# ${line.slice(Math.min(entry.indent, indentOf(line)))}`);
 }
 
 /** What other programs read as a number or a truth value. Within brackets it is text to us. */

@@ -89,12 +89,35 @@ Body
     ["a key with nested ones", { b: "x" }, "b:\n  c: 2\n  d: 3", "b: x\nc: 2\nd: 3"],
     ["an item more", { l: ["x", "z: 1", "y"] }, "- x\n", '- x\n    - "z: 1"\n'],
     ["an item less", { l: ["y"] }, "    - x\n", ""],
-    ["a text of several lines", { t: "new" }, "t: one\n  two: three", "t: new"],
+    ["a text of several lines", { t: "new" }, "t: one\n  two: three", "# t: one\n#   two: three\nt: new"],
     ["a removed key", { l: undefined }, "l:\n    - x\n    - 'y'\n", ""],
     ["a key that shares its name with an inherited member", { constructor: "x" }, "three\n", "three\nconstructor: x\n"],
   ])("changes only the lines of %s", (_, changes, from, to) => {
     expect(save(small, changes)).toBe(small.replace(from, to));
     expect(save(small.replaceAll("\n", "\r\n"), changes)).toBe(small.replace(from, to).replaceAll("\n", "\r\n"));
+  });
+
+  it.each<[string, string, Record<string, FrontmatterValue | undefined>, string]>([
+    ["folded text", "d: >\n  one\n  two", { d: "x" }, "# d: >\n#   one\n#   two\nd: x"],
+    ["a title below its key", "title:\n  Long", { title: "x" }, "# title:\n#   Long\ntitle: x"],
+    ["tags below their key", "tags:\n  [a, b]", { tags: undefined }, "# tags:\n#   [a, b]"],
+    ["tags with a comment", "tags: [a] # b", { tags: ["x"] }, "# tags: [a] # b\ntags: [x]"],
+    ["a wrapped item", "l:\n- a\n  b\n- c", { l: ["a", "x"] }, "# l:\n# - a\n#   b\n# - c\nl:\n- a\n- x"],
+    ["the id of an author", "by:\n  id: 7", { id: "n1" }, "id: n1\nby:\n  id: 7"],
+    ["the title of a picture", "cover:\n  title: Sea", { title: "x" }, "title: x\ncover:\n  title: Sea"],
+  ])("loses nothing that another program wrote: %s", (_, before, changes, after) => {
+    expect(save(`---\n${before}\n---\n`, changes)).toBe(`---\n${after}\n---\n`);
+  });
+
+  it.each([
+    ["travel, good food", ["travel", "good food"]],
+    ["travel food", ["travel", "food"]],
+    ["2020", ["2020"]],
+  ])("keeps the tags of `tags: %s` when one is added", (written, tags) => {
+    const text = `---\ntags: ${written}\n---\n`;
+    expect(parseFrontmatter(text).data["tags"]).toEqual(tags);
+    expect(save(text, { a: 1 })).toContain(`tags: ${written}\n`);
+    expect(save(text, { tags: [...tags, "new"] })).toBe(`---\ntags: [${tags.join(", ")}, new]\n---\n`);
   });
 
   it.each([
