@@ -40,6 +40,23 @@ it("renames a note whose title is being typed when the window closes", async () 
   expect(await application.read("Road.md")).toContain("[[Journey]]");
 });
 
+it("keeps what another program wrote in its own way while properties are visited and added to", async () => {
+  const header = "id: plan\ntitle: Plan\ntags: travel, good food\nrating: 4/5\naliases: Old plan";
+  const application = await Application.start({ files: { "Plan.md": `---\n${header}\n---\nText\n` } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("spinbutton", { name: "Rating" }).focus();
+  await page.getByLabel("Add tags").fill("new ");
+  await page.getByText("+ Add item").click();
+  await page.keyboard.type("Road");
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(() => application.read("Plan.md"))
+    .toContain("tags: [travel, good food, new]\nrating: 4/5\naliases: [Old plan, Road]");
+});
+
 it("lets somebody type on while another program adds a property", async () => {
   const application = await Application.start({ files });
   const { page } = application;

@@ -9,6 +9,18 @@ export function parseTagListText(text: unknown): string[] {
   return [...new Set(words.flatMap((word) => readTag(word) ?? []))];
 }
 
+/** The same for the text of a list after an edit. Tags from other programs that nobody could type stay if untouched. */
+export function reparseTagListText(text: string, before: readonly string[]): string[] {
+  let rest = ` ${text} `;
+  const kept = before.filter((tag) => {
+    const written = ` ${formatTagListText([tag])} `;
+    if (readTag(tag) === tag || !rest.includes(written)) return false;
+    rest = rest.replace(written, " ");
+    return true;
+  });
+  return [...kept, ...parseTagListText(rest)];
+}
+
 /** The text that gives the same list again, and shows as pills where Markdown is drawn. */
 export function formatTagListText(tags: readonly string[]): string {
   return tags.map((tag) => (tag.startsWith("@") ? tag : `#${tag}`)).join(" ");

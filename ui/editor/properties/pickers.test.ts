@@ -76,6 +76,17 @@ it("chooses among 20,000 notes by keyboard, and draws only those in view", async
   expect(document.querySelector(".reference-picker__popover")).toBeNull();
 });
 
+it("doesn't claim that nothing matches while it has no notes to look through", async () => {
+  const picker = new ReferencePicker({ loadCandidates: () => Promise.reject(new Error("No search")) });
+  document.body.append(picker.el);
+  picker.open();
+  const status = document.querySelector(".reference-picker__status")!;
+  await vi.waitFor(() => expect(status.textContent).toBe("Could not load files"));
+  document.querySelector(".reference-picker__filter")!.dispatchEvent(new Event("input"));
+  expect(status.textContent).toBe("Could not load files");
+  picker.destroy();
+});
+
 it("closes only what lies on top by Escape", () => {
   const onDialogCancel = vi.fn();
   const onCancel = vi.fn();

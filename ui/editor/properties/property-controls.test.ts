@@ -133,6 +133,35 @@ it("shows records of other programs without offering to edit them, until they ar
   expect(text.query(".prop-field-display").textContent).toBe("name: Ada, age: 3");
 });
 
+it.each<[string, Partial<PropertyFieldSpec>, unknown]>([
+  ["a number that is none", { type: "number" }, "4/5"],
+  ["a text of several lines", { type: "text" }, "one\ntwo"],
+  ["items with blanks and line breaks", { type: "list" }, [" one", "two\nthree", 4]],
+])("changes nothing when the keyboard only passes through %s", (_, field, value) => {
+  const { query, onChange } = openControl(field, value, { renderer: "inline" });
+  query("input").dispatchEvent(new Event("blur"));
+  expect(onChange).not.toHaveBeenCalled();
+});
+
+it.each<[string, unknown, unknown[]]>([
+  ["a single item without brackets", "Ana", ["Ana", "new"]],
+  ["numbers and lines", [1.5, "a\nb"], [1.5, "a\nb", "new"]],
+])("keeps what a list holds when an item is added: %s", (_, value, expected) => {
+  const { adapter, query, onChange } = openControl({ type: "list" }, value);
+  query(".prop-list-add").click();
+  type([...adapter.el.querySelectorAll("input")].at(-1)!, "new");
+  adapter.commit();
+  expect(onChange).toHaveBeenLastCalledWith("p", expected);
+});
+
+it("keeps tags that can't be typed when another is typed beside them", () => {
+  const tags = ["good food", "2020", "c++"];
+  const { adapter, query, onChange } = openControl({ type: "tags" }, tags, { renderer: "inline" });
+  type(query("input"), `${query("input").value.replace("#c++", "")} new`);
+  adapter.commit();
+  expect(onChange).toHaveBeenCalledExactlyOnceWith("p", ["good food", "2020", "new"]);
+});
+
 it("keeps a number that doesn't fit in the field, and says why", () => {
   const onError = vi.fn();
   const { adapter, query, onChange } = openControl({ type: "number", decimals: 1, max: 10 }, 0, { onError });

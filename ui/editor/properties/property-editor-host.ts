@@ -72,7 +72,8 @@ class EditorHost implements PropertyEditorHost {
         leaveLayer();
         target.removeEventListener("keydown", takeTab, true);
       },
-      committed: text,
+      // The editor has its own line ends.
+      committed: view.state.doc.toString(),
       timer: undefined,
     };
     this.active = edit;

@@ -201,6 +201,7 @@ class PickerPopup {
   private all: readonly ReferenceCandidate[] = [];
   private found: readonly ReferenceCandidate[] = [];
   private shared: ReadonlySet<string> = new Set();
+  private isLoaded = false;
   private selected = 0;
   private listHeight = MIN_LIST_HEIGHT;
 
@@ -216,7 +217,7 @@ class PickerPopup {
       "aria-controls": this.listId,
       autocomplete: "off",
       spellcheck: "false",
-      onInput: () => this.search(),
+      onInput: () => this.isLoaded && this.search(),
       onKeydown: (event) => this.takeKey(event),
     });
     this.list = buildElement(
@@ -273,6 +274,7 @@ class PickerPopup {
     try {
       const all = await this.options.load({ signal });
       if (signal.aborted) return;
+      this.isLoaded = true;
       this.all = all;
       this.shared = sharedTitles(all);
       this.search();

@@ -35,6 +35,11 @@ export function textOf(value: unknown): string {
     .join(", ");
 }
 
+/** A text for an input, which would run the words around a line break together. */
+export function asOneLine(text: string): string {
+  return text.replace(/[\r\n]+/g, " ");
+}
+
 /** A value with records in it, as other programs write them. No text field could give it back. */
 export function isNested(value: unknown): value is object {
   if (Array.isArray(value)) return value.some((item) => typeof item === "object" && item !== null);

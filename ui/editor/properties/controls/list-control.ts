@@ -1,5 +1,5 @@
 import { buildElement } from "../../../shell/kit/build-element";
-import type { CreateControl } from "./control";
+import { asOneLine, type CreateControl, textOf } from "./control";
 
 /** A list of texts, each in a field of its own. */
 export const createListControl: CreateControl = ({ container, value, onChange, name }) => {
@@ -25,7 +25,7 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
     list.replaceChildren(...items.map(buildItem), add);
   }
 
-  function buildItem(text: string, index: number): HTMLElement {
+  function buildItem(item: unknown, index: number): HTMLElement {
     const input = buildElement("input", {
       type: "text",
       class: "prop-list-input",
@@ -37,7 +37,7 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
         input.blur();
       },
     });
-    input.value = text;
+    input.value = asOneLine(textOf(item));
     const remove = buildElement("button", {
       type: "button",
       class: "prop-list-remove",
@@ -60,8 +60,9 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
     return [...list.querySelectorAll("input")];
   }
 
-  function typed(): string[] {
-    return inputs().map((input) => input.value.trim());
+  /** An item that nobody touched stays what it is, also a number or a text of several lines. */
+  function typed(): unknown[] {
+    return inputs().map(({ value }, at) => (value === asOneLine(textOf(items[at])) ? items[at] : value.trim()));
   }
 
   /** Hands over the list if any of its texts is another one. */
@@ -87,10 +88,12 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
   };
 };
 
-function listOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.map(String) : [];
+/** Other programs write a single item without brackets. The first item that is added must not replace it. */
+function listOf(value: unknown): readonly unknown[] {
+  if (Array.isArray(value)) return [...value];
+  return textOf(value) === "" ? [] : [value];
 }
 
-function isSame(a: readonly string[], b: readonly string[]): boolean {
-  return a.length === b.length && a.every((item, index) => item === b[index]);
+function isSame(a: readonly unknown[], b: readonly unknown[]): boolean {
+  return a.length === b.length && a.every((item, index) => textOf(item) === textOf(b[index]));
 }

@@ -1,7 +1,7 @@
 import { buildElement } from "../../../shell/kit/build-element";
 import { editorServices } from "../../kit/services";
 import { createTagInput } from "../../kit/tag-input";
-import { formatTagListText, parseTagListText } from "../../kit/tag-list";
+import { formatTagListText, parseTagListText, reparseTagListText } from "../../kit/tag-list";
 import { createPropertyField } from "../property-field";
 import { type CreateControl, textOf } from "./control";
 import { createTypedInput } from "./typed-input";
@@ -48,13 +48,17 @@ export const createTagsControl: CreateControl = (request) => {
   const placeholder = field.placeholder || "Add tags...";
   if (options.renderer === "inline" || options.renderer === "creation") {
     const input = createInput(request, "prop-inline-tags-input", placeholder);
+    let tags: string[] = [];
     return createTypedInput({
       input,
       value,
       options,
-      show: (tags) => formatTagListText(tagsOf(tags)),
+      show(next) {
+        tags = tagsOf(next);
+        return formatTagListText(tags);
+      },
       take(text) {
-        const tags = parseTagListText(text);
+        tags = reparseTagListText(text, tags);
         onChange(tags);
         return formatTagListText(tags);
       },

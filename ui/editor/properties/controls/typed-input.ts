@@ -1,5 +1,5 @@
 import type { PropertyControlOptions } from "../contracts";
-import type { PropertyControl } from "./control";
+import { asOneLine, type PropertyControl } from "./control";
 
 export interface TypedInputOptions {
   readonly input: HTMLInputElement;
@@ -19,7 +19,10 @@ export function createTypedInput(request: TypedInputOptions): PropertyControl {
   let committed = show(request.value);
   let isTyped = false;
   let isComposing = false;
-  input.value = committed;
+  const { placeholder } = input;
+  /** What the input made of the committed text. It drops line breaks, and one for numbers drops all else. */
+  let untouched = "";
+  put(committed);
   input.addEventListener("input", () => {
     isTyped = true;
   });
@@ -47,7 +50,7 @@ export function createTypedInput(request: TypedInputOptions): PropertyControl {
   });
 
   function commit(): void {
-    if (isComposing || (!isTyped && input.value === committed)) return;
+    if (isComposing || (!isTyped && input.value === untouched)) return;
     const text = take(input.value);
     if (text === null) return;
     reset(text);
@@ -55,9 +58,15 @@ export function createTypedInput(request: TypedInputOptions): PropertyControl {
 
   function reset(text: string): void {
     committed = text;
-    input.value = text;
+    put(text);
     isTyped = false;
     onReset?.();
+  }
+
+  function put(text: string): void {
+    input.value = asOneLine(text);
+    untouched = input.value;
+    input.placeholder = (untouched === "" && text) || placeholder;
   }
 
   return {
