@@ -221,7 +221,9 @@ export class PropertyDefinitionStore {
   private adopt(map: PlainObject): void {
     const definitions = deepFreeze(
       recordFrom(
-        Object.entries(copyPlain(map)).filter(([key, value]) => key !== BUILTIN_CONFIGS_KEY && isPlainObject(value)),
+        Object.entries(copyPlain(map)).flatMap(([key, value]) =>
+          key !== BUILTIN_CONFIGS_KEY && isPlainObject(value) ? [[key, usableSettings(value)] as const] : [],
+        ),
       ),
     ) as PropertyDefinitions;
     const configs = deepFreeze(
@@ -256,6 +258,18 @@ const NO_DEFINITIONS: PropertyDefinitions = Object.freeze(emptyRecord<never>());
 function readable(read: unknown): PlainObject {
   if (isPlainObject(read)) return read;
   throw new Error("The property definitions could not be read.");
+}
+
+const TEXT_SETTINGS = ["label", "type", "format", "customFormat", "query", "expression", "valueType"];
+const MAX_DECIMALS = 20;
+
+/** A slip in a file that was edited by hand must not keep notes from opening. The file stays as it is. */
+function usableSettings(definition: PlainObject): PlainObject {
+  const isUsable = ([name, value]: [string, unknown]) => {
+    if (name === "decimals") return typeof value === "number" && value <= MAX_DECIMALS;
+    return typeof value === "string" || !TEXT_SETTINGS.includes(name);
+  };
+  return recordFrom(Object.entries(definition).filter(isUsable));
 }
 
 function storedConfigs(map: PlainObject): Readonly<PlainObject> {

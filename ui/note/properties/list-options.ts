@@ -9,7 +9,8 @@ const NO_COLORS: ColorPair = Object.freeze({});
 /** One choice of a list property as a record; files may hold the bare value. */
 export function normalizeListOption(option: unknown): ListOption {
   if (!isPlainObject(option)) return { value: textOf(option) };
-  return { ...option, value: textOf(option["value"]) };
+  const { label, ...others } = option;
+  return { ...others, ...(typeof label === "string" && { label }), value: textOf(option["value"]) };
 }
 
 /** The choices of a list property; empty for every other one. */

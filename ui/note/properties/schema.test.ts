@@ -156,6 +156,22 @@ describe("the properties of a note", () => {
     expect(buildNotePropertySchema({ noteType: "event", frontmatter: event, readOnly: true }).addressable.size).toBe(0);
   });
 
+  it("show without the settings that somebody mistyped in the file", async () => {
+    const mistyped = {
+      n: { type: "number", label: {}, decimals: 500 },
+      r: { type: "reference", query: 5 },
+      l: { type: "list", options: [{ value: "a", label: {} }] },
+    };
+    const store = new PropertyDefinitionStore({ getPropertyDefs: async () => mistyped } as never);
+    await store.loadDefs();
+    await openVault({ store });
+    expect(buildNotePropertySchema({ frontmatter: { n: 1, r: "", l: "a" } }).rows.slice(1)).toMatchObject([
+      { label: "n", decimals: 0 },
+      { referenceQuery: "type:note" },
+      { optionLabels: { a: "a" } },
+    ]);
+  });
+
   it("are found one by one, held or not", async () => {
     await openVault();
     const options = { noteType: "habit", frontmatter: { slot: "brunch" } };
