@@ -148,6 +148,16 @@ describe("tag counts", () => {
     expect(heard).toEqual([]);
   });
 
+  it("counts the text of a note only while it isn't private", async () => {
+    const { tags, tell } = setUp(notes());
+    await tags.listTagsWithCounts();
+    await tell([
+      { kind: "updated", id: "a", meta: { id: "a", private: true }, changedKeys: ["private"] },
+      { kind: "updated", id: "c", meta: { id: "c" }, changedKeys: ["private"] },
+    ]);
+    expect([...(await tags.loadInlineTagCounts())]).toEqual([["secret", 1]]);
+  });
+
   it("keeps no tag that was only half typed when its note was saved", async () => {
     const { tags, notes: vault, tell, files } = setUp(notes() as Record<string, Omit<Note, "id">>);
     await tags.listTagsWithCounts();

@@ -208,7 +208,7 @@ export class TagRegistryCache {
     if (change.kind === "deleted" || change.meta?.private) return new Set();
     const { bodyChangedKeys } = change;
     const bodyTouched = change.bodyChanged && (!bodyChangedKeys || bodyChangedKeys.includes("tags"));
-    if (change.kind !== "created" && !bodyTouched) return null;
+    if (change.kind !== "created" && !bodyTouched && !change.changedKeys?.includes("private")) return null;
     return this.inline.readNoteTags(change.id);
   }
 
@@ -221,7 +221,7 @@ function touchesTags(change: TagNoteChange): boolean {
   return (
     change.kind === "created" ||
     change.kind === "deleted" ||
-    change.changedKeys?.includes("tags") === true ||
+    change.changedKeys?.some((key) => key === "tags" || key === "private") === true ||
     change.bodyChangedKeys?.includes("tags") === true ||
     (change.bodyChanged === true && !change.bodyChangedKeys)
   );
