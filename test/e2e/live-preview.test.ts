@@ -5,7 +5,7 @@ const note = `---
 id: trip
 title: Trip
 ---
-See [[Call Ana]] and $x^2$.
+See [[Call Ana]] and $x^2$, and [[Trip#The \`x\` in it]].
 
 - [ ] pack
 

@@ -184,7 +184,8 @@ class InlineDrawing {
       for (const link of line.includes("[[") ? extractWikilinks(line) : []) {
         const from = at + link.start;
         const to = at + link.end;
-        if (this.isVerbatim(from, to)) continue;
+        // Code and formulas between the brackets are part of the link.
+        if (this.isVerbatim(from, from + 1) || this.isVerbatim(to - 1, to)) continue;
         this.taken.push({ from, to });
         // Embeds are drawn by those who know what they show.
         if (!link.isTransclusion) this.drawWikilink(link.raw, from, to);

@@ -54,7 +54,9 @@ export function extractLinkDestinations(
   const mayHold = mayHoldLinks(body);
   if (wikilinks.length === 0 && !mayHold) return asList([], false);
   const needsParser = mayHold || HIDING_MARKS.some((mark) => body.includes(mark));
-  const found = needsParser ? scanTree(body, linkParser.parse(withLineFeeds(body)), wikilinks) : NOTHING;
+  const found = needsParser
+    ? scanTree(body, linkParser.parse(withoutDeepNesting(withLineFeeds(body))), wikilinks)
+    : NOTHING;
   const destinations: LinkDestination[] = [];
   for (const occurrence of wikilinks) {
     if (touchesSpan(found.hidden, occurrence.start, occurrence.start + 1)) continue;
@@ -192,6 +194,13 @@ function asList(destinations: LinkDestination[], unsupported: boolean): LinkDest
 /** The parser knows line feeds only. The text keeps its length, and so the offsets in it. */
 function withLineFeeds(body: string): string {
   return body.includes("\r") ? body.replace(/\r(\n?)/g, (_, lineFeed: string) => (lineFeed ? " \n" : "\n")) : body;
+}
+
+const DEEP_NESTING = /^((?:[ \t]{0,4}(?:>|[-*+][ \t]|\d{1,9}[.)][ \t])){64})./gm;
+
+/** The parser reads a line anew for each list or quote that it opens. Beyond any sense, the rest is made plain text. */
+function withoutDeepNesting(body: string): string {
+  return body.length > MAX_PART_LENGTH ? body.replace(DEEP_NESTING, "$1x") : body;
 }
 
 /** Where a link leads within the vault. */

@@ -227,6 +227,13 @@ describe("dead links", () => {
     expect(groups[1]!.suggestions).toEqual([{ kind: "note", id: "Roadmap 2026", title: "Roadmap 2026", subdir: "" }]);
   });
 
+  it("are not those whose note has a sign in its title", async () => {
+    vault.add("Gone#x");
+    vault.add("c", "[[Gone#x]] [[Gone]]");
+    await applyUnresolvedLinkCleanup(vault.ports, [{ raw: "Gone", targetId: "Recipes" }], vault.port);
+    expect(vault.bodies.get("c")).toBe("[[Gone#x]] [[Recipes]]");
+  });
+
   it("can be pointed at a note", async () => {
     const rules = [
       { raw: "GONE", targetId: "Recipes" },

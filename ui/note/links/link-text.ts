@@ -30,6 +30,11 @@ export function replaceLinkHeading(
   return replaced !== inner && isSame && readsAs(replaced, target.trim()) ? replaced : null;
 }
 
+/** Whether a link can name a note of this title. */
+export function isLinkableTitle(title: string): boolean {
+  return readsAs(title, title);
+}
+
 /** A title may hold brackets or a bar; a link to it would lead somewhere else, or end early. */
 function readsAs(inner: string, target: string): boolean {
   const [link, ...others] = extractWikilinks(`[[${inner}]]`);

@@ -1,3 +1,4 @@
+import { parser } from "@lezer/markdown";
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { extractLinkDestinations, parseEmbedTarget, parseLocalLinkDestination } from "./link-destinations";
@@ -30,15 +31,48 @@ describe("wikilinks", () => {
   it.each([
     ["[[a]] ![[b|c]] [[]] [[ ]] [x] [[d\n]]", ["a", "b|c"]],
     ["[[Plan [draft]]] [see [[x]]] [[[y]]]", ["Plan [draft]", "x", "y"]],
+    ["[[[Draft] Plan]] [[[a]], [[b]]]", ["[Draft] Plan", "a", "b"]],
     ["[[日本語]] [[Größe]] [[😀]] [[مرحبا]]", ["日本語", "Größe", "😀", "مرحبا"]],
     ["`[[a]]` ``[[b]]` [[c]]`` \\`[[d]]\\`", ["d"]],
     ["```\n[[a]]\n``` x\n[[b]]\n````\n[[c]]", ["c"]],
     ["````\n```\n[[a]]\n~~~~\n````\r[[b]]", ["b"]],
     ["- item\n  - ```js\n    [[a]]\n    ```\n    [[b]]", ["b"]],
     ["> ~~~\n> [[a]]\n[[b]]", ["b"]],
+    ["[[a#The `x` call]] [[b|`y`]] `[[c` d]] [[e `f]]`", ["a#The `x` call", "b|`y`"]],
+    ["\\[[a]] \\\\[[b]]", ["b"]],
+    ["```md\n- item\n    ```js\n    [[a]]\n    ```\n> ```\n[[b]]\n```\n[[c]]", ["c"]],
+    ["- ```\n  [[a]]\n- [[b]]\n\n[[c]]", ["b", "c"]],
+    ["- > ```\n  > [[a]]\n  > ```\n  > [[b]]", ["b"]],
+    ["- item\n\t- ```\n\t  [[a]]\n\n\t  [[b]]\n\t  ```\n\t- [[c]]", ["c"]],
+    ["Type\n\n    ```\n\nand see [[a]]", ["a"]],
+    ["Since\n2020. ```\n      [[a]]", ["a"]],
     ["```x``` [[a]]\n    [[b]]", ["a", "b"]],
   ])("finds those outside code: %j", (body, expected) => {
     expect(raws(body)).toEqual(expected);
+  });
+
+  it("takes a link after an escaped exclamation mark for no embed", () => {
+    expect(extractWikilinks("\\![[a]]")).toMatchObject([{ start: 2, isTransclusion: false }]);
+  });
+
+  it("finds the links that Markdown has outside fenced code, in lists and quotes of any kind", () => {
+    const signs = fc.constantFrom("", "", "- ", "1. ", "  ", "   ", "> ", "> > ", "- > ", "  > ", "> - ", "  - ");
+    const rest = fc.constantFrom("~~~", "~~~~", "~~~js", "[[a]]", "[[a]]", "# h", "---");
+    const line = fc.oneof(
+      { arbitrary: fc.tuple(signs, rest).map((parts) => parts.join("")), weight: 6 },
+      fc.constant(""),
+    );
+    fc.assert(
+      fc.property(fc.array(line, { maxLength: 8 }), (lines) => {
+        const body = lines.join("\n");
+        const tree = parser.parse(body);
+        const outside = Array.from(body.matchAll(/\[\[/g), ({ index }) => index).filter(
+          (at) => tree.resolveInner(at, 1).parent?.name !== "FencedCode",
+        );
+        expect(extractWikilinks(body).map(({ start }) => start)).toEqual(outside);
+      }),
+      { numRuns: 3000, seed: 1 },
+    );
   });
 
   it("gives offsets in the body as it is, and changes nothing but the links", () => {
@@ -135,6 +169,10 @@ describe("links of every syntax", () => {
   it("finds the links of a paragraph as long as a book", () => {
     const links = found("and [so on](b.md), `[no](c.md)`\n".repeat(3000));
     expect(links).toEqual(Array(3000).fill("markdown-link b.md"));
+  });
+
+  it("gets through a line of endlessly nested lists", () => {
+    expect(found(`${"- ".repeat(100_000)}[a](b.md)`)).toEqual(["markdown-link b.md"]);
   });
 
   it.each([

@@ -5,7 +5,7 @@ import type { LinkedNotes, LinkIndex, LinkRewritePort, LinkRewriteProgress, Link
 import type { LinkedNoteMeta } from "./records";
 import { emptyRewriteResult, LINK_CLEANUP_ORIGIN, type LinkWarning, rewriteBodies } from "./source-rewrites";
 import { createTitleRanker, rankTitlesByFuzzyMatch } from "./title-similarity";
-import { parseWikilinkTarget, rewriteWikilinks, signedTitles } from "./wikilinks";
+import { parseWikilinkTarget, readTitleFirst, rewriteWikilinks, signedTitles } from "./wikilinks";
 
 const DEFAULT_SUGGESTIONS = 5;
 
@@ -128,7 +128,8 @@ export async function applyUnresolvedLinkCleanup(
   return rewriteBodies(
     { sourceIds, port, sessionId, progress, origin: LINK_CLEANUP_ORIGIN, warn: ports.warn, warnings },
     (_, body) => {
-      const { newBody, rewriteCount } = rewriteWikilinks(body, ({ raw, target }) => {
+      const { newBody, rewriteCount } = rewriteWikilinks(body, (link) => {
+        const { raw, target } = readTitleFirst(link, (title) => port.resolveTitleNow(title) !== null);
         const title = titles.get(noteTitleKey(target));
         const isDead = title !== undefined && target.trim() !== "" && port.resolveTitleNow(target.trim()) === null;
         return isDead ? replaceLinkTarget(raw, title) : null;

@@ -2,8 +2,12 @@ import { FencedCodeTracker } from "../text/code-blocks";
 import { findCodeSpans, touchesSpan } from "../text/inline-code";
 import type { LinkSpecSummary, LinkTargetSpec, OutgoingLink, WikilinkOccurrence, WikilinkTarget } from "./records";
 
-/** The text between the brackets may hold pairs of single ones, as in `[[Plan [draft]]]`. */
-const WIKILINK = /(!?)\[\[(?!\[)([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]\]/g;
+/**
+ * A wikilink; the group is its inside. That may hold pairs of single brackets, as in `[[[Draft] Plan [2]]]`, but
+ * `[[[Plan]]]` is a link in brackets.
+ */
+export const WIKILINK_SOURCE = /\[\[(?!\[[^[\]]*\]\])([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]\]/.source;
+const WIKILINK = new RegExp(`(!?)${WIKILINK_SOURCE}`, "g");
 
 /** Takes the inside of a wikilink apart. Nothing is trimmed, so that every part can be put back as it was. */
 export function parseWikilinkTarget(inner: string): WikilinkTarget {
@@ -91,17 +95,27 @@ function collectFromLine(line: string, lineStart: number, found: WikilinkOccurre
   for (const match of line.matchAll(WIKILINK)) {
     const raw = match[2]!;
     const end = match.index + match[0].length;
-    if (raw.trim() === "" || touchesSpan(code, match.index, end)) continue;
+    const opening = match.index + match[1]!.length;
+    // Code between the brackets is part of the link: a heading may hold some.
+    const isCode = touchesSpan(code, opening, opening + 2) || touchesSpan(code, end - 2, end);
+    if (raw.trim() === "" || isCode || isEscaped(line, opening)) continue;
+    const start = isEscaped(line, match.index) ? opening : match.index;
     const target = parseWikilinkTarget(raw);
     found.push({
       raw,
-      isTransclusion: match[1] === "!",
-      start: lineStart + match.index,
+      isTransclusion: start < opening,
+      start: lineStart + start,
       end: lineStart + end,
       qualified: target.target.includes("/"),
       ...target,
     });
   }
+}
+
+function isEscaped(line: string, at: number): boolean {
+  let backslashes = 0;
+  while (at > backslashes && line[at - backslashes - 1] === "\\") backslashes += 1;
+  return backslashes % 2 === 1;
 }
 
 /**

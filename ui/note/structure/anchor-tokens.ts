@@ -1,4 +1,4 @@
-import { scanFencesAndHeadings } from "../text/headings";
+import { FencedCodeTracker } from "../text/code-blocks";
 import { withoutReturn } from "../text/source-lines";
 
 /** An anchor as it stands in the text: as a hidden comment, or as "^id" at the end of a line. */
@@ -59,10 +59,9 @@ export function collectAnchorTokens(
  */
 export function convertPlainBlockIds(body: string): string {
   if (!body.includes("^")) return body;
-  const lines = body.split("\n");
-  const { fenced } = scanFencesAndHeadings(lines);
-  const converted = lines.map((line, index) => {
-    const id = fenced[index] ? undefined : CARET_ANCHOR.exec(withoutReturn(line))?.[1];
+  const fences = new FencedCodeTracker();
+  const converted = body.split("\n").map((line) => {
+    const id = fences.isCode(line) ? undefined : CARET_ANCHOR.exec(withoutReturn(line))?.[1];
     if (id === undefined || !COMMENT_ID.test(id)) return line;
     const at = line.lastIndexOf(`^${id}`);
     return line.slice(0, at) + writeBlockAnchor(id) + line.slice(at + id.length + 1);

@@ -92,6 +92,7 @@ it.each([
   ["Text ^long-enough\r\nmore", "Text <!--^=long-enough-->\r\nmore"],
   ["Six signs stay: ^37066d", "Six signs stay: ^37066d"],
   ["```\ncode ^long-enough\n```", "```\ncode ^long-enough\n```"],
+  ["- ```\n  mask ^otherMask\n  ```", "- ```\n  mask ^otherMask\n  ```"],
   ["in ^long-enough the line", "in ^long-enough the line"],
 ])("converts plain block ids in %j", (body, converted) => {
   expect(convertPlainBlockIds(body)).toBe(converted);

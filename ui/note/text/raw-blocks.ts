@@ -13,8 +13,8 @@ export function openRawBlock(line: string): RawBlock | null {
   if (rest.startsWith("<?")) return rest.includes("?>") ? null : { kind: "processing-instruction" };
   if (rest.startsWith("<![CDATA[")) return rest.includes("]]>") ? null : { kind: "cdata" };
   if (rest.startsWith("<!")) return rest.includes(">") ? null : { kind: "declaration" };
-  const tag = /^<([a-z][a-z\d-]*)\b[^>]*>/i.exec(rest)?.[1]?.toLowerCase();
-  if (tag === undefined) return null;
+  const tag = /^<([a-z][a-z\d-]*)\b/i.exec(rest)?.[1]?.toLowerCase();
+  if (tag === undefined || !rest.includes(">")) return null;
   if (RAW_TAGS.has(tag)) {
     return new RegExp(`</${tag}\\s*>`, "i").test(rest) ? null : { kind: "raw-tag", tag };
   }

@@ -170,6 +170,7 @@ it("leaves everything where it is when a note can't be moved", async () => {
   expect(await files(vault)).toEqual(["A.md", "Plan.md"]);
   expect(await vault.text("A.md")).toContain("[[Plan]]");
   await expect(data.rename("a", "Plan: two")).rejects.toThrow("Titles can't contain");
+  await expect(data.rename("a", "Plan [two")).rejects.toThrow("Other notes link to this one");
 });
 
 it.each([

@@ -1,5 +1,6 @@
 import { noteTitleProblem } from "../../../shared/fs/note-title";
 import { joinPath } from "../../../shared/fs/paths";
+import { isLinkableTitle } from "../../note/links/link-text";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
 import { createIndexChangeBatch } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
@@ -51,7 +52,7 @@ export async function renameAndMoveNote(
   const placeOf = ({ title, filename, subdir }: NoteMeta) =>
     joinPath(target ?? subdir, newTitle === title ? filename : noteFilenameForTitle(newTitle));
   const meta = requireNote(data, noteId);
-  const problem = newTitle === meta.title ? null : noteTitleProblem(newTitle);
+  const problem = newTitle === meta.title ? null : (noteTitleProblem(newTitle) ?? linkProblem(data, noteId, newTitle));
   if (problem) throw new Error(problem);
   await runMove(data, meta, placeOf, async () => {
     const { title, subdir } = requireNote(data, noteId);
@@ -60,6 +61,12 @@ export async function renameAndMoveNote(
     const skipRefactor = newTitle !== title;
     if (target !== null && target !== subdir) await data._moveFileCore(noteId, target, { skipRefactor });
   });
+}
+
+/** The links to a note would all lead nowhere if it took a title that no link can hold. */
+function linkProblem({ index }: DataLayerInternals, noteId: string, title: string): string | null {
+  if (!/[[\]]/.test(title) || isLinkableTitle(title) || index.links.getBacklinkSources(noteId).size === 0) return null;
+  return "Other notes link to this one, and a link can't hold the square brackets of this title.";
 }
 
 /** Runs a move in the note's turn. What names its file by path follows to where `placeOf` says that it will be. */

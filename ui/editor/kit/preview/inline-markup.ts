@@ -1,3 +1,4 @@
+import { WIKILINK_SOURCE } from "../../../note/links/wikilinks";
 import { BacktickRuns } from "../../../note/text/inline-code";
 import { inlineMentionPattern, inlineTagPattern } from "../../../note/text/inline-tags";
 
@@ -25,7 +26,7 @@ const ESCAPABLE = /[!-/:-@[-`{-~]/;
 const TAG_HERE = new RegExp(inlineTagPattern.source, "uy");
 const MENTION_HERE = new RegExp(inlineMentionPattern.source, "uy");
 const HIGHLIGHT_HERE = /==((?:[^=]|=(?!=))+)==/y;
-const WIKILINK_HERE = /\[\[(?!\[)([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]\]/y;
+const WIKILINK_HERE = new RegExp(WIKILINK_SOURCE, "y");
 const WORD = /[\p{L}\p{N}]/u;
 const SPACE = /\s/;
 
