@@ -1,6 +1,8 @@
 import { describe, expect, it } from "vitest";
-import { checkAssetAdmission, checkNoteAdmission } from "./admission";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { assetMimeTypeForPath, checkAssetAdmission, checkNoteAdmission } from "./admission";
 import { classifyVaultPath } from "./classification";
+import { inspectPathIdentity } from "./path-identity";
 
 it.each([
   ["a//b.md", "invalid-path"],
@@ -76,4 +78,14 @@ describe("asset admission", () => {
   it("goes by the size when that is all it has", () => {
     expect(checkAssetAdmission("a.png", 0)).toEqual({ ok: true, mime: "image/png" });
   });
+});
+
+it("tells the media type of a path by its extension", () => {
+  expect(["a/b.CSV", "b.exe", "csv/b"].map(assetMimeTypeForPath)).toEqual(["text/csv", null, null]);
+});
+
+it("finds nothing under a name that is only like that of a file", async () => {
+  const fs = new MemoryVaultFs({ "Café.md": "" });
+  const found = await Promise.all(["Café.md", "café.md", "Cafe\u0301.md"].map((path) => inspectPathIdentity(fs, path)));
+  expect(found.map(({ kind }) => kind)).toEqual(["file", "absent", "absent"]);
 });

@@ -40,6 +40,11 @@ export function checkAssetAdmission(
   return { ok: true, mime };
 }
 
+/** The media type that the extension of an asset stands for, or null for one that isn't admitted. */
+export function assetMimeTypeForPath(path: string): string | null {
+  return ASSET_TYPES.get(extensionOf(path))?.[0] ?? null;
+}
+
 type Signature = (bytes: Uint8Array) => boolean;
 
 /** Whether the bytes hold `expected`, a text or byte values, at an offset. */
