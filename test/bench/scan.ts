@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import path from "node:path";
 import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
 import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
@@ -7,6 +8,7 @@ import { DesktopVaultFs } from "../../ui/vault/fs/desktop-vault-fs";
 import { createMemoryVaultBridge } from "../../ui/vault/fs/memory-vault-bridge";
 import { createVaultIndex } from "../../ui/vault/index/vault-index";
 import type { Bench } from "./bench";
+import { startInWindow, type WindowStart } from "./vault/window-start";
 
 const NOTES = 10_000;
 /** With this, the vault holds about 50 MB. */
@@ -26,6 +28,17 @@ export default async function measure(bench: Bench): Promise<void> {
   }, 3);
   bench.row("scan 10,000 notes, at most 3 times", scan, reference);
   bench.row("longest task of the scan, below 50 ms", longest, 50);
+
+  const userData = await bench.folder();
+  const starts: WindowStart[] = [];
+  // The first start fills the browser's profile.
+  for (let run = 0; run <= 3; run++) {
+    await rm(path.join(root, ".quimbel"), { recursive: true, force: true });
+    const start = await startInWindow(root, userData);
+    if (run > 0) starts.push(start);
+  }
+  bench.row("the same scan in the window", starts.map(({ index }) => index).sort((a, b) => a - b)[1]!, reference);
+  bench.row("  longest task of that start, 0 when below 50", Math.max(...starts.map((each) => each.longestTask)), 50);
 }
 
 /** A folder as the interface sees it, through the bridge but without a window. */

@@ -4,6 +4,7 @@ import { subscribeNoteList } from "../../ui/vault/index/note-list";
 import { createVaultIndex } from "../../ui/vault/index/vault-index";
 import type { Bench } from "./bench";
 import { openBenchVault, watchTasks } from "./scan";
+import { startInWindow } from "./vault/window-start";
 
 /** What a person waits for at the start and after an edit, when the index is there. */
 export default async function measure(bench: Bench): Promise<void> {
@@ -27,6 +28,13 @@ export default async function measure(bench: Bench): Promise<void> {
   };
   bench.row("warm start with 10,000 notes, below 1 s", await bench.median(start, 3), 1_000);
   bench.row("longest task of a warm start, below 50 ms", longest, 50);
+
+  const userData = await bench.folder();
+  // The first start fills the browser's profile.
+  await startInWindow(root, userData);
+  const inWindow = await startInWindow(root, userData, 2_000);
+  bench.row("loading the index in the window, below 1 s", inWindow.index, 1_000);
+  bench.row("  longest task of that start, 0 when below 50", inWindow.longestTask, 50);
 
   const index = await start();
   const meta = index.listNoteMeta()[5_000]!;
