@@ -1,8 +1,8 @@
 import type { SyntaxNode, Tree } from "@lezer/common";
 import { parser } from "@lezer/markdown";
 import { firstIndex, type TextSpan, touchesSpan } from "../text/inline-code";
-import type { LinkDestination, LinkDestinationKind, LinkDestinationList, WikilinkOccurrence } from "./records";
-import { extractWikilinks } from "./wikilinks";
+import type { LinkDestination, LinkDestinationKind, LinkDestinationList, WikilinkSpan } from "./records";
+import { findWikilinks, parseWikilinkTarget } from "./wikilinks";
 
 /** Code that stands for a region of another kind; its text says which. */
 const REGION_INFO = "quimbel-region";
@@ -10,12 +10,21 @@ const REGION_INFO = "quimbel-region";
 /** What every Markdown link needs, or the definition it refers to. Most notes have none, and need no parser. */
 function mayHoldLinks(body: string): boolean {
   // Plain searches take a small part of the time that one expression for all of them takes.
-  if (body.includes("](") || body.includes("]:") || body.includes(REGION_INFO)) return true;
+  if (body.includes("](") || body.includes("]:")) return true;
+  if ((body.includes("```") || body.includes("~~~")) && body.includes(REGION_INFO)) return true;
   return body.includes("<") && /<[^\s<>]+[:@]/.test(body);
 }
 
-/** What hides a wikilink, as code does. Text without any of it can be taken as it stands. */
-const HIDING_MARKS = ["`", "<", "~~~", "\t", "    "];
+/** What hides a wikilink, as code does. */
+function mayHideLinks(body: string): boolean {
+  // A plain search for blanks would stop at every word.
+  return ["`", "<", "~~~", "\t"].some((mark) => body.includes(mark)) || / {4}/.test(body);
+}
+
+/** Whether the links of a body are just these, its wikilinks, as far as that can be told without the parser. */
+export function holdsOnlyWikilinks(body: string, wikilinks: readonly WikilinkSpan[]): boolean {
+  return !mayHoldLinks(body) && (wikilinks.length === 0 || !mayHideLinks(body));
+}
 
 /**
  * Reads the inner structure only of paragraphs in which links may stand. Wikilinks need none, and working it out takes
@@ -49,18 +58,16 @@ const HIDDEN_NODES = new Set(["FencedCode", "CodeBlock", "InlineCode", "HTMLBloc
 /** Every link of a body, in any syntax, outside code and HTML. */
 export function extractLinkDestinations(
   body: string,
-  wikilinks: readonly WikilinkOccurrence[] = extractWikilinks(body),
+  wikilinks: readonly WikilinkSpan[] = findWikilinks(body),
 ): LinkDestinationList {
-  const mayHold = mayHoldLinks(body);
-  if (wikilinks.length === 0 && !mayHold) return asList([], false);
-  const needsParser = mayHold || HIDING_MARKS.some((mark) => body.includes(mark));
-  const found = needsParser
-    ? scanTree(body, linkParser.parse(withoutDeepNesting(withLineFeeds(body))), wikilinks)
-    : NOTHING;
+  const found = holdsOnlyWikilinks(body, wikilinks)
+    ? NOTHING
+    : scanTree(body, linkParser.parse(withoutDeepNesting(withLineFeeds(body))), wikilinks);
   const destinations: LinkDestination[] = [];
   for (const occurrence of wikilinks) {
     if (touchesSpan(found.hidden, occurrence.start, occurrence.start + 1)) continue;
-    const { raw, target, start, end } = occurrence;
+    const { raw, start, end } = occurrence;
+    const { target } = parseWikilinkTarget(raw);
     const opening = body.indexOf("[[", start) + 2;
     const from = opening + raw.length - raw.trimStart().length;
     // Written out, as are most links of a vault: spreading one object into another takes several times as long.
@@ -106,7 +113,7 @@ interface TreeScan {
 
 const NOTHING: TreeScan = { hidden: [], links: [], definitions: new Map(), unsupported: false };
 
-function scanTree(body: string, tree: Tree, wikilinks: readonly WikilinkOccurrence[]): TreeScan {
+function scanTree(body: string, tree: Tree, wikilinks: readonly WikilinkSpan[]): TreeScan {
   const hidden: TextSpan[] = [];
   const links: FoundLink[] = [];
   const definitions = new Map<string, TextSpan>();
@@ -144,7 +151,7 @@ function scanTree(body: string, tree: Tree, wikilinks: readonly WikilinkOccurren
   return { hidden, links, definitions, unsupported };
 }
 
-function isInside(wikilinks: readonly WikilinkOccurrence[], offset: number): boolean {
+function isInside(wikilinks: readonly WikilinkSpan[], offset: number): boolean {
   const next = firstIndex(wikilinks, ({ end }) => end > offset);
   return next < wikilinks.length && wikilinks[next]!.start <= offset;
 }

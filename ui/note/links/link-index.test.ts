@@ -164,7 +164,7 @@ describe("the stored index", () => {
     const links = JSON.parse(JSON.stringify(Object.fromEntries(index.compactLinks())));
     const specs = JSON.parse(JSON.stringify(Object.fromEntries(index.compactFileReferenceSpecs())));
     expect(Object.keys(links)).toEqual(["c"]);
-    for (const _ of index.loadInSteps(links, specs));
+    for (const _ of index.loadInSteps(Object.entries(links), Object.entries(specs)));
     expect(state()).toEqual(before);
   });
 

@@ -1,18 +1,21 @@
 import { fileNameOf } from "../../../shared/fs/paths";
-import { isPlainObject } from "../../../shared/json/values";
+import { asPlainObject } from "../../../shared/json/values";
 import { IdBuckets } from "../id-buckets";
 import { noteTitleKey } from "../title-key";
-import { extractLinkDestinations } from "./link-destinations";
 import {
   collectOutgoingLinks,
+  collectReferences,
   compactReferences,
   followFromReferences,
   fragmentOf,
-  groupFileReferences,
-  LinkTexts,
+  type IndexedLink,
+  type KeptReferences,
+  keepReferences,
+  LinkAddresses,
   linksOfReferences,
   parseFileReferenceSpecs,
   parseStoredLink,
+  specsOf,
   storeOutgoingLink,
 } from "./outgoing-links";
 import type { LinkIndex, LinkIndexPorts } from "./ports";
@@ -26,23 +29,24 @@ import type {
   LinkLocation,
   OutgoingLink,
   ResolvedOutgoingLink,
+  StoredEntries,
   StoredFileReferenceSpecs,
   StoredLinks,
-  WikilinkTarget,
 } from "./records";
-import { extractWikilinks, parseWikilinkTarget, readTitleFirst, signedTitles } from "./wikilinks";
+import { findWikilinks, readTitleFirst, signedTitles } from "./wikilinks";
 
 export function createLinkIndex<Meta extends LinkedNoteMeta>(ports: LinkIndexPorts<Meta>): LinkIndex<Meta> {
   return new MemoryLinkIndex(ports);
 }
 
-/** A note's links by their text. */
-type Links = ReadonlyMap<string, OutgoingLink>;
+/** A note's links, each with another text. */
+type Links = readonly IndexedLink[];
 
 /** The parts of other notes that a note links to, by `fragmentKey`, and how often it does. */
 type FragmentUses = ReadonlyMap<string, { readonly targetId: string; readonly count: number }>;
 
-const NO_LINKS: Links = new Map();
+const NO_LINKS: Links = [];
+const NO_USES: FragmentUses = new Map();
 
 class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   private readonly sources = new Map<string, Links>();
@@ -53,8 +57,8 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   private readonly backlinks = new IdBuckets<string>();
   /** The sources of links to a heading or block, by `fragmentKey`. */
   private readonly fragmentSources = new IdBuckets<string>();
-  private readonly texts = new LinkTexts();
-  private readonly fileReferences = new Map<string, FileReferenceSpecs>();
+  private readonly addresses = new LinkAddresses();
+  private readonly fileReferences = new Map<string, KeptReferences>();
   private readonly listeners = new Set<(noteIds: ReadonlySet<string>) => void>();
   private readonly watchers = new Map<string, Set<() => void>>();
   private openBulks = 0;
@@ -65,16 +69,18 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   constructor(private readonly ports: LinkIndexPorts<Meta>) {}
 
   indexNoteLinks(noteId: string, body: string): void {
-    const occurrences = extractWikilinks(body);
-    const links = collectOutgoingLinks(body, occurrences, this.texts);
-    this.fileReferences.set(noteId, groupFileReferences(extractLinkDestinations(body, occurrences), links));
+    const spans = findWikilinks(body);
+    const links = [...collectOutgoingLinks(body, spans, this.addresses).values()];
+    this.fileReferences.set(noteId, collectReferences(body, spans, links));
     const old = this.sources.get(noteId) ?? NO_LINKS;
     this.replaceLinks(noteId, links);
+    if (old.length === 0 && this.putOff(noteId)) return;
     const changed = new Set<string>();
     this.resolveSource(noteId, links, usesOf(noteId, old), changed);
-    for (const link of links.values()) {
+    const before = byText(old);
+    for (const link of links) {
       const { targetId } = link;
-      if (targetId !== null && targetId !== noteId && !sameLocations(old.get(link.raw), link)) changed.add(targetId);
+      if (targetId !== null && targetId !== noteId && !sameLocations(before.get(link.raw), link)) changed.add(targetId);
     }
     this.notify(changed);
   }
@@ -83,13 +89,13 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     this.fileReferences.delete(noteId);
     this.waiting.delete(noteId);
     const changed = new Set<string>();
-    this.replaceUses(noteId, usesOf(noteId, this.sources.get(noteId) ?? NO_LINKS), new Map(), changed);
+    this.replaceUses(noteId, usesOf(noteId, this.sources.get(noteId) ?? NO_LINKS), NO_LINKS, changed);
     this.replaceLinks(noteId, null);
     for (const sourceId of this.getBacklinkSources(noteId)) {
       const links = this.sources.get(sourceId)!;
       const before = usesOf(sourceId, links);
-      for (const link of links.values()) if (link.targetId === noteId) setTarget(link, null);
-      this.replaceUses(sourceId, before, usesOf(sourceId, links), changed);
+      for (const link of links) if (link.targetId === noteId) link.targetId = null;
+      this.replaceUses(sourceId, before, links, changed);
     }
     if (this.watchers.has(noteId)) changed.add(noteId);
     this.notify(changed);
@@ -136,32 +142,35 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   loadLinkIndex(stored: unknown): void {
-    finish(this.loadLinks(stored));
+    finish(this.loadLinks(Object.entries(asPlainObject(stored))));
   }
 
   loadFileReferenceSpecs(stored: unknown): void {
-    finish(this.loadSpecs(stored));
+    this.fileReferences.clear();
+    for (const [noteId, value] of Object.entries(asPlainObject(stored))) {
+      const specs = parseFileReferenceSpecs(value);
+      if (specs) this.fileReferences.set(noteId, specs);
+    }
   }
 
-  *loadInSteps(links: unknown, specs: unknown): Generator<void, void, void> {
-    yield* this.loadSpecs(specs);
-    yield* this.loadLinks(links);
-    if (isPlainObject(links)) {
-      for (const [noteId, references] of this.fileReferences) {
-        if (!this.sources.has(noteId)) this.enterLinks(noteId, linksOfReferences(references, this.texts));
-        yield;
-      }
+  *loadInSteps(links: StoredEntries | null, specs: StoredEntries): Generator<void, void, void> {
+    this.fileReferences.clear();
+    yield* this.loadLinks(links ?? []);
+    for (const [noteId, value] of specs) {
+      const references = parseFileReferenceSpecs(value);
+      if (!references) continue;
+      if (links && !this.sources.has(noteId)) this.enterLinks(noteId, linksOfReferences(references, this.addresses));
+      this.fileReferences.set(noteId, keepReferences(references, this.sources.get(noteId) ?? NO_LINKS));
+      yield;
     }
     yield* this.resolveInSteps([...this.sources.keys()], new Set());
   }
 
-  private *loadLinks(stored: unknown): Generator<void, void, void> {
+  private *loadLinks(stored: StoredEntries): Generator<void, void, void> {
     this.clearLinks();
-    if (!isPlainObject(stored)) return;
-    for (const noteId of Object.keys(stored)) {
-      const entries = stored[noteId];
+    for (const [noteId, entries] of stored) {
       if (!Array.isArray(entries)) continue;
-      const links = (entries as unknown[]).map((entry) => parseStoredLink(entry, this.texts));
+      const links = (entries as unknown[]).map((entry) => parseStoredLink(entry, this.addresses));
       this.enterLinks(
         noteId,
         links.filter((link) => link !== null),
@@ -170,18 +179,9 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     }
   }
 
-  private enterLinks(noteId: string, links: readonly OutgoingLink[]): void {
-    this.replaceLinks(noteId, new Map(links.map((link) => [link.raw, link])));
-  }
-
-  private *loadSpecs(stored: unknown): Generator<void, void, void> {
-    this.fileReferences.clear();
-    if (!isPlainObject(stored)) return;
-    for (const noteId of Object.keys(stored)) {
-      const specs = parseFileReferenceSpecs(stored[noteId]);
-      if (specs) this.fileReferences.set(noteId, specs);
-      yield;
-    }
+  /** Of stored links with the same text, the last counts. */
+  private enterLinks(noteId: string, links: Links): void {
+    this.replaceLinks(noteId, links.length > 1 ? [...byText(links).values()] : links);
   }
 
   serializeLinkIndex(): StoredLinks {
@@ -189,18 +189,19 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs {
-    return Object.fromEntries(this.fileReferences);
+    return Object.fromEntries([...this.fileReferences].map(([noteId, references]) => [noteId, specsOf(references)]));
   }
 
   *compactLinks(): Generator<[string, StoredLinks[string] | undefined], void, void> {
     for (const [noteId, links] of this.sources) {
       const references = this.fileReferences.get(noteId);
-      yield [noteId, references && followFromReferences(links, references) ? undefined : storeLinks(links)];
+      const follow = references === links || (references && followFromReferences(links, specsOf(references)));
+      yield [noteId, follow ? undefined : storeLinks(links)];
     }
   }
 
   *compactFileReferenceSpecs(): Generator<[string, CompactReferenceSpecs], void, void> {
-    for (const [noteId, references] of this.fileReferences) yield [noteId, compactReferences(references)];
+    for (const [noteId, references] of this.fileReferences) yield [noteId, compactReferences(specsOf(references))];
   }
 
   hasNoteLinks(noteId: string): boolean {
@@ -209,15 +210,16 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[] {
     const links = this.sources.get(noteId) ?? NO_LINKS;
-    return [...links.values()].map((link) => ({ targetId: link.targetId, raw: link.raw, ...describeLink(link) }));
+    return links.map((link) => ({ targetId: link.targetId, raw: link.raw, ...describeLink(link) }));
   }
 
   getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink> {
-    return this.sources.get(noteId) ?? NO_LINKS;
+    return byText(this.sources.get(noteId) ?? NO_LINKS);
   }
 
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null {
-    return this.fileReferences.get(noteId) ?? null;
+    const references = this.fileReferences.get(noteId);
+    return references ? specsOf(references) : null;
   }
 
   listLinkSources(): string[] {
@@ -305,13 +307,13 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     this.backlinks.clear();
     this.fragmentSources.clear();
     this.waiting.clear();
-    this.texts.clear();
+    this.addresses.clear();
   }
 
   /** Puts other links in place of a note's, null to forget the note. */
   private replaceLinks(noteId: string, links: Links | null): void {
     const old = this.sources.get(noteId) ?? NO_LINKS;
-    if (old.size === 0) {
+    if (old.length === 0) {
       visitNames(links ?? NO_LINKS, (name, isFile) => (isFile ? this.byFileName : this.byTitle).append(name, noteId));
     } else {
       const before = namesOf(old);
@@ -356,32 +358,36 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   private resolveSource(sourceId: string, links: Links, before: FragmentUses, changed: Set<string>): void {
-    if (!this.putOff(sourceId)) for (const link of links.values()) this.resolveLink(sourceId, link);
-    this.replaceUses(sourceId, before, usesOf(sourceId, links), changed);
+    if (!this.putOff(sourceId)) for (const link of links) this.resolveLink(sourceId, link);
+    this.replaceUses(sourceId, before, links, changed);
   }
 
-  private resolveLink(sourceId: string, link: OutgoingLink): void {
-    const { target } = this.texts.of(link.raw);
-    const targetId = this.ports.resolveWikilink(sourceId, target);
-    setTarget(link, targetId);
-    if (target.heading !== undefined || target.block !== undefined) this.readFragment(link, target, targetId);
+  private resolveLink(sourceId: string, link: IndexedLink): void {
+    const { target, part } = link.address;
+    link.targetId = this.ports.resolveWikilink(sourceId, target);
+    if (part.kind !== "note") this.readFragment(link);
   }
 
   /** Where the note's title holds "#" or "^" itself, only what stands behind it names a part of the note. */
-  private readFragment(link: OutgoingLink, text: WikilinkTarget, targetId: string | null): void {
+  private readFragment(link: IndexedLink): void {
+    const { targetId, address } = link;
     const title = targetId === null ? "" : (this.ports.getNoteMeta(targetId)?.title ?? "");
     const key = /[#^]/.test(title) && fileNameKey(title);
-    const { heading, block } = key ? readTitleFirst(text, (name) => fileNameKey(name) === key) : text;
-    if (link.heading !== heading || link.block !== block) Object.assign(link, fragmentOf({ heading, block }));
+    link.part = key ? fragmentOf(readTitleFirst(address.target, (name) => fileNameKey(name) === key)) : address.part;
   }
 
-  private replaceUses(sourceId: string, before: FragmentUses, after: FragmentUses, changed: Set<string>): void {
+  /** Brings the backlinks in line with where a note's links lead now. */
+  private replaceUses(sourceId: string, before: FragmentUses, links: Links, changed: Set<string>): void {
+    if (before.size === 0) {
+      this.enterUses(sourceId, links, changed);
+      return;
+    }
+    const after = usesOf(sourceId, links);
     const targets = new Set<string>();
     for (const [key, { targetId, count }] of after) {
       const old = before.get(key);
       if (!old) {
-        if (before.size === 0) this.backlinks.append(targetId, sourceId);
-        else if (!targets.has(targetId)) this.backlinks.add(targetId, sourceId);
+        if (!targets.has(targetId)) this.backlinks.add(targetId, sourceId);
         if (key !== targetId) this.fragmentSources.add(key, sourceId);
       }
       targets.add(targetId);
@@ -395,8 +401,18 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     }
   }
 
+  /** For a note that led nowhere so far, as every note does when a vault is opened: there is nothing to compare. */
+  private enterUses(sourceId: string, links: Links, changed: Set<string>): void {
+    for (const { targetId, kind, ref } of links) {
+      if (targetId === null || targetId === sourceId) continue;
+      this.backlinks.append(targetId, sourceId);
+      if (kind !== "note") this.fragmentSources.add(fragmentKey(targetId, kind, ref), sourceId);
+      changed.add(targetId);
+    }
+  }
+
   private linksTo(sourceId: string, targetId: string): OutgoingLink[] {
-    return [...this.getOutgoingLinkMap(sourceId).values()].filter((link) => link.targetId === targetId);
+    return (this.sources.get(sourceId) ?? NO_LINKS).filter((link) => link.targetId === targetId);
   }
 
   /** The notes that link to a part of a note; for the note as a whole also those that only link to its parts. */
@@ -433,8 +449,14 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 }
 
+function byText(links: Links): Map<string, IndexedLink> {
+  const map = new Map<string, IndexedLink>();
+  for (const link of links) map.set(link.raw, link);
+  return map;
+}
+
 function storeLinks(links: Links): StoredLinks[string] {
-  return [...links.values()].map(storeOutgoingLink);
+  return links.map(storeOutgoingLink);
 }
 
 function describeLink({ kind, ref, occurrenceCount, hasWikilink, hasTransclusion, locations }: OutgoingLink) {
@@ -452,8 +474,9 @@ function finish(steps: Iterator<void>): void {
 
 /** What these links use of other notes; a note is never its own backlink. */
 function usesOf(sourceId: string, links: Links): FragmentUses {
+  if (links.every((link) => link.targetId === null)) return NO_USES;
   const uses = new Map<string, { targetId: string; count: number }>();
-  for (const { targetId, kind, ref, occurrenceCount } of links.values()) {
+  for (const { targetId, kind, ref, occurrenceCount } of links) {
     if (targetId === null || targetId === sourceId) continue;
     const key = fragmentKey(targetId, kind, ref);
     const use = uses.get(key);
@@ -461,11 +484,6 @@ function usesOf(sourceId: string, links: Links): FragmentUses {
     else uses.set(key, { targetId, count: occurrenceCount });
   }
   return uses;
-}
-
-/** The index alone may say where a link leads. */
-function setTarget(link: { targetId: string | null }, targetId: string | null): void {
-  link.targetId = targetId;
 }
 
 function fileNameKey(path: string): string {
@@ -484,23 +502,22 @@ function namesOf(links: Links): {
 
 /** Every name by which these links may find their notes: that of a file where the link tells a folder, else a title. */
 function visitNames(links: Links, visit: (name: string, isFile: boolean) => void): void {
-  for (const { raw, normalized, qualified } of links.values()) {
+  for (const { address } of links) {
+    const { normalized, qualified, part, target } = address;
     visit(qualified ? fileNameKey(normalized) : normalized, qualified);
     // The part behind "#" or "^" may be one of a title.
-    if (!raw.includes("#") && !raw.includes("^")) continue;
-    for (const title of signedTitles(parseWikilinkTarget(raw))) {
+    if (part.kind === "note") continue;
+    for (const title of signedTitles(target)) {
       visit(qualified ? fileNameKey(title) : noteTitleKey(title), qualified);
     }
   }
 }
 
 function sameLocations(old: OutgoingLink | undefined, link: OutgoingLink): boolean {
+  const [before, after] = [old?.locations, link.locations];
   return (
-    old?.locations.length === link.locations.length &&
-    old.locations.every((location, index) => {
-      const other = link.locations[index]!;
-      return location.line === other.line && location.lineText === other.lineText;
-    })
+    before?.length === after.length &&
+    before.every(({ line, lineText }, index) => line === after[index]!.line && lineText === after[index]!.lineText)
   );
 }
 

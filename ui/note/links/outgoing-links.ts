@@ -1,86 +1,152 @@
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import { ownText } from "../text/own-text";
 import { noteTitleKey } from "../title-key";
+import { extractLinkDestinations, holdsOnlyWikilinks } from "./link-destinations";
 import type {
   CompactReferenceSpecs,
   FileReferenceSpec,
   FileReferenceSpecs,
   LinkDestinationList,
+  LinkFragmentKind,
   LinkLocation,
   OutgoingLink,
   StoredLink,
-  WikilinkOccurrence,
+  WikilinkSpan,
   WikilinkTarget,
 } from "./records";
-import { extractWikilinks, parseWikilinkTarget } from "./wikilinks";
+import { findWikilinks, parseWikilinkTarget, withoutAlias } from "./wikilinks";
 
 /** The wikilinks of a body by their text, with the lines they stand on. */
 export function collectOutgoingLinks(
   body: string,
-  occurrences: readonly WikilinkOccurrence[] = extractWikilinks(body),
-  texts = new LinkTexts(),
-): Map<string, OutgoingLink> {
-  const links = new Map<string, LinkDraft>();
+  spans: readonly WikilinkSpan[] = findWikilinks(body),
+  addresses = new LinkAddresses(),
+): Map<string, IndexedLink> {
+  const links = new Map<string, IndexedLink>();
   let line = 1;
   let lineStart = 0;
   let lineEnd = endOfLine(body, 0);
-  let location: LinkLocation = { line: 0, lineText: "" };
-  for (const { raw, start, isTransclusion } of occurrences) {
-    while (lineEnd < start) {
+  let lineText = "";
+  for (const span of spans) {
+    while (lineEnd < span.start) {
       line += 1;
       lineStart = lineEnd + 1;
       lineEnd = endOfLine(body, lineStart);
+      lineText = "";
     }
-    if (location.line !== line) {
-      location = { line, lineText: ownText(body.slice(lineStart, lineEnd).replace(/\r$/, "")) };
+    lineText ||= ownText(body.slice(lineStart, body[lineEnd - 1] === "\r" ? lineEnd - 1 : lineEnd));
+    const raw = span.raw.trim();
+    let link = links.get(raw);
+    if (!link) {
+      link = new IndexedLink(raw, addresses, NOT_COUNTED);
+      links.set(link.raw, link);
     }
-    const text = texts.of(raw.trim());
-    const link = links.get(text.raw) ?? (createOutgoingLink(text, NOT_COUNTED) as LinkDraft);
-    link.hasWikilink ||= !isTransclusion;
-    link.hasTransclusion ||= isTransclusion;
-    link.occurrenceCount += 1;
-    link.locations.push(location);
-    links.set(link.raw, link);
+    link.addOccurrence(span.isTransclusion, line, lineText);
   }
   return links;
 }
-
-type LinkDraft = { -readonly [Key in keyof OutgoingLink]: OutgoingLink[Key] } & { locations: LinkLocation[] };
 
 function endOfLine(body: string, from: number): number {
   const lineFeed = body.indexOf("\n", from);
   return lineFeed < 0 ? body.length : lineFeed;
 }
 
-interface LinkCounts {
-  readonly hasWikilink: boolean | null;
-  readonly hasTransclusion: boolean | null;
-  readonly occurrenceCount: number;
-}
+type LinkCounts = Pick<OutgoingLink, "hasWikilink" | "hasTransclusion" | "occurrenceCount">;
 
 const NOT_COUNTED: LinkCounts = { hasWikilink: false, hasTransclusion: false, occurrenceCount: 0 };
 
-/** What the text of a link says, whichever note it stands in. */
-interface LinkText {
+/** A vault has several links for each note, so one holds only what it doesn't share with those to the same place. */
+export class IndexedLink implements OutgoingLink {
   readonly raw: string;
-  readonly target: WikilinkTarget;
-  readonly normalized: string;
-}
-
-/** Takes every text apart once: the notes of a vault link to the same notes again and again. */
-export class LinkTexts {
-  private readonly known = new Map<string, LinkText>();
+  readonly address: LinkAddress;
+  /** As its text reads, until the title of its note turns out to hold "#" or "^". */
+  part: LinkPart;
+  hasWikilink: boolean | null;
+  hasTransclusion: boolean | null;
+  occurrenceCount: number;
+  targetId: string | null = null;
+  /** Most links stand only once. 0 while no line is known. */
+  private line = 0;
+  private lineText = "";
+  private laterLocations: LinkLocation[] | null = null;
 
   /** `raw` is trimmed. */
-  of(raw: string): LinkText {
-    let text = this.known.get(raw);
-    if (!text) {
-      const own = ownText(raw);
-      const target = parseWikilinkTarget(own);
-      text = { raw: own, target, normalized: noteTitleKey(target.target) };
-      this.known.set(own, text);
+  constructor(raw: string, addresses: LinkAddresses, counts: LinkCounts) {
+    const text = withoutAlias(raw);
+    this.address = addresses.of(text);
+    this.raw = text === raw ? this.address.text : ownText(raw);
+    this.part = this.address.part;
+    this.hasWikilink = counts.hasWikilink;
+    this.hasTransclusion = counts.hasTransclusion;
+    this.occurrenceCount = counts.occurrenceCount;
+  }
+
+  addOccurrence(isTransclusion: boolean, line: number, lineText: string): void {
+    this.hasWikilink ||= !isTransclusion;
+    this.hasTransclusion ||= isTransclusion;
+    this.occurrenceCount += 1;
+    if (this.line === 0) {
+      this.line = line;
+      this.lineText = lineText;
+    } else if (this.laterLocations) this.laterLocations.push({ line, lineText });
+    else this.laterLocations = [{ line, lineText }];
+  }
+
+  get locations(): readonly LinkLocation[] {
+    const { line, lineText } = this;
+    return line === 0 ? [] : [{ line, lineText }, ...(this.laterLocations ?? [])];
+  }
+
+  get normalized(): string {
+    return this.address.normalized;
+  }
+
+  get qualified(): boolean {
+    return this.address.qualified;
+  }
+
+  get kind(): LinkFragmentKind {
+    return this.part.kind;
+  }
+
+  get ref(): string {
+    return this.part.ref;
+  }
+
+  get heading(): string | undefined {
+    return this.part.heading;
+  }
+
+  get block(): string | undefined {
+    return this.part.block;
+  }
+}
+
+type LinkPart = Pick<OutgoingLink, "kind" | "ref" | "heading" | "block">;
+
+/** What a link says of where it leads, whichever note it stands in and whatever its alias. */
+interface LinkAddress {
+  readonly text: string;
+  readonly target: WikilinkTarget;
+  readonly normalized: string;
+  readonly qualified: boolean;
+  readonly part: LinkPart;
+}
+
+/** Takes every address apart once: the notes of a vault link to the same notes again and again. */
+export class LinkAddresses {
+  private readonly known = new Map<string, LinkAddress>();
+
+  of(given: string): LinkAddress {
+    let address = this.known.get(given);
+    if (!address) {
+      const text = ownText(given);
+      const target = parseWikilinkTarget(text);
+      const [normalized, qualified] = [noteTitleKey(target.target), target.target.includes("/")];
+      address = { text, target, normalized, qualified, part: fragmentOf(target) };
+      this.known.set(text, address);
     }
-    return text;
+    return address;
   }
 
   clear(): void {
@@ -88,45 +154,61 @@ export class LinkTexts {
   }
 }
 
-function createOutgoingLink({ raw, target, normalized }: LinkText, counts: LinkCounts): OutgoingLink {
-  const { kind, ref, heading, block } = fragmentOf(target);
-  // All links have the same members in the same order, which makes them a third of the size.
-  return {
-    raw,
-    normalized,
-    qualified: target.target.includes("/"),
-    kind,
-    ref,
-    heading,
-    block,
-    hasWikilink: counts.hasWikilink,
-    hasTransclusion: counts.hasTransclusion,
-    occurrenceCount: counts.occurrenceCount,
-    locations: [],
-    targetId: null,
-  };
-}
+const WHOLE_NOTE: LinkPart = { kind: "note", ref: "", heading: undefined, block: undefined };
 
 /** The part of a note that a link names. */
-export function fragmentOf({
-  heading,
-  block,
-}: Pick<WikilinkTarget, "heading" | "block">): Pick<OutgoingLink, "kind" | "ref" | "heading" | "block"> {
-  const kind = block !== undefined ? "block" : heading !== undefined ? "heading" : "note";
-  return { kind, ref: block ?? heading ?? "", heading, block };
+export function fragmentOf({ heading, block }: Pick<WikilinkTarget, "heading" | "block">): LinkPart {
+  if (block !== undefined) return { kind: "block", ref: block, heading, block };
+  return heading === undefined ? WHOLE_NOTE : { kind: "heading", ref: heading, heading, block };
+}
+
+/** A note's references as they are kept. Those of most notes are just their wikilinks, which then stand for them. */
+export type KeptReferences = FileReferenceSpecs | readonly IndexedLink[];
+
+/** The references of a body, whose wikilinks are known. */
+export function collectReferences(
+  body: string,
+  spans: readonly WikilinkSpan[],
+  links: readonly IndexedLink[],
+): KeptReferences {
+  const areAlike =
+    spans.every(({ raw }) => raw === raw.trim()) && links.every((link) => link.hasWikilink !== link.hasTransclusion);
+  if (areAlike && holdsOnlyWikilinks(body, spans)) return links;
+  return keepReferences(groupFileReferences(extractLinkDestinations(body, spans)), links);
+}
+
+export function keepReferences(references: FileReferenceSpecs, links: readonly IndexedLink[]): KeptReferences {
+  const areLinks =
+    !references.unsupported &&
+    references.links.length === links.length &&
+    followFromReferences(links, references) &&
+    links.every((link, index) => destinationOf(link) === references.links[index]!.destination);
+  return areLinks ? links : references;
+}
+
+export function specsOf(references: KeptReferences): FileReferenceSpecs {
+  if ("unsupported" in references) return references;
+  const links = references.map((link) =>
+    fileReferenceSpec(
+      link.hasWikilink ? "wikilink" : "wiki-image",
+      destinationOf(link),
+      link.raw,
+      link.occurrenceCount,
+    ),
+  );
+  return { links, unsupported: false };
+}
+
+function destinationOf({ address }: IndexedLink): string {
+  return address.target.target.trim();
 }
 
 /** How often a note refers to each destination, in the order in which they first come. */
-export function groupFileReferences(
-  destinations: LinkDestinationList,
-  links: ReadonlyMap<string, OutgoingLink>,
-): FileReferenceSpecs {
+export function groupFileReferences(destinations: LinkDestinationList): FileReferenceSpecs {
   const groups: FileReferenceSpec[] = [];
   /** Where in the list each is. What stands in a wikilink says where it leads, so that alone tells wikilinks apart. */
   const wikilinks = new Map<string, number>();
   const others = new Map<string, number>();
-  // Most of these texts are those of wikilinks, which are kept already.
-  const keep = (text: string) => links.get(text)?.raw ?? ownText(text);
   for (const { kind, destination, bindingSpec } of destinations) {
     const isWikilink = kind === "wikilink" && bindingSpec !== undefined;
     const places = isWikilink ? wikilinks : others;
@@ -138,8 +220,8 @@ export function groupFileReferences(
       continue;
     }
     places.set(key, groups.length);
-    const spec = bindingSpec && keep(bindingSpec);
-    const address = spec && destination === bindingSpec ? spec : keep(destination);
+    const spec = bindingSpec && ownText(bindingSpec);
+    const address = spec && destination === bindingSpec ? spec : ownText(destination);
     groups.push(fileReferenceSpec(kind, address, spec, 1));
   }
   return { links: groups, unsupported: destinations.unsupported };
@@ -161,28 +243,29 @@ export function storeOutgoingLink(link: OutgoingLink): StoredLink {
 }
 
 /** Reads a stored link, or gives null for what isn't one. */
-export function parseStoredLink(stored: unknown, texts: LinkTexts): OutgoingLink | null {
+export function parseStoredLink(stored: unknown, addresses: LinkAddresses): IndexedLink | null {
   const record = asPlainObject(stored);
   const written = typeof stored === "string" ? stored : record["raw"];
   if (typeof written !== "string") return null;
-  const raw = texts.of(written.trim());
+  const raw = written.trim();
   const { hasWikilink, hasTransclusion, occurrenceCount: count } = record;
   const isKnown =
     typeof hasWikilink === "boolean" && typeof hasTransclusion === "boolean" && (hasWikilink || hasTransclusion);
-  if (!isKnown) return createOutgoingLink(raw, { hasWikilink: null, hasTransclusion: null, occurrenceCount: 1 });
+  if (!isKnown)
+    return new IndexedLink(raw, addresses, { hasWikilink: null, hasTransclusion: null, occurrenceCount: 1 });
   const occurrenceCount = typeof count === "number" && Number.isInteger(count) && count > 0 ? count : 1;
-  return createOutgoingLink(raw, { hasWikilink, hasTransclusion, occurrenceCount });
+  return new IndexedLink(raw, addresses, { hasWikilink, hasTransclusion, occurrenceCount });
 }
 
 /** Whether a note's links can be left out of what is stored, since `linksOfReferences` gives just them. */
 export function followFromReferences(
-  links: ReadonlyMap<string, OutgoingLink>,
+  links: readonly OutgoingLink[],
   { links: references }: FileReferenceSpecs,
 ): boolean {
-  const own = links.values();
+  let own = 0;
   for (const { kind, bindingSpec, count } of references) {
     if (bindingSpec === undefined) continue;
-    const link: OutgoingLink | undefined = own.next().value;
+    const link = links[own++];
     const isSame =
       link?.raw === bindingSpec &&
       link.hasWikilink === (kind === "wikilink") &&
@@ -190,16 +273,17 @@ export function followFromReferences(
       link.occurrenceCount === count;
     if (!isSame) return false;
   }
-  return own.next().done === true;
+  return own === links.length;
 }
 
-export function linksOfReferences({ links }: FileReferenceSpecs, texts: LinkTexts): OutgoingLink[] {
-  return links.flatMap(({ kind, bindingSpec, count }) => {
-    if (bindingSpec === undefined) return [];
-    const hasWikilink = kind === "wikilink";
-    const counts = { hasWikilink, hasTransclusion: !hasWikilink, occurrenceCount: count };
-    return [createOutgoingLink(texts.of(bindingSpec.trim()), counts)];
-  });
+export function linksOfReferences({ links }: FileReferenceSpecs, addresses: LinkAddresses): IndexedLink[] {
+  return links
+    .filter(({ bindingSpec }) => bindingSpec !== undefined)
+    .map(({ kind, bindingSpec = "", count }) => {
+      const hasWikilink = kind === "wikilink";
+      const counts = { hasWikilink, hasTransclusion: !hasWikilink, occurrenceCount: count };
+      return new IndexedLink(bindingSpec.trim(), addresses, counts);
+    });
 }
 
 /** Nearly all references are plain wikilinks, for which their text is enough. */

@@ -8,6 +8,7 @@ import type {
   LinkLocation,
   OutgoingLink,
   ResolvedOutgoingLink,
+  StoredEntries,
   StoredFileReferenceSpecs,
   StoredLinks,
   WikilinkTarget,
@@ -15,7 +16,10 @@ import type {
 
 /** What the link index asks of the vault it serves. */
 export interface LinkIndexPorts<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
-  /** The note a link of this source means now. Its answer must not change while one call of the index runs. */
+  /**
+   * The note a link of this source means now; the link comes without its alias. The answer must not change while one
+   * call of the index runs.
+   */
   resolveWikilink(sourceId: string, target: WikilinkTarget): string | null;
   getNoteMeta(noteId: string): Meta | null;
 }
@@ -39,9 +43,9 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   loadFileReferenceSpecs(specs: unknown): void;
   /**
    * Both of these and `rebuildLinkBacklinks`, one note at each step. A note without links of its own has those among
-   * its references.
+   * its references, unless the table of links is missing.
    */
-  loadInSteps(links: unknown, specs: unknown): Iterable<void>;
+  loadInSteps(links: StoredEntries | null, specs: StoredEntries): Iterable<void>;
   serializeLinkIndex(): StoredLinks;
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs;
   /**
@@ -53,7 +57,7 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
 
   hasNoteLinks(noteId: string): boolean;
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[];
-  /** The note's links by their text. */
+  /** The note's links by their text. Each stays the same object until the note is indexed again. */
   getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink>;
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null;
   listLinkSources(): string[];

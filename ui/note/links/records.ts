@@ -8,14 +8,18 @@ export interface WikilinkTarget {
   readonly block?: string;
 }
 
-/** One wikilink in a body. Offsets index the body as it was given, whatever its line ends. */
-export interface WikilinkOccurrence extends WikilinkTarget {
+/** Where a wikilink stands in a body. Offsets index the body as it was given, whatever its line ends. */
+export interface WikilinkSpan {
   /** The text between the brackets. */
   readonly raw: string;
   readonly isTransclusion: boolean;
   /** Where the link begins, its `!` included. */
   readonly start: number;
   readonly end: number;
+}
+
+/** One wikilink in a body, taken apart. */
+export interface WikilinkOccurrence extends WikilinkSpan, WikilinkTarget {
   /** The target names a folder. */
   readonly qualified: boolean;
 }
@@ -133,6 +137,9 @@ export interface BacklinkRecord<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   readonly hasTransclusion: boolean | null;
   readonly occurrences: readonly LinkLocation[];
 }
+
+/** What a table of the index file holds, by note id. None of it is checked yet. */
+export type StoredEntries = Iterable<readonly [noteId: string, value: unknown]>;
 
 /** The links as the index file keeps them: per note, the text of each link, with its flags where they are known. */
 export type StoredLinks = Record<string, StoredLink[]>;

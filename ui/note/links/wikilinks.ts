@@ -1,27 +1,40 @@
 import { FencedCodeTracker } from "../text/code-blocks";
-import { findCodeSpans, touchesSpan } from "../text/inline-code";
-import type { LinkSpecSummary, LinkTargetSpec, OutgoingLink, WikilinkOccurrence, WikilinkTarget } from "./records";
+import { findCodeSpans, type TextSpan, touchesSpan } from "../text/inline-code";
+import type {
+  LinkSpecSummary,
+  LinkTargetSpec,
+  OutgoingLink,
+  WikilinkOccurrence,
+  WikilinkSpan,
+  WikilinkTarget,
+} from "./records";
 
 /**
  * A wikilink; the group is its inside. That may hold pairs of single brackets, as in `[[[Draft] Plan [2]]]`, but
  * `[[[Plan]]]` is a link in brackets.
  */
-export const WIKILINK_SOURCE = /\[\[(?!\[[^[\]]*\]\])([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]\]/.source;
-const WIKILINK = new RegExp(`(!?)${WIKILINK_SOURCE}`, "g");
+export const WIKILINK_SOURCE = /\[\[(?!\[[^[\]\r\n]*\]\])([^[\]\r\n]*(?:\[[^[\]\r\n]*\][^[\]\r\n]*)*)\]\]/.source;
+const WIKILINK = new RegExp(WIKILINK_SOURCE, "y");
 
 /** Takes the inside of a wikilink apart. Nothing is trimmed, so that every part can be put back as it was. */
 export function parseWikilinkTarget(inner: string): WikilinkTarget {
-  const bar = inner.indexOf("|");
-  const escaped = bar > 0 && inner[bar - 1] === "\\";
-  const path = bar < 0 ? inner : inner.slice(0, escaped ? bar - 1 : bar);
-  const alias = bar < 0 ? {} : { alias: inner.slice(bar + 1) };
-  const escapedAlias = escaped ? ({ escapedAlias: true } as const) : {};
+  const path = withoutAlias(inner);
   const hash = path.indexOf("#");
   const caret = path.indexOf("^", hash + 1);
-  const target = path.slice(0, hash >= 0 ? hash : caret >= 0 ? caret : undefined);
-  const heading = hash >= 0 ? { heading: path.slice(hash + 1, caret >= 0 ? caret : undefined) } : {};
-  const block = caret >= 0 ? { block: path.slice(caret + 1) } : {};
-  return { target, ...alias, ...escapedAlias, ...heading, ...block };
+  const parts: { -readonly [Key in keyof WikilinkTarget]: WikilinkTarget[Key] } = {
+    target: path.slice(0, hash >= 0 ? hash : caret >= 0 ? caret : undefined),
+  };
+  if (path !== inner) parts.alias = inner.slice(inner.indexOf("|") + 1);
+  if (inner[path.length] === "\\") parts.escapedAlias = true;
+  if (hash >= 0) parts.heading = path.slice(hash + 1, caret >= 0 ? caret : undefined);
+  if (caret >= 0) parts.block = path.slice(caret + 1);
+  return parts;
+}
+
+/** The part of a wikilink's inside that says where it leads. */
+export function withoutAlias(inner: string): string {
+  const bar = inner.indexOf("|");
+  return bar < 0 ? inner : inner.slice(0, inner[bar - 1] === "\\" ? bar - 1 : bar);
 }
 
 /** Longer ones are never titles. It also bounds the work for a link that consists of such signs. */
@@ -59,12 +72,24 @@ function fragmentText({ heading, block }: WikilinkTarget): string {
 
 /** Every wikilink of a body in order, but for those in fenced code and in code within a line. */
 export function extractWikilinks(body: string): WikilinkOccurrence[] {
-  const found: WikilinkOccurrence[] = [];
+  return findWikilinks(body).map(({ raw, isTransclusion, start, end }) => {
+    const target = parseWikilinkTarget(raw);
+    return { raw, isTransclusion, start, end, qualified: target.target.includes("/"), ...target };
+  });
+}
+
+/** The same, not taken apart. */
+export function findWikilinks(body: string): WikilinkSpan[] {
+  const found: WikilinkSpan[] = [];
   if (!body.includes("[[")) return found;
-  if (!["```", "~~~", "\r"].some((mark) => body.includes(mark))) {
-    collectWithoutFences(body, found);
-    return found;
-  }
+  if (body.includes("```") || body.includes("~~~")) collectByLines(body, found);
+  else if (!body.includes("`")) collect(body, 0, [], found);
+  else if (body.includes("\r")) collectByLines(body, found);
+  else collectWithoutFences(body, found);
+  return found;
+}
+
+function collectByLines(body: string, found: WikilinkSpan[]): void {
   const fences = new FencedCodeTracker();
   const lineBreak = body.includes("\r") ? /\r\n?|\n/g : /\n/g;
   let start = 0;
@@ -72,43 +97,38 @@ export function extractWikilinks(body: string): WikilinkOccurrence[] {
     lineBreak.lastIndex = start;
     const match = lineBreak.exec(body);
     const line = body.slice(start, match?.index ?? body.length);
-    if (!fences.isCode(line) && line.includes("[[")) collectFromLine(line, start, found);
+    if (!fences.isCode(line) && line.includes("[[")) collect(line, start, findCodeSpans(line), found);
     if (!match) break;
     start = lineBreak.lastIndex;
   }
-  return found;
 }
 
 /** Looks only at the lines with links, of which most texts have few. */
-function collectWithoutFences(body: string, found: WikilinkOccurrence[]): void {
+function collectWithoutFences(body: string, found: WikilinkSpan[]): void {
   for (let at = body.indexOf("[["); at >= 0; ) {
     const start = body.lastIndexOf("\n", at) + 1;
     const lineFeed = body.indexOf("\n", at);
     const end = lineFeed < 0 ? body.length : lineFeed;
-    collectFromLine(body.slice(start, end), start, found);
+    const line = body.slice(start, end);
+    collect(line, start, findCodeSpans(line), found);
     at = body.indexOf("[[", end);
   }
 }
 
-function collectFromLine(line: string, lineStart: number, found: WikilinkOccurrence[]): void {
-  const code = findCodeSpans(line);
-  for (const match of line.matchAll(WIKILINK)) {
-    const raw = match[2]!;
-    const end = match.index + match[0].length;
-    const opening = match.index + match[1]!.length;
+/** The links of a text that stands at `offset` of its body and holds these spans of code. */
+function collect(text: string, offset: number, code: readonly TextSpan[], found: WikilinkSpan[]): void {
+  for (let at = text.indexOf("[["); at >= 0; ) {
+    WIKILINK.lastIndex = at;
+    const isLink = WIKILINK.test(text);
+    const end = isLink ? WIKILINK.lastIndex : at + 1;
+    const raw = isLink ? text.slice(at + 2, end - 2) : "";
     // Code between the brackets is part of the link: a heading may hold some.
-    const isCode = touchesSpan(code, opening, opening + 2) || touchesSpan(code, end - 2, end);
-    if (raw.trim() === "" || isCode || isEscaped(line, opening)) continue;
-    const start = isEscaped(line, match.index) ? opening : match.index;
-    const target = parseWikilinkTarget(raw);
-    found.push({
-      raw,
-      isTransclusion: start < opening,
-      start: lineStart + start,
-      end: lineStart + end,
-      qualified: target.target.includes("/"),
-      ...target,
-    });
+    const isCode = code.length > 0 && (touchesSpan(code, at, at + 2) || touchesSpan(code, end - 2, end));
+    if (raw.trim() !== "" && !isCode && !isEscaped(text, at)) {
+      const isTransclusion = at > 0 && text[at - 1] === "!" && !isEscaped(text, at - 1);
+      found.push({ raw, isTransclusion, start: offset + (isTransclusion ? at - 1 : at), end: offset + end });
+    }
+    at = text.indexOf("[[", end);
   }
 }
 

@@ -113,9 +113,10 @@ function customPropertiesOf(frontmatter: NoteFrontmatter): CustomProperties | un
 }
 
 /** Fields without a value are left out, so that a record reads the same after it was stored. */
-export function withoutGaps<T extends object>(record: { [Key in keyof T]: T[Key] | undefined }): T {
-  for (const key of Object.keys(record) as (keyof T)[]) if (record[key] === undefined) delete record[key];
-  return record as T;
+function withoutGaps<T extends object>(record: { [Key in keyof T]: T[Key] | undefined }): T {
+  const whole: Partial<T> = {};
+  for (const key in record) if (record[key] !== undefined) whole[key] = record[key];
+  return whole as T;
 }
 
 function textOf(value: unknown): string | undefined {

@@ -145,8 +145,7 @@ const HABIT_FIELDS = [
 export function migrateHabitFields(stored: NoteMeta): {
   readonly [Key in keyof HabitFields]: HabitFields[Key] | undefined;
 } {
-  const none = Object.fromEntries(HABIT_FIELDS.map((field) => [field, undefined]));
-  if (stored.type !== "habit") return none;
+  if (stored.type !== "habit") return NO_HABIT_FIELDS;
   const { id, type, status, due, habitMode, habitQuantity, habitUnit, custom } = stored;
   const header = {
     id,
@@ -161,5 +160,11 @@ export function migrateHabitFields(stored: NoteMeta): {
     timezone: ownValue(custom, "timezone") ?? stored.habitTimezone,
   };
   const recent = restoreHabitRecent(stored.habitRecent);
-  return { ...none, ...deriveHabitFields(header as NoteFrontmatter), ...(recent && { habitRecent: recent }) };
+  return {
+    ...NO_HABIT_FIELDS,
+    ...deriveHabitFields(header as NoteFrontmatter),
+    ...(recent && { habitRecent: recent }),
+  };
 }
+
+const NO_HABIT_FIELDS = Object.fromEntries(HABIT_FIELDS.map((field) => [field, undefined]));

@@ -6,7 +6,7 @@ import { buildAssetMeta } from "./build-records";
 import type { IndexInternals } from "./internals";
 import { canonicalPath, INDEX_FILE, isAssetPath, notePath } from "./path-rules";
 import type { SourceFingerprintRecord } from "./records";
-import { readSliced, writeSliced } from "./sliced-json";
+import { entriesOf, readInParts, writeSliced } from "./sliced-json";
 import type { IndexStore } from "./store";
 import { readStoredBareFile, readStoredNote } from "./stored-records";
 
@@ -52,7 +52,7 @@ export async function loadVaultIndex(
       isRepaired = true;
     }),
   );
-  await inSlices(links.loadInSteps(stored["links"], stored["fileReferenceSpecifications"]));
+  await inSlices(links.loadInSteps(entriesOf(stored["links"]), entriesOf(stored["fileReferenceSpecifications"]) ?? []));
   store.dirty = isRepaired;
   store.revision += 1;
   const { lastCleanShutdown } = stored;
@@ -65,19 +65,19 @@ function* enterRecords(
   stored: Readonly<Record<string, unknown>>,
   repaired: () => void,
 ): Generator<void, void, void> {
-  for (const [id, value] of entriesOf(stored["notes"])) {
+  for (const [id, value] of entriesOf(stored["notes"]) ?? []) {
     const read = readStoredNote(id, value);
     if (read) store.upsertNoteMeta(read.meta);
     if (!read || read.repaired) repaired();
     yield;
   }
-  for (const [path, value] of entriesOf(stored["bare"])) {
+  for (const [path, value] of entriesOf(stored["bare"]) ?? []) {
     const read = readStoredBareFile(path, value);
     if (read) store.putBareFile(read.meta);
     if (!read || read.repaired) repaired();
     yield;
   }
-  for (const [path, value] of entriesOf(stored["assets"])) {
+  for (const [path, value] of entriesOf(stored["assets"]) ?? []) {
     const lastModified = isPlainObject(value) ? readNumber(value["lastModified"]) : Number.NaN;
     const asset = buildAssetMeta(canonicalPath(path), lastModified);
     const isValid = isAssetPath(asset.path) && Number.isFinite(lastModified);
@@ -86,11 +86,11 @@ function* enterRecords(
     yield;
   }
   store.assets.complete = stored["assetIndexVersion"] === 1;
-  for (const [path, value] of entriesOf(stored["sourceFingerprints"])) {
+  for (const [path, value] of entriesOf(stored["sourceFingerprints"]) ?? []) {
     if (isFingerprint(value)) store.fingerprints.set(path, value);
     yield;
   }
-  for (const [id, revision] of entriesOf(stored["searchRevisions"])) {
+  for (const [id, revision] of entriesOf(stored["searchRevisions"]) ?? []) {
     if (store.getNoteMeta(id) && typeof revision === "string" && revision.length <= MAX_REVISION_LENGTH) {
       store.searchRevisions.set(id, revision);
     }
@@ -111,15 +111,11 @@ async function readIndexFile(fs: IVaultFs): Promise<Record<string, unknown> | nu
     throw error;
   }
   try {
-    return await readSliced(bytes);
+    return await readInParts(bytes);
   } catch (error) {
     if (error instanceof SyntaxError) return null;
     throw error;
   }
-}
-
-function entriesOf(stored: unknown): [string, unknown][] {
-  return isPlainObject(stored) ? Object.entries(stored) : [];
 }
 
 function isFingerprint(value: unknown): value is SourceFingerprintRecord {

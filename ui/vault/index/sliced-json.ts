@@ -1,3 +1,4 @@
+import { isPlainObject } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
 
 const ENTRIES_PER_LINE = 200;
@@ -57,6 +58,22 @@ function* itemTexts(items: Iterable<unknown>): Generator<string> {
 
 /** Reads a JSON object, part by part where `writeSliced` wrote it. Fails with a SyntaxError for anything else. */
 export async function readSliced(bytes: Uint8Array): Promise<Record<string, unknown>> {
+  const slices = new Slices();
+  const document = await readInParts(bytes);
+  for (const [name, member] of Object.entries(document)) {
+    if (!(member instanceof MapParts)) continue;
+    const map: Record<string, unknown> = Object.create(null);
+    for (const part of member.parts) {
+      Object.assign(map, part);
+      if (slices.due()) await slices.rest();
+    }
+    document[name] = map;
+  }
+  return document;
+}
+
+/** The same for whoever only goes through its maps, with `entriesOf`: they are not put together. */
+export async function readInParts(bytes: Uint8Array): Promise<Record<string, unknown>> {
   try {
     return await readLines(bytes);
   } catch {
@@ -67,11 +84,25 @@ export async function readSliced(bytes: Uint8Array): Promise<Record<string, unkn
   }
 }
 
+/** The entries of a member that `readInParts` gave, null when it is no map. */
+export function entriesOf(member: unknown): Iterable<readonly [key: string, value: unknown]> | null {
+  if (member instanceof MapParts) return member;
+  return isPlainObject(member) ? Object.entries(member) : null;
+}
+
+class MapParts {
+  readonly parts: Readonly<Record<string, unknown>>[] = [];
+
+  *[Symbol.iterator](): Generator<[string, unknown], void, void> {
+    for (const part of this.parts) for (const key of Object.keys(part)) yield [key, part[key]];
+  }
+}
+
 async function readLines(bytes: Uint8Array): Promise<Record<string, unknown>> {
   const slices = new Slices();
   const decoder = new TextDecoder("utf-8", { fatal: true });
   const document: Record<string, unknown> = Object.create(null);
-  let open: Record<string, unknown> | unknown[] | null = null;
+  let open: MapParts | unknown[] | null = null;
   let ended = false;
   for (let start = 0; start < bytes.length; ) {
     const feed = bytes.indexOf(LINE_FEED, start);
@@ -84,12 +115,12 @@ async function readLines(bytes: Uint8Array): Promise<Record<string, unknown>> {
     } else if (open) {
       const part = line.endsWith(",") ? line.slice(0, -1) : line;
       if (Array.isArray(open)) for (const item of JSON.parse(`[${part}]`)) open.push(item);
-      else for (const [key, value] of Object.entries(JSON.parse(`{${part}}`))) open[key] = value;
+      else open.parts.push(JSON.parse(`{${part}}`));
     } else {
       const text = line.startsWith("{") ? line.slice(1) : line;
       const table = /^("[^"\\]*"):([{[])$/.exec(text);
       if (table) {
-        open = table[2] === "{" ? (Object.create(null) as Record<string, unknown>) : [];
+        open = table[2] === "{" ? new MapParts() : [];
         document[JSON.parse(table[1]!) as string] = open;
       } else {
         ended = text.endsWith("}") && !text.endsWith(",");

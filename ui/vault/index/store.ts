@@ -79,12 +79,13 @@ export class IndexStore implements StoreOperations {
   }
 
   upsertNoteMeta(given: NoteMeta): void {
-    const place = splitPath(canonicalPath(notePath(given)));
-    const meta = { ...given, ...place };
-    const path = notePath(meta);
+    const written = notePath(given);
+    const path = canonicalPath(written);
+    const isInForm = path === written && !given.filename.includes("/");
+    const meta = isInForm ? { ...given } : { ...given, ...splitPath(path) };
     const holder = this.noteIdsByPath.get(path);
     if (holder !== undefined && holder !== meta.id) this.removeNoteMeta(holder);
-    this.replaceNote(meta.id, meta);
+    this.replaceNote(meta.id, meta, path);
     if (this.bareFiles.delete(path)) this.dirty = true;
   }
 
@@ -341,9 +342,9 @@ export class IndexStore implements StoreOperations {
   }
 
   /** Puts a note's record in place of the old one, in every table. */
-  private replaceNote(noteId: string, after: NoteMeta | null): void {
+  private replaceNote(noteId: string, after: NoteMeta | null, to = after && notePath(after)): void {
     const before = this.notes.get(noteId) ?? null;
-    const [from, to] = [before && notePath(before), after && notePath(after)];
+    const from = before && notePath(before);
     if (from !== to) {
       if (from !== null) {
         if (this.noteIdsByPath.get(from) === noteId) this.noteIdsByPath.delete(from);
@@ -355,7 +356,7 @@ export class IndexStore implements StoreOperations {
     const move = (buckets: IdBuckets<string>, keyOf: (meta: NoteMeta) => string) => {
       const [old, current] = [before && keyOf(before), after && keyOf(after)];
       if (old === current && before?.subdir === after?.subdir) return;
-      this.lookedUp.clear();
+      if (this.lookedUp.size > 0) this.lookedUp.clear();
       if (old !== null) buckets.delete(old, noteId);
       if (current !== null) buckets.add(current, noteId);
     };

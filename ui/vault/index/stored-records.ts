@@ -4,7 +4,6 @@ import { normalizeMealSummary } from "../../meals/records/meal-summary";
 import { recordFrom } from "../../note/properties/plain-data";
 import type { FrontmatterValue } from "../../note/text/records";
 import { canonicalNoteType } from "../../note/types/type-names";
-import { withoutGaps } from "./build-records";
 import { isEventTime } from "./event-time";
 import { migrateHabitFields } from "./habit-fields";
 import { canonicalPath, isNotePath, notePath } from "./path-rules";
@@ -21,21 +20,32 @@ export function readStoredNote(id: string, stored: unknown): StoredRecord<NoteMe
   if (!isPlainObject(stored) || typeof stored["title"] !== "string") return null;
   const place = placeOf(stored);
   if (!place || !Number.isFinite(stored["lastModified"])) return null;
-  const meta = { ...stored, ...place, id, ...repairedFields(stored) } as unknown as NoteMeta;
-  return compared(stored, { ...meta, ...migrateHabitFields(meta) });
+  const meta = { ...stored } as unknown as NoteMeta;
+  const amended = [amend(meta, place), amend(meta, { id }), amend(meta, repairedFields(stored))];
+  return { meta, repaired: amend(meta, migrateHabitFields(meta)) || amended.includes(true) };
 }
 
 export function readStoredBareFile(path: string, stored: unknown): StoredRecord<BareFileMeta> | null {
   if (!isPlainObject(stored) || typeof stored["title"] !== "string") return null;
   const place = placeOf(stored);
   if (!place || !Number.isFinite(stored["lastModified"]) || canonicalPath(path) !== notePath(place)) return null;
-  const fields = stored["type"] === undefined ? {} : repairedFields(stored);
-  return compared(stored, { ...stored, ...place, ...fields } as unknown as BareFileMeta);
+  const meta = { ...stored } as unknown as BareFileMeta;
+  const amended = [amend(meta, place), stored["type"] !== undefined && amend(meta, repairedFields(stored))];
+  return { meta, repaired: amended.includes(true) };
 }
 
-function compared<Meta extends object>(stored: object, meta: Meta): StoredRecord<Meta> {
-  const whole = withoutGaps(meta) as Meta;
-  return { meta: whole, repaired: JSON.stringify(whole) !== JSON.stringify(stored) };
+/** Gives a record these fields and takes those without a value away. Tells whether it reads differently then. */
+function amend(given: object, fields: object): boolean {
+  const record = given as Record<string, unknown>;
+  let differs = false;
+  for (const key in fields) {
+    const value = (fields as Record<string, unknown>)[key];
+    if (value === record[key]) continue;
+    differs ||= JSON.stringify(value) !== JSON.stringify(record[key]);
+    if (value === undefined) delete record[key];
+    else record[key] = value;
+  }
+  return differs;
 }
 
 function placeOf({ subdir, filename }: Record<string, unknown>): { subdir: string; filename: string } | null {

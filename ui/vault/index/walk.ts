@@ -22,19 +22,21 @@ export async function* walkVaultTree(
 ): AsyncGenerator<WalkedFolder, void, void> {
   await requireStorage(fs);
   const waiting = [start];
-  while (waiting.length > 0) {
-    for (const walked of await listFolders(fs, waiting.splice(0, FOLDERS_AT_ONCE))) {
-      if ("error" in walked) {
-        if (walked.folder === start) throw walked.error;
-        yield walked;
-        continue;
-      }
-      const entries = walked.entries.filter(
-        (entry) => !entry.symbolicLink && (entry.kind !== "dir" || !isIgnored(entry.path)),
-      );
-      for (const entry of entries) if (entry.kind === "dir") waiting.push(entry.path);
-      yield { folder: walked.folder, entries };
+  const listNext = () => listFolders(fs, waiting.splice(0, FOLDERS_AT_ONCE));
+  const isShown = (entry: VaultFsEntry) => !entry.symbolicLink && (entry.kind !== "dir" || !isIgnored(entry.path));
+  for (let listed = await listNext(); listed.length > 0; ) {
+    const folders = listed.map((walked) => {
+      if (!("error" in walked)) return { folder: walked.folder, entries: walked.entries.filter(isShown) };
+      if (walked.folder === start) throw walked.error;
+      return walked;
+    });
+    for (const walked of folders) {
+      if ("entries" in walked) for (const entry of walked.entries) if (entry.kind === "dir") waiting.push(entry.path);
     }
+    // The storage lists the next folders while the caller goes through these.
+    const next = listNext();
+    yield* folders;
+    listed = await next;
   }
 }
 

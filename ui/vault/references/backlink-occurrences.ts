@@ -38,11 +38,12 @@ export async function refreshBacklinkOccurrences<Meta extends LinkedNoteMeta>(
   for (const { source, occurrences, count } of list()) {
     if (isCancelled()) return [];
     if ((sourceId !== undefined && source.id !== sourceId) || occurrences.length >= count) continue;
-    const known = links.getOutgoingLinkMap(source.id);
+    const firstLink = () => links.getOutgoingLinkMap(source.id).values().next().value;
+    const known = firstLink();
     // The others still get their lines.
     const note = await vault.get(source.id).catch(() => null);
     if (isCancelled()) return [];
-    const isCurrent = links.getOutgoingLinkMap(source.id) === known;
+    const isCurrent = firstLink() === known;
     if (note && isCurrent && vault.isReadable(noteId) && vault.isReadable(source.id)) {
       links.indexNoteLinks(source.id, note.content);
     }
