@@ -1,6 +1,9 @@
+import fc from "fast-check";
 import { beforeEach, describe, expect, it } from "vitest";
 import { noteTitleKey } from "../title-key";
+import { extractLinkDestinations } from "./link-destinations";
 import { createLinkIndex } from "./link-index";
+import { groupFileReferences } from "./outgoing-links";
 import type { LinkIndex } from "./ports";
 import type { LinkedNoteMeta } from "./records";
 
@@ -128,6 +131,41 @@ describe("backlinks", () => {
     index.endLinkIndexBulk();
     expect([told, sourcesOf("a")]).toEqual([[], [["b", 1]]]);
   });
+});
+
+it("gives the references that the parser finds, whichever short way it took, also after they were stored", () => {
+  const plain = [
+    "[[A]]",
+    "![[A]]",
+    "[[ A ]]",
+    "[[A |x]]",
+    "[[A#h\\|x]]",
+    "[[",
+    "]]",
+    "[",
+    "!",
+    "\\",
+    "a",
+    " ",
+    "\n",
+    "\r\n",
+  ];
+  const marks = ["`", "```", "~~~", "    ", "\t", "<div>", "[t](f.md)", "[t]: f.md", "quimbel-region", "\n\n"];
+  const textOf = (pieces: string[]) =>
+    fc.array(fc.constantFrom(...pieces), { size: "medium" }).map((all) => all.join(""));
+  fc.assert(
+    fc.property(fc.oneof(textOf(plain), textOf([...plain, ...marks])), (body) => {
+      // Signs in a comment at the end make no link, but call for the parser and for a look at each line.
+      const parsed = groupFileReferences(extractLinkDestinations(`${body}\n\n<!-- ]( ~~~ -->`));
+      index.indexNoteLinks("a", body);
+      expect(index.getFileReferenceSpecs("a")?.links).toEqual(parsed.links);
+      const before = [index.serializeLinkIndex(), index.serializeFileReferenceSpecs()];
+      const links = [...index.compactLinks()].filter(([, stored]) => stored);
+      for (const _ of index.loadInSteps(links, [...index.compactFileReferenceSpecs()]));
+      expect([index.serializeLinkIndex(), index.serializeFileReferenceSpecs()]).toEqual(before);
+    }),
+    { numRuns: 1_000 },
+  );
 });
 
 describe("the stored index", () => {
