@@ -54,3 +54,25 @@ it("shows a picture and opens a note that Markdown names from the note's folder"
   await page.getByText("the plan", { exact: true }).click();
   await expect.poll(() => page.getByRole("tab").allInnerTexts()).toEqual(["Plan"]);
 });
+
+it("lets a banner and an image property, which hold no more than its name, follow a picture", async () => {
+  const application = await Application.start({
+    files: {
+      "A.md": "---\nid: a\ntitle: A\nbanner: b.png\n---\n",
+      "B.md": "---\nid: b\ntitle: B\ncover: b.png\n---\n",
+      ".quimbel/property-defs.json": '{"cover":{"type":"image"}}',
+      "img/b.png": "png",
+    },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: /img/ }).click();
+  await page.getByRole("treeitem", { name: /b\.png/ }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: /^Rename/ }).click();
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type("c.png");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("A.md"), { timeout: 5000 }).toMatch(/^banner: img\/c\.png$/m);
+  await expect.poll(() => application.read("B.md"), { timeout: 5000 }).toMatch(/^cover: img\/c\.png$/m);
+});

@@ -2,6 +2,7 @@ import { messageOf } from "../../../shared/error-message";
 import { ReferencePicker } from "../../editor/properties/reference-picker";
 import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import type { FrontmatterValue } from "../../note/text/records";
+import { BANNER_KEY } from "../../note/types/builtins";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { showToast } from "../../shell/kit/toast";
@@ -11,7 +12,7 @@ import { type BannerPlace, clampedHeight, repositionBanner } from "./reposition"
 import "./note-banner.css";
 
 /** The properties by which a note keeps its banner. */
-const BANNER_KEYS = { image: "banner", position: "bannerPosition", height: "bannerHeight" } as const;
+const BANNER_KEYS = { image: BANNER_KEY, position: "bannerPosition", height: "bannerHeight" } as const;
 
 type Values = Readonly<Record<string, unknown>>;
 

@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
-import { BUILTIN_VALUE_COLORS } from "../types/builtins";
+import { BANNER_KEY, BUILTIN_VALUE_COLORS } from "../types/builtins";
 import { builtinPropertyCapabilities, isConfigurableBuiltin } from "./capabilities";
 import { conditionalStyleFor, normalizeConditionalRules } from "./conditional-formatting";
 import type {
@@ -15,6 +15,9 @@ import type { CalculatedResult, PropertyFieldSpec, PropertyFieldType } from "./f
 import { hasColors, hasSeparateColors, listOptionStyleMaps, listOptionsOf, resolveOptionColors } from "./list-options";
 import { ownValue, recordFrom } from "./plain-data";
 import { isCustomPropertyKey } from "./property-keys";
+
+/** The banner is an image without anybody having defined it. */
+const BANNER: PropertyDefinition = { type: "image", label: "Banner" };
 
 type Values = Readonly<Record<string, unknown>>;
 
@@ -70,7 +73,7 @@ export function propertyFieldSpecFromDefinition(
   values: Values,
   context: PropertyFieldContext,
 ): PropertyFieldSpec {
-  const definition: PropertyDefinition = isPlainObject(given) ? given : {};
+  const definition: PropertyDefinition = isPlainObject(given) ? given : key === BANNER_KEY ? BANNER : {};
   const spec: PropertyFieldSpec = {
     key,
     label: definition.label || key,

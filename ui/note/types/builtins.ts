@@ -201,6 +201,9 @@ export const CALENDAR_MANAGED_KEYS: ReadonlySet<string> = new Set([
   "calendarProjectionHash",
 ]);
 
+/** The property that names the image above a note. */
+export const BANNER_KEY = "banner";
+
 /** Bookkeeping of features in a note's header that has no row and belongs to no one else. */
 export const APPLICATION_OWNED_KEYS: ReadonlySet<string> = new Set([
   "dueAt",

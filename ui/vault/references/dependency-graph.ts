@@ -216,7 +216,7 @@ export function dependencyKeys(record: ReferenceSourceRecord): Set<string> {
     }
   }
   for (const { pathStyle, kind, raw } of record.references) {
-    if (pathStyle !== "wiki") continue;
+    if (pathStyle !== "wiki" && kind !== "image-property") continue;
     const path = kind === "image-property" ? parseEmbedTarget(raw)?.target : parseLocalLinkDestination(raw)?.path;
     keys.add(fileNameOf(path ?? raw).toLowerCase());
   }

@@ -1,5 +1,6 @@
 import { folderOf, normalizePathSegments } from "../../../shared/fs/paths";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
+import { BANNER_KEY } from "../../note/types/builtins";
 import type { ReferenceResolutionContext } from "./ports";
 import {
   type ReferenceEntry,
@@ -93,14 +94,15 @@ function entryOf(spec: ReferenceSpecification, resolved: ResolvedReferenceTarget
   };
 }
 
-/** A property is a reference while its definition says so. */
+/** A property is a reference while its definition says so. The banner needs none. */
 function* propertySpecifications(
   { propertyFields = {} }: ReferenceSourceRecord,
   { propertyDefinitions }: ReferenceResolutionContext,
 ): Iterable<ReferenceSpecification> {
   for (const [key, raw] of Object.entries(propertyFields)) {
     const type = Object.hasOwn(propertyDefinitions, key) ? propertyDefinitions[key]?.type : undefined;
-    if (type === "image") yield { raw, kind: "image-property", locator: key, count: 1 };
+    if (type === "image" || (key === BANNER_KEY && type !== "reference"))
+      yield { raw, kind: "image-property", locator: key, count: 1 };
     if (type === "reference") yield { raw, kind: "reference-property", locator: key, count: 1, noteTarget: true };
   }
 }
@@ -109,9 +111,10 @@ function resolveImageProperty(raw: string, context: ReferenceResolutionContext):
   const value = parseEmbedTarget(raw);
   if (!value) return null;
   const path = normalizePathSegments(value.target);
-  if (!value.embed) return pathTarget(path, "canonical", context);
-  if (path && context.exists(path)) return pathTarget(path, "wiki", context);
-  return shortNameTarget(value.target, context) ?? pathTarget(path, "wiki", context);
+  const style = value.embed ? "wiki" : "canonical";
+  if (path && context.exists(path)) return pathTarget(path, style, context);
+  // The image picker stores no more of a path than tells the file from its namesakes.
+  return shortNameTarget(value.target, context) ?? pathTarget(path, style, context);
 }
 
 /** The path that a link to a page of a PDF document names. Empty for any other address. */
