@@ -84,3 +84,15 @@ it("finds text without touching it, shows the way to headings, and saves a delet
   await page.getByRole("button", { name: "Re-save" }).click();
   await expect.poll(() => application.read("Plan.md"), { timeout: 5000 }).toContain("## First steps to go");
 });
+
+it("keeps what is typed right after the key for finding out of the note", async () => {
+  const application = await openVault({ "Plan.md": plan });
+  const { page } = application;
+  await openNote(application, "Plan");
+  await page.getByRole("textbox", { name: "Note text" }).getByText("Walk.").click();
+  // On a busy machine, keys come before the next frame does.
+  await page.evaluate(() => Object.assign(window, { requestAnimationFrame: () => 0 }));
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("steps");
+  expect(await page.getByRole("searchbox", { name: "Find in file" }).inputValue()).toBe("steps");
+});

@@ -45,11 +45,9 @@ export class FindBar {
       bar.input.value = selected;
       void this.refresh({ resetIndex: true });
     } else if (this.current < 0) void this.refresh({ resetIndex: true });
-    requestAnimationFrame(() => {
-      if (this.bar !== bar) return;
-      bar.input.focus();
-      bar.input.select();
-    });
+    // At once: a key that came before the next frame would replace what is selected in the note.
+    bar.input.focus({ preventScroll: true });
+    bar.input.select();
   }
 
   close({ focusEditor = false } = {}): void {
