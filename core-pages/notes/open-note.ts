@@ -10,6 +10,7 @@ import { mountBacklinksWidget } from "../../ui/shell/references-panel/backlinks-
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
+import { workspaceState } from "../../ui/shell/workspace-renderer/records/workspace-state";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { publishActiveNote } from "./active-note";
 import { NOTE_EXTRAS } from "./extras";
@@ -47,7 +48,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     (...args: Args) => {
       if (isOpen) act(...args);
     };
-  const canAsk = shellActions.openAiForQuestion !== undefined;
+  const canAsk = workspaceState.pages.some(({ id }) => id === "ai");
 
   const pane = createEditorPane({
     el,

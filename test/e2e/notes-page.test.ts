@@ -84,3 +84,23 @@ it("comes back to where one was in a long note", async () => {
   await page.getByRole("button", { name: "Back" }).click();
   await end.waitFor();
 });
+
+it("answers a press on a tag or a file that has no page, and offers no assistant where there is none", async () => {
+  const { page } = await openVault({
+    "Plan.md": "---\nid: plan\ntitle: Plan\n---\nFirst\n\nFor the #garden, see [[map.pdf]].\n",
+    "Seeds.md": "---\nid: seeds\ntitle: Seeds\ntags: [garden]\n---\n",
+    "map.pdf": "%PDF-1.4",
+  });
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  const text = page.getByRole("textbox", { name: "Note text" });
+  await text.getByText("First").dblclick({ position: { x: 8, y: 8 } });
+  const menu = page.getByRole("toolbar", { name: "Selection" });
+  await menu.getByRole("button", { name: "Bold" }).waitFor();
+  expect(await menu.getByRole("button", { name: "Ask AI" }).count()).toBe(0);
+  await page.keyboard.press("Home");
+
+  await text.getByText("map.pdf").click();
+  await page.getByText("Quimbel can’t show “map.pdf”.").waitFor();
+  await text.getByText("#garden").click();
+  await expect.poll(() => page.getByRole("treeitem").allInnerTexts(), { timeout: 5000 }).toEqual(["Plan", "Seeds"]);
+});

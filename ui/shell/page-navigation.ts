@@ -14,6 +14,8 @@ export interface PageNavigationPorts {
   readonly recentItems: Pick<RecentItems, "recordRecentOpen">;
   findItem(id: string): ItemRecord | null | undefined;
   closeDrawer?(): void;
+  /** Answers a search in a build without a page for it. */
+  findInDrawer?(query: string): void;
 }
 
 type NavigationActions = Required<
@@ -59,7 +61,10 @@ export function createPageNavigation(ports: PageNavigationPorts): NavigationActi
       shellNavigate("pdf", { pdfPath, ...(annotationId !== undefined && { annotationId }) }),
     navigateToJournalToday: () => shellNavigate("journal", { focusToday: true }),
     navigateToTasks: () => shellNavigate("tasks"),
-    navigateToSearch: (searchQuery) => shellNavigate("search", { searchQuery }),
+    navigateToSearch(searchQuery) {
+      if (state.pages.some(({ id }) => id === "search")) shellNavigate("search", { searchQuery });
+      else ports.findInDrawer?.(searchQuery);
+    },
     openPage: ({ id }) => shellNavigate(id),
 
     openAiForScope(given) {

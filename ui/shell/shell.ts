@@ -5,7 +5,7 @@ import { installWeekStartSource } from "../search/dates/context";
 import { followTheme, weekStartSource } from "../vault/settings/settings";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
-import { assetPageRoute } from "./asset-page-route";
+import { builtAssetPageRoute } from "./asset-page-route";
 import { provideBuiltInCommands } from "./built-in-commands";
 import { shellCommands } from "./commands";
 import { isDesktop, startDesktopPlatform } from "./desktop";
@@ -156,7 +156,7 @@ function showWorkspace(): Workspace {
         throw error;
       }),
     vault: workspaceVault,
-    assetRoute: assetPageRoute,
+    assetRoute: builtAssetPageRoute,
     recentItems,
     revealFolder: (path) => {
       revealFolderInFilePanel(path).catch((error: Error) => {
@@ -243,6 +243,7 @@ function fillShellActions(): void {
     recentItems,
     findItem: (id) => openVaultData()?.getDerivedReadableMetaById(id),
     closeDrawer: () => shellActions.closeDrawer?.(),
+    findInDrawer: (query) => filePanel?.find(query),
   });
   const quickOpen = startQuickOpen({
     registry: shortcutRegistry,

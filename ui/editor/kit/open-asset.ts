@@ -1,3 +1,4 @@
+import { showToast } from "../../shell/kit/toast";
 import { openLinkData } from "./preview/asset-links";
 import { previewServices } from "./preview/services";
 
@@ -19,5 +20,8 @@ export async function openAssetTarget(target: string, options: OpenAssetOptions 
     const request = new CustomEvent("quimbel:openAsset", { cancelable: true, detail: { path, floating: true } });
     if (!window.dispatchEvent(request)) return true;
   }
-  return (await previewServices().openAsset?.(path ?? target, options)) ?? false;
+  const opened = (await previewServices().openAsset?.(path ?? target, options)) ?? false;
+  if (!opened)
+    showToast({ message: path === null ? `“${target}” is not in the vault.` : `Quimbel can’t show “${path}”.` });
+  return opened;
 }

@@ -234,6 +234,13 @@ export class FilePanel {
     if (!this.tree.reveal(key)) throw new Error("The file could not be found in its folder.");
   }
 
+  /** Shows the files of the whole vault that a query finds. */
+  find(query: string): void {
+    this.dock();
+    this.tree.zoomTo(null);
+    this.searchBox.find(query);
+  }
+
   /** Shows a folder, or with "" the whole vault. */
   async revealFolder(path: string): Promise<void> {
     this.dock();

@@ -55,6 +55,13 @@ export class SearchBox {
     return this.input.value.trim();
   }
 
+  /** Searches as if the text had been typed. */
+  find(text: string): void {
+    this.open();
+    this.input.value = text;
+    this.ports.setText(text);
+  }
+
   close(): void {
     if (this.box.hidden) return;
     this.show(false);

@@ -1,7 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
+import { showFileInFilePanel } from "../../note-actions/file-reveal";
 import type { FavouriteItem } from "../../vault/favourites/favourites";
 import { getActiveNoteTarget } from "../active-note-target";
-import { assetPageRoute } from "../asset-page-route";
+import { builtAssetPageRoute } from "../asset-page-route";
 import { showToast } from "../kit/toast";
 import { revealFolderInFilePanel } from "../navigation-drawer/window-panel";
 import type { RecentItems } from "../workspace-renderer/recent-items";
@@ -45,6 +46,8 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
   });
 
   async function runQuickOpenItem({ target: chosen }: QuickOpenEntry): Promise<void> {
+    // A file panel that lies over the workspace would hide what was chosen.
+    actions.closeDrawer?.();
     try {
       await open(chosen);
     } catch (error) {
@@ -61,8 +64,9 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
         actions.shellNavigate?.(chosen.pageId, chosen.params);
         return;
       case "asset": {
-        const route = assetPageRoute(chosen.path);
+        const route = builtAssetPageRoute(chosen.path);
         if (route) actions.shellNavigate?.(route.pageId, route.params);
+        else await showFileInFilePanel(chosen.path);
         return;
       }
       case "bare": {
