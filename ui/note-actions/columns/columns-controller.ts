@@ -470,6 +470,7 @@ class Controller implements ColumnsController {
   /** Undo goes back to where the note's own caret was, so that has to be here while one writes in a column. */
   private placeParentCaret(regionId: string): void {
     queueMicrotask(() => {
+      if (!this.isLive) return;
       const region = this.document().regions.find(({ id }) => id === regionId);
       const parent = this.findParent();
       const anchor = region?.sourceRange.from ?? -1;
