@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
-import { createButton, createIconButton } from "../../ui/shell/kit/controls";
+import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
 import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
 import type { HistoryVersion } from "../../ui/vault/data-layer/operations/history";
 import { historyVersionPath } from "../../ui/vault/history/records/version-name";
@@ -107,9 +107,9 @@ class HistoryPanel {
     if (versions.length === 0) {
       this.show(
         heading,
-        buildElement("p", { class: "history-empty", text: "No versions yet" }),
-        buildElement("p", {
-          class: "history-hint",
+        createEmptyState({
+          icon: "history",
+          title: "No versions yet",
           text: "When this note changes, its earlier text is kept here.",
         }),
       );

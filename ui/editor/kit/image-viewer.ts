@@ -26,7 +26,7 @@ export function openImageViewer(
   const titleId = `quimbel-image-viewer-title-${viewers}`;
   const closeButton = buildElement("button", {
     type: "button",
-    class: "quimbel-image-viewer-close",
+    class: "quimbel-image-viewer-close kit-glyph",
     "aria-label": "Close image viewer",
     title: "Close",
     text: "×",

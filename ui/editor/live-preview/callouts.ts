@@ -22,7 +22,7 @@ class CalloutFoldToggle extends WidgetType {
   override toDOM(view: EditorView): HTMLElement {
     const { folded } = this;
     const toggle = buildElement("span", {
-      class: `cm-callout-fold-toggle${folded ? " cm-callout-fold-toggle-folded" : ""}`,
+      class: `kit-glyph cm-callout-fold-toggle${folded ? " cm-callout-fold-toggle-folded" : ""}`,
       title: folded ? "Expand callout" : "Collapse callout",
       text: folded ? "▶" : "▼",
       onMousedown: (event) => {
@@ -98,7 +98,8 @@ export function buildCalloutDecorations(view: EditorView): DecorationSet {
     if (!type) {
       const isLast = next === null;
       const place = isFirst && isLast ? "alone" : isFirst ? "first" : isLast ? "last" : "inner";
-      list.add(line.from, line.from, lineClass(`cm-blockquote-line cm-blockquote-${place}`));
+      const nested = quote.depth > 1 ? " cm-blockquote-nested" : "";
+      list.add(line.from, line.from, lineClass(`cm-blockquote-line cm-blockquote-${place}${nested}`));
       if (!isEdited) list.add(line.from, line.from + quote.prefixEnd, hiddenText);
       continue;
     }

@@ -75,6 +75,7 @@ export function showRecurrenceDialog(options: RecurrenceDialogOptions): Promise<
     );
     const form = createForm(initial);
     const problem = buildElement("p", { class: "recurrence-problem", role: "alert", hidden: true });
+    frame.card.classList.add("auth-modal-card--growing");
     frame.titleEl.textContent = "Repeat";
     frame.body.append(form.element, problem, createHistory(history, repeat));
     frame.footer.append(

@@ -77,7 +77,7 @@ class NewNoteDialog {
       onKey: (event) => this.takeKey(event),
     });
     const { card, titleEl, body, footer } = this.shell;
-    card.classList.add("quick-note-dialog");
+    card.classList.add("quick-note-dialog", "auth-modal-card--growing");
     titleEl.append(this.headingIcon, this.heading);
 
     this.title = buildElement("input", {

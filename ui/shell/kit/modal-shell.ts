@@ -59,7 +59,7 @@ export function openModalFrame(
   const titleId = uniqueElementId(`${prefix}-title`);
   const closeButton = buildElement("button", {
     type: "button",
-    class: "auth-modal-close",
+    class: "auth-modal-close kit-glyph",
     "aria-label": "Close",
     "data-testid": `${prefix}-close`,
     hidden: !dismissible,

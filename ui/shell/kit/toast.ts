@@ -49,7 +49,7 @@ export function showToast(options: ToastOptions): (reason?: ToastDismissReason) 
     ),
     buildElement("button", {
       type: "button",
-      class: "quimbel-toast-close",
+      class: "quimbel-toast-close kit-glyph",
       "aria-label": "Dismiss",
       text: "✕",
       onClick: () => dismiss("close"),

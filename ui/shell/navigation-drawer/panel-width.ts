@@ -16,6 +16,8 @@ export function addResizeHandle(panel: HTMLElement, store: DeviceStore): void {
     "aria-orientation": "vertical",
     "aria-valuemin": LEAST,
     "aria-valuemax": MOST,
+    // Until somebody sets a width, only the style sheet knows it.
+    onFocus: () => handle.setAttribute("aria-valuenow", String(Math.round(panel.getBoundingClientRect().width))),
     onPointerdown: start,
     onKeydown: (event) => {
       const step = { ArrowLeft: -KEY_STEP, ArrowRight: KEY_STEP }[event.key];

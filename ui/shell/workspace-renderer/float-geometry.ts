@@ -8,7 +8,8 @@ export interface Size {
 }
 
 const FLOAT_SIZE: Size = { width: 640, height: 520 };
-const HOVER_SIZE: Size = { width: 420, height: 320 };
+/** Fits beside the file panel in the smallest window, where a wider one would cover the row that it shows. */
+const HOVER_SIZE: Size = { width: 392, height: 360 };
 const MIN_FLOAT_SIZE: Size = { width: 280, height: 180 };
 const MAX_MARGIN = 12;
 /** Between a hover preview and what it belongs to. */

@@ -123,7 +123,7 @@ export function installLinkHover(
     const { right, top } = element.getBoundingClientRect();
     button = buildElement("button", {
       type: "button",
-      class: "cm-link-alias-edit",
+      class: "cm-link-alias-edit kit-glyph",
       title: "Edit link alias",
       "aria-label": "Edit link alias",
       text: "✎",

@@ -106,5 +106,6 @@ function createSeparator(): HTMLElement {
 }
 
 function crumbLabel(text: string): string {
-  return headingPlainText(text).trim() || "Untitled";
+  // A task's box would be read as a link named "x".
+  return headingPlainText(text.replace(/^\[[ xX]\]\s+/, "")).trim() || "Untitled";
 }

@@ -82,7 +82,7 @@ export class IndentFoldToggle extends WidgetType {
   override toDOM(view: EditorView): HTMLElement {
     const title = this.folded ? "Expand section" : "Collapse section";
     const toggle = buildElement("span", {
-      class: `cm-indent-fold-toggle${this.folded ? " cm-indent-fold-folded" : ""}`,
+      class: `kit-glyph cm-indent-fold-toggle${this.folded ? " cm-indent-fold-folded" : ""}`,
       role: "button",
       title,
       "aria-label": title,

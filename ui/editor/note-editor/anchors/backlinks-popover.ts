@@ -33,7 +33,7 @@ export function openBlockBacklinksPopover(
     count,
     buildElement("button", {
       type: "button",
-      class: "cm-block-backlinks-close",
+      class: "cm-block-backlinks-close kit-glyph",
       "aria-label": "Close block backlinks",
       text: "×",
       onClick: () => popover.close(),

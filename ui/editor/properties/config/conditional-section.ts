@@ -96,6 +96,7 @@ export function createConditionalSection(
         add.focus();
       },
     });
+    remove.classList.add("kit-glyph");
     return buildElement(
       "div",
       { class: "property-config-rule", role: "listitem", "data-conditional-rule": String(index) },

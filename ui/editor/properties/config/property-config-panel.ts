@@ -92,7 +92,7 @@ class ConfigPanel {
       onKey: (event) => this.takeKey(event),
     });
     const { card, titleEl, body, footer } = this.shell;
-    card.classList.add("property-config");
+    card.classList.add("property-config", "auth-modal-card--growing");
     titleEl.textContent = isEdit ? `Edit “${labelOf(given)}”` : "New property";
 
     const allowed = isEdit ? null : given.allowedTypes;
@@ -193,7 +193,7 @@ class ConfigPanel {
       case "reference":
         return [this.textField("query", "Offer the notes that match", "type:recipe")];
       case "calculated":
-        return [this.textField("expression", "Formula", "price * amount"), this.valueTypeField()];
+        return [this.textField("expression", "Formula", 'prop("price") * prop("amount")'), this.valueTypeField()];
       default:
         return [];
     }

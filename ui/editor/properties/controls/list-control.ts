@@ -40,7 +40,7 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
     input.value = asOneLine(textOf(item));
     const remove = buildElement("button", {
       type: "button",
-      class: "prop-list-remove",
+      class: "prop-list-remove kit-glyph",
       "aria-label": `Remove ${name} item ${index + 1}`,
       text: "×",
       // Leaving the field next to it would draw the list anew below the pointer.
