@@ -20,6 +20,7 @@ function createWorld(texts: Record<string, string | Error>) {
   const revisions = new Map<string, number>();
   const statuses: SearchIndexStatus[] = [];
   const reads: string[] = [];
+  const restored: string[] = [];
   let sources: readonly SearchSource[] | null = null;
   const port = {
     manifest: vi.fn(async (after: string) =>
@@ -50,7 +51,7 @@ function createWorld(texts: Record<string, string | Error>) {
       if (text instanceof Error) throw text;
       return text === undefined ? null : { id, revision, title: id, content: text, tags: [] };
     },
-    restore() {},
+    restore: ({ id }) => restored.push(id),
     changed: (status) => statuses.push(status),
   });
   return {
@@ -58,6 +59,7 @@ function createWorld(texts: Record<string, string | Error>) {
     port,
     held,
     reads,
+    restored,
     statuses,
     write(id: string, text: string | Error | null) {
       if (text === null) notes.delete(id);
@@ -74,7 +76,7 @@ function createWorld(texts: Record<string, string | Error>) {
 const many = (count: number) => Object.fromEntries(Array.from({ length: count }, (_, at) => [`n${at}`, "text"]));
 
 it("reads what changed and nothing else", async () => {
-  const { coordinator, held, reads, write, search } = createWorld({ a: "apple", b: "pear", c: "plum" });
+  const { coordinator, held, reads, restored, write, search } = createWorld({ a: "apple", b: "pear", c: "plum" });
   await coordinator.refresh();
   expect(coordinator.getStatus()).toEqual({ state: "ready", indexed: 3, pending: 0 });
   reads.length = 0;
@@ -82,6 +84,7 @@ it("reads what changed and nothing else", async () => {
   write("c", null);
   await vi.advanceTimersByTimeAsync(REFRESH_DELAY_MS);
   expect(reads).toEqual(["b"]);
+  expect(restored).toEqual(["a", "b", "c", "b"]);
   expect([...held.keys()]).toEqual(["a", "b"]);
   expect(await search("apple")).toEqual(["a", "b"]);
 });

@@ -14,7 +14,14 @@ import {
   SEARCH_DOCUMENT_MAX_BYTES,
 } from "./limits";
 import type { SearchIndexDeps } from "./ports";
-import type { ManifestRecord, PreviewRecord, SearchDocument, SearchIndexStatus, SearchSource } from "./records";
+import {
+  type ManifestRecord,
+  type PreviewRecord,
+  type SearchDocument,
+  type SearchIndexStatus,
+  type SearchSource,
+  sizeOf,
+} from "./records";
 
 interface Asked {
   readonly sources: readonly SearchSource[];
@@ -115,6 +122,11 @@ export class SearchIndexCoordinator {
     return found;
   }
 
+  /** What the index holds of a note, as it was when it was taken in. */
+  recordOf(id: string): ManifestRecord | undefined {
+    return this.records.get(id);
+  }
+
   /** The notes have changed: the index follows in a moment. */
   invalidate(): void {
     this.epoch += 1;
@@ -195,6 +207,7 @@ export class SearchIndexCoordinator {
   /** Sees to it that what a failed refresh left undone is done. True when that is no failure worth telling. */
   private takesUpAgain(error: unknown, epoch: number): boolean {
     const code = searchErrorCode(error);
+    if (code === "search-cache-changed") this.forgetManifest();
     if (code === "search-query-priority") {
       this.schedule(REFRESH_DELAY_MS);
       return false;
@@ -281,12 +294,6 @@ export class SearchIndexCoordinator {
     if (removed || stale.length > 0) this.publish("reconciling", stale.length);
     await this.indexAll(stale, interactive, signal);
     const current = await this.deps.sources();
-    const slices = new Slices();
-    for (const { id, revision } of current) {
-      const record = this.records.get(id);
-      if (record?.revision === revision) this.deps.restore(record);
-      if (slices.due()) await slices.rest();
-    }
     this.assertActive();
     if (current === sources) this.reconciled = sources;
     return current;
@@ -298,7 +305,7 @@ export class SearchIndexCoordinator {
     for (;;) {
       const page = await this.deps.port.manifest(after);
       this.assertActive();
-      for (const record of page) this.records.set(record.id, { ...record, tags: [...record.tags] });
+      for (const record of page) this.remember(record);
       const last = page.at(-1);
       if (!last || page.length < SEARCH_BATCH_SIZE) break;
       after = last.id;
@@ -306,7 +313,15 @@ export class SearchIndexCoordinator {
     this.loaded = true;
   }
 
+  private remember({ id, revision, tags }: ManifestRecord): void {
+    const record = { id, revision, tags };
+    this.records.set(id, record);
+    this.deps.restore(record);
+  }
+
   private async removeOthers(sources: readonly SearchSource[]): Promise<boolean> {
+    const known = sources.reduce((count, { id }) => count + Number(this.records.has(id)), 0);
+    if (known === this.records.size && this.skipped.size === 0) return false;
     const ids = new Set(sources.map(({ id }) => id));
     for (const id of this.skipped.keys()) if (!ids.has(id)) this.skipped.delete(id);
     const gone = [...this.records.keys()].filter((id) => !ids.has(id));
@@ -324,7 +339,7 @@ export class SearchIndexCoordinator {
       this.assertActive();
       await this.deps.port.apply(documents, []);
       this.assertActive();
-      for (const { id, revision, tags } of documents) this.records.set(id, { id, revision, tags });
+      for (const document of documents) this.remember(document);
     });
     const slices = new Slices();
     let done = 0;
@@ -378,11 +393,6 @@ export class SearchIndexCoordinator {
     console.warn(`[search] note ${id} stays out of the index: ${reason}`);
     this.skipped.set(id, revision);
   }
-}
-
-/** An estimate, in bytes. */
-export function sizeOf({ title, content }: Pick<SearchDocument, "title" | "content">): number {
-  return 2 * (title.length + content.length);
 }
 
 /** Hands documents on in batches. The next one is gathered while one is written. */

@@ -2,6 +2,8 @@
 export const SEARCH_BATCH_SIZE = 500;
 /** Text written to the index in one go. Short enough that a search never waits long behind it. */
 export const SEARCH_BATCH_BYTES = 2 * 1024 * 1024;
+/** Text in one message to the worker. The window waits while it is copied, and far longer for a large one. */
+export const MESSAGE_BYTES = 128 * 1024;
 /** Longer notes stay out of the index. Searches read them one by one. */
 export const SEARCH_DOCUMENT_MAX_BYTES = 8 * 1024 * 1024;
 /** After this a wait for the index is given up. */
@@ -18,7 +20,7 @@ export const READ_AHEAD = 24;
 export const MAX_TIMEOUTS_IN_A_ROW = 3;
 
 /** The best hits come with their snippets. Those of others are cut when they are shown. */
-export const HITS_WITH_SNIPPET = 200;
+export const HITS_WITH_SNIPPET = 50;
 /** Hits in one message, so that taking it in never holds up the window. */
 export const HITS_PER_MESSAGE = 4_000;
 

@@ -1,6 +1,5 @@
-import { sizeOf } from "./coordinator";
 import { SEARCH_BATCH_BYTES } from "./limits";
-import type { SearchDocument, SearchSource } from "./records";
+import { type SearchDocument, type SearchSource, sizeOf } from "./records";
 
 /** The texts that were just written, so that the index need not read them from the disk. */
 export class NoteTextCache {

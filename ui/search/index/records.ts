@@ -13,6 +13,11 @@ export interface SearchDocument extends SearchSource {
   readonly tags: readonly string[];
 }
 
+/** An estimate, in bytes. */
+export function sizeOf({ title, content }: Pick<SearchDocument, "title" | "content">): number {
+  return 2 * (title.length + content.length);
+}
+
 /** What the index says it holds of a note. */
 export interface ManifestRecord extends SearchSource {
   readonly tags: readonly string[];

@@ -71,6 +71,27 @@ it("lets everybody look again once it knows the tags of many new notes", async (
   expect([...(index.getInlineTags("n7") ?? [])]).toEqual(["new"]);
 });
 
+it("keeps the tags of many notes that are read again, and has those of their new texts afterwards", async () => {
+  const { data, fs, index } = await openWorld();
+  const writeAll = async (textOf: (at: number) => string) => {
+    const batch = createIndexChangeBatch();
+    for (let at = 0; at < 120; at++) {
+      await fs.write(`N${at}.md`, new TextEncoder().encode(noteText(`n${at}`, "N", textOf(at))));
+      await data.index.reindexVaultPath(fs, `N${at}.md`, "modified", batch, { authoritative: true });
+    }
+    data.index.commitIndexChanges(batch);
+  };
+  const tags = () => ["n0", "n1"].map((id) => [...(index.getInlineTags(id) ?? [])]);
+  await writeAll(() => "#old");
+  await index.retry();
+  index.pause(true);
+  await writeAll((at) => (at === 0 ? "#old" : "#newer"));
+  expect(tags()).toEqual([["old"], ["old"]]);
+  index.pause(false);
+  await index.retry();
+  expect(tags()).toEqual([["old"], ["newer"]]);
+});
+
 it("closes with the vault", async () => {
   const { index, dispose } = await openWorld();
   const stop = index.follow();

@@ -39,11 +39,13 @@ export class SearchIndex implements SearchIndexPort {
   private status = OPENING;
   private stopListening: readonly (() => void)[] = [];
   private readonly inlineTags = new Map<string, ReadonlySet<string>>();
+  /** Many notes have the same tags, most of them none. */
+  private readonly tagSets = new Map<string, ReadonlySet<string>>();
   private readonly statusListeners = new Set<(status: SearchIndexStatus) => void>();
   /** Its own announcement is no change that the index has to follow. */
   private isAnnouncing = false;
-  /** Notes have changed whose tags come only with the index. */
-  private lacksTags = false;
+  /** Tags have come with the index, of which no change of the vault has told. */
+  private hasNewTags = false;
   private known: {
     readonly data: object;
     readonly generation: number;
@@ -86,6 +88,7 @@ export class SearchIndex implements SearchIndexPort {
   }
 
   getInlineTags(noteId: string): ReadonlySet<string> | undefined {
+    if (!this.inlineTags.has(noteId)) this.restoreHeld(noteId);
     return this.inlineTags.get(noteId);
   }
 
@@ -167,9 +170,10 @@ export class SearchIndex implements SearchIndexPort {
     this.ownerLayer = null;
     this.workspaceKey = "";
     this.isReady = false;
-    this.lacksTags = false;
+    this.hasNewTags = false;
     this.known = null;
     this.inlineTags.clear();
+    this.tagSets.clear();
     this.texts.clear();
     this.shownPreviews.clear();
   }
@@ -205,7 +209,10 @@ export class SearchIndex implements SearchIndexPort {
       prepare: async () => void data.reconcileSearchSources(active).catch(() => {}),
       read: async (source) => {
         active();
-        return this.texts.get(source) ?? readDocument(data, source, active);
+        const written = this.texts.get(source);
+        if (written) return written;
+        const note = await readNote(data, source, active);
+        return note && { ...note, tags: [...this.tagSetOf(collectInlineTagsAndMentions(note.content))] };
       },
       restore: (record) => this.restore(record),
       changed: (status) => {
@@ -215,12 +222,12 @@ export class SearchIndex implements SearchIndexPort {
   }
 
   private take(status: SearchIndexStatus): void {
-    const isNews = status.state === "ready" && (!this.isReady || this.lacksTags);
+    const isNews = status.state === "ready" && (!this.isReady || this.hasNewTags);
     if (status.state === "ready") this.isReady = true;
     if (status.state === "error" || status.state === "paused") this.isReady = false;
     this.publish(status);
     if (!isNews) return;
-    this.lacksTags = false;
+    this.hasNewTags = false;
     this.isAnnouncing = true;
     try {
       this.ownerLayer?.announceSearchIndex();
@@ -232,7 +239,24 @@ export class SearchIndex implements SearchIndexPort {
   private restore({ id, revision, tags }: ManifestRecord): void {
     // The text is in the index now.
     this.texts.forget({ id, revision });
-    if (!this.inlineTags.has(id)) this.inlineTags.set(id, new Set(tags));
+    if (this.ownerLayer?.getSearchRevision(id) !== revision) return;
+    const set = this.tagSetOf(tags);
+    this.hasNewTags ||= set !== (this.inlineTags.get(id) ?? this.tagSetOf([]));
+    this.inlineTags.set(id, set);
+  }
+
+  /** For a note that may have come back as the index holds it, which then has nothing to write. */
+  private restoreHeld(id: string): void {
+    const record = this.coordinator?.recordOf(id);
+    if (record) this.restore(record);
+  }
+
+  private tagSetOf(tags: Iterable<string>): ReadonlySet<string> {
+    const key = JSON.stringify([...tags]);
+    // Read back from the key, for a name that was cut out of a text keeps all of that text in memory.
+    const set = this.tagSets.get(key) ?? new Set<string>(JSON.parse(key));
+    this.tagSets.set(key, set);
+    return set;
   }
 
   /** The same array as long as no note has another text. */
@@ -251,7 +275,7 @@ export class SearchIndex implements SearchIndexPort {
       const isKnown = old?.id === id && old.revision === revision;
       isSame &&= isKnown;
       sources.push(isKnown ? old : { id, revision });
-      if (slices.due()) await slices.rest();
+      if (sources.length % 256 === 0 && slices.due()) await slices.rest();
     }
     isSame &&= sources.length === before.length;
     this.known = { data, generation, sources: isSame ? before : sources };
@@ -274,9 +298,11 @@ export class SearchIndex implements SearchIndexPort {
   /** Keeps the texts that were just written, and tells whose tags or mentions changed by it. */
   private takeTexts(data: VaultDataLayer, documents: readonly IndexedDocument[]) {
     if (documents.length > MAX_TEXTS_AT_ONCE) {
-      // They are read again for the index, which then knows their tags.
-      for (const { id } of documents) this.forget(id);
-      this.lacksTags = true;
+      // They keep their tags until they have been read again for the index.
+      for (const { id } of documents) {
+        this.texts.forget({ id });
+        this.restoreHeld(id);
+      }
       return undefined;
     }
     return documents.flatMap((document) => {
@@ -288,9 +314,11 @@ export class SearchIndex implements SearchIndexPort {
         return [];
       }
       const before = this.inlineTags.get(id) ?? new Set<string>();
-      const tags = collectInlineTagsAndMentions(document.content);
+      const tags = this.tagSetOf(collectInlineTagsAndMentions(document.content));
       this.inlineTags.set(id, tags);
-      this.texts.put({ id, revision, title: document.title, content: document.content, tags: [...tags] });
+      if (this.coordinator?.recordOf(id)?.revision !== revision) {
+        this.texts.put({ id, revision, title: document.title, content: document.content, tags: [...tags] });
+      }
       return [{ id, changedKeys: changedKeys(before, tags) }];
     });
   }
@@ -306,11 +334,11 @@ function changedKeys(before: ReadonlySet<string>, after: ReadonlySet<string>): s
 }
 
 /** Null when the note has changed meanwhile. */
-async function readDocument(
+async function readNote(
   data: VaultDataLayer,
   { id, revision }: SearchSource,
   active: () => void,
-): Promise<SearchDocument | null> {
+): Promise<Omit<SearchDocument, "tags"> | null> {
   const isCurrent = () => {
     const meta = data.getDerivedReadableMetaById(id);
     return meta && !meta.locked && data.getSearchRevision(id) === revision ? meta : null;
@@ -326,6 +354,5 @@ async function readDocument(
     return null;
   }
   const meta = isCurrent();
-  if (!meta) return null;
-  return { id, revision, title: meta.title, content, tags: [...collectInlineTagsAndMentions(content)] };
+  return meta && { id, revision, title: meta.title, content };
 }

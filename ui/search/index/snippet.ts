@@ -5,7 +5,11 @@ const MARGIN = 40;
 /** The words around a place in a text, in one line, with `<mark>` tags around what was found in the folded text. */
 export function cutSnippet(text: string, foundAt: number, foundLength: number): string {
   const position = unfoldPosition(text, foundAt);
-  const length = unfoldPosition(text.slice(position), foundLength);
+  return cutSnippetAt(text, position, unfoldPosition(text.slice(position), foundLength));
+}
+
+/** The same for a place in the text itself. */
+export function cutSnippetAt(text: string, position: number, length: number): string {
   const from = startOfCharacter(text, Math.max(0, position - MARGIN));
   const to = startOfCharacter(text, Math.min(text.length, position + length + MARGIN));
   const before = text.slice(from, position);

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { SEARCH_BATCH_SIZE, SEARCH_TIME_LIMIT_MS } from "./limits";
+import { MESSAGE_BYTES, SEARCH_BATCH_SIZE, SEARCH_TIME_LIMIT_MS } from "./limits";
 import type { SearchWorkerReply, SearchWorkerRequest } from "./worker/protocol";
 import { SearchWorkerClient } from "./worker-client";
 
@@ -41,7 +41,7 @@ const rows = (count: number) => Array.from({ length: count }, (_, at) => ({ id: 
 it("sends the candidates in parts, and not again for the next search among them", async () => {
   const hit = { noteId: "n1", rank: 0, snippet: "" };
   const { client, requests } = openClient(({ method }) =>
-    method === "query" ? [{ hits: [hit] }, { hits: [hit] }, { result: [] }] : [{ result: null }],
+    method === "query" ? [{ hits: [hit] }, { result: [hit] }] : [{ result: null }],
   );
   const all = rows(SEARCH_BATCH_SIZE + 1);
   expect(await client.query('"a"', all)).toEqual([hit, hit]);
@@ -55,6 +55,27 @@ it("sends the candidates in parts, and not again for the next search among them"
     "query",
     "candidates 0",
     "query",
+  ]);
+});
+
+it("sends long texts in small messages, and afterwards only the candidates that differ", async () => {
+  const sent: SearchWorkerRequest[] = [];
+  const { client } = openClient((request) => {
+    sent.push(structuredClone(request));
+    return [{ result: null }];
+  });
+  const all = rows(3 * SEARCH_BATCH_SIZE);
+  await client.query('"a"', all);
+  sent.length = 0;
+  const written = rows(3).map(({ id }) => ({ id, revision: "2" }));
+  const documents = written.map((row) => ({ ...row, title: "", content: "x".repeat(MESSAGE_BYTES / 4), tags: [] }));
+  await client.apply(documents, ["n3"]);
+  await client.query('"a"', [...written, ...all.slice(5)]);
+  expect(sent.map(({ method, args }) => [method, args])).toEqual([
+    ["stage", { documents: documents.slice(0, 2) }],
+    ["apply", { documents: documents.slice(2), removed: ["n3"] }],
+    ["candidates", { rows: written, reset: false, dropped: ["n4"] }],
+    ["query", { expression: '"a"' }],
   ]);
 });
 

@@ -1,8 +1,9 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import type { SearchIndexHit } from "../index-port";
 import { type SearchErrorCode, searchError } from "./errors";
-import { SEARCH_BATCH_SIZE, SEARCH_TIME_LIMIT_MS } from "./limits";
+import { MESSAGE_BYTES, SEARCH_BATCH_SIZE, SEARCH_TIME_LIMIT_MS } from "./limits";
 import type { SearchTextStore } from "./ports";
-import type { ManifestRecord, PreviewRecord, SearchDocument, SearchSource } from "./records";
+import { type ManifestRecord, type PreviewRecord, type SearchDocument, type SearchSource, sizeOf } from "./records";
 import { clearSearchIndexStorage } from "./storage";
 import type { SearchWorkerArgs, SearchWorkerMethod, SearchWorkerReply, SearchWorkerResult } from "./worker/protocol";
 
@@ -30,7 +31,9 @@ export class SearchWorkerClient implements SearchTextStore {
   private lastId = 0;
   private tail: Promise<unknown>;
   private disposed = false;
-  /** The candidates that the worker holds. */
+  /** The candidates that the worker holds, with their revisions. */
+  private readonly candidates = new Map<string, string>();
+  /** What they were sent as, while nothing has changed since. */
   private sentRows: readonly SearchSource[] | null = null;
 
   constructor(
@@ -46,9 +49,22 @@ export class SearchWorkerClient implements SearchTextStore {
   }
 
   apply(documents: readonly SearchDocument[], removed: readonly string[]): Promise<void> {
-    return this.serial(() => {
+    return this.serial(async () => {
       this.sentRows = null;
-      return this.request("apply", { documents, removed });
+      for (const id of [...removed, ...documents.map(({ id }) => id)]) this.candidates.delete(id);
+      let part: SearchDocument[] = [];
+      let bytes = 0;
+      for (const document of documents) {
+        if (bytes >= MESSAGE_BYTES) {
+          // A worker that fails meanwhile fails the request below, too.
+          this.request("stage", { documents: part }).catch(() => {});
+          [part, bytes] = [[], 0];
+          await nextTurn();
+        }
+        part.push(document);
+        bytes += sizeOf(document);
+      }
+      return this.request("apply", { documents: part, removed });
     });
   }
 
@@ -74,7 +90,7 @@ export class SearchWorkerClient implements SearchTextStore {
   clear(): Promise<void> {
     const { clearStorage = clearSearchIndexStorage } = this.ports;
     return this.serial(async () => {
-      this.sentRows = null;
+      this.forgetCandidates();
       await this.request("clear", {}).catch(async () => {
         this.stop();
         if (this.disposed) throw searchError("search-disposed");
@@ -89,13 +105,34 @@ export class SearchWorkerClient implements SearchTextStore {
     this.stop();
   }
 
+  /** Only what differs from the last time: after a change of the vault that is a note or two. */
   private async sendCandidates(rows: readonly SearchSource[], signal?: AbortSignal): Promise<void> {
+    const { candidates } = this;
     this.sentRows = null;
-    for (let from = 0; from === 0 || from < rows.length; from += SEARCH_BATCH_SIZE) {
-      await this.request("candidates", { rows: rows.slice(from, from + SEARCH_BATCH_SIZE), reset: from === 0 });
-      signal?.throwIfAborted();
+    let added = rows.filter(({ id, revision }) => candidates.get(id) !== revision);
+    let dropped: string[] = [];
+    const surplus = candidates.size - (rows.length - added.length);
+    if (surplus > SEARCH_BATCH_SIZE || surplus === candidates.size) {
+      candidates.clear();
+      added = [...rows];
+    } else if (surplus > 0) {
+      const kept = new Map(rows.map(({ id, revision }) => [id, revision]));
+      dropped = [...candidates.keys()].filter((id) => kept.get(id) !== candidates.get(id));
     }
+    do {
+      const part = added.splice(0, SEARCH_BATCH_SIZE);
+      await this.request("candidates", { rows: part, reset: candidates.size === 0, dropped });
+      for (const id of dropped.splice(0)) candidates.delete(id);
+      for (const { id, revision } of part) candidates.set(id, revision);
+      // What has been sent serves the next search.
+      signal?.throwIfAborted();
+    } while (added.length > 0);
     this.sentRows = rows;
+  }
+
+  private forgetCandidates(): void {
+    this.candidates.clear();
+    this.sentRows = null;
   }
 
   private serial<T>(operation: () => Promise<T>, worker: "running" | "as it is" = "running"): Promise<T> {
@@ -146,14 +183,17 @@ export class SearchWorkerClient implements SearchTextStore {
     }
     clearTimeout(entry.timer);
     this.pending.delete(reply.id);
-    if ("error" in reply) entry.reject(searchError(reply.error satisfies SearchErrorCode));
-    else entry.resolve(entry.hits.length > 0 ? entry.hits : reply.result);
+    if ("error" in reply) {
+      // The store may have started anew.
+      this.forgetCandidates();
+      entry.reject(searchError(reply.error satisfies SearchErrorCode));
+    } else entry.resolve(entry.hits.length > 0 ? entry.hits.concat(reply.result as SearchIndexHit[]) : reply.result);
   }
 
   private stop(): void {
     this.worker?.terminate();
     this.worker = null;
-    this.sentRows = null;
+    this.forgetCandidates();
     const entries = [...this.pending.values()];
     this.pending.clear();
     for (const { timer, reject } of entries) {

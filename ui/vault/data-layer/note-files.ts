@@ -62,9 +62,11 @@ export function decodeNoteText(bytes: Uint8Array): string {
   return withoutMark(decode(bytes).text);
 }
 
+const strictUtf8 = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
+
 function decode(bytes: Uint8Array): { readonly text: string; readonly isUtf8: boolean } {
   try {
-    return { text: new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes), isUtf8: true };
+    return { text: strictUtf8.decode(bytes), isUtf8: true };
   } catch {
     return { text: new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes), isUtf8: false };
   }

@@ -7,9 +7,18 @@ export interface SearchWorkerMethods {
   open(args: { readonly localIdentity: string; readonly workspace: string }): void;
   /** In ascending order of ids, after the given one. A full page means that more may follow. */
   manifest(args: { readonly after: string }): readonly ManifestRecord[];
+  /** Documents for the next `apply`, sent ahead. */
+  stage(args: { readonly documents: readonly SearchDocument[] }): void;
   apply(args: { readonly documents: readonly SearchDocument[]; readonly removed: readonly string[] }): void;
-  /** The notes that the next queries may find. Without `reset` they are added to those sent before. */
-  candidates(args: { readonly rows: readonly SearchSource[]; readonly reset: boolean }): void;
+  /**
+   * The notes that the next queries may find. Without `reset` they are added to those sent before, but for the `dropped`
+   * ones and those that were written or removed since.
+   */
+  candidates(args: {
+    readonly rows: readonly SearchSource[];
+    readonly reset: boolean;
+    readonly dropped?: readonly string[];
+  }): void;
   query(args: { readonly expression: string }): readonly SearchIndexHit[];
   /** The snippets that a query left out. */
   snippets(args: { readonly expression: string; readonly ids: readonly string[] }): readonly PreviewRecord[];
@@ -27,7 +36,7 @@ export interface SearchWorkerRequest {
   readonly args: unknown;
 }
 
-/** Any number of messages with hits may come before the one that ends a request. */
+/** Any number of messages with hits may come before the one that ends a request. Its result holds the last ones. */
 export type SearchWorkerReply =
   | { readonly id: number; readonly hits: readonly SearchIndexHit[] }
   | { readonly id: number; readonly result: unknown }

@@ -2,6 +2,7 @@ import sqlite3InitModule, { type Database } from "@sqlite.org/sqlite-wasm";
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { SearchError, type SearchErrorCode, searchError } from "../errors";
 import { HITS_PER_MESSAGE } from "../limits";
+import type { SearchDocument } from "../records";
 import { searchStorageFolder, searchStorageLock } from "../storage";
 import type { SearchWorkerArgs, SearchWorkerReply, SearchWorkerRequest } from "./protocol";
 import { TextStore } from "./text-store";
@@ -25,21 +26,27 @@ interface Pool {
 
 let pool: Pool | null = null;
 let store: TextStore | null = null;
+const staged: SearchDocument[] = [];
 
 // One after the other, in the order in which they come.
 let tail: Promise<void> = Promise.resolve();
 self.onmessage = ({ data }: MessageEvent<SearchWorkerRequest>) => {
   clearTimeout(idle);
-  tail = tail.then(() => answer(data)).then(() => warmWhenIdle());
+  tail = tail.then(() => answer(data)).then(() => workWhenIdle());
 };
 
 let idle: ReturnType<typeof setTimeout> | undefined;
 
-/** Reads texts ahead while nothing else is asked, so that the first search is as fast as the others. */
-function warmWhenIdle(pause = IDLE_MS): void {
+/** While nothing is asked: purges the index, and reads texts ahead so that the first search is as fast as the others. */
+function workWhenIdle(pause = IDLE_MS): void {
   clearTimeout(idle);
   idle = setTimeout(() => {
-    if (store?.warm(TEXTS_AT_ONCE)) warmWhenIdle(0);
+    try {
+      if (store?.purge() || store?.warm(TEXTS_AT_ONCE)) workWhenIdle(0);
+    } catch (error) {
+      // Whoever needs what failed here hears of it then.
+      console.warn("[search] the index reports", error);
+    }
   }, pause);
 }
 
@@ -54,10 +61,8 @@ async function answer({ id, method, args }: SearchWorkerRequest): Promise<void> 
     const result = run(store, method, args as never);
     if (method !== "query") return reply({ id, result });
     const hits = result as ReturnType<TextStore["query"]>;
-    for (let from = 0; from < hits.length; from += HITS_PER_MESSAGE) {
-      reply({ id, hits: hits.slice(from, from + HITS_PER_MESSAGE) });
-    }
-    reply({ id, result: [] });
+    while (hits.length > HITS_PER_MESSAGE) reply({ id, hits: hits.splice(0, HITS_PER_MESSAGE) });
+    reply({ id, result: hits });
   } catch (error) {
     reply({ id, error: codeOf(error) });
   }
@@ -67,13 +72,15 @@ function run(texts: TextStore, method: SearchWorkerRequest["method"], args: neve
   switch (method) {
     case "manifest":
       return texts.manifest((args as SearchWorkerArgs<"manifest">).after);
+    case "stage":
+      return void staged.push(...(args as SearchWorkerArgs<"stage">).documents);
     case "apply": {
       const { documents, removed } = args as SearchWorkerArgs<"apply">;
-      return texts.apply(documents, removed);
+      return texts.apply([...staged.splice(0), ...documents], removed);
     }
     case "candidates": {
-      const { rows, reset } = args as SearchWorkerArgs<"candidates">;
-      return texts.setCandidates(rows, reset);
+      const { rows, reset, dropped } = args as SearchWorkerArgs<"candidates">;
+      return texts.setCandidates(rows, reset, dropped);
     }
     case "query":
       return texts.query((args as SearchWorkerArgs<"query">).expression);

@@ -105,6 +105,31 @@ it("forgets a note in every table, so that nothing of it can be read or found", 
   expect(file).toContain("A raft");
 });
 
+it.each([
+  ["a few notes at once", 2, false],
+  ["many notes afterwards, also in a later start", 400, true],
+])("takes the three-letter parts of deleted texts off the file: of %s", (_, count, isLater) => {
+  const db = open();
+  const holdsSecret = () => Buffer.from(sqlite3.capi.sqlite3_js_db_export(db)).includes("密の");
+  const content = `秘密の話 ${NOTES["trip"]![1]}`;
+  const notes = Array.from({ length: count }, (_, at) => ({ ...documentOf("boat"), id: `n${at}`, content }));
+  store = new TextStore(db);
+  store.apply([documentOf("trip"), ...notes], []);
+  store.apply(
+    [],
+    notes.map(({ id }) => id),
+  );
+  expect(holdsSecret()).toBe(isLater);
+  store = new TextStore(db);
+  while (store.purge());
+  expect(holdsSecret()).toBe(false);
+  store.setCandidates([{ id: "trip", revision: "1" }], true);
+  expect(find("stars")).toEqual(["trip"]);
+  store.apply(notes.slice(0, 1), []);
+  store.apply([], ["n0"]);
+  expect(holdsSecret()).toBe(false);
+});
+
 it("refuses candidates that it holds in another revision", () => {
   expect(() => store.setCandidates([{ id: "boat", revision: "7" }], true)).toThrow(
     expect.objectContaining({ code: "search-cache-changed" }),

@@ -5,7 +5,7 @@ import { searchError } from "../errors";
 import { HITS_WITH_SNIPPET, PREVIEW_SCAN_CHARS, SEARCH_BATCH_SIZE } from "../limits";
 import { buildPreviewText } from "../preview-text";
 import type { ManifestRecord, PreviewRecord, SearchDocument, SearchSource } from "../records";
-import { cutSnippet } from "../snippet";
+import { cutSnippet, cutSnippetAt } from "../snippet";
 import { stripIndexMarkers } from "../strip-markers";
 import { parseTextExpression, type TextExpression, trigramQuestion } from "./text-expression";
 
@@ -28,11 +28,19 @@ const SCHEMA = `
 const MAX_TEXT_IN_MEMORY = 48 * 1024 * 1024;
 /** With more to read than this, all texts are read in their order, which is faster than one by one. */
 const MANY_TEXTS = 1_000;
+/**
+ * Wiping one part of one text from the index rewrites a page, so that a few hundred notes would take longer than the
+ * worker may. Beyond so many parts they are only struck out, and `purge` writes the index anew without them.
+ */
+const MAX_WIPED_PARTS = 12_000;
+const PAGES_PURGED_AT_ONCE = 50;
 
 interface HeldText {
   readonly folded: string;
   /** The title stands first, then a line feed and the body. */
   readonly titleLength: number;
+  /** Folding has moved nothing: a place in the folded text is the same in the text itself. */
+  readonly isAsLong: boolean;
 }
 
 /** The texts of a vault's notes in an SQLite database, and the search in them. */
@@ -69,23 +77,22 @@ export class TextStore {
   }
 
   apply(documents: readonly SearchDocument[], removed: readonly string[]): void {
+    const gone = [...new Set([...removed, ...documents.map(({ id }) => id)])];
     const added: { readonly row: number; readonly document: SearchDocument }[] = [];
     this.db.exec("BEGIN");
     try {
-      for (const id of removed) this.delete(id);
-      for (const document of documents) {
-        this.delete(document.id);
-        added.push({ row: this.insert(document), document });
-      }
+      this.delete(gone.flatMap((id) => this.rows.get(id)?.row ?? []));
+      for (const document of documents) added.push({ row: this.insert(document), document });
       this.db.exec("COMMIT");
     } catch (error) {
       this.db.exec("ROLLBACK");
       throw error;
     }
-    for (const id of [...removed, ...documents.map((document) => document.id)]) {
+    for (const id of gone) {
       const known = this.rows.get(id);
       if (known) {
         this.ids.delete(known.row);
+        this.candidateRows.delete(known.row);
         this.forgetText(known.row);
       }
       this.rows.delete(id);
@@ -94,8 +101,9 @@ export class TextStore {
   }
 
   /** Fails when a note isn't held as the caller thinks. */
-  setCandidates(sources: readonly SearchSource[], reset: boolean): void {
+  setCandidates(sources: readonly SearchSource[], reset: boolean, dropped: readonly string[] = []): void {
     if (reset) this.candidateRows = new Set();
+    for (const id of dropped) this.candidateRows.delete(this.rows.get(id)?.row ?? -1);
     for (const { id, revision } of sources) {
       const known = this.rows.get(id);
       if (known?.revision !== revision) throw searchError("search-cache-changed");
@@ -149,6 +157,17 @@ export class TextStore {
     this.textLength = 0;
   }
 
+  /** Goes on taking what was struck out off the file. False when there is nothing to do. */
+  purge(): boolean {
+    // That the index doesn't wipe stands in the file, so the next start finishes what this one doesn't.
+    if (this.first("SELECT v FROM trigrams_config WHERE k = 'secure-delete'", [])?.[0] === 1) return false;
+    const before = Number(this.db.changes(true));
+    this.command("merge", -PAGES_PURGED_AT_ONCE);
+    // The command itself counts as one change.
+    if (Number(this.db.changes(true)) - before < 2) this.command("secure-delete", 1);
+    return true;
+  }
+
   /** Takes some more texts into memory, before anybody searches. False when there is nothing to do. */
   warm(count: number): boolean {
     if (this.textLength >= MAX_TEXT_IN_MEMORY || this.texts.size >= this.ids.size) return false;
@@ -173,13 +192,22 @@ export class TextStore {
     this.ids.set(row, id);
   }
 
-  private delete(id: string): void {
-    const row = this.rows.get(id)?.row;
-    if (row === undefined) return;
-    // The index forgets a text only when it is told the text again.
-    this.run("INSERT INTO trigrams(trigrams, rowid, text) VALUES('delete', ?, ?)", [row, this.readText(row).folded]);
-    this.run("DELETE FROM texts WHERE row = ?", [row]);
-    this.run("DELETE FROM documents WHERE row = ?", [row]);
+  private delete(rows: readonly number[]): void {
+    // The index gathers changes only as long as their rows rise.
+    const ordered = [...rows].sort((a, b) => a - b);
+    let parts = 0;
+    for (const row of ordered) if (parts <= MAX_WIPED_PARTS) parts += countParts(this.readText(row).folded);
+    if (parts > MAX_WIPED_PARTS) this.command("secure-delete", 0);
+    for (const row of ordered) {
+      // The index forgets a text only when it is told the text again.
+      this.run("INSERT INTO trigrams(trigrams, rowid, text) VALUES('delete', ?, ?)", [row, this.readText(row).folded]);
+      this.run("DELETE FROM texts WHERE row = ?", [row]);
+      this.run("DELETE FROM documents WHERE row = ?", [row]);
+    }
+  }
+
+  private command(name: "merge" | "secure-delete", value: number): void {
+    this.run("INSERT INTO trigrams(trigrams, rank) VALUES(?, ?)", [name, value]);
   }
 
   private insert({ id, revision, title, content, tags }: SearchDocument): number {
@@ -229,7 +257,8 @@ export class TextStore {
   private hold(row: number, titleLength: number, text: string): HeldText {
     const folded = foldText(text);
     const isAsLong = folded.length === text.length;
-    const held = { folded, titleLength: isAsLong ? titleLength : foldText(text.slice(0, titleLength)).length };
+    const foldedTitleLength = isAsLong ? titleLength : foldText(text.slice(0, titleLength)).length;
+    const held = { folded, titleLength: foldedTitleLength, isAsLong };
     if (this.textLength < MAX_TEXT_IN_MEMORY) {
       this.texts.set(row, held);
       this.textLength += held.folded.length;
@@ -243,12 +272,13 @@ export class TextStore {
   }
 
   private snippet(row: number, expression: TextExpression): string {
-    const [text, titleLength] = this.first("SELECT text, titleLength FROM texts WHERE row = ?", [row]) ?? ["", 0];
-    const body = String(text).slice(Number(titleLength) + 1);
-    const folded = foldText(body);
+    const held = this.readText(row);
     for (const term of shownTerms(expression)) {
-      const position = folded.indexOf(term);
-      if (position >= 0) return cutSnippet(body, position, term.length);
+      const position = held.folded.slice(held.titleLength + 1).indexOf(term);
+      if (position < 0) continue;
+      const [text, titleLength] = this.first("SELECT text, titleLength FROM texts WHERE row = ?", [row]) ?? ["", 0];
+      const body = String(text).slice(Number(titleLength) + 1);
+      return (held.isAsLong ? cutSnippetAt : cutSnippet)(body, position, term.length);
     }
     return "";
   }
@@ -284,6 +314,13 @@ export class TextStore {
     }
     return statement;
   }
+}
+
+/** How many different three-letter parts a text has, or enough to know that they are too many. */
+function countParts(text: string): number {
+  const parts = new Set<string>();
+  for (let at = 0; at + 3 <= text.length && parts.size <= MAX_WIPED_PARTS; at += 1) parts.add(text.slice(at, at + 3));
+  return parts.size;
 }
 
 interface Place {
