@@ -2,6 +2,7 @@ import type { Bench } from "./bench";
 import { withServedPage } from "./pages/served-page";
 
 const NOTES = 20_000;
+const CHANGES = 1_000;
 
 /** The first search index of a large vault, beside SQLite that is handed the same texts. */
 export default async function measure(bench: Bench): Promise<void> {
@@ -16,5 +17,7 @@ export default async function measure(bench: Bench): Promise<void> {
     const { ms, blocked } = (await page.evaluate("buildIndex()")) as { ms: number; blocked: number };
     bench.row(`first search index of ${NOTES} notes`, ms, bare);
     bench.row("longest wait of the window meanwhile, of 50", blocked, 50);
+    const changes = (await page.evaluate(`timeChanges(${CHANGES})`)) as number;
+    bench.row(`${CHANGES} changed notes, beside as many new ones`, changes, (bare * CHANGES) / NOTES);
   });
 }

@@ -23,8 +23,9 @@ export default async function measure(bench: Bench): Promise<void> {
       return { ms: times.map(({ ms }) => ms).sort((a, b) => a - b)[ROUNDS >> 1]!, total: first!.total };
     };
     for (const word of ["lighthouse", "kitchen", "計画の", "zz9"]) {
-      const ours = await median(`timeSearch(${JSON.stringify(word)})`);
-      const bare = await median(`timeBare(${JSON.stringify(`"${word}"`)})`);
+      const times = word === "kitchen" ? 1 : 10;
+      const ours = await median(`inARow(${times}, () => timeSearch(${JSON.stringify(word)}))`);
+      const bare = await median(`inARow(${times}, () => timeBare(${JSON.stringify(`"${word}"`)}))`);
       if (ours.total !== bare.total) throw new Error(`${word}: ${ours.total} notes, SQLite finds ${bare.total}`);
       bench.row(`search for "${word}", ${ours.total} of ${NOTES} notes`, ours.ms, bare.ms);
     }
@@ -38,5 +39,7 @@ export default async function measure(bench: Bench): Promise<void> {
     bench.row(`type:task status:todo, ${fields.total} notes, of 50`, fields.ms, 50);
     const twoLetters = await median('timeSearch("計画")');
     bench.row(`search for two letters, ${twoLetters.total} notes, of 100`, twoLetters.ms, 100);
+    const afterChange = await median('timeChanges(1).then(() => timeSearch("lighthouse"))');
+    bench.row("first search after a change, of 100", afterChange.ms, 100);
   });
 }

@@ -2,7 +2,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { searchVault } from "../../../ui/search/engine/search-vault";
 import { searchIndex } from "../../../ui/search/index/installed";
 import { createVaultDataLayer } from "../../../ui/vault/data-layer/data-layer";
-import { installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
+import { getWorkspaceScope, installActiveDataLayer } from "../../../ui/vault/data-layer/workspace-scope";
 import { VersionHistory } from "../../../ui/vault/history/version-history";
 import { createVaultIndex } from "../../../ui/vault/index/vault-index";
 
@@ -11,7 +11,7 @@ const WORDS =
     " ",
   );
 
-/** Notes of 2 KB, always the same ones. A lighthouse stands in every 20th. */
+/** Notes of 2 KB, always the same ones. A lighthouse stands in every 20th, a plan for the next year in every 100th. */
 function textOf(index: number): string {
   let seed = index + 1;
   const random = () => {
@@ -23,7 +23,7 @@ function textOf(index: number): string {
     const word = WORDS[Math.floor(random() * WORDS.length)];
     text += `${word} ${random() < 0.3 ? Math.floor(random() * 1e6).toString(36) : ""}${random() < 0.08 ? ".\n" : " "}`;
   }
-  return text;
+  return index % 100 === 7 ? `${text}来年の計画の話。` : text;
 }
 
 const bare = new Worker("/bare-sqlite-worker.ts", { type: "module" });
@@ -65,18 +65,16 @@ async function openVault(notes: number): Promise<void> {
 async function buildIndex(): Promise<{ ms: number; blocked: number }> {
   let blocked = 0;
   let last = performance.now();
-  const { port1, port2 } = new MessageChannel();
-  port1.onmessage = () => {
+  // Messages in an endless row would tell it more exactly, but a million of them make long garbage collections.
+  const asking = setInterval(() => {
     const now = performance.now();
     blocked = Math.max(blocked, now - last);
     last = now;
-    port2.postMessage(null);
-  };
-  port2.postMessage(null);
+  }, 4);
   const start = performance.now();
   await searchIndex.open();
   const ms = performance.now() - start;
-  port1.close();
+  clearInterval(asking);
   if (!searchIndex.ready) throw new Error(`The index is ${JSON.stringify(searchIndex.getStatus())}`);
   return { ms, blocked };
 }
@@ -89,6 +87,28 @@ async function timeSearch(query: string, options = {}): Promise<{ ms: number; to
   const start = performance.now();
   const { total } = await searchVault(query, options);
   return { ms: performance.now() - start, total };
+}
+
+/** Gives notes other texts, and tells how long the index takes to follow. */
+async function timeChanges(notes: number): Promise<number> {
+  const data = getWorkspaceScope().dataLayer!;
+  searchIndex.pause(true);
+  for (let at = 0; at < notes; at += 1) await data.update(`n${at}`, {}, `${textOf(at)} ${performance.now()}`);
+  const start = performance.now();
+  searchIndex.pause(false);
+  await searchIndex.retry();
+  return performance.now() - start;
+}
+
+/** The page's clock is too coarse for one short search. */
+async function inARow(
+  times: number,
+  measure: () => Promise<{ total: number }>,
+): Promise<{ ms: number; total: number }> {
+  const start = performance.now();
+  let total = 0;
+  for (let round = 0; round < times; round += 1) ({ total } = await measure());
+  return { ms: (performance.now() - start) / times, total };
 }
 
 async function timeBare(expression: string): Promise<{ ms: number; total: number }> {
@@ -106,4 +126,4 @@ async function timePages(query: string, limit: number): Promise<number> {
   return performance.now() - start;
 }
 
-Object.assign(globalThis, { openVault, buildIndex, buildBare, timeSearch, timeBare, timePages });
+Object.assign(globalThis, { openVault, buildIndex, buildBare, timeSearch, timeBare, timeChanges, timePages, inARow });
