@@ -5,8 +5,8 @@ import "../../../ui/shell/kit/kit.css";
 
 const nextFrame = () => new Promise<unknown>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 
-/** A tree of so many notes in one open folder: opening it, scrolling it, and a note that another program adds. */
-async function measureTree(count: number): Promise<{ opening: number; scrolling: number; change: number }> {
+/** A tree of so many notes in one open folder: opening it, selecting, scrolling, and a note that another program adds. */
+async function measureTree(count: number): Promise<Record<string, number>> {
   document.body.replaceChildren();
   const noteAt = (index: number) => {
     const title = `Note ${(index * 7919) % 100_003}`;
@@ -27,7 +27,7 @@ async function measureTree(count: number): Promise<{ opening: number; scrolling:
   } as unknown as PanelVault;
   let rendered = () => {};
   const tree = new FileTree(
-    { canOpen: () => true, search: () => null, onVaultRead() {}, onRendered: () => rendered() },
+    { canOpen: () => true, search: () => null, onRendered: () => rendered() },
     { getItem: () => null, setItem() {}, removeItem() {} },
   );
   const panel = document.createElement("div");
@@ -49,9 +49,13 @@ async function measureTree(count: number): Promise<{ opening: number; scrolling:
   };
 
   const opening = await timed(() => tree.toggle(tree.tree!.folder("Notes")!));
+  const selecting = await timed(() => tree.select([tree.rows.at(5)!.key]));
   let scrolling = 0;
+  let distance = 600;
   for (let step = 0; step < 20; step++) {
-    const time = await timed(() => tree.element.scrollBy(0, 600));
+    const { scrollTop, scrollHeight, clientHeight } = tree.element;
+    if (scrollTop + distance < 0 || scrollTop + distance > scrollHeight - clientHeight) distance = -distance;
+    const time = await timed(() => tree.element.scrollBy(0, distance));
     if (step > 2) scrolling = Math.max(scrolling, time);
   }
   notes = [...notes, noteAt(count)];
@@ -71,7 +75,7 @@ async function measureTree(count: number): Promise<{ opening: number; scrolling:
   await drawn;
   change = performance.now() - change;
   tree.open(null);
-  return { opening, scrolling, change };
+  return { opening, selecting, scrolling, change };
 }
 
 Object.assign(globalThis, { measureTree });

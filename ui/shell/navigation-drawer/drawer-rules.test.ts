@@ -1,3 +1,4 @@
+import fc from "fast-check";
 import { expect, it } from "vitest";
 import { allDestinations, filterDestinations } from "./destinations";
 import { compareFiles, FolderSorting, normalizeFolderSortConfig } from "./folder-sorting";
@@ -21,6 +22,19 @@ it("sorts files by name as people count, and by date with the undated last", () 
   const dated = [note("none"), note("b", "2024-02-01"), note("a", "2024-02-01"), note("new", "2024-03-01")];
   expect(names(dated, "created", "desc")).toEqual(["new", "a", "b", "none"]);
   expect(names(dated, "created", "asc")).toEqual(["a", "b", "new", "none"]);
+});
+
+it("keeps a folder sorted whichever files come, go and change", () => {
+  const all = Array.from({ length: 30 }, (_, at) => file(`Plan ${(at * 7) % 30}`));
+  fc.assert(
+    fc.property(fc.array(fc.oneof(fc.subarray(all), fc.shuffledSubarray(all))), (states) => {
+      const sorting = new FolderSorting({ getItem: () => null, setItem() {}, removeItem() {} }, "");
+      for (const files of states) {
+        const folder = { kind: "folder", key: "a", name: "a", path: "a", folders: [], files } as const;
+        expect(sorting.filesOf(folder)).toEqual([...files].sort(compareFiles(sorting.specOf("a"))));
+      }
+    }),
+  );
 });
 
 it("keeps the sorting of folders that move, and nothing that isn't a folder", () => {

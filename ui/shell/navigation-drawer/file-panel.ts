@@ -93,7 +93,6 @@ export class FilePanel {
       {
         canOpen,
         search: (root, placed) => this.search.scopeIn(root, placed),
-        onVaultRead: () => this.search.refresh(),
         onRendered: () => this.treeRendered(),
       },
       this.store,

@@ -17,7 +17,7 @@ beforeEach(async () => {
   vi.useFakeTimers();
   localStorage.clear();
   vault = new TestPanelVault(["Plan.md", "a/Plan.md", "a/b/Deep.md", "b/Plan.md"]);
-  tree = new FileTree({ canOpen: () => true, search: () => null, onVaultRead() {}, onRendered() {} });
+  tree = new FileTree({ canOpen: () => true, search: () => null, onRendered() {} });
   document.body.replaceChildren(tree.element);
   tree.open(vault.port, "vault");
   await settle();
@@ -69,6 +69,17 @@ it("drops a half-typed name with the file it was for", async () => {
   await settle();
   expect(shown()).toEqual(["a", "b"]);
   expect(commit).not.toHaveBeenCalled();
+});
+
+it("finds rows far out of view, and tells their place in their folder", async () => {
+  for (let i = 0; i < 300; i++) vault.add(`a/Note ${i}.md`);
+  await settle();
+  tree.toggle(tree.tree!.folder("a")!);
+  const keys = Array.from({ length: 20 }, (_, i) => `meta:a/Note ${280 + i}`);
+  expect(keys.map((key) => tree.rows.indexOf(key))).toEqual(keys.map((_, i) => 282 + i));
+  expect(tree.rows.at(301)).toMatchObject({ key: "meta:a/Note 299", level: 2, position: 301, siblings: 302 });
+  expect(tree.rows.at(304)).toMatchObject({ key: "meta:Plan", level: 1, position: 3, siblings: 3 });
+  expect([tree.rows.indexOf("meta:a/b/Deep"), tree.rows.at(-1)]).toEqual([-1, undefined]);
 });
 
 it("selects only what can be seen", () => {

@@ -20,8 +20,6 @@ export interface FileTreeOptions {
   readonly canOpen: (item: PanelItem) => boolean;
   /** What the search box narrows the tree to, if it has anything. */
   readonly search: (root: ContainerItem, placed: PlacedItems | null) => SearchScope | null;
-  /** Called when the vault has changed, before the tree shows it. */
-  readonly onVaultRead: () => void;
   /** Called after each drawing of the tree. */
   readonly onRendered: () => void;
 }
@@ -86,7 +84,6 @@ export class FileTree {
     this.sorting = new FolderSorting(this.store, vaultKey);
     const showsUpdated = () => this.sorting.usesField("updated");
     const onTree = (tree: VaultTree) => {
-      this.options.onVaultRead();
       this.render();
       this.preparing?.abort();
       this.preparing = new AbortController();
@@ -94,7 +91,11 @@ export class FileTree {
       this.sorting.prepare(tree.allFolders(), this.preparing.signal).catch(() => {});
     };
     this.preparing?.abort();
-    this.source = vault && new TreeSource({ vault, onTree, showsUpdated });
+    const prepare = (tree: VaultTree) => {
+      const { expandedFolders } = this.state;
+      return this.sorting.prepare([...tree.allFolders()].filter(({ path }) => expandedFolders.has(path)));
+    };
+    this.source = vault && new TreeSource({ vault, prepare, onTree, showsUpdated });
     const placing = placementsOf(vault);
     this.placements = placing && new PlacementSource(placing, () => this.render());
     if (!vault) this.rows.setRows([]);
@@ -152,12 +153,12 @@ export class FileTree {
       newFolderIn: this.newFolder?.parent,
       currentKey: this.currentKey,
     });
-    // Whatever is done to the selection is done to what one sees of it.
-    const selected = rows.filter((row) => row.selected).map(({ key }) => key);
-    if (selected.length !== state.selectedFiles.size) state.selectedFiles = new Set(selected);
     const hadFocus = this.element.contains(document.activeElement);
     const activeAt = this.activeKey === null ? -1 : this.rows.indexOf(this.activeKey);
     this.rows.setRows(rows);
+    // Whatever is done to the selection is done to what one sees of it.
+    const selected = [...state.selectedFiles].filter((key) => this.rows.indexOf(key) >= 0);
+    if (selected.length !== state.selectedFiles.size) state.selectedFiles = new Set(selected);
     if (this.activeKey !== null && this.rows.indexOf(this.activeKey) < 0) {
       const next = this.rows.at(Math.min(activeAt, rows.length - 1));
       this.activeKey = null;

@@ -1,6 +1,7 @@
 import { isInFolder, normalizePathSegments } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
 import { sortInSlices } from "../../../shared/sliced-sort";
+import { Slices } from "../../../shared/slices";
 import { canonicalPath } from "../../vault/index/path-rules";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { FileItem, FolderItem } from "./panel-items";
@@ -68,10 +69,10 @@ export function validFolder(value: unknown): string | null {
 /** The sorting of each folder of the open vault, kept on this device. */
 export class FolderSorting {
   private config: FolderSortConfig;
-  /** What was sorted last, by folder: sorting nearly sorted files again takes a tenth of the time. */
+  /** What was sorted last, by folder: only files that have come or changed since need a place. */
   private readonly sorted = new Map<
     string,
-    { readonly from: readonly FileItem[]; spec: FileSortSpec; files: FileItem[] }
+    { readonly from: readonly FileItem[]; readonly spec: FileSortSpec; readonly files: readonly FileItem[] }
   >();
 
   constructor(
@@ -121,21 +122,42 @@ export class FolderSorting {
 
   filesOf(folder: FolderItem): readonly FileItem[] {
     const spec = this.specOf(folder.path);
-    const before = this.sorted.get(folder.path);
-    if (before?.from === folder.files && before.spec === spec) return before.files;
-    const files = nearlySorted(folder.files, before?.files).sort(compareFiles(spec));
+    const { kept, added } = this.changesIn(folder, spec);
+    const compare = compareFiles(spec);
+    const files = added.length === 0 ? kept : merge(kept, added.sort(compare), compare);
     this.sorted.set(folder.path, { from: folder.files, spec, files });
     return files;
   }
 
-  /** Sorts what is large before somebody opens it. */
-  async prepare(folders: Iterable<FolderItem>, signal: AbortSignal): Promise<void> {
+  /** Sorts folders before somebody opens them or searches in them, without holding up the window. */
+  async prepare(folders: Iterable<FolderItem>, signal?: AbortSignal): Promise<void> {
+    const slices = new Slices();
     for (const folder of folders) {
-      if (folder.files.length < LARGE || this.sorted.has(folder.path)) continue;
+      if (slices.due()) await slices.rest();
+      signal?.throwIfAborted();
       const spec = this.specOf(folder.path);
-      const files = await sortInSlices(folder.files, compareFiles(spec), signal);
-      if (!this.sorted.has(folder.path)) this.sorted.set(folder.path, { from: folder.files, spec, files });
+      if (this.changesIn(folder, spec).added.length < LARGE) this.filesOf(folder);
+      else {
+        const files = await sortInSlices(folder.files, compareFiles(spec), signal);
+        this.sorted.set(folder.path, { from: folder.files, spec, files });
+      }
     }
+  }
+
+  /** The folder's files that have been sorted before, in their order, and the others. */
+  private changesIn({ path, files }: FolderItem, spec: FileSortSpec) {
+    const before = this.sorted.get(path);
+    if (before?.spec !== spec) return { kept: [], added: [...files] };
+    if (before.from === files) return { kept: before.files, added: [] };
+    // The vault lists its files in the same order each time, so most of both lists is the same.
+    const { from } = before;
+    const shorter = Math.min(from.length, files.length);
+    let [start, end] = [0, 0];
+    while (start < shorter && from[start] === files[start]) start += 1;
+    while (start + end < shorter && from.at(-1 - end) === files.at(-1 - end)) end += 1;
+    const gone = new Set(from.slice(start, from.length - end));
+    const added = files.slice(start, files.length - end).filter((file) => !gone.delete(file));
+    return { kept: gone.size > 0 ? before.files.filter((file) => !gone.has(file)) : before.files, added };
   }
 
   private save(config: FolderSortConfig): void {
@@ -144,11 +166,21 @@ export class FolderSorting {
   }
 }
 
-function nearlySorted(files: readonly FileItem[], before: readonly FileItem[] | undefined): FileItem[] {
-  if (!before || before.length < 100) return [...files];
-  const present = new Set(files);
-  const kept = before.filter((file) => present.delete(file));
-  return [...kept, ...present];
+/** Joins two sorted lists. Comparing names is what takes time, so the place of each added file is found by halving. */
+function merge(kept: readonly FileItem[], added: readonly FileItem[], compare: ReturnType<typeof compareFiles>) {
+  const files: FileItem[] = [];
+  let next = 0;
+  for (const file of added) {
+    let [low, high] = [next, kept.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (compare(kept[middle]!, file) <= 0) low = middle + 1;
+      else high = middle;
+    }
+    while (next < low) files.push(kept[next++]!);
+    files.push(file);
+  }
+  return files.concat(kept.slice(next));
 }
 
 /** Files without the date come last either way, and equal ones go by name. */

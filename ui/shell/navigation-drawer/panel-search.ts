@@ -1,6 +1,9 @@
-import { getSearchDateContext } from "../../search/dates/context";
+import { searchVault } from "../../search/engine/search-vault";
 import { parseSearchQuery } from "../../search/language/parse";
 import { walkQueryNodes } from "../../search/language/walk";
+import { createLiveQuery, type LiveQuery, type LiveQueryRequest } from "../../search/live/live-query";
+import { searchPage } from "../../search/live/paged-search";
+import type { SearchResult } from "../../search/result";
 import type { PlacedItems } from "./placed-items";
 import {
   type ContainerItem,
@@ -41,29 +44,28 @@ export type PanelSearchResult =
   | { readonly ok: true; readonly keys: ReadonlySet<string>; readonly total: number; readonly shown: number }
   | { readonly ok: false; readonly message: string };
 
-export type RunPanelSearch = (text: string, signal: AbortSignal) => Promise<PanelSearchResult>;
-
-/** Asks the search engine, which is loaded for the first question. Plain words in it mean names here too. */
-export const runPanelSearch: RunPanelSearch = async (text, signal) => {
-  const { searchVault } = await import("../../search/engine/search-vault");
-  const reply = await searchVault(text, {
-    limit: SEARCH_LIMIT,
-    offset: 0,
+/** Asks the search engine. Plain words in the question mean names here too. */
+export function runPanelSearch({ query, signal, dateContext }: LiveQueryRequest): Promise<SearchResult> {
+  return searchPage(query, {
+    pageSize: SEARCH_LIMIT,
     signal,
-    dateContext: getSearchDateContext(),
+    dateContext,
     includePrivate: true,
-    textScope: "names",
+    searchFn: (text, options) => searchVault(text, { ...options, textScope: "names" }),
   });
-  if (reply.error) {
-    const message = reply.error.diagnostics?.find((diagnostic) => diagnostic.message)?.message;
-    return { ok: false, message: message ?? FAILED };
+}
+
+function panelResultOf({ rows, total, error, diagnostics }: SearchResult): PanelSearchResult {
+  if (error) {
+    const refusal = diagnostics.find(({ severity }) => severity === "error");
+    return { ok: false, message: refusal?.message || error.message || FAILED };
   }
-  const keys = reply.results.map(({ id, _bare, _asset, path }) => {
+  const keys = rows.map(({ id, _bare, _asset, path }) => {
     if (_asset) return `raw:${path}`;
     return _bare ? `bare:${path}` : `meta:${id}`;
   });
-  return { ok: true, keys: new Set(keys), total: reply.total, shown: keys.length };
-};
+  return { ok: true, keys: new Set(keys), total, shown: keys.length };
+}
 
 /** What the line under the search box says. */
 export interface SearchStatus {
@@ -73,12 +75,12 @@ export interface SearchStatus {
   readonly canOpenSearch: boolean;
 }
 
-/** The search of the panel: what it finds in the tree, while the user types and once the engine has answered. */
+/** The search of the panel: what it finds in the tree, while the user types and while the vault changes. */
 export class PanelSearch {
   private text = "";
   private mode: FilePanelSearchMode = { kind: "names", words: [] };
   private matcher: PanelMatcher = namesMatcher([]);
-  private running: AbortController | null = null;
+  private live: LiveQuery | null = null;
   private result: PanelSearchResult | null = null;
   private scope: {
     readonly root: ContainerItem;
@@ -87,10 +89,7 @@ export class PanelSearch {
     readonly scope: SearchScope;
   } | null = null;
 
-  constructor(
-    private readonly onResult: () => void,
-    private readonly run: RunPanelSearch = runPanelSearch,
-  ) {}
+  constructor(private readonly onResult: () => void) {}
 
   get isActive(): boolean {
     return this.text !== "";
@@ -101,8 +100,9 @@ export class PanelSearch {
     return this.mode.kind === "query";
   }
 
+  /** The engine hasn't answered this text yet. */
   get isRunning(): boolean {
-    return this.running !== null;
+    return this.isQuery && !this.result;
   }
 
   setText(text: string): void {
@@ -111,15 +111,12 @@ export class PanelSearch {
     this.text = trimmed;
     this.mode = classifyPanelSearch(trimmed);
     this.result = null;
-    this.running?.abort();
-    this.running = null;
-    if (this.mode.kind === "query") void this.ask();
-    else this.matcher = namesMatcher(this.mode.words);
-  }
-
-  /** Asks again, for a vault that has changed. What was found stays until then. */
-  refresh(): void {
-    if (this.mode.kind === "query" && !this.running) void this.ask();
+    this.live?.destroy();
+    this.live = null;
+    this.matcher = this.mode.kind === "query" ? keysMatcher(new Set()) : namesMatcher(this.mode.words);
+    if (!this.isQuery) return;
+    const onResult = (result: SearchResult) => this.take(panelResultOf(result));
+    this.live = createLiveQuery({ query: trimmed, execute: runPanelSearch, onResult });
   }
 
   /** Null while nothing is searched. */
@@ -147,18 +144,7 @@ export class PanelSearch {
     );
   }
 
-  private async ask(): Promise<void> {
-    const running = new AbortController();
-    this.running = running;
-    if (!this.result) this.matcher = keysMatcher(new Set());
-    let result: PanelSearchResult;
-    try {
-      result = await this.run(this.text, running.signal);
-    } catch (error) {
-      result = { ok: false, message: (error instanceof Error && error.message) || FAILED };
-    }
-    if (this.running !== running) return;
-    this.running = null;
+  private take(result: PanelSearchResult): void {
     this.result = result;
     this.matcher = keysMatcher(result.ok ? result.keys : new Set());
     this.onResult();

@@ -38,14 +38,16 @@ it("shows shortcuts and Collections where they are, once, and apart what has los
   for (const id of ["Reading", "One", "Two"]) view.expandedCollections.add(id);
   view.expandedFolders.add("a");
   const sorting = { filesOf: (item: { files: VaultTree["root"]["files"] }) => item.files };
-  const shown = (search?: string) =>
-    treeRows({
+  const shown = (search?: string) => {
+    const rows = treeRows({
       root: tree.root,
       view,
       sorting,
       placed,
       search: search ? computeSearchScope(tree.root, namesMatcher([search]), placed) : null,
-    }).map(({ level, key }) => `${" ".repeat(level - 1)}${key}`);
+    });
+    return Array.from({ length: rows.length }, (_, at) => `${" ".repeat(rows.at(at)!.level - 1)}${rows.at(at)!.key}`);
+  };
   expect(shown()).toEqual([
     "folder:a",
     " meta:a/Zoo",

@@ -3,7 +3,7 @@ import type { FileItem, PanelItem } from "./panel-items";
 import { type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
 import type { ContainerItem, LeafItem, SearchScope } from "./search-scope";
 import type { FilePanelViewState } from "./view-state";
-import type { VirtualRow } from "./virtual-rows";
+import type { RowList, VirtualRow } from "./virtual-rows";
 
 /** One line of the tree: an item, or the field in which a new folder gets its name. */
 export interface TreeRow extends VirtualRow {
@@ -41,43 +41,74 @@ export interface TreeRowsOptions {
   readonly currentKey?: string | null;
 }
 
-/** The lines of the tree from top to bottom: of each folder first its folders and Collections, then its files. */
-export function treeRows(options: TreeRowsOptions): TreeRow[] {
+/** What rows that follow each other in one folder have in common. */
+interface Run extends Pick<TreeRow, "level" | "siblings" | "expanded" | "filled"> {
+  /** From a row's place in the tree to that in its folder. */
+  readonly offset: number;
+}
+
+/**
+ * The lines of the tree from top to bottom: of each folder first its folders and Collections, then its files. Every
+ * click draws the tree anew, so only the lines that are asked for are made.
+ */
+export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
   const { root, view, sorting, placed, search, newFolderIn, currentKey } = options;
-  const rows: TreeRow[] = [];
+  const { selectedFiles } = view;
+  const items: TreeRow["item"][] = [];
+  const runs: Run[] = [];
+  const made = new Map<number, TreeRow>();
 
   function add(container: ContainerItem, level: number, found: SearchScope | null, above: readonly string[]): void {
     const { containers, leaves } = contentOf(container, found);
     const drafted = container.kind === "folder" && newFolderIn === container.path ? 1 : 0;
     const siblings = containers.length + leaves.length + drafted;
-    let position = 0;
-    const push = (key: string, item: TreeRow["item"], expanded = false, filled = false) => {
-      const selected = view.selectedFiles.has(key);
-      const current = key === currentKey;
-      rows.push({
+    let position = 1;
+    const push = (added: readonly TreeRow["item"][], expanded = false, filled = false) => {
+      const run = { level, siblings, expanded, filled, offset: position - items.length };
+      for (const item of added) {
+        items.push(item);
+        runs.push(run);
+      }
+      position += added.length;
+    };
+    if (drafted) push([{ kind: "new-folder", path: container.kind === "folder" ? container.path : "" }]);
+    for (const child of containers) {
+      // Damaged placements may have Collections in each other.
+      if (above.includes(child.key)) continue;
+      const expanded = isExpanded(view, child, search);
+      push([child], expanded, isFilled(child));
+      // Of a folder that was found by its own name, everything is there to see.
+      const inside = found?.containers.get(child.key) === "match" ? null : found;
+      if (expanded) add(child, level + 1, inside, child.kind === "collection" ? [...above, child.key] : above);
+    }
+    push(leaves);
+  }
+
+  function keyAt(index: number): string {
+    const item = items[index]!;
+    return item.kind === "new-folder" ? NEW_FOLDER_KEY : item.key;
+  }
+
+  function at(index: number): TreeRow | undefined {
+    const item = items[index];
+    if (item && !made.has(index)) {
+      const key = keyAt(index);
+      const { level, siblings, expanded, filled, offset } = runs[index]!;
+      const [position, selected, current] = [index + offset, selectedFiles.has(key), key === currentKey];
+      made.set(index, {
         key,
         shape: shapeOf(item),
         item,
         level,
-        position: ++position,
+        position,
         siblings,
         expanded,
         filled,
         selected,
         current,
       });
-    };
-    if (drafted) push(NEW_FOLDER_KEY, { kind: "new-folder", path: container.kind === "folder" ? container.path : "" });
-    for (const child of containers) {
-      // Damaged placements may have Collections in each other.
-      if (above.includes(child.key)) continue;
-      const expanded = isExpanded(view, child, search);
-      push(child.key, child, expanded, isFilled(child));
-      // Of a folder that was found by its own name, everything is there to see.
-      const inside = found?.containers.get(child.key) === "match" ? null : found;
-      if (expanded) add(child, level + 1, inside, child.kind === "collection" ? [...above, child.key] : above);
     }
-    for (const leaf of leaves) push(leaf.key, leaf);
+    return made.get(index);
   }
 
   function contentOf(container: ContainerItem, found: SearchScope | null) {
@@ -105,7 +136,7 @@ export function treeRows(options: TreeRowsOptions): TreeRow[] {
   }
 
   add(root, 1, search ?? null, []);
-  return rows;
+  return { length: items.length, at, keyAt };
 }
 
 /** A search opens the way to what it found, and leaves alone what the user had open before. */

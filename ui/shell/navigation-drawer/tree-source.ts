@@ -1,10 +1,13 @@
+import { inSlices } from "../../../shared/slices";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { AssetMeta } from "../../vault/index/records";
 import type { PanelVault } from "./panel-vault";
-import { type AheadOfDisk, VaultTree } from "./vault-tree";
+import { type AheadOfDisk, makeItems, VaultTree } from "./vault-tree";
 
 const CHANGE_DELAY_MS = 150;
+/** So many files that no tree has shown yet would hold up the window, if they were all taken in at once. */
+const MANY_NEW_FILES = 2_000;
 
 /** What a row of the tree shows of a note, or where. */
 const ROW_KEYS: ReadonlySet<string> = new Set(["title", "type", "icon", "created", "subdir", "filename"]);
@@ -29,6 +32,8 @@ const both = (a: Parts, b: Parts): Parts => ({ folders: a.folders || b.folders, 
 
 export interface TreeSourceOptions {
   readonly vault: PanelVault;
+  /** Does beforehand, without holding up the window, what showing a tree like this one would take long for. */
+  readonly prepare: (tree: VaultTree) => Promise<void>;
   readonly onTree: (tree: VaultTree) => void;
   /** Whether some folder is sorted by when its notes were updated. */
   readonly showsUpdated?: () => boolean;
@@ -43,6 +48,9 @@ export class TreeSource {
   /** Of `ahead`, what has been written or has failed: the next reading knows better. */
   private settled: readonly AheadOfDisk[] = [];
   private generation = 0;
+  /** Since the last reading. Before the first one, and after a new scan, all files are new. */
+  private changedFiles = MANY_NEW_FILES;
+  private preparing: Promise<void> | null = null;
   /** What the running reading reads, or what one that failed to finish has left. */
   private stale = EVERYTHING;
   /** What changed since that reading began. */
@@ -76,6 +84,12 @@ export class TreeSource {
       reading.assets ? this.readAssets() : null,
     ]);
     if (generation !== this.generation) return;
+    // One that overtakes this reading waits for the same work, so that it ends however long the changes go on.
+    this.preparing ??= this.prepare(assets ?? this.assets).finally(() => {
+      this.preparing = null;
+    });
+    await this.preparing;
+    if (generation !== this.generation) return;
     this.stale = NOTHING;
     if (folders) this.folders = folders;
     if (assets) this.assets = assets;
@@ -106,6 +120,7 @@ export class TreeSource {
   private vaultChanged(event: VaultIndexChangeEvent): void {
     if (!needsTreeRefresh(event, this.options.showsUpdated?.())) return;
     const all = event.fullReset;
+    this.changedFiles += all ? MANY_NEW_FILES : event.paths.length;
     const parts = { folders: all || event.folderStructureChanged, assets: all || event.assetIndexChanged };
     this.pending = both(this.pending, parts);
     // A burst is read once, and a change that comes later never puts that off.
@@ -115,6 +130,15 @@ export class TreeSource {
   private cancelTimer(): void {
     if (this.timer !== null) clearTimeout(this.timer);
     this.timer = null;
+  }
+
+  private async prepare(assets: readonly AssetMeta[]): Promise<void> {
+    const isMany = this.changedFiles >= MANY_NEW_FILES;
+    this.changedFiles = 0;
+    if (!isMany) return;
+    const sources = { folders: [], assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
+    await inSlices(makeItems(sources));
+    await this.options.prepare(new VaultTree(sources));
   }
 
   private build(): void {

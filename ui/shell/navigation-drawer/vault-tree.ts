@@ -137,6 +137,19 @@ function itemOf<T extends FileItem>(meta: T["meta"], make: () => T): T {
   return item;
 }
 
+/** Makes the items that a tree of these files will need, a few hundred at each step. */
+export function* makeItems({ notes, bare, assets }: VaultTreeSources): Generator<void> {
+  function* each<Meta>(records: readonly Meta[], make: (meta: Meta) => FileItem): Generator<void> {
+    for (let at = 0; at < records.length; at += 1) {
+      make(records[at]!);
+      if (at % 256 === 255) yield;
+    }
+  }
+  yield* each(notes, noteItem);
+  yield* each(bare, bareItem);
+  yield* each(assets, assetItem);
+}
+
 export function noteItem(meta: NoteMeta): FileItem {
   return itemOf(meta, () => ({
     kind: "note",

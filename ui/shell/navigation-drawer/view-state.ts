@@ -13,7 +13,7 @@ export interface FilePanelViewState {
   expandedFolders: Set<string>;
   /** By their ids. */
   expandedCollections: Set<string>;
-  selectedFiles: Set<string>;
+  selectedFiles: ReadonlySet<string>;
   /** Keys of folders and Collections that were opened or closed by hand while a search is shown. */
   searchToggled: Set<string>;
 }

@@ -7,6 +7,15 @@ export interface VirtualRow {
   readonly shape: string;
 }
 
+/** Rows that need not exist before somebody asks for them. An array will do, too. */
+export interface RowList<Row> {
+  readonly length: number;
+  /** The same row each time. */
+  at(index: number): Row | undefined;
+  /** Tells a row's key without making the row. */
+  keyAt?(index: number): string;
+}
+
 export interface VirtualRowsOptions<Row extends VirtualRow> {
   /** Scrolls, and holds the rows. */
   readonly container: HTMLElement;
@@ -23,6 +32,8 @@ interface Drawn<Row> {
 /** Rows drawn beyond both edges, so that scrolling never shows a gap. */
 const MARGIN = 12;
 const ORDERED_AFTER_MS = 150;
+/** Most lists are asked for a key or two that aren't in view. Looking through them takes less than noting all keys. */
+const SEARCHES_WITHOUT_INDEX = 8;
 /** Where nothing is laid out, as in tests. */
 const FALLBACK = { rowHeight: 26, height: 800 };
 
@@ -31,8 +42,10 @@ const FALLBACK = { rowHeight: 26, height: 800 };
  * wherever one scrolls, and is never moved: what somebody types in it is safe.
  */
 export class VirtualRows<Row extends VirtualRow> {
-  private rows: readonly Row[] = [];
-  private indexes = new Map<string, number>();
+  private rows: RowList<Row> = [];
+  /** Of the rows that were drawn or looked for; of all, once many were. */
+  private readonly indexes = new Map<string, number>();
+  private searches = 0;
   private readonly drawn = new Map<string, Drawn<Row>>();
   private readonly canvas = buildElement("div", { class: "virtual-rows", role: "presentation" });
   /** As high as a row is by the style sheet, which the user's font size changes. */
@@ -55,31 +68,40 @@ export class VirtualRows<Row extends VirtualRow> {
     return this.rows.length;
   }
 
-  setRows(rows: readonly Row[]): void {
+  setRows(rows: RowList<Row>): void {
     this.rows = rows;
-    this.indexes = new Map(rows.map(({ key }, index) => [key, index]));
+    this.indexes.clear();
+    this.searches = 0;
     this.layOut();
   }
 
   at(index: number): Row | undefined {
-    return this.rows[index];
+    return index < 0 ? undefined : this.rows.at(index);
   }
 
   /** -1 when no row has the key. */
   indexOf(key: string): number {
-    return this.indexes.get(key) ?? -1;
+    const { rows, indexes } = this;
+    if (!indexes.has(key) && this.searches <= SEARCHES_WITHOUT_INDEX) {
+      const notesAll = ++this.searches > SEARCHES_WITHOUT_INDEX;
+      for (let index = 0; index < rows.length; index += 1) {
+        const other = rows.keyAt?.(index) ?? rows.at(index)!.key;
+        if (notesAll || other === key) indexes.set(other, index);
+      }
+    }
+    return indexes.get(key) ?? -1;
   }
 
   /** The rows between two of the keys, both included, in their order. */
   between(from: string, to: string): readonly Row[] {
     const [a, b] = [this.indexOf(from), this.indexOf(to)];
-    return a < 0 || b < 0 ? [] : this.rows.slice(Math.min(a, b), Math.max(a, b) + 1);
+    return a < 0 || b < 0 ? [] : this.slice(Math.min(a, b), Math.max(a, b) + 1);
   }
 
   /** The rows that a stretch of the canvas touches, in pixels from its top. */
   within(top: number, bottom: number): readonly Row[] {
     const first = Math.max(0, Math.floor(Math.min(top, bottom) / this.rowHeight));
-    return this.rows.slice(first, Math.floor(Math.max(top, bottom) / this.rowHeight) + 1);
+    return this.slice(first, Math.floor(Math.max(top, bottom) / this.rowHeight) + 1);
   }
 
   /** The element of a row in view. */
@@ -107,6 +129,11 @@ export class VirtualRows<Row extends VirtualRow> {
     this.options.container.removeEventListener("scroll", this.scrolled);
     this.ruler.remove();
     this.canvas.remove();
+  }
+
+  private slice(from: number, to: number): Row[] {
+    const length = Math.max(0, Math.min(to, this.rows.length) - from);
+    return Array.from({ length }, (_, at) => this.rows.at(from + at)!);
   }
 
   private measure(): void {
@@ -141,11 +168,12 @@ export class VirtualRows<Row extends VirtualRow> {
     const top = container.scrollTop - this.canvas.offsetTop;
     const first = Math.max(0, Math.floor(top / this.rowHeight) - MARGIN);
     const last = Math.ceil((top + (container.clientHeight || FALLBACK.height)) / this.rowHeight) + MARGIN;
-    const shown = this.rows.slice(first, last).map((row, at) => [first + at, row] as const);
+    const shown = this.slice(first, last).map((row, at) => [first + at, row] as const);
+    for (const [index, { key }] of shown) this.indexes.set(key, index);
     const held = this.heldKey();
     const heldAt = held === null ? -1 : this.indexOf(held);
     if (heldAt >= 0 && (heldAt < first || heldAt >= last)) {
-      shown.splice(heldAt < first ? 0 : shown.length, 0, [heldAt, this.rows[heldAt]!]);
+      shown.splice(heldAt < first ? 0 : shown.length, 0, [heldAt, this.rows.at(heldAt)!]);
     }
 
     const wanted = new Set(shown.map(([, { key }]) => key));
