@@ -63,7 +63,7 @@ export default async function measure(bench: Bench): Promise<void> {
   }
 }
 
-/** 200 block anchors, 50 tables, 500 formulas and 50 diagrams between headings, lists and paragraphs. */
+/** A megabyte: 200 block anchors, 50 tables, 500 formulas and 50 diagrams between headings, lists and paragraphs. */
 function longNote(): string {
   const lines: string[] = [];
   for (let part = 0; lines.length < LINES; part += 1) {
@@ -73,7 +73,8 @@ function longNote(): string {
     lines.push(`The area is $a_${part}^2$ here.`, "");
     for (let row = 0; row < 12; row += 1) lines.push(`- Item ${row} with a [[Note ${row}]] and #tag`);
     lines.push("");
-    for (let row = 0; row < 18; row += 1) lines.push(`A plain sentence with **strong** words, number ${row}.`);
+    for (let row = 0; row < 18; row += 1)
+      lines.push(`A plain sentence with **strong** words, number ${row}, and a few more to fill it.`);
     lines.push(part % 5 < 2 ? `The end of the part. <!--^=anchor-${part}-->` : "The end of the part.", "");
   }
   return lines.slice(0, LINES).join("\n");

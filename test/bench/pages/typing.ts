@@ -2,6 +2,7 @@ import { history } from "@codemirror/commands";
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
+import * as Y from "yjs";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
 import "./table-cells";
 
@@ -20,7 +21,7 @@ globalThis.openNote = (kind, text) => {
   document.body.append(el);
   view =
     kind === "ours"
-      ? createEditor({ el, content: text, noteId: "bench", onChange: () => {} }).getView()
+      ? createEditor({ el, ytext: sharedText(text), noteId: "bench", onChange: () => {} }).getView()
       : new EditorView({
           parent: el,
           state: EditorState.create({
@@ -30,7 +31,16 @@ globalThis.openNote = (kind, text) => {
         });
   const middle = view.state.doc.line(Math.ceil(view.state.doc.lines / 2)).to;
   view.dispatch({ selection: { anchor: middle }, effects: EditorView.scrollIntoView(middle, { y: "center" }) });
+  // Only an editor with the focus shows the source at its caret and opens menus.
+  view.focus();
 };
+
+/** A note's session hands its editor a shared text. */
+function sharedText(text: string): Y.Text {
+  const shared = new Y.Doc().getText();
+  shared.insert(0, text);
+  return shared;
+}
 
 /** What the main thread does for each letter, its layout included. */
 globalThis.typeLetters = async (count) => {

@@ -61,10 +61,9 @@ export function createCalloutTracker(state: EditorState): CalloutTracker {
   };
 }
 
-/** The text of a line as far as quotes go: what stands in fenced code is none. */
+/** The text of a line as far as quotes go: what stands in fenced code is none, nor is a line beyond the ends. */
 export function lineText(state: EditorState, lineNumber: number): string {
-  const { lines, fenced } = getStructureIndex(state);
-  return fenced[lineNumber - 1] ? "" : (lines[lineNumber - 1] ?? "");
+  return getStructureIndex(state).fenced[lineNumber - 1] === 0 ? state.doc.line(lineNumber).text : "";
 }
 
 function runStart(state: EditorState, lineNumber: number): number {

@@ -4,7 +4,6 @@ import { closesFence, openFence } from "../../note/text/fences";
 import { buildElement } from "../../shell/kit/build-element";
 import { caretPosition } from "../kit/caret";
 import { copyTextToClipboard } from "../kit/copy-text";
-import { getStructureIndex } from "../kit/structure/structure-index";
 import { visibleLines } from "../kit/visible-lines";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";
 
@@ -94,10 +93,9 @@ export function buildCodeBlockDecorations(view: EditorView): DecorationSet {
     if (line.from < parsedTo || blockOf(line.number)) continue;
     const fence = openFence(line.text);
     if (!fence) continue;
-    const all = getStructureIndex(state).lines;
     let end = line.number + 1;
-    while (end < all.length && !closesFence(all[end - 1]!, fence)) end += 1;
-    blocks.push({ startLine: line.number, endLine: Math.min(end, all.length) });
+    while (end < doc.lines && !closesFence(doc.line(end).text, fence)) end += 1;
+    blocks.push({ startLine: line.number, endLine: Math.min(end, doc.lines) });
   }
   for (const line of lines) {
     const block = blockOf(line.number);

@@ -9,7 +9,7 @@ import { buildCalloutDecorations } from "./callouts";
 import { buildCodeBlockDecorations } from "./code-blocks";
 import { DecorationList, hiddenText, lineClass } from "./decoration-list";
 import { buildHeadingLineDecorations } from "./heading-lines";
-import { buildBulletDecorations, buildNumberDecorations, buildTaskCheckboxDecorations } from "./list-lines";
+import { buildListDecorations } from "./list-lines";
 import { changesPreview } from "./preview-changes";
 
 /** Draws the lines that divide a text. */
@@ -41,9 +41,7 @@ function buildCalendarMarkerDecorations(view: EditorView): DecorationSet {
 const builders = [
   buildHeadingLineDecorations,
   buildCalloutDecorations,
-  buildTaskCheckboxDecorations,
-  buildBulletDecorations,
-  buildNumberDecorations,
+  buildListDecorations,
   buildCodeBlockDecorations,
   buildRuleDecorations,
   buildCalendarMarkerDecorations,

@@ -23,23 +23,30 @@ export interface ListAncestor {
   readonly level: number;
 }
 
-/** The items that a line of a list stands below, outermost first. */
-export function listAncestors(state: EditorState, lineNumber: number): ListAncestor[] {
-  const { lines } = getStructureIndex(state);
-  const item = parseListLine(lines[lineNumber - 1] ?? "");
+/**
+ * The items that a line of a list stands below, outermost first. `known` has those of lines above it, by their
+ * numbers, and spares the way past thousands of siblings.
+ */
+export function listAncestors(
+  { doc }: EditorState,
+  lineNumber: number,
+  known?: ReadonlyMap<number, readonly ListAncestor[]>,
+): ListAncestor[] {
   const ancestors: ListAncestor[] = [];
-  let threshold = item?.indentLen ?? 0;
+  let threshold = parseListLine(doc.line(lineNumber).text)?.indentLen ?? 0;
   for (let number = lineNumber - 1; number >= 1 && threshold > 0; number -= 1) {
-    const text = lines[number - 1]!;
+    const { from, text } = doc.line(number);
     const width = indentWidth(text);
+    const ofSibling = width === threshold && known?.get(number);
+    if (ofSibling) return [...ofSibling, ...ancestors];
     // Most lines on the way are deeper, and need no closer look.
     if (width >= threshold || text.trim() === "") continue;
     const above = parseListLine(text);
     if (!above) break;
-    ancestors.push({ lineNumber: number, from: state.doc.line(number).from, ...above });
+    ancestors.unshift({ lineNumber: number, from, ...above });
     threshold = above.indentLen;
   }
-  return ancestors.reverse();
+  return ancestors;
 }
 
 /** What folds below the direct children of a list item. */
@@ -47,17 +54,16 @@ export function childListFoldRanges(state: EditorState, position: number): FoldR
   const line = state.doc.lineAt(position);
   const item = parseListLine(line.text);
   if (!item) return [];
-  const { lines } = getStructureIndex(state);
   const ranges: FoldRange[] = [];
   let childIndent = Number.POSITIVE_INFINITY;
-  for (let number = line.number + 1; number <= lines.length; number += 1) {
-    const text = lines[number - 1]!;
+  for (let number = line.number + 1; number <= state.doc.lines; number += 1) {
+    const { from, text } = state.doc.line(number);
     if (text.trim() === "") continue;
     if (indentWidth(text) <= item.indentLen) break;
     const child = parseListLine(text);
     if (!child || child.indentLen > childIndent) continue;
     childIndent = child.indentLen;
-    const range = listItemFoldRange(state, state.doc.line(number).from);
+    const range = listItemFoldRange(state, from);
     if (range) ranges.push(range);
   }
   return ranges;
@@ -141,10 +147,12 @@ function buildListGuides(view: EditorView): DecorationSet {
   const { state } = view;
   const { fenced } = getStructureIndex(state);
   const list = new DecorationList();
+  const known = new Map<number, readonly ListAncestor[]>();
   for (const line of visibleLines(view)) {
     // Items of other kinds keep their blanks, and so have no place for the lines.
     if (fenced[line.number - 1] || !/^\s+(?:-|\d{1,9}[.)]) /.test(line.text)) continue;
-    const ancestors = listAncestors(state, line.number);
+    const ancestors = listAncestors(state, line.number, known);
+    known.set(line.number, ancestors);
     if (ancestors.length === 0) continue;
     list.add(line.from, line.from, Decoration.widget({ widget: new ListGuidesWidget(ancestors), side: -1 }));
   }

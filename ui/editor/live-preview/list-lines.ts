@@ -17,6 +17,12 @@ const DIGIT_WIDTH = 0.6;
 const TASK = /^(\s*)- \[([ xX])\]/;
 const BULLET = /^(\s*)- /;
 const NUMBER = /^(\s*)(\d{1,9}[.)]) /;
+/** The first that fits counts: a task begins as a bullet does. */
+const MARKERS = [
+  [TASK, drawTask],
+  [BULLET, drawBullet],
+  [NUMBER, drawNumber],
+] as const;
 const listNumber = Decoration.mark({ class: "cm-list-number" });
 const completedText = Decoration.mark({ class: "cm-task-completed" });
 
@@ -27,9 +33,10 @@ interface MarkedLine {
   readonly match: RegExpExecArray;
 }
 
-/** The lines in view whose text, behind the signs of a callout around them, fits. */
-function* markedLines(view: EditorView, pattern: RegExp): Generator<MarkedLine> {
+/** Draws the markers of the tasks, bullets and numbers in view, also behind the signs of a callout. */
+export function buildListDecorations(view: EditorView): DecorationSet {
   const { state } = view;
+  const list = new DecorationList();
   const tracker = createCalloutTracker(state);
   let previous = Number.NaN;
   for (const line of visibleLines(view)) {
@@ -38,9 +45,14 @@ function* markedLines(view: EditorView, pattern: RegExp): Generator<MarkedLine> 
     const text = lineText(state, line.number);
     const quoted = tracker.update(text);
     const prefix = quoted?.type ? quoted.quote.prefixEnd : 0;
-    const match = pattern.exec(prefix ? text.slice(prefix) : text);
-    if (match) yield { line, start: line.from + prefix, match };
+    for (const [pattern, draw] of MARKERS) {
+      const match = pattern.exec(text.slice(prefix));
+      if (!match) continue;
+      draw(state, list, { line, start: line.from + prefix, match });
+      break;
+    }
   }
+  return list.finish();
 }
 
 /** The caret among the blanks or the signs of a marker is there to change them. Before and behind them it isn't. */
@@ -93,20 +105,16 @@ function toggleTaskAt(view: EditorView, position: number, checked: boolean): voi
   view.dispatch({ changes: { from, to: from + 1, insert: checked ? " " : "x" }, userEvent: "input.task.toggle" });
 }
 
-export function buildTaskCheckboxDecorations(view: EditorView): DecorationSet {
-  const list = new DecorationList();
-  for (const { line, start, match } of markedLines(view, TASK)) {
-    const indent = match[1]!.length;
-    const end = start + match[0].length;
-    const checked = match[2] !== " ";
-    // A line through the blank behind the box would look like part of the box.
-    const textFrom = end + /^\s*/.exec(line.text.slice(end - line.from))![0].length;
-    if (checked && textFrom < line.to) list.add(textFrom, line.to, completedText);
-    if (isMarkerEdited(view.state, line, start + indent, end)) continue;
-    listLineIndent(list, line, indent, TASK_MARKER_WIDTH, start);
-    list.add(start + indent, end, Decoration.replace({ widget: new TaskCheckboxWidget(checked) }));
-  }
-  return list.finish();
+function drawTask(state: EditorState, list: DecorationList, { line, start, match }: MarkedLine): void {
+  const indent = match[1]!.length;
+  const end = start + match[0].length;
+  const checked = match[2] !== " ";
+  // A line through the blank behind the box would look like part of the box.
+  const textFrom = end + /^\s*/.exec(line.text.slice(end - line.from))![0].length;
+  if (checked && textFrom < line.to) list.add(textFrom, line.to, completedText);
+  if (isMarkerEdited(state, line, start + indent, end)) return;
+  listLineIndent(list, line, indent, TASK_MARKER_WIDTH, start);
+  list.add(start + indent, end, Decoration.replace({ widget: new TaskCheckboxWidget(checked) }));
 }
 
 export class BulletWidget extends WidgetType {
@@ -135,31 +143,21 @@ export class BulletWidget extends WidgetType {
   }
 }
 
-export function buildBulletDecorations(view: EditorView): DecorationSet {
-  const { state } = view;
-  const list = new DecorationList();
-  for (const { line, start, match } of markedLines(view, BULLET)) {
-    if (TASK.test(line.text.slice(start - line.from))) continue;
-    const indent = match[1]!.length;
-    const dash = start + indent;
-    if (isMarkerEdited(state, line, dash, dash + 1)) continue;
-    const hasChildren = hasDeeperLines(state, line.number);
-    const widget = new BulletWidget(hasChildren, hasChildren && foldedRangeStartsAt(state, line.to));
-    listLineIndent(list, line, indent, BULLET_MARKER_WIDTH, start);
-    list.add(dash, dash + 1, Decoration.replace({ widget }));
-  }
-  return list.finish();
+function drawBullet(state: EditorState, list: DecorationList, { line, start, match }: MarkedLine): void {
+  const indent = match[1]!.length;
+  const dash = start + indent;
+  if (isMarkerEdited(state, line, dash, dash + 1)) return;
+  const hasChildren = hasDeeperLines(state, line);
+  const widget = new BulletWidget(hasChildren, hasChildren && foldedRangeStartsAt(state, line.to));
+  listLineIndent(list, line, indent, BULLET_MARKER_WIDTH, start);
+  list.add(dash, dash + 1, Decoration.replace({ widget }));
 }
 
 /** Numbers stay the text they are. What follows them stands below itself where it wraps, as in other items. */
-export function buildNumberDecorations(view: EditorView): DecorationSet {
-  const list = new DecorationList();
-  for (const { line, start, match } of markedLines(view, NUMBER)) {
-    const [, indentation, marker] = match as unknown as [string, string, string];
-    const from = start + indentation.length;
-    if (isMarkerEdited(view.state, line, from, from)) continue;
-    listLineIndent(list, line, indentation.length, BULLET_MARKER_WIDTH + (marker.length - 2) * DIGIT_WIDTH, start);
-    list.add(from, from + marker.length, listNumber);
-  }
-  return list.finish();
+function drawNumber(state: EditorState, list: DecorationList, { line, start, match }: MarkedLine): void {
+  const [, indentation, marker] = match as unknown as [string, string, string];
+  const from = start + indentation.length;
+  if (isMarkerEdited(state, line, from, from)) return;
+  listLineIndent(list, line, indentation.length, BULLET_MARKER_WIDTH + (marker.length - 2) * DIGIT_WIDTH, start);
+  list.add(from, from + marker.length, listNumber);
 }

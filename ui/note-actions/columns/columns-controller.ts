@@ -430,8 +430,9 @@ class Controller implements ColumnsController {
         continue;
       }
       const text = columnTextOf(document, column);
-      // Code without an end yet stands in the note with one.
-      if (text === record.text && storableColumnText(record.editor.getContent()) === text) continue;
+      const shown = record.editor.getContent();
+      // Code without an end yet stands in the note with one. Only such a column needs to be read line by line.
+      if (text === record.text && (shown === text || storableColumnText(shown) === text)) continue;
       record.text = text;
       this.showStoredText(record);
       this.markColumn(record);

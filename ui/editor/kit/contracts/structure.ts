@@ -50,6 +50,7 @@ export interface DocumentStructureIndex {
   readonly levelByLineNumber: ReadonlyMap<number, number>;
   readonly fenced: Uint8Array;
   readonly fences: readonly FenceSpan[];
+  /** Listed when first read. What runs at each key asks the document for the few lines that it needs. */
   readonly lines: readonly string[];
   /** Parsed when first read. */
   readonly columnsDocument: ColumnsDocument;

@@ -9,7 +9,7 @@ import { editorSourceNoteId } from "../state-values";
 import { getStructureIndex } from "../structure/structure-index";
 import { visibleLines } from "../visible-lines";
 import { findImageEmbeds, type ImageEmbed } from "./image-markup";
-import { createVaultImage, setImageSize } from "./vault-image";
+import { createVaultImage, setImageSize, shortName } from "./vault-image";
 
 const MIN_WIDTH = 50;
 
@@ -27,7 +27,7 @@ export class ImageEmbedWidget extends WidgetType {
   }
 
   override toDOM(view: EditorView): HTMLElement {
-    const { filename: source, alt, width, height, wikiSyntax } = this.embed;
+    const { filename: source, alt, width, height, wikiSyntax, externalUrl } = this.embed;
     const sourceNoteId = wikiSyntax ? "" : (view.state.facet(editorSourceNoteId) ?? "");
     const element = createVaultImage({ source, alt, width, height, sourceNoteId });
     const image = element.querySelector("img")!;
@@ -40,7 +40,9 @@ export class ImageEmbedWidget extends WidgetType {
       buildElement(
         "span",
         { class: "cm-image-embed-menu", contenteditable: "false" },
-        button("maximize", "Show the image larger", () => openImageViewer(image.src, { title: alt, path: source })),
+        button("maximize", "Show the image larger", () =>
+          openImageViewer(image.src, { title: shortName(alt), path: externalUrl ? undefined : source }),
+        ),
         button("edit", "Edit as Markdown", () => {
           if (!view.state.readOnly) this.editMarkdown(view, view.posAtDOM(element));
         }),

@@ -13,6 +13,8 @@ export interface VaultImageOptions {
   readonly sourceNoteId?: string;
 }
 
+const LONGEST_NAME = 200;
+
 /** The addresses under which pictures were last shown, by note and the name in it. */
 const addresses = new Map<string, string>();
 /** How large pictures are, so that the text doesn't jump when one comes into view again. */
@@ -25,8 +27,11 @@ export function isOutsideImage(source: string): boolean {
 /** A picture that finds its file by itself, follows its changes, and says so when there is none. */
 export function createVaultImage(options: VaultImageOptions): HTMLElement {
   const { source, alt, width, height, sourceNoteId = "" } = options;
-  const image = buildElement("img", { class: "cm-image-embed-img", alt, draggable: "false" });
-  const note = buildElement("span", { class: "cm-image-embed-note", text: `Image not found: ${alt || source}` });
+  const image = buildElement("img", { class: "cm-image-embed-img", alt: shortName(alt), draggable: "false" });
+  const note = buildElement("span", {
+    class: "cm-image-embed-note",
+    text: `Image not found: ${shortName(alt || source)}`,
+  });
   const holder = buildElement("span", { class: "cm-image-embed" }, image);
   const isOutside = isOutsideImage(source);
   let hasRetried = false;
@@ -72,6 +77,11 @@ export function createVaultImage(options: VaultImageOptions): HTMLElement {
     });
   }
   return holder;
+}
+
+/** An address may hold the whole picture, and would fill hundreds of pages. */
+export function shortName(name: string): string {
+  return name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME)}…` : name;
 }
 
 async function findAddress(source: string, sourceNoteId: string): Promise<string | null> {

@@ -6,17 +6,23 @@ import type { InlineContext, MarkdownConfig } from "@lezer/markdown";
  */
 const LONGEST_LINKED_TEXT = 20_000;
 
+/** Each key reads its paragraph again, letter by letter. For a picture written out as text that takes seconds. */
+const LONGEST_FORMATTED_TEXT = 200_000;
+
 export function isTooLongForLinks({ text }: Pick<InlineContext, "text">): boolean {
   return text.length > LONGEST_LINKED_TEXT;
 }
 
-/** Takes the brackets and web addresses of a text that is too long as plain text. */
+/** Takes the brackets and web addresses of a text that is too long as plain text, and all of a far longer one. */
 export const longText: MarkdownConfig = {
   parseInline: [
     {
       name: "LongText",
       before: "Link",
-      parse: (context, next, position) => (isTooLongForLinks(context) && beginsLink(next) ? position + 1 : -1),
+      parse: (context, next, position) => {
+        if (context.text.length > LONGEST_FORMATTED_TEXT) return context.end;
+        return isTooLongForLinks(context) && beginsLink(next) ? position + 1 : -1;
+      },
     },
   ],
 };

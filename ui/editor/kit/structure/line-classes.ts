@@ -53,8 +53,7 @@ export function updateLineClasses(
   }
   // Most keys change no line's class, and then nothing is copied.
   const table = delta === 0 && read.equals(previous, first) ? previous : spliceTable(previous, read, first, delta);
-  const classes = new ClassesOfDocument(newDoc, table, spliceLines(previous, read.lines, first, delta));
-  return { classes, firstNew: first, resumeNew: line };
+  return { classes: new ClassesOfDocument(newDoc, table), firstNew: first, resumeNew: line };
 }
 
 /** The blocks of fenced code. */
@@ -85,11 +84,11 @@ class ClassesOfDocument implements LineClasses {
   readonly opens: Uint8Array;
   readonly columnMarkers: Uint8Array;
   readonly fenceAfter: readonly (Fence | null)[];
+  private list: readonly string[] | null = null;
 
   constructor(
     private readonly doc: Text,
     { levels, fenced, opens, columnMarkers, fenceAfter }: LineTable,
-    private list: readonly string[] | null = null,
   ) {
     this.levels = levels;
     this.fenced = fenced;
@@ -102,32 +101,10 @@ class ClassesOfDocument implements LineClasses {
     this.list ??= this.doc.toJSON();
     return this.list;
   }
-
-  /** The lines if somebody has read them. */
-  get knownLines(): readonly string[] | null {
-    return this.list;
-  }
-}
-
-/** The new list of lines where the old one was in use; others do without. */
-function spliceLines(
-  previous: LineClasses,
-  changed: readonly string[],
-  first: number,
-  delta: number,
-): readonly string[] | null {
-  const old = previous instanceof ClassesOfDocument ? previous.knownLines : null;
-  if (!old) return null;
-  if (delta !== 0) return old.slice(0, first).concat(changed, old.slice(first + changed.length - delta));
-  // Most keys stay within a line, and one copy of the list does for them.
-  const lines = old.slice();
-  for (const [index, line] of changed.entries()) lines[first + index] = line;
-  return lines;
 }
 
 /** Classifies lines one after the other. */
 class LineReader {
-  readonly lines: string[] = [];
   readonly levels: number[] = [];
   readonly fenced: number[] = [];
   readonly opens: number[] = [];
@@ -139,7 +116,6 @@ class LineReader {
   add(line: string): void {
     const found = classifyMarkdownLine(line, this.openFence);
     this.openFence = found.openFence;
-    this.lines.push(line);
     this.levels.push(found.heading?.level ?? 0);
     this.fenced.push(found.fenced ? 1 : 0);
     this.opens.push(found.opens ? 1 : 0);

@@ -1,7 +1,6 @@
 import { foldedRanges } from "@codemirror/language";
-import type { EditorState } from "@codemirror/state";
+import type { EditorState, Line } from "@codemirror/state";
 import type { FoldRange } from "../contracts/structure";
-import { getStructureIndex } from "./structure-index";
 
 /** How many characters of indentation make one level of a list. */
 export const LIST_LEVEL_WIDTH = 4;
@@ -35,24 +34,22 @@ export function parseListLine(text: string): ListLine | null {
 export function listItemFoldRange(state: EditorState, position: number): FoldRange | null {
   const line = state.doc.lineAt(position);
   if (line.text.trim() === "" || /^#{1,6}[ \t]/.test(line.text)) return null;
-  const { lines } = getStructureIndex(state);
   const width = indentWidth(line.text);
-  let last = -1;
-  for (let index = line.number; index < lines.length; index += 1) {
-    const text = lines[index]!;
-    if (text.trim() === "") continue;
-    if (indentWidth(text) <= width) break;
-    last = index;
+  let to = line.to;
+  for (let number = line.number + 1; number <= state.doc.lines; number += 1) {
+    const below = state.doc.line(number);
+    if (below.text.trim() === "") continue;
+    if (indentWidth(below.text) <= width) break;
+    to = below.to;
   }
-  return last < 0 ? null : { from: line.to, to: state.doc.line(last + 1).to };
+  return to === line.to ? null : { from: line.to, to };
 }
 
 /** Whether lines deeper than this one follow it. Cheaper than their range. */
-export function hasDeeperLines(state: EditorState, lineNumber: number): boolean {
-  const { lines } = getStructureIndex(state);
-  const width = indentWidth(lines[lineNumber - 1] ?? "");
-  for (let index = lineNumber; index < lines.length; index += 1) {
-    if (lines[index]!.trim() !== "") return indentWidth(lines[index]!) > width;
+export function hasDeeperLines({ doc }: EditorState, line: Pick<Line, "number" | "text">): boolean {
+  for (let number = line.number + 1; number <= doc.lines; number += 1) {
+    const { text } = doc.line(number);
+    if (text.trim() !== "") return indentWidth(text) > indentWidth(line.text);
   }
   return false;
 }

@@ -127,7 +127,7 @@ export function indentFoldToggles(view: EditorView): DecorationSet {
   const { state } = view;
   return Decoration.set(
     visibleLines(view).flatMap((line) => {
-      if (line.text.trim() === "" || /^#{1,6}[ \t]/.test(line.text) || !hasDeeperLines(state, line.number)) return [];
+      if (line.text.trim() === "" || /^#{1,6}[ \t]/.test(line.text) || !hasDeeperLines(state, line)) return [];
       const isFolded = foldedRangeStartsAt(state, line.to);
       const toggle = Decoration.widget({ widget: new IndentFoldToggle(isFolded), side: -1 }).range(line.from);
       if (!parseListLine(line.text)) return [toggle];

@@ -22,15 +22,16 @@ export function findTables(state: EditorState): TableRange[] {
 
 /** Every line of a table has a bar, so text that stands right below a table is no row of it. */
 function tablesOfLines(state: EditorState, first: number, end: number): TableRange[] {
-  const { lines, fenced } = getStructureIndex(state);
+  const { fenced } = getStructureIndex(state);
+  const lines = [...state.doc.iterLines(first + 1, end + 1)];
   const found: TableRange[] = [];
   for (let index = first + 1; index < end; index += 1) {
-    const line = lines[index]!;
+    const line = lines[index - first]!;
     if (!line.includes("|") || fenced[index] || fenced[index - 1] || !DELIMITER_ROW.test(line)) continue;
-    const header = lines[index - 1]!;
+    const header = lines[index - 1 - first]!;
     if (!header.includes("|") || OTHER_BLOCK.test(header)) continue;
     let last = index;
-    while (last + 1 < end && lines[last + 1]!.includes("|") && !fenced[last + 1]) last += 1;
+    while (last + 1 < end && lines[last + 1 - first]!.includes("|") && !fenced[last + 1]) last += 1;
     const from = state.doc.line(index).from;
     const to = state.doc.line(last + 1).to;
     found.push({ from, to, block: true, source: state.sliceDoc(from, to) });
@@ -42,14 +43,14 @@ function tablesOfLines(state: EditorState, first: number, end: number): TableRan
 /** The tables after a change. Only the lines around it are read again. */
 export function followTables(tables: readonly TableRange[], transaction: Transaction): readonly TableRange[] {
   const { startState, state, changes } = transaction;
-  const { lines, lineCount, fences } = getStructureIndex(state);
+  const { lineCount, fences } = getStructureIndex(state);
   if (!hasSameFences(getStructureIndex(startState).fences, fences)) return findTables(state);
   const touched: { first: number; end: number }[] = [];
   changes.iterChangedRanges((_fromA, _toA, fromB, toB) => {
     let first = state.doc.lineAt(fromB).number - 1;
     let end = state.doc.lineAt(toB).number;
-    while (first > 0 && lines[first - 1]!.includes("|")) first -= 1;
-    while (end < lineCount && lines[end]!.includes("|")) end += 1;
+    while (first > 0 && state.doc.line(first).text.includes("|")) first -= 1;
+    while (end < lineCount && state.doc.line(end + 1).text.includes("|")) end += 1;
     const before = touched.at(-1);
     if (before && first <= before.end) before.end = Math.max(before.end, end);
     else touched.push({ first, end });
