@@ -64,3 +64,34 @@ it("takes a table that is typed as text, row by row, and what follows it", async
   await expect.poll(body, { timeout: 5000 }).toBe("| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |\n\nBelow");
   expect(await text.getByRole("cell").allInnerTexts()).toEqual(["1", "2", "3", "4"]);
 });
+
+it("lets one write above and below a table that is the whole note", async () => {
+  const table = "| a | b |\n|---|---|\n| 1 | 2 |";
+  const application = await Application.start({ files: { "Trip.md": `---\nid: trip\ntitle: Trip\n---\n${table}` } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  await page.getByRole("cell", { name: "1" }).click();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.type("Below");
+  for (const key of ["Home", "ArrowLeft", "ArrowLeft", "ArrowUp", "ArrowUp"]) await page.keyboard.press(key);
+  await page.keyboard.type("Above");
+  await expect.poll(() => application.read("Trip.md")).toContain(`---\nAbove\n\n${table}\n\nBelow`);
+});
+
+it("goes on editing a cell that was scrolled out of sight", async () => {
+  const text = `---\nid: trip\ntitle: Trip\n---\nTop\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n${"line\n".repeat(600)}End`;
+  const application = await Application.start({ files: { "Trip.md": text } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Trip" }).first().click();
+  await page.getByRole("cell", { name: "1" }).click();
+  await page.keyboard.press("End");
+  await page.keyboard.type("x");
+  await page.mouse.wheel(0, 30_000);
+  await page.getByText("End", { exact: true }).waitFor();
+  await page.keyboard.type("y");
+  await expect.poll(() => application.read("Trip.md")).toContain("| 1xy |");
+});

@@ -155,6 +155,8 @@ function isMoved<Entry extends Replacement>(
   return before.every((entry, index) => {
     const next = after[index]!;
     return (
+      // A drawn block would grow over what is inserted at its ends, and hide it.
+      next.to - next.from === changes.mapPos(entry.to, 1) - changes.mapPos(entry.from, -1) &&
       next.from === changes.mapPos(entry.from, 1) &&
       next.to === changes.mapPos(entry.to, -1) &&
       isSameButPlace(entry, next)

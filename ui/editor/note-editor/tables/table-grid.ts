@@ -157,6 +157,9 @@ export class TableGrid {
     if (!cell || this.view.state.readOnly) return false;
     if (this.session?.cell === cell) return true;
     this.finish();
+    // The editor keeps what is at its caret in the page. Scrolling away would end the edit otherwise.
+    const range = this.locate(this.element);
+    if (range) this.view.dispatch({ selection: { anchor: range.from } });
     const original = this.textAt({ row, column });
     const holder = buildElement("div", { class: "cm-table-cell-editor" });
     cell.classList.add("cm-table-cell-editing");
@@ -477,7 +480,8 @@ function columnWidths({ headers, rows }: TableModel): string {
 
 /** Where to go on writing after a table: apart from it, where there is room. */
 function placeBelow(doc: Text, tableEnd: number): number {
-  const line = doc.lineAt(Math.min(tableEnd + 1, doc.length));
+  if (tableEnd === doc.length) return tableEnd;
+  const line = doc.lineAt(tableEnd + 1);
   const next = line.number < doc.lines ? doc.line(line.number + 1) : line;
   return line.text.trim() === "" && next.text.trim() === "" ? next.from : line.from;
 }

@@ -1,5 +1,5 @@
 import { type EditorState, type Extension, Prec, StateField, type Transaction } from "@codemirror/state";
-import { EditorView, keymap, WidgetType } from "@codemirror/view";
+import { Direction, EditorView, keymap, WidgetType } from "@codemirror/view";
 import { blockReplacements } from "../../live-preview/block-replacements";
 import { propertyFieldsVersion } from "./cell-property-field";
 import { TableGrid, tableGridOf } from "./table-grid";
@@ -125,17 +125,41 @@ const typeBesideTables = EditorView.inputHandler.of((view, from, to, text) => {
   return true;
 });
 
+/** Beside a table that begins or ends the note, the browser has no place for a letter. The key finds a line there. */
+const makeRoomForKey = EditorView.domEventHandlers({
+  keydown({ key, ctrlKey, metaKey, altKey }, view) {
+    const { state } = view;
+    const { head, empty } = state.selection.main;
+    const isText = (key.length === 1 || key === "Dead" || key === "Process") && !metaKey && (!ctrlKey || altKey);
+    if (!isText || !empty || state.readOnly || (head > 0 && head < state.doc.length)) return false;
+    const table = tableAt(view, head);
+    if (!table || isShownAsText(state, table)) return false;
+    view.dispatch({
+      changes: { from: head, insert: "\n\n" },
+      selection: { anchor: head === 0 ? 0 : head + 2 },
+      userEvent: "input.type",
+    });
+    return false;
+  },
+});
+
 function isShownAsText(state: EditorState, { from, to }: TableRange): boolean {
   const typed = state.field(typedTable);
   return typed !== null && typed >= from && typed <= to;
 }
 
 /** Deleting the line break beside a table would take the text into it. The caret goes there instead. */
+function deleteBeside(view: EditorView, forward: boolean): boolean {
+  const { doc, selection } = view.state;
+  return doc.lineAt(selection.main.head).text.trim() !== "" && enterBeside(view, forward);
+}
+
+/** From the end of the line above a table, or the start of the one below, the next step leads into a cell. */
 function enterBeside(view: EditorView, forward: boolean): boolean {
   const { doc, selection } = view.state;
   const { head, empty } = selection.main;
   const line = doc.lineAt(head);
-  if (!empty || line.text.trim() === "" || head !== (forward ? line.to : line.from)) return false;
+  if (!empty || view.state.readOnly || head !== (forward ? line.to : line.from)) return false;
   const table = tableAt(view, forward ? line.to + 1 : line.from - 1);
   if (!table || isShownAsText(view.state, table) || (head >= table.from && head <= table.to)) return false;
   editTable(view, table.from, forward);
@@ -147,10 +171,13 @@ export const tables: Extension = [
   typedTable,
   tableWidgetField,
   typeBesideTables,
+  makeRoomForKey,
   Prec.high(
     keymap.of([
-      { key: "Backspace", run: (view) => enterBeside(view, false) },
-      { key: "Delete", run: (view) => enterBeside(view, true) },
+      { key: "Backspace", run: (view) => deleteBeside(view, false) },
+      { key: "Delete", run: (view) => deleteBeside(view, true) },
+      { key: "ArrowLeft", run: (view) => enterBeside(view, view.textDirection === Direction.RTL) },
+      { key: "ArrowRight", run: (view) => enterBeside(view, view.textDirection === Direction.LTR) },
     ]),
   ),
 ];
