@@ -25,6 +25,26 @@ const caretBeforeAnchors = EditorState.transactionFilter.of((transaction) => {
   return [transaction, { selection: EditorSelection.create([caret]) }];
 });
 
+/**
+ * A selection that seems to end with the last word of a block does end there. With the anchor in it, it could be
+ * neither deleted nor typed over, and a copy would have the same anchor.
+ */
+const selectionBeforeAnchors = EditorState.transactionFilter.of((transaction) => {
+  const { selection, startState } = transaction;
+  if (!selection || transaction.docChanged || selection.ranges.length > 1 || selection.main.empty) return transaction;
+  const { anchor, head, from, to, goalColumn } = selection.main;
+  const gap = transaction.isUserEvent("select") ? gapAround(startState, to) : null;
+  if (gap === null || from >= gap || from <= listBlockAnchors(startState, to, to)[0]!.blockFrom) return transaction;
+  // A step to the right from there goes on to the next line.
+  const before = startState.selection.main;
+  const isStep =
+    before.anchor === anchor && before.head === gap && to === gap + 1 && !transaction.isUserEvent("select.pointer");
+  const lineEnd = startState.doc.lineAt(to).to;
+  const end = isStep && lineEnd < startState.doc.length ? lineEnd + 1 : gap;
+  const range = EditorSelection.range(anchor === to ? end : anchor, head === to ? end : head, goalColumn);
+  return [transaction, { selection: EditorSelection.create([range]) }];
+});
+
 /** From the last letter seen, the next step to the right is the next line, not the hidden text. */
 const stepOverAnchors = Prec.high(
   keymap.of([
@@ -32,10 +52,12 @@ const stepOverAnchors = Prec.high(
     { key: "ArrowLeft", run: (view) => stepOver(view, Direction.RTL) },
     { key: "Ctrl-ArrowRight", mac: "Alt-ArrowRight", run: (view) => stepOver(view, Direction.LTR) },
     { key: "Ctrl-ArrowLeft", mac: "Alt-ArrowLeft", run: (view) => stepOver(view, Direction.RTL) },
+    { key: "Delete", run: deleteFromLineEnd },
+    { key: "Mod-Delete", mac: "Alt-Delete", run: deleteFromLineEnd },
   ]),
 );
 
-export const keepCaretBeforeAnchors: Extension = [caretBeforeAnchors, stepOverAnchors];
+export const keepCaretBeforeAnchors: Extension = [caretBeforeAnchors, selectionBeforeAnchors, stepOverAnchors];
 
 function stepOver(view: EditorView, direction: Direction): boolean {
   const { main } = view.state.selection;
@@ -46,6 +68,16 @@ function stepOver(view: EditorView, direction: Direction): boolean {
   if (next > line.to)
     view.dispatch({ selection: EditorSelection.cursor(next), scrollIntoView: true, userEvent: "select" });
   return true;
+}
+
+/** Behind the last letter seen comes the line break. The key's other commands find the caret before it. */
+function deleteFromLineEnd(view: EditorView): boolean {
+  const { doc, selection, readOnly } = view.state;
+  const { empty, head } = selection.main;
+  const { to } = doc.lineAt(head);
+  if (readOnly || !empty || selection.ranges.length > 1 || gapAround(view.state, to) !== head) return false;
+  if (to < doc.length) view.dispatch({ selection: { anchor: to }, filter: false });
+  return to === doc.length;
 }
 
 /** Where the caret belongs instead of a position behind an anchor's first blank; null for all others. */
@@ -109,6 +141,7 @@ function redirectEdit(
       if (entry.isPlain && from === entry.from && to === from) return replacement(transaction, from, null, insert, " ");
     }
   }
+  if (insert === "" && from === state.doc.lineAt(from).to) return joinLines(transaction, from, to);
   if (insert === "" && transaction.isUserEvent("delete.backward")) {
     const entry = entries.find((one) => to === one.to && from >= gapStart(state, one) && from <= one.from);
     if (!entry) return null;
@@ -118,6 +151,20 @@ function redirectEdit(
     return replacement(transaction, line.from + findClusterBreak(line.text, gap - line.from, false), gap, "");
   }
   return null;
+}
+
+/** A line that is joined to one with an anchor goes before the anchor, which links find only at the end. */
+function joinLines(transaction: Transaction, lineEnd: number, to: number): TransactionSpec | null {
+  const state = transaction.startState;
+  const gap = gapAround(state, lineEnd);
+  const next = state.doc.lineAt(to);
+  // A line has room for one anchor.
+  if (gap === null || listBlockAnchors(state, to, to).length > 0) return null;
+  const moved = { from: next.to, insert: state.sliceDoc(gap, lineEnd) };
+  return {
+    ...replacement(transaction, gap, to, ""),
+    changes: to === next.to ? { from: lineEnd, to } : [{ from: gap, to }, moved],
+  };
 }
 
 /** The same edit in another place. It isn't filtered again, which would send it back. */

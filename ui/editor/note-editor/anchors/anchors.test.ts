@@ -49,6 +49,9 @@ it.each([
   ["a list below is another block", `one ${anchor}\n|`, type("- x"), `one ${anchor}\n- x|`],
   ["a list item's anchor stays with it", `- one ${anchor}\n|`, type("x"), `- one ${anchor}\nx|`],
   ["in code nothing moves", `\`\`\`\none ${anchor}\n|`, type("x"), `\`\`\`\none ${anchor}\nx|`],
+  ["a joined line goes before it", `one ${anchor}\n|two`, erase(1), `one|two ${anchor}`],
+  ["a joined item doesn't become part of a plain one", "- one ^id\n- |two", erase(3), "- one|two ^id"],
+  ["an empty line just goes", `one ${anchor}\n|`, erase(1), `one| ${anchor}`],
   ["a whole block goes with its anchor", `one ${anchor}|`, erase(anchor.length + 4), "|"],
 ])("guards anchors while typing: %s", (_, before, change, after) => {
   expect(edit(before, change)).toBe(after);
@@ -71,6 +74,18 @@ it("leaves what is typed like an anchor where it is typed, until the note is ope
   expect(listBlockAnchors(state)).toMatchObject([{ anchorId: "2" }]);
   press("!");
   expect(state.doc.toString()).toMatch(/\ny! \^2$/);
+});
+
+it.each([
+  ["the last words", 4, "two"],
+  ["the whole block", 0, `one two ${anchor}`],
+])("selects an anchor only with its block: %s", (_, from, selected) => {
+  const state = EditorState.create({ doc: `one two ${anchor}`, extensions: keepCaretBeforeAnchors });
+  const { main } = state.update({
+    selection: { anchor: from, head: state.doc.length },
+    userEvent: "select",
+  }).newSelection;
+  expect(state.sliceDoc(main.from, main.to)).toBe(selected);
 });
 
 it("lets the application remove an anchor", () => {
