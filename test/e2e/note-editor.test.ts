@@ -35,3 +35,26 @@ it("changes in a file what was typed, and takes it back step by step", async () 
   for (let step = 0; step < 3; step += 1) await page.keyboard.press("Control+z");
   await expect.poll(savedBody, { timeout: 5000 }).toBe(body);
 });
+
+it("writes on after a press below the text, and undoes a slowly composed word whole", async () => {
+  const application = await Application.start({ files: { "Plan.md": "---\nid: plan\ntitle: Plan\n---\nOne\n\nTwo" } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  const last = page.getByRole("textbox", { name: "Note text" }).locator(".cm-line").last();
+  await page.getByText("One", { exact: true }).click();
+  const { x, y } = (await last.boundingBox())!;
+  await page.mouse.click(x + 100, y + 200);
+
+  const input = await page.context().newCDPSession(page);
+  for (const text of ["に", "にほん"]) {
+    await input.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+    // Longer than the pause that ends a step of undo.
+    await page.waitForTimeout(600);
+  }
+  await input.send("Input.insertText", { text: "日本" });
+  await expect.poll(() => application.read("Plan.md")).toContain("\nOne\n\nTwo日本");
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => last.textContent()).toBe("Two");
+});

@@ -1,7 +1,8 @@
-import { type ChangeSet, type Extension, Prec, type Text, Transaction } from "@codemirror/state";
-import { type Command, EditorView, keymap, ViewPlugin } from "@codemirror/view";
+import { type ChangeSet, type Extension, Facet, Prec, type Text, Transaction } from "@codemirror/state";
+import { type Command, EditorView, keymap, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from "y-codemirror.next";
 import { type Text as SharedText, UndoManager } from "yjs";
+import { programmaticChange } from "../kit/read-only";
 
 /** What is typed within this time is one step of undo. */
 const UNDO_STEP_MS = 500;
@@ -29,25 +30,44 @@ export function editSharedText(text: SharedText): Extension {
   ];
 }
 
+/**
+ * For an editor that writes into the text of another, as a column does: its changes make steps of undo there as that
+ * one's own do.
+ */
+export function shareUndoSteps(findOwner: () => EditorView | null): Extension {
+  // Stands before the listener that writes the change.
+  return Prec.highest(
+    EditorView.updateListener.of((update) => {
+      if (update.transactions.some((transaction) => transaction.annotation(programmaticChange))) return;
+      if (update.docChanged) findOwner()?.state.facet(undoSteps)[0]?.(update);
+    }),
+  );
+}
+
+/** Hears of a change before it is written, and ends the step if the change begins another. */
+const undoSteps = Facet.define<(update: ViewUpdate) => void>();
+
 /** Typing joins one step, deleting another; each command is a step of its own. */
 function separateUndoSteps(undoManager: UndoManager): Extension {
   let lastKind: string | null = null;
   let length = 0;
+  const update = ({ changes, docChanged, state, transactions }: ViewUpdate) => {
+    if (!docChanged || transactions.some((transaction) => transaction.annotation(ySyncAnnotation))) return;
+    const event = transactions.find((transaction) => transaction.docChanged)?.annotation(Transaction.userEvent);
+    const kind = event && JOINED_EVENTS.find((joined) => event === joined || event.startsWith(`${joined}.`));
+    // However long somebody looks for a word in an input method, undo must not bring back its spelling.
+    const isComposing = event === "input.type.compose";
+    undoManager.captureTimeout = isComposing ? Number.POSITIVE_INFINITY : UNDO_STEP_MS;
+    length += 1;
+    const isLong = length > UNDO_STEP_LENGTH && !isComposing;
+    if (!kind || kind !== lastKind || (isLong && beginsWord(changes, state.doc))) {
+      undoManager.stopCapturing();
+      length = 0;
+    }
+    lastKind = kind ?? null;
+  };
   // Stands before the plugin that writes to the shared text, so that a step ends before the next change.
-  return ViewPlugin.define(() => ({
-    update({ changes, docChanged, state, transactions }) {
-      if (!docChanged || transactions.some((transaction) => transaction.annotation(ySyncAnnotation))) return;
-      const event = transactions.find((transaction) => transaction.docChanged)?.annotation(Transaction.userEvent);
-      const kind = event && JOINED_EVENTS.find((joined) => event === joined || event.startsWith(`${joined}.`));
-      length += 1;
-      if (!kind || kind !== lastKind || (length > UNDO_STEP_LENGTH && beginsWord(changes, state.doc))) {
-        undoManager.stopCapturing();
-        length = 0;
-      }
-      lastKind = kind ?? null;
-    },
-    destroy: () => undoManager.destroy(),
-  }));
+  return [undoSteps.of(update), ViewPlugin.define(() => ({ update, destroy: () => undoManager.destroy() }))];
 }
 
 function beginsWord(changes: ChangeSet, doc: Text): boolean {

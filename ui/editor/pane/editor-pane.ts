@@ -192,6 +192,13 @@ class NotePane implements EditorPane {
       focusProperties: () => this.around.focusProperties(),
     });
     root.addEventListener("keydown", this.handleKey, { capture: true });
+    main.addEventListener("mousedown", (event) => {
+      // The empty page below the text belongs to it. The scroll bar doesn't.
+      const isOnPage = event.target === main && event.button === 0 && event.offsetX < main.clientWidth;
+      if (!isOnPage || event.clientY < this.frame.text.getBoundingClientRect().bottom) return;
+      event.preventDefault();
+      this.editor?.focusAtCoords(event.clientX, event.clientY);
+    });
     this.endings.push(followLinks(root));
     this.frame.text.addEventListener("quimbel:addPropertyCommand", () => void this.actions.add());
     this.frame.text.addEventListener("quimbel:columns-content-drop", (event) =>

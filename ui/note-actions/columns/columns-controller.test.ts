@@ -118,6 +118,17 @@ it("keeps the columns when a text is undone into which somebody else wrote", asy
   expect(columnView("a").state.doc.toString()).toBe("theirs ");
 });
 
+it("undoes what was typed in a column and what was pasted there step by step", () => {
+  const { type, body, columnView } = openNote("", "right");
+  type("a", "ty");
+  type("a", "ped");
+  columnView("a").dispatch({ changes: { from: 5, insert: " pasted" }, userEvent: "input.paste" });
+  for (const left of ["typed", ""]) {
+    columnView("a").contentDOM.dispatchEvent(new KeyboardEvent("keydown", { key: "z", ctrlKey: true, bubbles: true }));
+    expect(body()).toBe(noteWith(left, "right"));
+  }
+});
+
 it("keeps words that the note refuses, and writes them once it takes them", async () => {
   const { type, body, columnView, onError, setRefusing } = openNote();
   setRefusing(true);

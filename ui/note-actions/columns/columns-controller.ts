@@ -1,3 +1,4 @@
+import { StateEffect } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { yUndoManagerKeymap } from "y-codemirror.next";
 import { UndoManager } from "yjs";
@@ -6,6 +7,7 @@ import type { ContentFilterCriterion, ContentFilterSnapshot, TextRange } from ".
 import { getStructureIndex } from "../../editor/kit/structure/structure-index";
 import { focusLine, setFilterHeadingContext } from "../../editor/kit/view-effects";
 import type { NoteEditorView } from "../../editor/note-editor/contracts";
+import { shareUndoSteps } from "../../editor/note-editor/shared-text";
 import { type ColumnsDocument, type ColumnsRegion, parseColumnsDocument } from "../../note/structure/columns-document";
 import { mergeBodies } from "../../shell/note-session/merge-bodies";
 import { diffTextToEdits } from "../../vault/live/text-edits";
@@ -361,6 +363,9 @@ class Controller implements ColumnsController {
       { signal },
     );
     if (!known) {
+      editor
+        .getView()
+        .dispatch({ effects: StateEffect.appendConfig.of(shareUndoSteps(() => this.parent ?? this.findParent())) });
       this.applyFilter(editor, false);
       if (this.findQuery) editor.setFindQuery(this.findQuery);
     }
@@ -546,8 +551,8 @@ class Controller implements ColumnsController {
     if (!yUndoManagerKeymap[step === "undo" ? 0 : 1]?.run?.(parent)) return false;
     this.refresh();
     const { editor, destroyed } = record;
-    // The columns were gone for a moment.
-    if (destroyed) this.editors.get(record.key)?.editor.focus();
+    // The columns were gone for a moment, or are no more.
+    if (destroyed) (this.editors.get(record.key)?.editor ?? parent).focus();
     if (!destroyed && editor.getContent() !== before) {
       // The note would scroll to where its own caret is, but what was undone stands here.
       parent.dispatch({ effects: parent.scrollSnapshot() });
