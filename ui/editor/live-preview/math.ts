@@ -152,6 +152,8 @@ export function mathEditPosition(state: EditorState, position: number): number {
 
 /** Formulas as they were set last. Scrolling back to one costs nothing. */
 const results = new Map<string, MathResult>();
+/** The macros that they were set with. Another vault has others, under the same generation. */
+let resultMacros = mathMacros.getSnapshot().macros;
 const KEPT_RESULTS = 2000;
 
 /** How high formulas were when last seen, so that the text doesn't jump when one comes back. */
@@ -203,9 +205,12 @@ export class MathWidget extends WidgetType {
       element.textContent = source;
       return element;
     }
+    const { macros } = mathMacros.getSnapshot();
+    if (macros !== resultMacros) results.clear();
+    resultMacros = macros;
     let result = results.get(this.key);
     if (!result) {
-      result = typesetMath(typesetter, source, display, mathMacros.getSnapshot().macros);
+      result = typesetMath(typesetter, source, display, macros);
       if (results.size >= KEPT_RESULTS) results.clear();
       results.set(this.key, result);
     }
