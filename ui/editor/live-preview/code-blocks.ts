@@ -1,5 +1,5 @@
 import { syntaxTree } from "@codemirror/language";
-import { Decoration, type DecorationSet, type EditorView, WidgetType } from "@codemirror/view";
+import { Decoration, type DecorationSet, type EditorView, type Rect, WidgetType } from "@codemirror/view";
 import { closesFence, openFence } from "../../note/text/fences";
 import { buildElement } from "../../shell/kit/build-element";
 import { caretPosition } from "../kit/caret";
@@ -51,6 +51,15 @@ class CodeCopyWidget extends WidgetType {
       },
     });
     return buildElement("span", { class: "cm-code-copy-controls" }, status, button);
+  }
+
+  /** The button stands at the far end. A caret beside it is at the start of the line, and goes up and down from there. */
+  override coordsAt(element: HTMLElement): Rect | null {
+    const line = element.closest(".cm-line");
+    if (!line) return null;
+    const { top, bottom } = element.getBoundingClientRect();
+    const left = line.getBoundingClientRect().left + Number.parseFloat(getComputedStyle(line).paddingLeft);
+    return { left, right: left, top, bottom };
   }
 
   /** Keys are for the button that has the focus. The editor would change the text at its caret. */

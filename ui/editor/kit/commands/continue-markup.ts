@@ -8,7 +8,7 @@ const continueMarkup = insertNewlineContinueMarkupCommand({ nonTightLists: false
 
 /** Enter in a list or quote begins the next line with the same markup, and leaves both from an empty line. */
 export const continueMarkupOnEnter: StateCommand = ({ state, dispatch }) => {
-  const left = state.readOnly ? null : leaveEmptyQuote(state);
+  const left = state.readOnly ? null : (leaveEmptyQuote(state) ?? pushHeadingDown(state));
   if (left) {
     dispatch(left);
     return true;
@@ -48,6 +48,15 @@ function leaveEmptyQuote(state: EditorState): Transaction | null {
     scrollIntoView: true,
     userEvent: "input",
   });
+}
+
+/** Enter before the words of a heading makes room above it. Its signs go with the words. */
+function pushHeadingDown(state: EditorState): Transaction | null {
+  const { ranges, main } = state.selection;
+  const line = state.doc.lineAt(main.head);
+  const isAtWords = /^#{1,6}[ \t]+(?=\S)/.exec(line.text)?.[0].length === main.head - line.from;
+  if (!isAtWords || ranges.length > 1 || !main.empty || getStructureIndex(state).fenced[line.number - 1]) return null;
+  return state.update({ changes: { from: line.from, insert: "\n" }, scrollIntoView: true, userEvent: "input" });
 }
 
 const EMPTY_ITEM = /^[ \t]*(?:[-+*]|\d+[.)]) (?:\[[ xX]\] )?$/;
@@ -109,6 +118,9 @@ function mendMarkup({ startState, newDoc, newSelection }: Transaction): ChangeSe
   if (isFocused && /^[ \t]*[-*+] /.test(line.text)) {
     return ChangeSet.of({ from: line.from, insert: " ".repeat(LIST_LEVEL_WIDTH) }, newDoc.length);
   }
+  // An item that was split before a blank would begin with two.
+  const blanks = parseListLine(line.text) && /^ +(?=\S)/.exec(line.text.slice(caret - line.from));
+  if (blanks) return ChangeSet.of({ from: caret, to: caret + blanks[0].length }, newDoc.length);
   // Text below an item goes on where it stands, which may be deeper than the item's own text.
   const indent = parseListLine(above.text) ? "" : /^[ \t]*/.exec(above.text)![0];
   const begun = newDoc.sliceString(line.from, caret);

@@ -3,6 +3,7 @@ import type { Command, EditorView } from "@codemirror/view";
 import { indentWidth, LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
 import { shiftHeadingLevels } from "./heading-levels";
+import { renumberAfterIndent } from "./ordered-lists";
 
 const INDENT = " ".repeat(LIST_LEVEL_WIDTH);
 
@@ -148,7 +149,12 @@ function linesOf({ doc }: EditorState, selected: ReadonlySet<number>, nested: Re
 
 function changeIndentation(view: EditorView, specs: ChangeSpec): true {
   const { state } = view;
-  const changes = state.changes(specs);
+  const indented = state.changes(specs);
+  const first = state.doc.lineAt(state.selection.main.from).number;
+  const isCode = getStructureIndex(state).fenced[first - 1] === 1;
+  const changes = isCode
+    ? indented
+    : indented.compose(renumberAfterIndent(state.doc, indented.apply(state.doc), first));
   const { ranges, mainIndex } = state.selection;
   const moved = ranges.map(({ anchor, head }) =>
     EditorSelection.range(changes.mapPos(anchor, 1), changes.mapPos(head, 1)),

@@ -1,7 +1,8 @@
 import { ensureSyntaxTree, syntaxTree } from "@codemirror/language";
-import type { ChangeSet, EditorState } from "@codemirror/state";
+import { ChangeSet, type ChangeSpec, type EditorState, type Text } from "@codemirror/state";
 import type { SyntaxNode } from "@lezer/common";
 import type { TextRange } from "../contracts/view-modes";
+import { indentWidth } from "../structure/list-lines";
 import { blocksAt, firstTextOffset } from "./block-ranges";
 
 /** How long a command may wait for the parser. */
@@ -38,4 +39,46 @@ export function renumberOrderedLists(state: EditorState, positions: readonly num
     }),
   );
   return state.changes(changes);
+}
+
+const NUMBERED = /^([ \t]*)(\d{1,9})[.)](?:[ \t]|$)/;
+
+/**
+ * The numbers of both levels after a numbered item has changed its own. Read from the text: to the parser, a list
+ * below an item is none unless it begins with 1.
+ */
+export function renumberAfterIndent(before: Text, after: Text, lineNumber: number): ChangeSet {
+  const { text } = before.line(lineNumber);
+  const number = NUMBERED.exec(text)?.[2];
+  const widths = [indentWidth(text), indentWidth(after.line(lineNumber).text)] as const;
+  // Some people give all items the same number.
+  const isCounted = number !== undefined && Number(number) !== numberAbove(before, lineNumber, widths[0]);
+  if (!isCounted || widths[0] === widths[1]) return ChangeSet.empty(after.length);
+  return ChangeSet.of([countOn(after, lineNumber + 1, widths[0]), countOn(after, lineNumber, widths[1])], after.length);
+}
+
+/** The number of the last item of this depth above a line; 0 where its list begins. */
+function numberAbove(doc: Text, lineNumber: number, width: number): number {
+  for (let number = lineNumber - 1; number >= 1; number -= 1) {
+    const { text } = doc.line(number);
+    if (text.trim() === "" || indentWidth(text) > width) continue;
+    return indentWidth(text) === width ? Number(NUMBERED.exec(text)?.[2] ?? 0) : 0;
+  }
+  return 0;
+}
+
+/** Numbers the items of a depth from a line to the end of their list. */
+function countOn(doc: Text, lineNumber: number, width: number): ChangeSpec[] {
+  const changes: ChangeSpec[] = [];
+  let count = numberAbove(doc, lineNumber, width);
+  for (let number = lineNumber; number <= doc.lines; number += 1) {
+    const line = doc.line(number);
+    if (line.text.trim() === "" || indentWidth(line.text) > width) continue;
+    const [, blanks = "", digits] = NUMBERED.exec(line.text) ?? [];
+    if (digits === undefined || indentWidth(line.text) < width) break;
+    count += 1;
+    const from = line.from + blanks.length;
+    if (Number(digits) !== count) changes.push({ from, to: from + digits.length, insert: String(count) });
+  }
+  return changes;
 }

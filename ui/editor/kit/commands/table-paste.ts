@@ -16,7 +16,8 @@ export function tableFromTabSeparatedText(text: string): string {
     } else {
       fence = openFence(line);
       const rows = fence ? [] : readRows(lines, at);
-      if (rows.length > 1) {
+      // Tabs before all lines indent them, as in code and lists.
+      if (rows.length > 1 && rows.some(([first]) => first !== "")) {
         result.push(...writeTable(rows));
         at += rows.length;
         hasTable = true;

@@ -52,6 +52,13 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["indent", "Plain\n1. a\nb|", "Plain\n1. a\n2. b|"],
   ["indent", "|", "    |"],
   ["indent", "```\nco|de\n```", "```\n    co|de\n```"],
+  ["indent", "1. a\n2. b|\n3. c\n\ntext\n\n7. d", "1. a\n    1. b|\n2. c\n\ntext\n\n7. d"],
+  ["indent", "8. a\n    1. b\n9. |\n10. c", "8. a\n    1. b\n    2. |\n9. c"],
+  ["indent", "1. a\n1. b|\n1. c", "1. a\n    1. b|\n1. c"],
+  ["indent", "```\n1. a\n2. b|\n```", "```\n1. a\n    2. b|\n```"],
+  ["outdent", "1. a\n    1. b|\n    2. c\n2. d", "1. a\n2. b|\n    1. c\n3. d"],
+  ["enter", "## |Title", "\n## |Title"],
+  ["enter", "- a| b", "- a\n- |b"],
   ["enter", "- [x] a|", "- [x] a\n- [ ] |"],
   ["enter", "text\n- |a", "text\n- \n- |a"],
   ["enter", "1. a\n2. |b\n3. c", "1. a\n2. \n3. |b\n4. c"],
@@ -173,6 +180,8 @@ it.each([
 it.each([
   ["a\tb\nc\td", "| a | b |\n| --- | --- |\n| c | d |"],
   ["x|y\t[[Note|alias]]\r\na\\|b\td", "| x\\|y | [[Note|alias]] |\n| --- | --- |\n| a\\|b | d |"],
+  ["- a\n\t- b\n\t- c", "- a\n\t- b\n\t- c"],
+  ["\tb\nc\td", "|  | b |\n| --- | --- |\n| c | d |"],
   ["a\tb\r\nc", "a\tb\r\nc"],
   ["```\na\tb\nc\td\n```", "```\na\tb\nc\td\n```"],
 ])("makes a table of rows from a spreadsheet: %j", (before, after) => {

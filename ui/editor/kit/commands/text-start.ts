@@ -49,7 +49,8 @@ const arriveInText = EditorState.transactionFilter.of((transaction) => {
   const line = startState.doc.lineAt(head);
   const start = textStart(startState, line, DRAWN_SIGNS);
   const before = startState.selection.main.head;
-  const isStep = before >= line.from && before <= line.to && !transaction.isUserEvent("select.pointer");
+  const isSideways = goalColumn === undefined && !transaction.isUserEvent("select.pointer");
+  const isStep = isSideways && before >= line.from && before <= line.to;
   if (head >= start || (isStep && head === line.from)) return transaction;
   const place = isStep && head < before ? line.from : start;
   const caret = EditorSelection.cursor(place, assoc, bidiLevel ?? undefined, goalColumn);

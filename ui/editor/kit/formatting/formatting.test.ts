@@ -44,7 +44,8 @@ it.each([
   ["and back", "a **wo|rd**", "a wo|rd"],
   ["begins bold text", "a |", "a **|**"],
   ["thinks better of it", "a **|**", "a |"],
-  ["ends bold text", "a **b |**", "a **b **|"],
+  ["ends bold text", "a **b|**", "a **b**|"],
+  ["ends it before a blank", "a **b |**", "a **b** |"],
 ])("without a selection the key %s", (_, before, after) => {
   const view = openMarkedEditor(before, formattingKeys);
   runScopeHandlers(view, new KeyboardEvent("keydown", { key: "b", ctrlKey: true }), "editor");

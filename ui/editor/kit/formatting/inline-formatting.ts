@@ -99,7 +99,16 @@ function toggleAtCaret(view: EditorView, kind: InlineMarkupKind): void {
   if (isClosing && before.endsWith(marker)) {
     view.dispatch({ changes: { from: head - length, to: head + length }, userEvent });
   } else if (isClosing && before.includes(marker)) {
-    view.dispatch({ selection: { anchor: head + length }, userEvent: "select" });
+    // Signs behind a blank close nothing, so the blank goes behind them.
+    const blanks = before.slice(before.trimEnd().length);
+    const changes =
+      blanks === ""
+        ? []
+        : [
+            { from: head - blanks.length, to: head },
+            { from: head + length, insert: blanks },
+          ];
+    view.dispatch({ changes, selection: { anchor: head + length }, userEvent: blanks === "" ? "select" : userEvent });
   } else if (word && word.from < head && head < word.to) {
     const { from, to } = word;
     const shift = isEnclosed(view, from, to, kind, marker) ? -length : length;
