@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { buildColumnsRegionText } from "../../ui/note/structure/column-edits";
 import { parseColumnsDocument } from "../../ui/note/structure/columns-document";
 import { Application } from "./application";
 
@@ -48,4 +49,19 @@ it("keeps what is written in columns, and how wide they are", async () => {
   const reopened = application.page.locator(".columns-column");
   await expect.poll(() => reopened.allInnerTexts()).toEqual(["Left 😀\nsecond line", "Right"]);
   await expect.poll(async () => Math.round((await reopened.first().boundingBox())?.width ?? 0)).toBe(before + 30);
+});
+
+it("lets one write above and below columns that are the whole note", async () => {
+  const region = buildColumnsRegionText();
+  const application = await Application.start({ files: { "Trip.md": `---\nid: trip\ntitle: Trip\n---\n${region}` } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await openNote(application);
+  const { x, y } = (await page.locator(".columns-column").first().boundingBox())!;
+  await page.mouse.click(x + 100, y + 300);
+  await page.keyboard.type("Below");
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("Above");
+  await expect.poll(() => application.read("Trip.md")).toContain(`---\nAbove\n${region}\nBelow`);
 });

@@ -1,4 +1,6 @@
-import { type EditorState, StateEffect, type Transaction } from "@codemirror/state";
+import { type EditorState, type Extension, StateEffect, type Transaction } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import type { TextRange } from "./contracts/view-modes";
 import { listHiddenRanges } from "./hidden-ranges";
 
 /** Asks everything that is drawn in place of text to be drawn anew, as after a change outside the editor. */
@@ -20,4 +22,25 @@ export function blockRangeFilter(state: EditorState): (from: number, to: number)
 /** The same for a single range. */
 export function allowsBlockWidget(state: EditorState, from: number, to: number): boolean {
   return blockRangeFilter(state)(from, to);
+}
+
+/**
+ * At the edge of a drawn block the browser has no place for a letter: it drops it, or puts it into some other line.
+ * This opens a line there before the key arrives. `gap` parts that line from the block.
+ */
+export function roomBesideBlocks(
+  gap: string,
+  blockAt: (view: EditorView, position: number) => TextRange | null,
+): Extension {
+  return EditorView.domEventHandlers({
+    keydown({ key, ctrlKey, metaKey, altKey }, view) {
+      const { head, empty } = view.state.selection.main;
+      const isText = (key.length === 1 || key === "Dead" || key === "Process") && !metaKey && ctrlKey === altKey;
+      const block = isText && empty && !view.state.readOnly ? blockAt(view, head) : null;
+      if (block?.from !== head && block?.to !== head) return false;
+      const anchor = head === block.from ? head : head + gap.length;
+      view.dispatch({ changes: { from: head, insert: gap }, selection: { anchor }, userEvent: "input.type" });
+      return false;
+    },
+  });
 }

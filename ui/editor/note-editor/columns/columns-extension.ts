@@ -2,6 +2,7 @@ import { EditorState, type Extension, Prec, RangeSet, StateField, type Transacti
 import { Decoration, type DecorationSet, EditorView, ViewPlugin } from "@codemirror/view";
 import type { ColumnsDocument, ColumnsRegion } from "../../../note/structure/columns-document";
 import type { SourceRange } from "../../../note/text/source-lines";
+import { roomBesideBlocks } from "../../kit/block-widgets";
 import type { ColumnsController } from "../../kit/contracts/columns-controller";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { textHiders } from "../../kit/hidden-ranges";
@@ -16,6 +17,7 @@ export function columnsExtension(controller: ColumnsController | null): Extensio
   return [
     editorColumnsController.of(controller),
     protectColumnMarkers,
+    roomBesideColumns,
     columnsField,
     ViewPlugin.define((view) => ({ destroy: installRegionFocusKeeper(view.contentDOM) })),
     Prec.high(
@@ -85,6 +87,11 @@ const columnsField = StateField.define<ColumnsDecorations>({
   ],
 });
 
+const roomBesideColumns = roomBesideBlocks("\n", ({ state }, position) => {
+  const ranges = state.field(columnsField).regions.map(({ sourceRange }) => sourceRange);
+  return ranges.find(({ from, to }) => from === position || to === position) ?? null;
+});
+
 /** A marker that is typed into would tear its region apart, so such an edit doesn't happen. */
 const protectColumnMarkers = EditorState.transactionFilter.of((transaction) => {
   if (!transaction.docChanged || !["input", "delete", "move"].some((event) => transaction.isUserEvent(event))) {
@@ -98,11 +105,14 @@ const protectColumnMarkers = EditorState.transactionFilter.of((transaction) => {
 function touchesMarker(transaction: Transaction, { regions }: ColumnsDocument): boolean {
   const markers = regions.flatMap(markersOf);
   const ends = new Set(regions.map(({ endMarkerRange }) => endMarkerRange.to));
+  const starts = new Set(regions.map(({ markerRange }) => markerRange.from));
   const isMove = transaction.isUserEvent("move");
   let touched = false;
   transaction.changes.iterChanges((from, to, _fromB, _toB, text) => {
     // Below columns that end a note there must be a way to write on.
     if (from === to && ends.has(from) && text.lines > 1 && text.line(1).length === 0) return;
+    // And above those that begin it.
+    if (from === to && starts.has(from) && text.toString() === "\n") return;
     touched ||= markers.some((marker) =>
       from === to
         ? from >= marker.from && from <= marker.to && !(isMove && from === marker.from)

@@ -1,5 +1,6 @@
 import { type EditorState, type Extension, Prec, StateField, type Transaction } from "@codemirror/state";
 import { Direction, EditorView, keymap, WidgetType } from "@codemirror/view";
+import { roomBesideBlocks } from "../../kit/block-widgets";
 import { blockReplacements } from "../../live-preview/block-replacements";
 import { propertyFieldsVersion } from "./cell-property-field";
 import { TableGrid, tableGridOf } from "./table-grid";
@@ -125,22 +126,9 @@ const typeBesideTables = EditorView.inputHandler.of((view, from, to, text) => {
   return true;
 });
 
-/** Beside a table that begins or ends the note, the browser has no place for a letter. The key finds a line there. */
-const makeRoomForKey = EditorView.domEventHandlers({
-  keydown({ key, ctrlKey, metaKey, altKey }, view) {
-    const { state } = view;
-    const { head, empty } = state.selection.main;
-    const isText = (key.length === 1 || key === "Dead" || key === "Process") && !metaKey && (!ctrlKey || altKey);
-    if (!isText || !empty || state.readOnly || (head > 0 && head < state.doc.length)) return false;
-    const table = tableAt(view, head);
-    if (!table || isShownAsText(state, table)) return false;
-    view.dispatch({
-      changes: { from: head, insert: "\n\n" },
-      selection: { anchor: head === 0 ? 0 : head + 2 },
-      userEvent: "input.type",
-    });
-    return false;
-  },
+const roomBesideTables = roomBesideBlocks("\n\n", (view, position) => {
+  const table = tableAt(view, position);
+  return table && !isShownAsText(view.state, table) ? table : null;
 });
 
 function isShownAsText(state: EditorState, { from, to }: TableRange): boolean {
@@ -171,7 +159,7 @@ export const tables: Extension = [
   typedTable,
   tableWidgetField,
   typeBesideTables,
-  makeRoomForKey,
+  roomBesideTables,
   Prec.high(
     keymap.of([
       { key: "Backspace", run: (view) => deleteBeside(view, false) },
