@@ -178,10 +178,13 @@ function caller(transport: BridgeTransport) {
       transport.invoke(channel, ...args.slice(0, argumentCount)) as Promise<Reply>;
 }
 
+/** Copying more in one go would hold up the page. */
+const MAX_COPIED_BYTES = 4 * 1024 * 1024;
+
 /**
- * Exactly the bytes of the view, whatever buffer lies behind it; the caller may go on with its own at once.
- * Anything but bytes goes as it is, for the host to refuse.
+ * Exactly the bytes of the view, whatever buffer lies behind it. Those of a large file are copied part by part while
+ * they are sent. Anything but bytes goes as it is, for the host to refuse.
  */
 function copyOf(bytes: Uint8Array): Uint8Array {
-  return bytes instanceof Uint8Array ? bytes.slice() : bytes;
+  return bytes instanceof Uint8Array && bytes.length <= MAX_COPIED_BYTES ? bytes.slice() : bytes;
 }

@@ -1,8 +1,11 @@
 import type { BridgeTransport } from "../../shared/bridge/transport";
+import { Slices } from "../../shared/slices";
 import { createDecoder, encodeMessage, type WireMessage } from "./wire";
 
-/** The page waits while an array is sent. From this size on, it waits less for a blob. */
-const SENT_AS_BLOB_BYTES = 1024 * 1024;
+/** The page waits while bytes are copied, so it sends and takes many of them in parts. */
+const PART_BYTES = 1024 * 1024;
+
+type SocketFrame = string | Uint8Array<ArrayBuffer>;
 
 export interface PageTransport extends BridgeTransport {
   /** Whether anybody in the page hears a channel. */
@@ -14,7 +17,9 @@ export function createPageTransport(address: string, platform: string): PageTran
   const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
   const ports = new Map<number, MessagePort>();
-  let queue: WireMessage[] = [];
+  /** What waits for the socket to open, or for the large message before it. */
+  const frames: SocketFrame[] = [];
+  let isSending = false;
   let lastId = 0;
 
   const socket = new WebSocket(address);
@@ -44,11 +49,7 @@ export function createPageTransport(address: string, platform: string): PageTran
     if (typeof data === "string") decoder.text(data);
     else decoder.binary(new Uint8Array(data as ArrayBuffer));
   };
-  socket.onopen = () => {
-    const early = queue;
-    queue = [];
-    for (const message of early) post(message);
-  };
+  socket.onopen = () => void sendFrames();
   socket.onclose = () => {
     for (const { reject } of waiting.values()) reject(new Error(CONNECTION_LOST));
     waiting.clear();
@@ -63,16 +64,24 @@ export function createPageTransport(address: string, platform: string): PageTran
   }
 
   function post(message: WireMessage): void {
-    if (socket.readyState === WebSocket.CONNECTING) {
-      queue.push(message);
-      return;
-    }
     const { text, bytes } = encodeMessage(message);
-    socket.send(text);
-    const [first, ...more] = bytes as Uint8Array<ArrayBuffer>[];
-    if (!first) return;
-    const isSmall = more.length === 0 && first.byteLength < SENT_AS_BLOB_BYTES;
-    socket.send(isSmall ? first : new Blob([first, ...more]));
+    frames.push(text, ...partsOf(bytes as readonly Uint8Array<ArrayBuffer>[]));
+    if (socket.readyState !== WebSocket.CONNECTING) void sendFrames();
+  }
+
+  /** Sends at once, unless that takes long. */
+  async function sendFrames(): Promise<void> {
+    if (isSending) return;
+    isSending = true;
+    const slices = new Slices();
+    try {
+      for (let frame = frames.shift(); frame !== undefined; frame = frames.shift()) {
+        socket.send(frame);
+        if (frames.length > 0 && slices.due()) await slices.rest();
+      }
+    } finally {
+      isSending = false;
+    }
   }
 
   return {
@@ -111,10 +120,31 @@ export function createPageTransport(address: string, platform: string): PageTran
   };
 }
 
+function partsOf(arrays: readonly Uint8Array<ArrayBuffer>[]): Uint8Array<ArrayBuffer>[] {
+  const parts = arrays.flatMap((bytes) =>
+    Array.from({ length: Math.ceil(bytes.length / PART_BYTES) }, (_, part) =>
+      bytes.subarray(part * PART_BYTES, (part + 1) * PART_BYTES),
+    ),
+  );
+  // The host waits for a frame also when all arrays are empty.
+  return parts.length > 0 ? parts : arrays.slice(0, 1);
+}
+
 async function fetchBytes(address: string): Promise<Uint8Array<ArrayBuffer>> {
   const response = await fetch(address);
-  if (!response.ok) throw new Error(CONNECTION_LOST);
-  return new Uint8Array(await response.arrayBuffer());
+  if (!response.ok || !response.body) throw new Error(CONNECTION_LOST);
+  const reader = response.body.getReader({ mode: "byob" });
+  const slices = new Slices();
+  let buffer = new ArrayBuffer(Number(response.headers.get("Content-Length")));
+  for (let at = 0; at < buffer.byteLength; ) {
+    // Every read takes the buffer away and gives it back.
+    const { value, done } = await reader.read(new Uint8Array(buffer, at, Math.min(PART_BYTES, buffer.byteLength - at)));
+    if (done) throw new Error(CONNECTION_LOST);
+    buffer = value.buffer;
+    at += value.byteLength;
+    if (slices.due()) await slices.rest();
+  }
+  return new Uint8Array(buffer);
 }
 
 const CONNECTION_LOST = "The connection to the application's host process is lost.";

@@ -40,6 +40,7 @@ describe("a call", () => {
     ["one byte array", [new Uint8Array([1, 2, 255])]],
     ["byte arrays anywhere", [{ files: [{ name: "a", bytes: new Uint8Array([1]) }, { bytes: new Uint8Array(3) }] }, 7]],
     ["an empty byte array", [{ bytes: new Uint8Array(0) }, new Uint8Array([9])]],
+    ["nothing but empty byte arrays", [new Uint8Array(0), new Uint8Array(0)]],
   ])("carries %s there and back", async (_, args) => {
     registry.removeHandler("test:echo");
     const heard = vi.fn((_event, ...given) => given);
@@ -58,6 +59,19 @@ describe("a call", () => {
     const { a, b } = (await page.invoke("test:slice", view)) as Record<string, Uint8Array>;
     expect([a, b].map(plain)).toEqual([new Uint8Array([1, 2]), new Uint8Array([1, 2])]);
     expect(a?.buffer).not.toBe(b?.buffer);
+  });
+
+  it("carries a large file in parts, whole and before the call that follows it", async () => {
+    const large = Uint8Array.from({ length: 3_000_001 }, (_, at) => at % 251);
+    const heard: unknown[][] = [];
+    registry.handle("test:large", (_event, ...given) => void heard.push(given));
+    // Every part takes its time.
+    let now = 0;
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 20));
+    await Promise.all([page.invoke("test:large", large, new Uint8Array([1])), page.invoke("test:large", "later")]);
+    clock.mockRestore();
+    const [[first, second], later] = heard as [Uint8Array[], unknown];
+    expect([Buffer.compare(first!, large), plain(second), later]).toEqual([0, new Uint8Array([1]), ["later"]]);
   });
 
   it("fails with the host's message, and names a channel that nobody answers", async () => {

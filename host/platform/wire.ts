@@ -1,6 +1,6 @@
 /**
  * How messages cross the socket between the page and the host. A message is one text frame of JSON. Byte
- * arrays are lifted out of it and follow in one binary frame, so that a large file is never turned into text.
+ * arrays are lifted out of it and follow in binary frames, so that a large file is never turned into text.
  * The host may leave a reply's bytes at an address instead: a browser reads much faster there than from a socket.
  */
 
@@ -30,7 +30,7 @@ interface Frame {
 
 export interface EncodedMessage {
   readonly text: string;
-  /** What the binary frame after the text holds, in this order; empty when none follows. */
+  /** What the binary frames after the text hold, in this order; empty when none follows. */
   readonly bytes: readonly Uint8Array[];
 }
 
@@ -59,7 +59,7 @@ export function createDecoder(
   text(data: string): void;
   binary(data: Uint8Array<ArrayBuffer>): void;
 } {
-  let waiting: Frame | null = null;
+  let waiting: { readonly frame: Frame; readonly parts: Uint8Array<ArrayBuffer>[]; missing: number } | null = null;
   const finish = (frame: Frame, data?: Uint8Array<ArrayBuffer>) => {
     const message = frame.m as WireMessage;
     let from = 0;
@@ -76,7 +76,7 @@ export function createDecoder(
     text(data) {
       const frame = JSON.parse(data) as Frame;
       if (!frame.b) finish(frame);
-      else if (!frame.at) waiting = frame;
+      else if (!frame.at) waiting = { frame, parts: [], missing: frame.b.reduce((sum, [, length]) => sum + length, 0) };
       else {
         fetchBytes?.(frame.at).then(
           (bytes) => finish(frame, bytes),
@@ -85,11 +85,25 @@ export function createDecoder(
       }
     },
     binary(data) {
-      const frame = waiting;
+      if (!waiting) return;
+      const { frame, parts } = waiting;
+      parts.push(data);
+      waiting.missing -= data.byteLength;
+      if (waiting.missing > 0) return;
       waiting = null;
-      if (frame) finish(frame, data);
+      finish(frame, parts.length === 1 ? data : joined(parts));
     },
   };
+}
+
+function joined(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const whole = new Uint8Array(parts.reduce((length, part) => length + part.byteLength, 0));
+  let at = 0;
+  for (const part of parts) {
+    whole.set(part, at);
+    at += part.byteLength;
+  }
+  return whole;
 }
 
 /** The value with `null` in place of its byte arrays; the value itself when it holds none. */

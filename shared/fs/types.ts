@@ -1,7 +1,7 @@
 /**
  * The one road to the files of a vault. Every path is relative to the vault's root, with "/" between its
  * components; the empty path names the root where an operation allows it. Times are milliseconds since
- * the epoch (with a fraction on some systems), sizes are bytes.
+ * the epoch (with a fraction on some systems), sizes are bytes. Bytes given to a write stay unchanged until it has ended.
  *
  * The `name` of an error is part of the contract (see `errors.ts`): "NotFoundError" for a missing file or one
  * that exists only under another letter case or Unicode form, "AlreadyExistsError" from `writeNew`,

@@ -43,7 +43,7 @@ export async function writeSliced(members: readonly SlicedMember[]): Promise<Uin
     if (line.length > 0) put(line.join(","));
     put((isMap ? "}" : "]") + end);
   }
-  return concat(lines);
+  return concat(lines, slices);
 }
 
 function* entryTexts(entries: Iterable<readonly [string, unknown]>): Generator<string | null> {
@@ -133,12 +133,13 @@ async function readLines(bytes: Uint8Array): Promise<Record<string, unknown>> {
   return document;
 }
 
-function concat(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+async function concat(parts: readonly Uint8Array[], slices: Slices): Promise<Uint8Array<ArrayBuffer>> {
   const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let at = 0;
   for (const part of parts) {
     whole.set(part, at);
     at += part.length;
+    if (slices.due()) await slices.rest();
   }
   return whole;
 }
