@@ -10,9 +10,14 @@ const RUNS = 51;
 /** The link index over a growing vault: it must grow with the links, not with notes times links. */
 export default async (bench: Bench): Promise<void> => {
   loadVault(1_000); // warms up
-  // The best of three each: with a large heap, chance collections cost more than in a small one.
-  const best = (count: number) => Math.min(...[0, 1, 2].map(() => loadVault(count).duration));
-  bench.row("link-index: 10,000 notes to 1,000, below 12", best(10_000), best(1_000));
+  const each = (count: number, vaults: number) =>
+    Array.from({ length: vaults }, () => loadVault(count).duration).reduce((sum, time) => sum + time) / vaults;
+  const best = (count: number, vaults = 1) => Math.min(...[0, 1, 2].map(() => each(count, vaults)));
+  const large = best(10_000);
+  bench.row("link-index: 10,000 notes to 1,000, below 12", large, best(1_000));
+  // A small vault may be through before the first collection, and leave that to the next one.
+  bench.row("  to the mean of ten vaults of 1,000", large, best(1_000, 10));
+  bench.row("  20,000 notes to 10,000", best(20_000), large);
 
   const { index } = loadVault(10_000);
   const body = bodyOf(5, 10_000);

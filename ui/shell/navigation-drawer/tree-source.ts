@@ -1,4 +1,4 @@
-import { inSlices } from "../../../shared/slices";
+import { inSlices, Slices } from "../../../shared/slices";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { AssetMeta } from "../../vault/index/records";
@@ -138,7 +138,10 @@ export class TreeSource {
     if (!isMany) return;
     const sources = { folders: [], assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
     await inSlices(makeItems(sources));
+    const slices = new Slices();
     await this.options.prepare(new VaultTree(sources));
+    // Making the tree that is shown takes as long again.
+    if (slices.due()) await slices.rest();
   }
 
   private build(): void {
