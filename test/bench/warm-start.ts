@@ -1,6 +1,8 @@
+import { rm } from "node:fs/promises";
 import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
 import { createIndexChangeBatch } from "../../ui/vault/index/change-batch";
 import { subscribeNoteList } from "../../ui/vault/index/note-list";
+import { INDEX_FILE } from "../../ui/vault/index/path-rules";
 import { createVaultIndex } from "../../ui/vault/index/vault-index";
 import type { Bench } from "./bench";
 import { openBenchVault, watchTasks } from "./scan";
@@ -29,9 +31,11 @@ export default async function measure(bench: Bench): Promise<void> {
   bench.row("warm start with 10,000 notes, below 1 s", await bench.median(start, 3), 1_000);
   bench.row("longest task of a warm start, below 50 ms", longest, 50);
 
+  // Above, the work of the host and the copies of the bridge's stand-in count among the tasks. Not so in the window.
   const userData = await bench.folder();
-  // The first start fills the browser's profile.
-  await startInWindow(root, userData);
+  await rm(`${root}/${INDEX_FILE}`);
+  const saved = await startInWindow(root, userData, 4_000);
+  bench.row("in the window: scan and save, 0 when below 50", saved.longestTask, 50);
   const inWindow = await startInWindow(root, userData, 2_000);
   bench.row("loading the index in the window, below 1 s", inWindow.index, 1_000);
   bench.row("  longest task of that start, 0 when below 50", inWindow.longestTask, 50);
