@@ -1,5 +1,7 @@
 import { showToast } from "../../shell/kit/toast";
-import { openLinkData } from "./preview/asset-links";
+import { openImageViewer } from "./image-viewer";
+import { openEditorData } from "./open-vault-data";
+import { isImageTarget, openLinkData } from "./preview/asset-links";
 import { previewServices } from "./preview/services";
 
 /** What the opener of files may want to know: who asks, and how the file is named there. */
@@ -20,8 +22,15 @@ export async function openAssetTarget(target: string, options: OpenAssetOptions 
     const request = new CustomEvent("quimbel:openAsset", { cancelable: true, detail: { path, floating: true } });
     if (!window.dispatchEvent(request)) return true;
   }
-  const opened = (await previewServices().openAsset?.(path ?? target, options)) ?? false;
-  if (!opened)
-    showToast({ message: path === null ? `“${target}” is not in the vault.` : `Quimbel can’t show “${path}”.` });
-  return opened;
+  if (await previewServices().openAsset?.(path ?? target, options)) return true;
+  if (path !== null && (await showImage(path))) return true;
+  showToast({ message: path === null ? `“${target}” is not in the vault.` : `Quimbel can’t show “${path}”.` });
+  return false;
+}
+
+/** A picture needs no page to be shown. */
+async function showImage(path: string): Promise<boolean> {
+  const address = isImageTarget(path) && (await openEditorData()?.getAssetUrl?.(path));
+  if (address) openImageViewer(address, { title: path, path });
+  return Boolean(address);
 }
