@@ -24,9 +24,12 @@ it("finds notes by the tags in their texts, also what another program writes, an
   await expect.poll(found, { timeout: 10_000 }).toEqual(["The boat"]);
   await writeFile(path.join(application.vault, "Shell.md"), note("shell", "A shell", "Found by the #sea"));
   await expect.poll(found, { timeout: 10_000 }).toEqual(["A shell", "The boat"]);
+  // A change of the text alone, which the tree has no reason to read.
+  await writeFile(path.join(application.vault, "Home.md"), note("home", "At home", "Dreaming of the #sea"));
+  await expect.poll(found, { timeout: 10_000 }).toEqual(["A shell", "At home", "The boat"]);
   await application.restart();
   await search("tag:sea");
-  await expect.poll(found, { timeout: 10_000 }).toEqual(["A shell", "The boat"]);
+  await expect.poll(found, { timeout: 10_000 }).toEqual(["A shell", "At home", "The boat"]);
 });
 
 it("begins the week of a search where the person's settings do", async () => {

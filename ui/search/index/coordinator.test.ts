@@ -91,10 +91,11 @@ it("reads what changed and nothing else", async () => {
 
 it("goes on without notes that are too long or can't be read, and tries them again when they change", async () => {
   const long = "x".repeat(SEARCH_DOCUMENT_MAX_BYTES / 2);
-  const { coordinator, held, write } = createWorld({ a: long, b: new Error("disk"), c: "plum" });
+  const { coordinator, held, restored, write } = createWorld({ a: long, b: new Error("disk"), c: "plum" });
   await coordinator.refresh();
   expect(coordinator.getStatus()).toMatchObject({ state: "ready", indexed: 1, skipped: 2 });
   expect([...coordinator.unindexed.keys()]).toEqual(["a", "b"]);
+  expect(restored, "The tags of the long note are known all the same").toEqual(["a", "c"]);
   write("b", "pear");
   await vi.advanceTimersByTimeAsync(REFRESH_DELAY_MS);
   expect([...held.keys()].sort()).toEqual(["b", "c"]);

@@ -386,7 +386,10 @@ export class SearchIndexCoordinator {
       return "unreadable";
     }
     if (!document) throw searchError("search-source-changed");
-    return sizeOf(document) > SEARCH_DOCUMENT_MAX_BYTES ? "too long" : document;
+    if (sizeOf(document) <= SEARCH_DOCUMENT_MAX_BYTES) return document;
+    // Searches read its text for themselves, but not its tags.
+    this.deps.restore(document);
+    return "too long";
   }
 
   private skip({ id, revision }: SearchSource, reason: string): void {

@@ -25,7 +25,7 @@ export interface SearchIndexDeps {
   prepare?(): Promise<void>;
   /** Null when the note has changed or gone meanwhile. Fails when it can't be read. */
   read(source: SearchSource): Promise<SearchDocument | null>;
-  /** Hears once of each note that the index holds or takes in. The note may have changed since. */
+  /** Hears once of each note that the index holds, takes in or finds too long. The note may have changed since. */
   restore(record: ManifestRecord): void;
   changed(status: SearchIndexStatus): void;
 }

@@ -90,7 +90,7 @@ it("drops the answer to a search that was called off, and goes on with the same 
   expect(workers[0]?.terminate).not.toHaveBeenCalled();
 });
 
-it("opens the same store again after a worker that hangs or crashes", async () => {
+it("opens the same store again after a worker that hangs, crashes or can't write", async () => {
   const { client, workers, requests, control, clearStorage } = openClient();
   await client.manifest("");
   control.answer = ({ method }) => (method === "open" ? [{ result: null }] : []);
@@ -101,7 +101,10 @@ it("opens the same store again after a worker that hangs or crashes", async () =
   expect(await client.manifest("")).toEqual([]);
   (workers[1]!.onerror as () => void)();
   expect(await client.manifest("")).toEqual([]);
-  expect([workers.length, requests.filter((name) => name === "open").length]).toEqual([3, 3]);
+  control.answer = ({ method }) => [method === "apply" ? { error: "search-worker-stopped" } : { result: [] }];
+  await expect(client.apply([], ["a"])).rejects.toMatchObject({ code: "search-worker-stopped" });
+  expect(await client.manifest("")).toEqual([]);
+  expect([workers.length, requests.filter((name) => name === "open").length]).toEqual([4, 4]);
   expect(clearStorage).not.toHaveBeenCalled();
 });
 

@@ -22,7 +22,7 @@ interface Pending {
 }
 
 /**
- * Speaks with the search worker, one operation after the other. A worker that crashed or took too long is ended, and
+ * Speaks with the search worker, one operation after the other. A worker that crashed, failed or took too long is ended, and
  * the next operation starts another on the same store.
  */
 export class SearchWorkerClient implements SearchTextStore {
@@ -186,6 +186,8 @@ export class SearchWorkerClient implements SearchTextStore {
     if ("error" in reply) {
       // The store may have started anew.
       this.forgetCandidates();
+      // After a failure of the storage, such as a full disk, its database answers nothing until it is opened again.
+      if (reply.error === "search-worker-stopped") this.stop();
       entry.reject(searchError(reply.error satisfies SearchErrorCode));
     } else entry.resolve(entry.hits.length > 0 ? entry.hits.concat(reply.result as SearchIndexHit[]) : reply.result);
   }

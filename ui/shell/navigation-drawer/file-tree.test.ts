@@ -60,6 +60,13 @@ it("keeps a name that is being typed while the vault changes around it", async (
   expect(commit.mock.calls).toEqual([["Half a name", false]]);
 });
 
+it("doesn't try a refused name again when somebody leaves it", () => {
+  const commit = vi.fn();
+  tree.editName("meta:Plan", "File name", commit, "a/b");
+  document.activeElement!.dispatchEvent(new FocusEvent("blur"));
+  expect([commit.mock.calls, shown()]).toEqual([[], ["a", "b", "Plan"]]);
+});
+
 it("drops a half-typed name with the file it was for", async () => {
   const commit = vi.fn();
   tree.editName("meta:Plan", "File name", commit);

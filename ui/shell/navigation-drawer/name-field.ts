@@ -11,7 +11,7 @@ export interface NameFieldOptions {
   readonly typed?: string;
   readonly placeholder?: string;
   readonly onCommit: NameCommit;
-  /** Escape, an empty name and an unchanged one. */
+  /** Escape, an empty name, an unchanged one, and leaving one that was refused. */
   readonly onCancel: () => void;
 }
 
@@ -22,7 +22,7 @@ export function createNameField(options: NameFieldOptions): HTMLInputElement {
   const end = (name: string, wentOn = false) => {
     if (ended) return;
     ended = true;
-    if (name === "" || name === value) onCancel();
+    if (name === "" || name === value || (wentOn && name === typed)) onCancel();
     else onCommit(name, wentOn);
   };
   const input = buildElement("input", {

@@ -145,9 +145,11 @@ async function isFree(directory: string): Promise<boolean> {
 }
 
 function openStore(files: Pool): TextStore {
+  const db = new files.OpfsSAHPoolDb(DATABASE);
   try {
-    return new TextStore(new files.OpfsSAHPoolDb(DATABASE));
+    return new TextStore(db);
   } catch (error) {
+    db.close();
     if (!isDamaged(error)) throw error;
     files.unlink(DATABASE);
     return new TextStore(new files.OpfsSAHPoolDb(DATABASE));

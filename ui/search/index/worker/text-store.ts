@@ -53,8 +53,10 @@ export class TextStore {
   private textLength = 0;
 
   constructor(private readonly db: Database) {
-    // Deleted and locked notes must not stay readable in the file.
-    db.exec("PRAGMA secure_delete = ON; PRAGMA synchronous = NORMAL; PRAGMA temp_store = MEMORY;");
+    // Nobody else has the file, so no statement need look whether it has changed.
+    db.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA synchronous = NORMAL; PRAGMA temp_store = MEMORY;");
+    // Deleted and locked notes must not stay readable in the file, nor in its journal, which would be kept as it is.
+    db.exec("PRAGMA secure_delete = ON; PRAGMA journal_mode = TRUNCATE;");
     if (db.selectValue("PRAGMA user_version") !== VERSION) this.createTables();
     for (const [row, id, revision] of this.select("SELECT row, id, revision FROM documents", [])) {
       this.remember(Number(row), String(id), String(revision));
