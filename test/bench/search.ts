@@ -37,6 +37,9 @@ export default async function measure(bench: Bench): Promise<void> {
     );
     const fields = await median('timeSearch("type:task status:todo")');
     bench.row(`type:task status:todo, ${fields.total} notes, of 50`, fields.ms, 50);
+    const condition = JSON.stringify(`where:"prop('status') == 'todo'"`);
+    const where = await median(`inARow(10, () => timeSearch(${condition}))`);
+    bench.row("a search by formula, beside a plain loop", where.ms, (await median("inARow(10, timePlainTest)")).ms);
     const twoLetters = await median('timeSearch("計画")');
     bench.row(`search for two letters, ${twoLetters.total} notes, of 100`, twoLetters.ms, 100);
     const afterChange = await median('timeChanges(1).then(() => timeSearch("lighthouse"))');

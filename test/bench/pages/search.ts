@@ -117,6 +117,13 @@ async function timeBare(expression: string): Promise<{ ms: number; total: number
   return { ms: performance.now() - start, total: rows.length };
 }
 
+/** The condition of the measurement as one would write it by hand, with the same answer: the ids of the matches. */
+async function timePlainTest(): Promise<{ total: number }> {
+  const found = new Set<string>();
+  for (const { id, status } of getWorkspaceScope().dataLayer!.listAllMeta()) if (status === "todo") found.add(id);
+  return { total: found.size };
+}
+
 /** All matches, page after page. */
 async function timePages(query: string, limit: number): Promise<number> {
   const start = performance.now();
@@ -126,4 +133,14 @@ async function timePages(query: string, limit: number): Promise<number> {
   return performance.now() - start;
 }
 
-Object.assign(globalThis, { openVault, buildIndex, buildBare, timeSearch, timeBare, timeChanges, timePages, inARow });
+Object.assign(globalThis, {
+  openVault,
+  buildIndex,
+  buildBare,
+  timeSearch,
+  timeBare,
+  timeChanges,
+  timePages,
+  timePlainTest,
+  inARow,
+});

@@ -89,13 +89,13 @@ async function evaluateLeafOverRecords(
   const found = new Set<string>();
   const slices = new Slices();
   let count = 0;
-  for (const id of ids) {
+  const records = ids === universe.ids ? universe.records : Array.from(ids, (id) => universe.recordsById.get(id));
+  for (const record of records) {
     if (++count % 256 === 0 && slices.due()) {
       await slices.rest();
       signal?.throwIfAborted();
     }
-    const record = universe.recordsById.get(id);
-    if (record && evaluateQueryNode(leaf, record, context)) found.add(id);
+    if (record && evaluateQueryNode(leaf, record, context)) found.add(record.id);
   }
   return found;
 }

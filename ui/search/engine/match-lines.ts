@@ -6,7 +6,7 @@ import type { SearchData } from "./state";
 const MAX_LINES = 5;
 
 interface MatchLineSource {
-  readonly data: Pick<SearchData, "get">;
+  readonly data: Pick<SearchData, "readNoteBody">;
   readonly index: Pick<SearchIndexPort, "getInlineTags">;
 }
 
@@ -26,7 +26,7 @@ export async function addMatchLines(
       const heldMentions = mentions.filter((name) => inline?.has(`@${name.replace(/^@/, "")}`));
       if (heldTags.length === 0 && heldMentions.length === 0) return row;
       // A row without its lines is still a result.
-      const body = (await source.data.get(row.id).catch(() => null))?.content ?? "";
+      const body = (await source.data.readNoteBody(row.id, { backgroundIo: true }).catch(() => null)) ?? "";
       const names = heldMentions.map((name) => name.replace(/^@/, ""));
       return { ...row, matchLines: [...linesWith("#", heldTags, body), ...linesWith("@", names, body)] };
     }),

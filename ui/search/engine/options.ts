@@ -15,6 +15,8 @@ export interface SearchOptions {
   readonly dateContext?: SearchDateContext;
   /** Looks for words in titles alone. */
   readonly textScope?: "names";
+  /** False leaves out the lines in which tags and mentions stand, for which notes have to be read. */
+  readonly matchLines?: boolean;
   /** The note in which the search stands. */
   readonly contextNoteId?: string;
   readonly includePrivate?: boolean;

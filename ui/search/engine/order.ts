@@ -2,9 +2,8 @@ import { compareText } from "../../../shared/json/values";
 import { sortInSlices } from "../../../shared/sliced-sort";
 import type { SearchSort } from "../language/query";
 import { compareInLocale } from "../relations/columns";
-import type { SearchRecord } from "../result";
 import type { FoundText } from "./state";
-import type { SearchUniverse } from "./universe";
+import type { RecordsById, SearchUniverse } from "./universe";
 
 interface Entry {
   readonly id: string;
@@ -34,7 +33,7 @@ export async function orderMatches(
   return (isOrdered ? entries : await sortInSlices(entries, byKey, signal)).map(({ id }) => id);
 }
 
-function keyReader(sort: SearchSort, records: ReadonlyMap<string, SearchRecord>): (id: string) => string {
+function keyReader(sort: SearchSort, records: RecordsById): (id: string) => string {
   const field = sort === "modified" ? "updated" : sort;
   return (id) => records.get(id)?.[field] ?? "";
 }

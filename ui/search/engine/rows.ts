@@ -2,11 +2,12 @@ import { joinPath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
 import type { SearchRecord, SearchResultRow } from "../result";
 import type { TextMatch } from "./match-text";
+import type { RecordsById } from "./universe";
 
 /** The rows of a whole result, without texts and pictures. The window stays free meanwhile. */
 export async function buildAllRows(
   ids: readonly string[],
-  recordsById: ReadonlyMap<string, SearchRecord>,
+  recordsById: RecordsById,
   signal?: AbortSignal,
 ): Promise<SearchResultRow[]> {
   const slices = new Slices();

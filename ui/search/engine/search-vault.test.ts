@@ -155,6 +155,17 @@ it("shows the lines in which a tag was asked for", async () => {
   ]);
 });
 
+it("sees each change of the vault, whether it brings other notes or only other values", async () => {
+  const todo = async () => ids(await searchVault("status:todo"));
+  expect(await todo()).toEqual(["water"]);
+  await vault.data.update("water", { status: "done" });
+  expect(await todo()).toEqual([]);
+  await vault.data.delete_("garden");
+  const id = await vault.data.create("task", { title: "Weed", status: "todo" }, "", "");
+  expect(await todo()).toEqual([id]);
+  expect(ids(await searchVault("weed"))).toEqual([id]);
+});
+
 it("lists notes alone, without private ones", async () => {
   expect((await listMatchingNotes("roses")).map(({ id }) => id)).toEqual(["garden", "water"]);
 });

@@ -42,7 +42,7 @@ async function search(query: string, options: SearchOptions, isRetry = false): P
   }
   if (!prepared.state) return { results: [], total: 0, parsed };
   const ids = sortedIds.slice(offset, offset + limit);
-  const results = await buildPageRows(prepared, ids, options.index ? { index: options.index } : {});
+  const results = await buildPageRows(prepared, ids, options);
   assertWorkspaceScopeCurrent(scope);
   if (data.getSourceGeneration() !== generation) {
     if (isRetry) throw searchError("search-source-changed");

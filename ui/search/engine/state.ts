@@ -6,7 +6,6 @@ import type { SearchUniverse } from "./universe";
 
 export type SearchData = Pick<
   VaultDataLayer,
-  | "get"
   | "getDerivedReadableMetaById"
   | "getFirstBodyImage"
   | "getOutgoingLinkTargets"

@@ -4,19 +4,27 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
 import type { SearchRecord } from "../result";
 
-/** Everything that one search may find. */
-export interface SearchUniverse {
+/** Which things there are, and in which order. Most changes of a vault leave that as it is. */
+interface Members {
   readonly ids: ReadonlySet<string>;
-  readonly recordsById: ReadonlyMap<string, SearchRecord>;
-  /** Notes alone. */
-  readonly noteMetaById: ReadonlyMap<string, NoteMeta>;
   readonly noteIds: ReadonlySet<string>;
-  /** Notes of which only the title can be searched. No index holds them. */
-  readonly lockedIds: readonly string[];
   /** Everything else. */
   readonly fileIds: readonly string[];
   /** Notes come first, then bare Markdown files, then other files. */
   readonly orderById: ReadonlyMap<string, number>;
+}
+
+export type RecordsById = Pick<ReadonlyMap<string, SearchRecord>, "get">;
+
+/** Everything that one search may find. */
+export interface SearchUniverse extends Members {
+  /** In their order. */
+  readonly records: readonly SearchRecord[];
+  readonly recordsById: RecordsById;
+  /** Notes alone. */
+  readonly noteMetaById: Pick<ReadonlyMap<string, NoteMeta>, "get">;
+  /** Notes of which only the title can be searched. No index holds them. */
+  readonly lockedIds: readonly string[];
 }
 
 export interface UniverseOptions {
@@ -31,59 +39,73 @@ export type UniverseSource = Pick<
 >;
 
 /** Typing and paging ask for the same notes again and again. */
-const recent = new WeakMap<object, { generation: number; universes: Map<string, Promise<SearchUniverse>> }>();
+const recent = new WeakMap<object, Map<string, { generation: number; universe: Promise<SearchUniverse> }>>();
 
 export function buildSearchUniverse(data: UniverseSource, options: UniverseOptions): Promise<SearchUniverse> {
   const generation = data.getSourceGeneration();
-  let known = recent.get(data);
-  if (known?.generation !== generation) {
-    known = { generation, universes: new Map() };
-    recent.set(data, known);
-  }
-  const { universes } = known;
+  const universes = recent.get(data) ?? new Map();
+  recent.set(data, universes);
   const key = `${options.includeBare} ${options.includeAssets} ${options.includePrivate}`;
-  let universe = universes.get(key);
-  if (!universe) {
-    universe = collect(data, options);
-    universes.set(key, universe);
-    universe.catch(() => universes.delete(key));
-  }
+  const known = universes.get(key);
+  if (known?.generation === generation) return known.universe;
+  const universe = collect(data, options, known?.universe);
+  universes.set(key, { generation, universe });
+  universe.catch(() => universes.delete(key));
   return universe;
 }
 
 async function collect(
   data: UniverseSource,
   { includeBare, includeAssets, includePrivate }: UniverseOptions,
+  earlier: Promise<SearchUniverse> | undefined,
 ): Promise<SearchUniverse> {
-  const ids = new Set<string>();
-  const recordsById = new Map<string, SearchRecord>();
-  const noteMetaById = new Map<string, NoteMeta>();
-  const orderById = new Map<string, number>();
   const slices = new Slices();
-  const add = (record: SearchRecord) => {
-    if (ids.has(record.id)) return;
-    orderById.set(record.id, ids.size);
-    ids.add(record.id);
-    recordsById.set(record.id, record);
-  };
   let count = 0;
+  const isDue = () => ++count % 512 === 0 && slices.due();
+  const notes: NoteMeta[] = [];
   for (const meta of data.listAllMeta()) {
-    if (++count % 512 === 0 && slices.due()) await slices.rest();
-    if ((meta.private && !includePrivate) || !data.getDerivedReadableMetaById(meta.id)) continue;
-    add(meta);
-    noteMetaById.set(meta.id, meta);
+    if (isDue()) await slices.rest();
+    if ((!meta.private || includePrivate) && data.getDerivedReadableMetaById(meta.id)) notes.push(meta);
   }
+  const records: SearchRecord[] = [...notes];
   for (const file of includeBare ? data.listBare() : []) {
-    if (!file.private || includePrivate) add(toBareSearchRecord(file));
+    if (isDue()) await slices.rest();
+    if (!file.private || includePrivate) records.push(toBareSearchRecord(file));
   }
   for (const asset of includeAssets ? await data.listAssets() : []) {
-    if (++count % 512 === 0 && slices.due()) await slices.rest();
-    add(toAssetSearchRecord(asset));
+    if (isDue()) await slices.rest();
+    records.push(toAssetSearchRecord(asset));
   }
-  const noteIds = new Set(noteMetaById.keys());
-  const lockedIds = [...noteMetaById.values()].filter(({ locked }) => locked).map(({ id }) => id);
-  const fileIds = [...ids].slice(noteIds.size);
-  return { ids, recordsById, noteMetaById, noteIds, lockedIds, fileIds, orderById };
+  const before = await earlier?.catch(() => null);
+  const isSame =
+    before?.records.length === records.length &&
+    before.noteIds.size === notes.length &&
+    records.every(({ id }, at) => id === before.records[at]!.id);
+  const { ids, noteIds, fileIds, orderById } = isSame ? before : await membersOf(records, notes.length);
+  const lockedIds = notes.filter(({ locked }) => locked).map(({ id }) => id);
+  const [recordsById, noteMetaById] = [byId(records, orderById), byId(notes, orderById)];
+  return { ids, noteIds, fileIds, orderById, records, recordsById, noteMetaById, lockedIds };
+}
+
+async function membersOf(records: readonly SearchRecord[], notes: number): Promise<Members> {
+  const [ids, noteIds, orderById] = [new Set<string>(), new Set<string>(), new Map<string, number>()];
+  const fileIds: string[] = [];
+  const slices = new Slices();
+  for (let at = 0; at < records.length; at += 1) {
+    if (at % 512 === 0 && slices.due()) await slices.rest();
+    const { id } = records[at]!;
+    if (ids.has(id)) continue;
+    ids.add(id);
+    orderById.set(id, at);
+    if (at < notes) noteIds.add(id);
+    else fileIds.push(id);
+  }
+  return { ids, noteIds, fileIds, orderById };
+}
+
+/** Apart from `collect`, so that no universe keeps the one before it in memory. */
+function byId<T>(list: readonly T[], orderById: Members["orderById"]): Pick<ReadonlyMap<string, T>, "get"> {
+  return { get: (id) => list[orderById.get(id) ?? list.length] };
 }
 
 export function toBareSearchRecord(file: BareFileMeta): SearchRecord {

@@ -56,11 +56,11 @@ export function compareValues(op: string, left: unknown, right: unknown, strict:
   // The most common case, asked once per row.
   if (typeof left === "number" && typeof right === "number" && !Number.isNaN(left + right))
     return holds(op, left, right);
-  if (strict && (isEmptyValue(left) || isEmptyValue(right))) throw new Error("Cannot compare empty values");
+  if (strict && (isEmptyValue(left) || isEmptyValue(right))) throw EMPTY;
   const leftDay = dayOf(left);
   const rightDay = dayOf(right);
   if (leftDay !== null && rightDay !== null) return holds(op, leftDay, rightDay);
-  if (strict && (leftDay === null) !== (rightDay === null)) throw incompatible();
+  if (strict && (leftDay === null) !== (rightDay === null)) throw INCOMPATIBLE;
   const leftNumber = numberOf(left);
   const rightNumber = numberOf(right);
   if (leftNumber !== null && rightNumber !== null) return holds(op, leftNumber, rightNumber);
@@ -68,7 +68,7 @@ export function compareValues(op: string, left: unknown, right: unknown, strict:
   const isSameKind = kind === kindOf(right);
   if (strict) {
     const isComparable = isSameKind && (kind === "string" || kind === "boolean");
-    if (!isComparable || leftNumber !== null || rightNumber !== null) throw incompatible();
+    if (!isComparable || leftNumber !== null || rightNumber !== null) throw INCOMPATIBLE;
   }
   // Values of different kinds differ, and neither comes first.
   if (!isSameKind) return op === "!=";
@@ -76,9 +76,9 @@ export function compareValues(op: string, left: unknown, right: unknown, strict:
   return holds(op, displayText(left), displayText(right));
 }
 
-function incompatible(): Error {
-  return new Error("Cannot compare incompatible values");
-}
+// Made once: a search fails on every note that lacks the property, and making an error takes longer than all else.
+const EMPTY = new Error("Cannot compare empty values");
+const INCOMPATIBLE = new Error("Cannot compare incompatible values");
 
 function kindOf(value: unknown): string {
   if (value === undefined || value === null) return "empty";

@@ -1,3 +1,4 @@
+import { Slices } from "../../../shared/slices";
 import type { TagCount } from "../../note/tags/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
@@ -15,7 +16,10 @@ export async function listTagCandidates(): Promise<readonly TagCount[]> {
   const isReady = searchIndex.ready;
   if (counted?.data === data && counted.generation === generation && counted.isReady === isReady) return counted.tags;
   const counts = new Map<string, number>();
+  const slices = new Slices();
+  let seen = 0;
   for (const { id, tags = [], private: isPrivate } of data.listAllMeta()) {
+    if (++seen % 256 === 0 && slices.due()) await slices.rest();
     if (isPrivate) continue;
     const own = new Set([...tags.map(String), ...(searchIndex.getInlineTags(id) ?? [])]);
     for (const tag of own) if (tag !== "") counts.set(tag, (counts.get(tag) ?? 0) + 1);

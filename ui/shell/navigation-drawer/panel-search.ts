@@ -51,7 +51,7 @@ export function runPanelSearch({ query, signal, dateContext }: LiveQueryRequest)
     signal,
     dateContext,
     includePrivate: true,
-    searchFn: (text, options) => searchVault(text, { ...options, textScope: "names" }),
+    searchFn: (text, options) => searchVault(text, { ...options, textScope: "names", matchLines: false }),
   });
 }
 

@@ -25,6 +25,7 @@ export async function createFolderIntoChangeSet(
   if (folder === "") throw new Error("Invalid folder name");
   data.workspace.policy.assertCanMutate(folder, "create");
   await data._assertPhysicalFolderNameAvailable(folder);
+  if ((await data.fs.stat(folder))?.kind === "file") throw new Error("A file already exists with that name");
   await data.fs.mkdir(folder);
   addFolders(data, batch, folder);
   recordFolderChange(batch, folder, "created");
