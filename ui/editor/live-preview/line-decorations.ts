@@ -26,14 +26,15 @@ function buildRuleDecorations(view: EditorView): DecorationSet {
   return list.finish();
 }
 
-const CALENDAR_MARKERS = new Set([CALENDAR_MANAGED_START_MARKER, CALENDAR_MANAGED_END_MARKER]);
+/** A set would read all of a line, however long, to look it up. */
+const CALENDAR_MARKERS: readonly string[] = [CALENDAR_MANAGED_START_MARKER, CALENDAR_MANAGED_END_MARKER];
 
 /** Leaves the lines empty between which a calendar writes about an event. */
 function buildCalendarMarkerDecorations(view: EditorView): DecorationSet {
   const list = new DecorationList();
   const caret = caretPosition(view.state);
   for (const { from, to, text } of visibleLines(view)) {
-    if (CALENDAR_MARKERS.has(text) && (caret < from || caret > to)) list.add(from, to, hiddenText);
+    if (CALENDAR_MARKERS.includes(text) && (caret < from || caret > to)) list.add(from, to, hiddenText);
   }
   return list.finish();
 }

@@ -1,6 +1,7 @@
-import type { SyntaxNode, Tree } from "@lezer/common";
+import { type SyntaxNode, type Tree, TreeFragment } from "@lezer/common";
 import { parser } from "@lezer/markdown";
 import { firstIndex, type TextSpan, touchesSpan } from "../text/inline-code";
+import { singleReplacementChange } from "../text/single-replacement";
 import type { LinkDestination, LinkDestinationKind, LinkDestinationList, WikilinkSpan } from "./records";
 import { findWikilinks, parseWikilinkTarget } from "./wikilinks";
 
@@ -53,6 +54,26 @@ function partsOf(text: string): TextSpan[] {
   return parts;
 }
 
+/** In characters. Shorter texts are read in a few milliseconds. */
+const LONG_TEXT = 50_000;
+
+let lastLong: { readonly text: string; readonly tree: Tree } | null = null;
+
+/** A long note is saved again and again while somebody writes in it. Only what has changed is read anew. */
+function parseLinks(text: string): Tree {
+  if (text.length < LONG_TEXT) return linkParser.parse(text);
+  let fragments: readonly TreeFragment[] = [];
+  if (lastLong) {
+    const change = singleReplacementChange(lastLong.text, text);
+    if (!change) return lastLong.tree;
+    const { from, to, insert } = change;
+    const changed = { fromA: from, toA: to, fromB: from, toB: from + insert.length };
+    fragments = TreeFragment.applyChanges(TreeFragment.addTree(lastLong.tree), [changed]);
+  }
+  lastLong = { text, tree: linkParser.parse(text, fragments) };
+  return lastLong.tree;
+}
+
 const HIDDEN_NODES = new Set(["FencedCode", "CodeBlock", "InlineCode", "HTMLBlock", "CommentBlock"]);
 
 /** Every link of a body, in any syntax, outside code and HTML. */
@@ -62,7 +83,7 @@ export function extractLinkDestinations(
 ): LinkDestinationList {
   const found = holdsOnlyWikilinks(body, wikilinks)
     ? NOTHING
-    : scanTree(body, linkParser.parse(withoutDeepNesting(withLineFeeds(body))), wikilinks);
+    : scanTree(body, parseLinks(withoutDeepNesting(withLineFeeds(body))), wikilinks);
   const destinations: LinkDestination[] = [];
   for (const occurrence of wikilinks) {
     if (touchesSpan(found.hidden, occurrence.start, occurrence.start + 1)) continue;

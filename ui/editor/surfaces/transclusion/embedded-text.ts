@@ -1,6 +1,7 @@
 import { Compartment, EditorState, type Extension, Transaction } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import type { Text as SharedText } from "yjs";
+import { singleReplacementChange } from "../../../note/text/single-replacement";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { showToast } from "../../../shell/kit/toast";
@@ -12,7 +13,6 @@ import { documentText } from "../../kit/structure/document-text";
 import { isAtEdge } from "../../note-editor/tables/cell-editor";
 import type { NoteProjection, ProjectionSnapshot } from "../projection/contracts";
 import { ProjectionMutationCommittedError } from "../projection/errors";
-import { singleReplacementChange } from "./single-replacement";
 import { transclusionMessage } from "./transclusion-message";
 
 export interface EmbeddedTextOptions {

@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
+import { singleReplacementChange } from "../../../note/text/single-replacement";
 import { TestWorld } from "../../../shell/note-session/test-world";
 import { installPreviewServices } from "../../kit/preview/services";
 import { resolveNoteProjection } from "../../kit/projection/note-projection";
 import { mountLockedTransclusion } from "../locked-transclusion";
 import { createNoteProjection } from "../projection/open-projection";
 import { EmbeddedText } from "./embedded-text";
-import { singleReplacementChange } from "./single-replacement";
 import { embeddedPartOf, transclusionMessage } from "./transclusion-message";
 
 afterEach(() => document.body.replaceChildren());
