@@ -3,6 +3,9 @@
  * message comes through at once.
  */
 export function nextTurn(): Promise<void> {
+  // A channel costs a window far more, and the garbage collector closes thousands of them in a single pause.
+  const { scheduler } = globalThis as { scheduler?: { postTask(task: () => void): Promise<void> } };
+  if (scheduler) return scheduler.postTask(() => {});
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {

@@ -206,8 +206,9 @@ function followVaultFolder(): void {
   window.addEventListener(VAULT_FOLDER_CHANGED, () => {
     if (opening || workspaceState.vaultReady) return;
     opening = initVaultData()
-      .then(() => {
+      .then(async () => {
         if (!workspaceState.vaultReady) return;
+        await nextTurn();
         showWorkspace().focusActivePage();
         shellActions.onPageChanged?.();
       })

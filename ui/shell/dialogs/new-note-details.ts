@@ -24,26 +24,35 @@ interface DetailPorts {
 
 const DEFAULT_PRIORITY = "medium";
 
-/** The rows for tasks, habits and drawings. */
+/** The rows for tasks, habits and drawings. Each is built when its type is first chosen: most notes need none. */
 export function createTypeDetails(ports: DetailPorts): TypeDetails {
-  const task = createTaskRows(ports);
-  const habit = createHabitRow(ports);
-  const drawing = createDrawingRow(ports);
-  const details = createSection("Task details", [...task.rows, habit.row]);
+  let task: ReturnType<typeof createTaskRows> | undefined;
+  let habit: ReturnType<typeof createHabitRow> | undefined;
+  let drawing: ReturnType<typeof createDrawingRow> | undefined;
+  const sections = {
+    task: createSection("Task details", []).element,
+    habit: createSection("Habit details", []).element,
+    drawing: createSection("Import", []).element,
+  };
   return {
-    elements: [details.element, drawing.element],
+    elements: Object.values(sections),
     showFor(type) {
-      details.element.hidden = type !== "task" && type !== "habit";
-      details.setLabel(type === "habit" ? "Habit details" : "Task details");
-      for (const row of task.rows) row.hidden = type !== "task";
-      habit.row.hidden = type !== "habit";
-      if (type === "habit") habit.reset();
-      drawing.element.hidden = type !== "drawing";
+      for (const [own, section] of Object.entries(sections)) section.hidden = type !== own;
+      if (type === "task" && !task) {
+        task = createTaskRows(ports);
+        sections.task.append(...task.rows);
+      } else if (type === "habit" && !habit) {
+        habit = createHabitRow(ports);
+        sections.habit.append(habit.row);
+      } else if (type === "habit") habit?.reset();
+      else if (type === "drawing" && !drawing) {
+        drawing = createDrawingRow(ports);
+        sections.drawing.append(...drawing.rows);
+      }
     },
     read(type) {
-      if (type === "task") return task.read();
-      if (type === "habit") return habit.read();
-      return type === "drawing" ? drawing.read() : {};
+      const shown = type === "task" ? task : type === "habit" ? habit : type === "drawing" ? drawing : undefined;
+      return shown?.read() ?? {};
     },
   };
 }
@@ -169,7 +178,7 @@ function createDrawingRow({ hasTitle, suggestTitle }: DetailPorts) {
     },
   });
   return {
-    element: createSection("Import", [createRow("Drawing file", input), problem]).element,
+    rows: [createRow("Drawing file", input), problem],
     read: (): Partial<QuickNoteResult> => (scene === undefined ? {} : { scene }),
   };
 }
