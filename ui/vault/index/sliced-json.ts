@@ -141,5 +141,7 @@ async function concat(parts: readonly Uint8Array[], slices: Slices): Promise<Uin
     at += part.length;
     if (slices.due()) await slices.rest();
   }
+  // Handing over a large document is a task's work by itself.
+  if (whole.length > 1024 * 1024) await slices.rest();
   return whole;
 }
