@@ -1,6 +1,7 @@
 import { activeAtomicWriteTemps } from "./atomic-write";
 import { isCrSwapFile, isTempFile, tempByteLength, tempDestPath } from "./temp-names";
 import type { IVaultFs, VaultFsEntry } from "./types";
+import { walkVaultFiles } from "./walk";
 
 /** Younger leftovers may belong to a write that another process is doing now. */
 export const LEFTOVER_MINIMUM_AGE_MS = 60_000;
@@ -24,7 +25,9 @@ export async function sweepUnfinishedWrites(
   const now = options.now ?? Date.now();
   const leftovers: VaultFsEntry[] = [];
   // Collected first, so that the listing never runs over a folder that changes under it.
-  for await (const entry of fs.list(root, { recursive: options.recursive ?? true })) {
+  // Folder by folder, since one answer with a whole vault in it would hold up the window.
+  const ignored = (_: string, { kind }: VaultFsEntry) => kind === "dir" && options.recursive === false;
+  for await (const entry of walkVaultFiles({ fs, roots: [root], ignored })) {
     if (entry.kind !== "file" || !(isTempFile(entry.path) || isCrSwapFile(entry.path))) continue;
     if (minimumAge > 0 && !(entry.modifiedAt > 0 && now - entry.modifiedAt >= minimumAge)) continue;
     leftovers.push(entry);
