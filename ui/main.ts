@@ -15,6 +15,8 @@ StartupProgressView(startupProgress, document);
 void openShell();
 // The browser loads its rules for sorting names with the first collator. Now it has nothing else to do.
 setTimeout(() => new Intl.Collator());
+// Likewise its time zones, which would otherwise add 20 ms to the first search.
+requestIdleCallback(() => new Intl.DateTimeFormat());
 
 async function openShell(): Promise<void> {
   try {

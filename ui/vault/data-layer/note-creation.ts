@@ -1,6 +1,7 @@
 import { folderOf, joinPath, validateVaultRelativePath } from "../../../shared/fs/paths";
 import { inferPropertyDefinitions } from "../../note/properties/infer";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
+import { decodeNoteText } from "../../note/text/decode-utf8";
 import { patchNoteFile, serializeNoteFile } from "../../note/text/note-file";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
@@ -12,7 +13,7 @@ import type { IndexChangeBatch } from "../index/changes";
 import { hashOf } from "../index/note-source";
 import { baseNameOf } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
-import { decodeNoteText, readNoteFile, writeNoteBytesVerified } from "./note-files";
+import { readNoteFile, writeNoteBytesVerified } from "./note-files";
 import { knownFolder } from "./note-names";
 import { indexWrittenNote, startClock } from "./note-store";
 import type { CreateNoteOptions, NewNoteFile, NoteFields } from "./operations/notes";

@@ -1,4 +1,5 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import type { NoteFileRead } from "./operations/notes";
@@ -57,19 +58,9 @@ export async function writeNoteBytesVerified(
   return { lastModified: stat?.modifiedAt ?? Date.now(), size: bytes.length, verified: false };
 }
 
-/** The text of a file without its byte-order mark. Bytes that are no UTF-8 become replacement characters. */
-export function decodeNoteText(bytes: Uint8Array): string {
-  return withoutMark(decode(bytes).text);
-}
-
-const strictUtf8 = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
-
 function decode(bytes: Uint8Array): { readonly text: string; readonly isUtf8: boolean } {
-  try {
-    return { text: strictUtf8.decode(bytes), isUtf8: true };
-  } catch {
-    return { text: new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes), isUtf8: false };
-  }
+  const text = decodeUtf8(bytes);
+  return { text: text ?? new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes), isUtf8: text !== null };
 }
 
 function withoutMark(text: string): string {

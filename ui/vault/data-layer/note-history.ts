@@ -1,8 +1,8 @@
+import { decodeNoteText } from "../../note/text/decode-utf8";
 import { normalizeVersionHistoryRetentionDays } from "../history/records/constants";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
-import { decodeNoteText } from "./note-files";
 import type { SnapshotRule } from "./operations/notes";
 import { pathBesideNote } from "./vault-files";
 

@@ -1,3 +1,4 @@
+import { decodeNoteText } from "../../note/text/decode-utf8";
 import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
@@ -5,7 +6,6 @@ import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import { sameBytes } from "./file-comparison";
 import type { DataLayerInternals } from "./internals";
-import { decodeNoteText } from "./note-files";
 import { requireNote } from "./note-store";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "./vault-files";
 

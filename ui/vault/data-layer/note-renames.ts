@@ -1,6 +1,7 @@
 import { joinPath } from "../../../shared/fs/paths";
 import type { VaultFsStat } from "../../../shared/fs/types";
 import { recordFrom } from "../../note/properties/plain-data";
+import { decodeNoteText } from "../../note/text/decode-utf8";
 import { patchNoteFile } from "../../note/text/note-file";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
 import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
@@ -12,7 +13,7 @@ import type { NoteMeta } from "../index/records";
 import type { LiveDocPathChange } from "./deps";
 import type { DataLayerInternals } from "./internals";
 import { withRenameRecord } from "./interrupted-renames";
-import { decodeNoteText, NoteLockedError, parseNoteFile } from "./note-files";
+import { NoteLockedError, parseNoteFile } from "./note-files";
 import { isSameEntry, probeNoteFile } from "./note-names";
 import { readToReplace } from "./note-store";
 import type { FreeFilename, NoteFileRead } from "./operations/notes";

@@ -1,4 +1,5 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { decodeNoteText } from "../../note/text/decode-utf8";
 import { patchNoteFile } from "../../note/text/note-file";
 import { BUILTIN_META_KEYS } from "../../note/types/builtins";
 import { hashOf } from "../index/note-source";
@@ -16,6 +17,10 @@ import { parseNoteFile } from "./note-files";
 import type { ReferenceTargets } from "./reference-resolution";
 import type { ReferenceSourceFiles } from "./reference-sources";
 import type { OpenReferenceViews } from "./reference-views";
+
+/** With fewer, a pass over all sources is over before anybody notices. */
+const GIVES_WAY_FROM_NOTES = 1000;
+const GIVE_WAY_MS = 250;
 
 /** The vault as the index of references reads it: open views stand before their files. */
 export function createReferencePort(
@@ -76,6 +81,12 @@ export function createReferencePort(
     source: (path) => sources.source(path),
     readable: (source) => sources.isReadable(source),
     trustPersistedFreshness,
+    // A rename is some thirty calls to the host in a row, and each answer would wait for a slice of this work.
+    async giveWay() {
+      if (index.listNoteMeta().length < GIVES_WAY_FROM_NOTES) return;
+      // Not for ever: the write may be one that waits for references.
+      await Promise.race([data._writesSettled(), new Promise((resolve) => setTimeout(resolve, GIVE_WAY_MS))]);
+    },
     cachedSourceCurrent: () => trustPersistedFreshness,
     hasLiveSource: (source) =>
       isOpenNote(source) || (source.noteId !== undefined && views.hasOwner(source.noteId, source.format)),
@@ -124,7 +135,7 @@ export function createReferencePort(
       if (!bytes) return null;
       // Asked after the wait: what was typed meanwhile counts.
       const session = isNote && !data.live.isNoteOpenLive(noteId) ? data._openBodySession(noteId) : null;
-      if (!session) return new TextDecoder().decode(bytes);
+      if (!session) return decodeNoteText(bytes);
       const { rawText, frontmatter } = parseNoteFile(bytes);
       return patchNoteFile(rawText, frontmatter, session.getBody());
     },

@@ -1,5 +1,6 @@
 import { splitPath } from "../../../shared/fs/paths";
 import type { VaultBytes } from "../../../shared/fs/types";
+import { decodeNoteText } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
@@ -24,11 +25,8 @@ export async function readNoteSource(
   return noteSourceOf(bytes, { size, modifiedAt, hash });
 }
 
-/** Drops a byte-order mark and reads invalid bytes as replacement characters. */
-const decoder = new TextDecoder();
-
 export function noteSourceOf(bytes: Uint8Array, fingerprint: NoteSource["fingerprint"]): NoteSource {
-  const text = decoder.decode(bytes);
+  const text = decodeNoteText(bytes);
   if (!text.startsWith("---")) return { fingerprint, frontmatter: null, body: text };
   const { data, content } = parseFrontmatter(text);
   return { fingerprint, frontmatter: data, body: isLockedNoteHeader(data) ? "" : content };

@@ -1,5 +1,6 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import { Slices } from "../../../shared/slices";
+import { prepareAhead } from "../index/prepare-ahead";
 import { readSliced, writeSliced } from "../index/sliced-json";
 import { MAX_CACHE_FILE_BYTES, MAX_PENDING_JSON_LENGTH, MAX_PENDING_PATH_LENGTH, MAX_PENDING_PATHS } from "./limits";
 import type { ReferenceSourceRecord } from "./records";
@@ -7,7 +8,12 @@ import { readReferenceRecords } from "./stored-records";
 
 const REFERENCE_CACHE_FOLDER = ".quimbel/state/file-references-v1";
 const SHARDS = 128;
+/** Each write waits for the disk, and whoever asks for references waits for all of them. */
+const SAVED_AT_ONCE = 8;
 const PROGRESS_PATH = `${REFERENCE_CACHE_FOLDER}/progress.json`;
+
+/** New records by their paths; null for one that is gone. */
+type ShardChanges = Map<string, ReferenceSourceRecord | null>;
 
 export interface ReferenceCachePorts {
   readonly fs: Pick<IVaultFs, "stat" | "readBounded">;
@@ -30,7 +36,7 @@ export class ReferenceCacheFiles {
   /** Stops halfway, and says nothing, when the workspace changes. */
   async save(records: readonly ReferenceSourceRecord[], deletedPaths: readonly string[]): Promise<void> {
     const epoch = this.ports.epoch();
-    const changes = new Map<number, Map<string, ReferenceSourceRecord | null>>();
+    const changes = new Map<number, ShardChanges>();
     const change = (path: string, record: ReferenceSourceRecord | null) => {
       const shard = referenceShard(path);
       const paths = changes.get(shard) ?? new Map<string, ReferenceSourceRecord | null>();
@@ -43,20 +49,28 @@ export class ReferenceCacheFiles {
     }
     for (const path of deletedPaths) change(path, null);
 
-    for (const [shard, changed] of changes) {
-      if (this.ports.epoch() !== epoch) return;
-      const kept = await this.readShard(shard);
-      for (const [path, record] of changed) {
-        if (record) kept.set(path, record);
-        else kept.delete(path);
-      }
-      const bytes = await writeSliced([
-        { name: "version", value: 1 },
-        { name: "records", items: [...kept.values()] },
-      ]);
-      if (this.ports.epoch() !== epoch) return;
-      await this.ports.write(shardPath(shard), bytes);
+    const saves = prepareAhead(changes, SAVED_AT_ONCE, ([shard, changed]) => this.saveShard(shard, changed, epoch));
+    const results: Promise<void>[] = [];
+    for await (const { result } of saves) {
+      results.push(result);
+      // A failure is told once all have ended, or the next save could meet a write of this one.
+      await result.catch(() => {});
     }
+    await Promise.all(results);
+  }
+
+  private async saveShard(shard: number, changed: ShardChanges, epoch: number): Promise<void> {
+    if (this.ports.epoch() !== epoch) return;
+    const kept = await this.readShard(shard);
+    for (const [path, record] of changed) {
+      if (record) kept.set(path, record);
+      else kept.delete(path);
+    }
+    const bytes = await writeSliced([
+      { name: "version", value: 1 },
+      { name: "records", items: [...kept.values()] },
+    ]);
+    if (this.ports.epoch() === epoch) await this.ports.write(shardPath(shard), bytes);
   }
 
   async loadProgress(): Promise<{ readonly pending: readonly string[] } | null> {

@@ -43,6 +43,8 @@ export interface FileReferenceSourcePort {
   readable(source: ReferenceSource): boolean;
   /** Stored records count as current without a look at their files. */
   readonly trustPersistedFreshness: boolean;
+  /** Asked between the steps of a pass over all sources; resolves when more urgent work has had its turn. */
+  giveWay?(): Promise<void>;
   cachedSourceCurrent?(record: ReferenceSourceRecord): boolean;
   /** An open view may hold something newer than the file. */
   hasLiveSource(source: ReferenceSource): boolean;

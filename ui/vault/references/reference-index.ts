@@ -408,7 +408,7 @@ export class ReferenceIndex {
       for (const record of indexed) {
         if (!isCurrent()) return;
         this.takeStored(record, true);
-        if (slices.due()) await slices.rest();
+        if (slices.due()) await this.giveWay(slices);
       }
       for await (const record of ports.loadRecords()) {
         if (!isCurrent()) return;
@@ -465,7 +465,7 @@ export class ReferenceIndex {
       for await (const { item: source, result } of sources) {
         const { path } = source;
         const missingAt = await result;
-        if (slices.due()) await slices.rest();
+        if (slices.due()) await this.giveWay(slices);
         if (options.signal?.aborted || ports.epoch() !== epoch) throw abortError("Reference preparation cancelled");
         const isSame = missingAt === this.observationVersion(path) && this.resetGeneration === resetGeneration;
         if (missingAt !== null && isSame) {
@@ -618,6 +618,11 @@ export class ReferenceIndex {
       mayKeepText: this.resolutionPending.has(path),
       mayKeepFile: this.confirmationPending.has(path),
     });
+  }
+
+  private async giveWay(slices: Slices): Promise<void> {
+    await this.ports.giveWay?.();
+    await slices.rest();
   }
 
   private get hasWork(): boolean {

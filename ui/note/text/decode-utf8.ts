@@ -1,0 +1,55 @@
+/** Larger files are few, and a call takes only so many arguments. */
+const MAX_SHORT_BYTES = 8192;
+
+const units: number[] = [];
+const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
+
+/**
+ * The text of a file, byte-order mark included; null when the bytes are no UTF-8.
+ *
+ * Each text from the browser's decoder stays outside the heap until the next full garbage collection, which lets go of
+ * all in one pause: up to 60 ms after a pass over 20,000 notes. So short texts are decoded here.
+ */
+export function decodeUtf8(bytes: Uint8Array): string | null {
+  if (bytes.length <= MAX_SHORT_BYTES) return decodeShort(bytes);
+  try {
+    return strict.decode(bytes);
+  } catch {
+    return null;
+  }
+}
+
+/** The text without its byte-order mark. Bytes that are no UTF-8 become replacement characters. */
+export function decodeNoteText(bytes: Uint8Array): string {
+  const text = decodeUtf8(bytes);
+  if (text === null) return new TextDecoder().decode(bytes);
+  return text.startsWith("\ufeff") ? text.slice(1) : text;
+}
+
+/** The lowest code point that may be written with one, two and three bytes after the first. */
+const LOWEST = [0x80, 0x800, 0x10000];
+
+function decodeShort(bytes: Uint8Array): string | null {
+  units.length = bytes.length;
+  let length = 0;
+  for (let at = 0; at < bytes.length; ) {
+    let point = bytes[at++]!;
+    if (point >= 0x80) {
+      const more = point >= 0xf0 ? 3 : point >= 0xe0 ? 2 : 1;
+      if (point < 0xc0 || point >= 0xf8 || at + more > bytes.length) return null;
+      point &= 0x3f >> more;
+      for (const end = at + more; at < end; at += 1) {
+        if ((bytes[at]! & 0xc0) !== 0x80) return null;
+        point = (point << 6) | (bytes[at]! & 0x3f);
+      }
+      if (point < LOWEST[more - 1]! || point > 0x10ffff || (point >= 0xd800 && point <= 0xdfff)) return null;
+      if (point >= 0x10000) {
+        units[length++] = 0xd800 + ((point - 0x10000) >> 10);
+        point = 0xdc00 + (point & 0x3ff);
+      }
+    }
+    units[length++] = point;
+  }
+  units.length = length;
+  return String.fromCharCode.apply(null, units);
+}
