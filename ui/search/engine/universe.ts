@@ -38,6 +38,9 @@ export type UniverseSource = Pick<
   "listAllMeta" | "listBare" | "listAssets" | "getDerivedReadableMetaById" | "getSourceGeneration"
 >;
 
+/** So many are collected in the turn of the key that asks, which has work of its own. */
+const COLLECTED_AT_ONCE = 1000;
+
 /** Typing and paging ask for the same notes again and again. */
 const recent = new WeakMap<object, Map<string, { generation: number; universe: Promise<SearchUniverse> }>>();
 
@@ -61,7 +64,7 @@ async function collect(
 ): Promise<SearchUniverse> {
   const slices = new Slices();
   let count = 0;
-  const isDue = () => ++count % 512 === 0 && slices.due();
+  const isDue = () => ++count === COLLECTED_AT_ONCE || (count % 512 === 0 && slices.due());
   const notes: NoteMeta[] = [];
   for (const meta of data.listAllMeta()) {
     if (isDue()) await slices.rest();

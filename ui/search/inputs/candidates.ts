@@ -15,19 +15,25 @@ export async function listTagCandidates(): Promise<readonly TagCount[]> {
   const generation = data.getSourceGeneration();
   const isReady = searchIndex.ready;
   if (counted?.data === data && counted.generation === generation && counted.isReady === isReady) return counted.tags;
+  counted = { data, generation, isReady, tags: countTags(data) };
+  return counted.tags;
+}
+
+/** So many are counted in the turn of the key that asks, which has work of its own. */
+const COUNTED_AT_ONCE = 1000;
+
+async function countTags(data: VaultDataLayer): Promise<readonly TagCount[]> {
   const counts = new Map<string, number>();
   const slices = new Slices();
   let seen = 0;
   for (const { id, tags = [], private: isPrivate } of data.listAllMeta()) {
-    if (++seen % 256 === 0 && slices.due()) await slices.rest();
+    if (++seen === COUNTED_AT_ONCE || (seen % 256 === 0 && slices.due())) await slices.rest();
     if (isPrivate) continue;
     const own = new Set([...tags.map(String), ...(searchIndex.getInlineTags(id) ?? [])]);
     for (const tag of own) if (tag !== "") counts.set(tag, (counts.get(tag) ?? 0) + 1);
   }
   const tags = [...counts].map(([tag, count]) => ({ tag, count }));
-  tags.sort((a, b) => b.count - a.count || compareInLocale(a.tag, b.tag));
-  counted = { data, generation, isReady, tags };
-  return tags;
+  return tags.sort((a, b) => b.count - a.count || compareInLocale(a.tag, b.tag));
 }
 
 /** Every letter typed asks again. */
@@ -35,7 +41,7 @@ let counted: {
   readonly data: VaultDataLayer;
   readonly generation: number;
   readonly isReady: boolean;
-  readonly tags: readonly TagCount[];
+  readonly tags: Promise<readonly TagCount[]>;
 } | null = null;
 
 /** The vault's folders by their paths. */
