@@ -1,3 +1,4 @@
+import { nextTurn } from "../../../shared/fs/next-turn";
 import type { DeviceStore } from "../../vault/startup/device-keys";
 import { buildElement } from "../kit/build-element";
 import { FolderSorting } from "./folder-sorting";
@@ -87,8 +88,11 @@ export class FileTree {
       this.render();
       this.preparing?.abort();
       this.preparing = new AbortController();
-      // Called off by a newer tree, which does it again.
-      this.sorting.prepare(tree.allFolders(), this.preparing.signal).catch(() => {});
+      const { signal } = this.preparing;
+      // Not in the turn that draws. Called off by a newer tree, which does it again.
+      nextTurn()
+        .then(() => this.sorting.prepare(tree.allFolders(), signal))
+        .catch(() => {});
     };
     this.preparing?.abort();
     const prepare = (tree: VaultTree) => {

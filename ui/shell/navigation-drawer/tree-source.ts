@@ -1,4 +1,5 @@
-import { inSlices, Slices } from "../../../shared/slices";
+import { nextTurn } from "../../../shared/fs/next-turn";
+import { inSlices } from "../../../shared/slices";
 import type { VaultIndexChangeEvent } from "../../vault/index/changes";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import type { AssetMeta } from "../../vault/index/records";
@@ -137,11 +138,13 @@ export class TreeSource {
     this.changedFiles = 0;
     if (!isMany) return;
     const sources = { folders: [], assets, notes: this.vault.listAllMeta(), bare: this.vault.listBare() };
+    // In a large vault, what came before, each of these steps and drawing the tree are enough for a turn each.
+    const rest = sources.notes.length >= MANY_NEW_FILES ? nextTurn : async () => {};
+    await rest();
     await inSlices(makeItems(sources));
-    const slices = new Slices();
+    await rest();
     await this.options.prepare(new VaultTree(sources));
-    // Making the tree that is shown takes as long again.
-    if (slices.due()) await slices.rest();
+    await rest();
   }
 
   private build(): void {

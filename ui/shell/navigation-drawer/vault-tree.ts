@@ -48,6 +48,7 @@ export class VaultTree {
     this.root = this.makeFolder("");
     const shownFolder = (path: string) => ahead.reduce(moveFolderPath, path);
     for (const folder of sources.folders) this.folderAt(shownFolder(folder));
+    let last = this.folderAt("");
     const add = (file: FileItem, subdir: string) => {
       let folder = subdir;
       let shown = file;
@@ -57,7 +58,9 @@ export class VaultTree {
         const name = change.names?.get(file.key);
         if (name !== undefined) shown = { ...shown, name };
       }
-      this.folderAt(folder).files.push(shown);
+      // Most files lie where the one before does.
+      if (folder !== last.path) last = this.folderAt(folder);
+      last.files.push(shown);
     };
     for (const meta of sources.notes) add(noteItem(meta), meta.subdir);
     for (const meta of sources.bare) add(bareItem(meta), meta.subdir);
