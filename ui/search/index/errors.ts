@@ -38,9 +38,9 @@ export function withSearchTimeout<T>(
 ): Promise<T> {
   return new Promise<T>((resolve, reject) => {
     const abort = () => settle(() => reject(signal?.reason ?? searchError("search-cancelled")));
-    const timer = setTimeout(() => settle(() => reject(searchError("search-timeout"))), ms);
+    const callOff = setAlarm(() => settle(() => reject(searchError("search-timeout"))), ms);
     const settle = (end: () => void) => {
-      clearTimeout(timer);
+      callOff();
       signal?.removeEventListener("abort", abort);
       end();
     };
@@ -52,4 +52,27 @@ export function withSearchTimeout<T>(
     if (signal?.aborted) abort();
     else signal?.addEventListener("abort", abort, { once: true });
   });
+}
+
+const ALARM_PRECISION_MS = 100;
+const alarms = new Map<number, { readonly timer: ReturnType<typeof setTimeout>; readonly calls: Set<() => void> }>();
+
+/**
+ * Those that are due at about the same time share a timer. Indexing sets one for each note, and the garbage collector
+ * holds up the window when it clears thousands of the browser's. The answer calls it off.
+ */
+function setAlarm(call: () => void, ms: number): () => void {
+  const due = Math.floor((Date.now() + ms) / ALARM_PRECISION_MS);
+  const ring = () => {
+    alarms.delete(due);
+    for (const each of [...alarm.calls]) each();
+  };
+  const alarm = alarms.get(due) ?? { timer: setTimeout(ring, ms), calls: new Set() };
+  alarms.set(due, alarm);
+  alarm.calls.add(call);
+  return () => {
+    if (!alarm.calls.delete(call) || alarm.calls.size > 0 || alarms.get(due) !== alarm) return;
+    clearTimeout(alarm.timer);
+    alarms.delete(due);
+  };
 }
