@@ -5,11 +5,11 @@ import type { CollectionItem, LinkItem, PlacedItems, SavedViewItem } from "./pla
 export type ContainerItem = FolderItem | CollectionItem;
 export type LeafItem = FileItem | LinkItem | SavedViewItem;
 
-/** What of the tree a search shows, by the keys of the items. */
+/** What of the tree a search shows. */
 export interface SearchScope {
-  /** "match": found by its own name, with nothing found in it. "contains": something in it was found. */
+  /** By their keys. "match": found by its own name, with nothing found in it. "contains": something in it was found. */
   readonly containers: ReadonlyMap<string, "match" | "contains">;
-  readonly leaves: ReadonlySet<string>;
+  readonly shows: PanelMatcher["leaf"];
 }
 
 export interface PanelMatcher {
@@ -23,7 +23,6 @@ export function computeSearchScope(
   placed?: PlacedItems | null,
 ): SearchScope {
   const containers = new Map<string, "match" | "contains">();
-  const leaves = new Set<string>();
   // Damaged placements may have Collections in each other.
   const visited = new Set<string>();
   const hasMatch = (container: ContainerItem): boolean => {
@@ -31,12 +30,7 @@ export function computeSearchScope(
     visited.add(container.key);
     const content = placed?.in(container.key);
     const physical = container.kind === "folder" ? container : null;
-    let found = false;
-    for (const leaf of [...(physical?.files ?? []), ...(content?.items ?? [])]) {
-      if (!matcher.leaf(leaf)) continue;
-      leaves.add(leaf.key);
-      found = true;
-    }
+    let found = Boolean(physical?.files.some(matcher.leaf) || content?.items.some(matcher.leaf));
     for (const child of [...(physical?.folders ?? []), ...(content?.collections ?? [])]) {
       if (hasMatch(child)) containers.set(child.key, "contains");
       else if (matcher.container(child)) containers.set(child.key, "match");
@@ -45,7 +39,7 @@ export function computeSearchScope(
     return found;
   };
   hasMatch(root);
-  return { containers, leaves };
+  return { containers, shows: matcher.leaf };
 }
 
 /** Finds what has every word somewhere in its name, whatever the case and the accents. */
@@ -69,6 +63,8 @@ export function keysMatcher(keys: ReadonlySet<string>): PanelMatcher {
 const foldedNames = new WeakMap<object, string>();
 
 function foldedNameOf(item: { readonly name: string }): string {
+  // Plain letters are folded sooner than they are looked up.
+  if (!/[^\0-\x7f]/.test(item.name)) return item.name.toLowerCase();
   const name = foldedNames.get(item) ?? foldText(item.name);
   foldedNames.set(item, name);
   return name;

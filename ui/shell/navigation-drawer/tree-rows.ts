@@ -125,7 +125,7 @@ export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
     if (!found) return { containers, leaves };
     return {
       containers: containers.filter(({ key }) => found.containers.has(key)),
-      leaves: leaves.filter(({ key }) => found.leaves.has(key)),
+      leaves: leaves.filter(found.shows),
     };
   }
 
