@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { attachToWindow, type BuiltHost, buildHost, temporaryFolder, testEnvironment } from "./platform/testing";
 
 /** Saves when the host asks for it, and takes a moment to do so. */
@@ -10,13 +10,18 @@ const INTERFACE = `quimbelNative.updates.onPrepareToQuit(async () => {
   await new Promise((resolve) => setTimeout(resolve, 50));
   await quimbelNative.vault.status().catch(() => {});
   localStorage.setItem("saved", "yes");
-});`;
+});
+new Worker("/worker.js").onmessage = ({ data }) => (document.title = data);`;
 
 let host: BuiltHost;
 const cleanups: (() => unknown)[] = [];
 
 beforeAll(async () => {
-  host = await buildHost({ "index.html": "<script src='/main.js'></script>", "main.js": INTERFACE });
+  host = await buildHost({
+    "index.html": "<script src='/main.js'></script>",
+    "main.js": INTERFACE,
+    "worker.js": "postMessage('A worker ran')",
+  });
   cleanups.push(host.remove);
 });
 afterAll(async () => {
@@ -89,6 +94,17 @@ describe.concurrent("the application", { timeout: 20_000 }, () => {
     await browser.close();
     running.process.kill("SIGTERM");
     expect((await running.ended).code).toBe(1);
+  });
+
+  it("lets the interface's workers run", async () => {
+    const userData = await ownFolder();
+    const running = await start(userData);
+    // Without the tests' driver, which lets every worker go that the browser holds back.
+    const [port] = (await readFile(path.join(userData, "browser/DevToolsActivePort"), "utf8")).split("\n");
+    const titles = async () => (await fetch(`http://127.0.0.1:${port}/json`)).text();
+    await vi.waitFor(async () => expect(await titles()).toContain("A worker ran"), { timeout: 10_000 });
+    running.process.kill("SIGTERM");
+    await running.ended;
   });
 
   it("shows its window when it is started a second time", async () => {

@@ -9,9 +9,10 @@ export async function withholdPeers(browser: BrowserPipe, page: PageSession): Pr
   browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }, attachedBy) => {
     // Pages are attached by the browser itself.
     if (attachedBy === undefined) return;
-    const frame = new PageSession(browser, sessionId, targetInfo.targetId);
-    // A frame loads nothing until this is settled. It may be gone again by then.
-    Promise.all([limit(frame), frame.send("Runtime.runIfWaitingForDebugger")]).catch(() => {});
+    const target = new PageSession(browser, sessionId, targetInfo.targetId);
+    // A frame loads nothing until this is settled. It may be gone again by then. Workers have no way to peers.
+    const limited = targetInfo.type === "iframe" ? limit(target) : null;
+    Promise.all([limited, target.send("Runtime.runIfWaitingForDebugger")]).catch(() => {});
   });
   await limit(page);
 }
@@ -25,7 +26,8 @@ async function limit(page: PageSession): Promise<void> {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: "iframe" }],
+      // The browser holds workers back too, also when they aren't asked for: then nobody would ever let them go.
+      filter: [{ type: "iframe" }, { type: "worker" }, { type: "worklet" }],
     }),
   ]);
 }
