@@ -124,7 +124,8 @@ export class VaultTree {
 }
 
 function moveFolderPath(path: string, { folders }: AheadOfDisk): string {
-  for (const [from, to] of folders ?? []) if (isInFolder(path, from)) return to + path.slice(from.length);
+  if (!folders) return path;
+  for (const [from, to] of folders) if (isInFolder(path, from)) return to + path.slice(from.length);
   return path;
 }
 
