@@ -3,7 +3,7 @@ import { Slices } from "../../shared/slices";
 import { createDecoder, encodeMessage, type WireMessage } from "./wire";
 
 /** The page waits while bytes are copied, so it sends and takes many of them in parts. */
-const PART_BYTES = 1024 * 1024;
+const PART_BYTES = 256 * 1024;
 
 type SocketFrame = string | Uint8Array<ArrayBuffer>;
 
