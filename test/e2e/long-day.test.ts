@@ -73,8 +73,9 @@ it("spends a long day with a vault, and finds everything after a power cut", { t
       )
       .toEqual([name]);
 
+  // Nobody can act before there is a page, and the driver's first question loads its own script into the window.
+  await window().getByRole("heading", { name: "Welcome to Quimbel" }).waitFor();
   await step("welcome", async () => {
-    await window().getByRole("heading", { name: "Welcome to Quimbel" }).waitFor();
     await window().getByRole("button", { name: "Get started" }).click();
     expect(await readdir(application.vault).then((names) => names.includes(".quimbel"))).toBe(false);
     await window().getByRole("button", { name: "Pick a vault folder" }).click();
