@@ -60,7 +60,7 @@ async function ownFolder(): Promise<string> {
   return folder.path;
 }
 
-describe.concurrent("the application", { timeout: 20_000 }, () => {
+describe.concurrent("the application", () => {
   it("lets the interface save before it ends, and remembers its window", async () => {
     const userData = await ownFolder();
     const first = await start(userData);
