@@ -1,3 +1,4 @@
+import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
 import type { FrontmatterMap, FrontmatterValue, NoteFrontmatter, ParsedNoteFile } from "./records";
 
 /**
@@ -62,6 +63,7 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
   const data = newMap();
   const entries: HeaderEntry[] = [];
   const holders = new Map<string, HeaderEntry>();
+  let outerIndent = Number.POSITIVE_INFINITY;
   let line = 0;
   while (line < lines.length) {
     const text = lines[line]!.trim();
@@ -77,9 +79,11 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
     const value = asKeyNeeds(key, read, written);
     const entry = { key, value, indent, line, end };
     entries.push(entry);
-    // Keys of nested maps read as keys of the note. They may add to it, but a nested `id` or `title` must
-    // not take the place of the note's own.
-    if (indent <= (holders.get(key)?.indent ?? Number.POSITIVE_INFINITY)) {
+    outerIndent = Math.min(outerIndent, indent);
+    // Keys of nested maps read as keys of the note. They may add to it, but the `id` of an author or the `title`
+    // of a picture never says what the note itself is.
+    const isForeign = indent > outerIndent && CANONICAL_FRONTMATTER_KEYS.includes(key);
+    if (!isForeign && indent <= (holders.get(key)?.indent ?? Number.POSITIVE_INFINITY)) {
       data[key] = value;
       holders.set(key, entry);
     }
@@ -92,7 +96,7 @@ function asKeyNeeds(key: string, read: FrontmatterValue, written: string): Front
   if (written === "" || read === null) return read;
   // A note may be called 2024, 007, true or [Draft].
   if (key === "title") return typeof read === "string" ? read : written;
-  if (key !== "tags" || Array.isArray(read) || /^(?:[[{>|&*!]|#\s)/.test(written)) return read;
+  if (key !== "tags" || Array.isArray(read) || /^[[{>|&*!]|(?:^|\s)#\s/.test(written)) return read;
   // Other programs list tags without brackets. Read as no tags, they would be lost with the first that is added.
   const text = typeof read === "string" ? read : written;
   return readInlineList(text.includes(",") ? text : text.replace(/\s+/g, ","));
@@ -121,6 +125,8 @@ function readKeyValue(
   if (valueText === "|" || valueText === "|-" || valueText === "|+") {
     return readBlockText(lines, line + 1, valueText === "|+");
   }
+  const folded = valueText[0] === ">" && /^>[-+]?$/.test(valueText) ? readFoldedText(lines, line) : null;
+  if (folded) return folded;
   if (valueText !== "") return { value: readScalar(valueText), end: line + 1 };
   const next = lines[line + 1];
   if (next?.trim().startsWith("- ") && indentOf(next) > outerIndent) {
@@ -145,6 +151,15 @@ function readBlockText(lines: readonly string[], start: number, keepLast: boolea
   if (!keepLast) while (content.at(-1) === "") content.pop();
   // In a file with Windows line ends the last line brings a carriage return that isn't part of the text.
   return { value: content.join("\n").replace(/\r$/, ""), end: line };
+}
+
+/** The text below `key: >`, as other programs write long ones: its lines are one paragraph. Null without a text. */
+function readFoldedText(lines: readonly string[], keyLine: number): Read<string> | null {
+  const { value, end } = readBlockText(lines, keyLine + 1, false);
+  const first = lines.slice(keyLine + 1, end).find((line) => line.trim() !== "");
+  if (first === undefined || indentOf(first) <= indentOf(lines[keyLine]!)) return null;
+  const text = value.replaceAll("\r", "");
+  return { value: text.replace(/^(\S.*)\n(\n*)(?=\S)/gm, (_, line, breaks) => line + (breaks || " ")), end };
 }
 
 function readBlockList(lines: readonly string[], start: number, indent: number): Read<FrontmatterValue[]> {

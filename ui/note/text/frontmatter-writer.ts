@@ -97,7 +97,7 @@ export function writeInlineItem(value: FrontmatterValue | undefined): string {
 
 function writeTag(value: FrontmatterValue | undefined): string {
   const text = typeof value === "string" ? value : writeScalar(value);
-  return text === "" || text.trim() !== text || /^["']|[,\u0000-\u001f]/.test(text) ? JSON.stringify(text) : text;
+  return text === "" || text.trim() !== text || /^["'#]|[,\u0000-\u001f]/.test(text) ? JSON.stringify(text) : text;
 }
 
 /** What reads as something else here, and what other YAML readers would stumble over. */

@@ -59,6 +59,16 @@ describe("reading values", () => {
     ["nested keys", ["a:", "  b: 1", "# c: 2", ": d"], { a: null, b: 1, "": "d" }],
     ["a title that looks like a number", ["title: 007", "number: 007"], { title: "007", number: 7 }],
     ["a title that looks like a list", ["title: [Draft]", "list: [Draft]"], { title: "[Draft]", list: ["Draft"] }],
+    [
+      "what only the note itself can say",
+      ["a:", "  id: 7", "  type: x", "  tags: [b]", "  private: true"],
+      { a: null },
+    ],
+    [
+      "folded text",
+      ["title: >-", "  A long", "  type: of name", "b: >", "  x", "", "  y", "   z", "c: >", "d: 1"],
+      { title: "A long type: of name", b: "x\ny\n z", c: ">", d: 1 },
+    ],
     ["nested keys that repeat the note's own", ["id: me", "a:", "  id: other", "a: 2"], { id: "me", a: 2 }],
   ])("%s", (_, lines, data) => {
     expect(read(...lines)).toEqual(data);

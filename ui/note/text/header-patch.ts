@@ -49,10 +49,14 @@ class HeaderPatch {
 
   lines(): string[] {
     const { segments, tail } = this.cut();
-    const outerIndent = segments[0]?.entry.indent ?? 0;
+    const groups = groupSegments(segments);
+    const outerIndent = groups.at(-1)?.root.entry.indent ?? 0;
     const units: { rank: number; lines: string[] }[] = [];
-    for (const group of groupSegments(segments, outerIndent)) {
-      units.push({ rank: this.rank(group.root.entry.key), lines: this.writeGroup(group) });
+    for (const group of groups) {
+      const { key, indent } = group.root.entry;
+      // A first key that was indented by mistake would read as a nested one below another.
+      const surplus = CANONICAL_FRONTMATTER_KEYS.includes(key) ? indent - outerIndent : 0;
+      units.push({ rank: this.rank(key), lines: this.writeGroup(group).map((line) => dedent(line, surplus)) });
     }
     for (const key of headerKeyOrder(this.frontmatter)) {
       if (this.handled.has(key)) continue;
@@ -79,7 +83,7 @@ class HeaderPatch {
       const last = heads.at(-1);
       // Below a key that has a text of its own, deeper lines go on with that text, colon or not.
       if (last && last.entry.value !== null && entry.indent > last.entry.indent) {
-        last.absorbed.push(entry.key);
+        if (this.isHolder(entry)) last.absorbed.push(entry.key);
       } else {
         heads.push({ entry, start: this.leadStart(entry.line, entry.indent, consumed), absorbed: [] });
       }
@@ -95,9 +99,15 @@ class HeaderPatch {
     return { segments, tail: this.source.slice(end) };
   }
 
-  /** Where the comments and blank lines above `line` begin that don't belong to what stands before them. */
+  /**
+   * Where the lines above `line` begin that don't belong to what stands before them: comments, blank lines, and
+   * the `? key` whose value follows after a colon.
+   */
   private leadStart(line: number, indent: number, consumed: number): number {
-    let start = line;
+    const question = this.source
+      .slice(consumed, line)
+      .findIndex((text) => indentOf(text) <= indent && /^\s*\?\s/.test(text));
+    let start = question < 0 ? line : consumed + question;
     while (start > consumed) {
       const above = this.source[start - 1]!;
       if (!isCommentOrBlank(above) || (above.trim() !== "" && indentOf(above) > indent)) break;
@@ -107,28 +117,27 @@ class HeaderPatch {
   }
 
   private writeGroup({ root, nested }: Group): string[] {
-    const lines = this.writeSegment(root, { isParent: nested.length > 0 });
-    // Once a key has a value, nothing can be nested below it.
-    const released = nested.length > 0 && (this.frontmatter[root.entry.key] ?? null) !== null;
-    for (const segment of nested) {
-      const written = this.writeSegment(segment, { isNested: true });
-      const surplus = released ? segment.entry.indent - root.entry.indent : 0;
-      lines.push(...written.map((line) => line.slice(Math.min(surplus, indentOf(line)))));
+    if (nested.length > 0 && (this.frontmatter[root.entry.key] ?? null) !== null && this.isHolder(root.entry)) {
+      // Nothing can be nested below a key with a value. The map stays as a comment; its properties get lines of their own.
+      const lines = [...root.lines, ...nested.flatMap(({ lead, lines }) => [...lead, ...lines])];
+      return this.writeSegment({ ...root, lines });
     }
-    return lines;
+    return [...this.writeSegment(root, nested.length > 0), ...nested.flatMap((segment) => this.writeSegment(segment))];
   }
 
-  private writeSegment(segment: Segment, { isParent = false, isNested = false }): string[] {
+  private isHolder(entry: HeaderEntry): boolean {
+    return this.content.holders.get(entry.key) === entry;
+  }
+
+  private writeSegment(segment: Segment, isParent = false): string[] {
     const { entry, lead, lines } = segment;
     const { key, value } = entry;
     const next = this.frontmatter[key];
-    const isHolder = this.content.holders.get(key) === entry;
+    const isHolder = this.isHolder(entry);
     const removed = next === undefined || (next === null && this.content.data[key] !== null);
-    // The `id` of an author only stood in for the note's own, which gets a line of its own now.
-    const stoodIn = isNested && CANONICAL_FRONTMATTER_KEYS.includes(key) && !removed && !sameValue(value, next);
-    if (stoodIn) return [...lead, ...lines];
     if (isHolder) this.handled.add(key);
-    if (!isHolder && (!removed || entry.indent > this.content.holders.get(key)!.indent)) return [...lead, ...lines];
+    const outerIndent = this.content.holders.get(key)?.indent ?? -1;
+    if (!isHolder && (!removed || entry.indent > outerIndent)) return [...lead, ...lines];
     if (isHolder && !removed && sameValue(value, next)) {
       for (const other of segment.absorbed) {
         if (sameValue(this.content.data[other], this.frontmatter[other])) this.handled.add(other);
@@ -139,10 +148,11 @@ class HeaderPatch {
     if (!removed) return [...lead, ...unreadAsComments(segment), ...this.rewrite(segment, next)];
     if (isParent) return [...lead, ...lines];
     // What someone wrote beside a key isn't shown anywhere, so it must not go with it unseen.
-    return [...lead.filter((line) => line.trim() !== ""), ...unreadAsComments(segment)];
+    return [...lead.filter((line) => line.trim() !== ""), ...unreadAsComments(segment), ...listComments(segment)];
   }
 
-  private rewrite({ entry, lines }: Segment, next: FrontmatterValue): string[] {
+  private rewrite(segment: Segment, next: FrontmatterValue): string[] {
+    const { entry, lines } = segment;
     const isBlockList = Array.isArray(entry.value) && lines[0]!.trim().endsWith(":");
     if (isBlockList && Array.isArray(next) && next.length > 0 && ![...entry.value, ...next].some(isObject)) {
       return this.rewriteBlockList(entry.value, lines.slice(0, entry.end - entry.line), next);
@@ -154,7 +164,7 @@ class HeaderPatch {
       );
       return this.fresh([`${lead.slice(0, -1)}${items.join(", ")}]`]);
     }
-    return this.fresh(writeKey(entry.key, next, entry.indent));
+    return [...listComments(segment), ...this.fresh(writeKey(entry.key, next, entry.indent))];
   }
 
   /** A list with an item on each line keeps that form, and the lines of the items that stay. */
@@ -177,7 +187,19 @@ function unreadAsComments({ entry, lines }: Segment): string[] {
   const hasUnreadLines = lines.slice(entry.end - entry.line).some((line) => line.trim() !== "");
   const hasUnreadTags = entry.key === "tags" && entry.value !== null && !Array.isArray(entry.value);
   if (!hasUnreadLines && !hasUnreadTags) return [];
-  return lines.map((line) => `${" ".repeat(entry.indent)}# ${line.slice(Math.min(entry.indent, indentOf(line)))}`);
+  return lines.map((line) => `${" ".repeat(entry.indent)}# ${dedent(line, entry.indent)}`);
+}
+
+/** The comments among and after the items of a list. Deeper lines may be an item's text. */
+function listComments({ entry, lines }: Segment): string[] {
+  if (!Array.isArray(entry.value)) return [];
+  const [, first = "", ...rest] = lines.slice(0, entry.end - entry.line);
+  const comments = rest.filter((line) => line.trim().startsWith("#") && indentOf(line) <= indentOf(first));
+  return comments.map((line) => " ".repeat(entry.indent) + line.trimStart());
+}
+
+function dedent(line: string, by: number): string {
+  return line.slice(Math.min(by, indentOf(line)));
 }
 
 /** What other programs read as a number or a truth value. Within brackets it is text to us. */
@@ -202,11 +224,11 @@ function joinUnits(units: readonly (readonly string[])[]): string[] {
   return joined;
 }
 
-function groupSegments(segments: readonly Segment[], outerIndent: number): Group[] {
+function groupSegments(segments: readonly Segment[]): Group[] {
   const groups: { root: Segment; nested: Segment[] }[] = [];
   for (const segment of segments) {
     const last = groups.at(-1);
-    if (last && segment.entry.indent > outerIndent) last.nested.push(segment);
+    if (last && segment.entry.indent > last.root.entry.indent) last.nested.push(segment);
     else groups.push({ root: segment, nested: [] });
   }
   return groups;

@@ -86,7 +86,6 @@ Body
   const small = "---\na: 1\nb:\n  c: 2\n  d: 3\n# List\nl:\n    - x\n    - 'y'\nt: one\n  two: three\n---\nBody\n";
   it.each<[string, Record<string, FrontmatterValue | undefined>, string, string]>([
     ["a nested key", { c: 5 }, "  c: 2", "  c: 5"],
-    ["a key with nested ones", { b: "x" }, "b:\n  c: 2\n  d: 3", "b: x\nc: 2\nd: 3"],
     ["an item more", { l: ["x", "z: 1", "y"] }, "- x\n", '- x\n    - "z: 1"\n'],
     ["an item less", { l: ["y"] }, "    - x\n", ""],
     ["a text of several lines", { t: "new" }, "t: one\n  two: three", "# t: one\n#   two: three\nt: new"],
@@ -98,7 +97,25 @@ Body
   });
 
   it.each<[string, string, Record<string, FrontmatterValue | undefined>, string]>([
-    ["folded text", "d: >\n  one\n  two", { d: "x" }, "# d: >\n#   one\n#   two\nd: x"],
+    ["text in an unknown form", "d: >2\n  one\n  two", { d: "x" }, "# d: >2\n#   one\n#   two\nd: x"],
+    [
+      "a map that becomes a text",
+      "id: n\nb:\n  id: 7\n  c: 2",
+      { b: "x" },
+      "id: n\n# b:\n#   id: 7\n#   c: 2\nb: x\nc: 2",
+    ],
+    ["the tags of an author", "tags: [a]\nby:\n  tags: [b]", { tags: undefined }, "by:\n  tags: [b]"],
+    ["a key after a question mark", "title: a\n? long\n: 1", { title: "b", id: "n" }, "id: n\ntitle: b\n? long\n: 1"],
+    [
+      "the same below a key that stays",
+      "tags: [a]\n? long\n: 1",
+      { private: true },
+      "tags: [a]\nprivate: true\n? long\n: 1",
+    ],
+    ["a comment after a list", "l:\n- a\n# why\nm: 1", { l: undefined }, "# why\nm: 1"],
+    ["a first key that is indented", " title: a\nm: 1", { id: "n" }, "id: n\ntitle: a\nm: 1"],
+    ["tags with their signs", 'tags: "#a"', { tags: ["#a", "b"] }, 'tags: ["#a", b]'],
+    ["bare tags with a comment", "tags: a # b", { tags: ["x"] }, "# tags: a # b\ntags: [x]"],
     ["a title below its key", "title:\n  Long", { title: "x" }, "# title:\n#   Long\ntitle: x"],
     ["tags below their key", "tags:\n  [a, b]", { tags: undefined }, "# tags:\n#   [a, b]"],
     ["tags with a comment", "tags: [a] # b", { tags: ["x"] }, "# tags: [a] # b\ntags: [x]"],
@@ -195,7 +212,23 @@ describe("any header", () => {
     undefined,
     " blank",
   );
-  const keys = fc.constantFrom("a", "b", "c", "d", "e", "i", "j", "m", "l", "title", "private", "id", "new", "created");
+  const keys = fc.constantFrom(
+    "a",
+    "b",
+    "c",
+    "d",
+    "e",
+    "f",
+    "i",
+    "j",
+    "m",
+    "l",
+    "title",
+    "private",
+    "id",
+    "new",
+    "created",
+  );
   const changes = fc.dictionary(keys, values, { maxKeys: 3 });
 
   it("reads back with the changes and nothing else", () => {
@@ -208,10 +241,8 @@ describe("any header", () => {
         const plain = (value: unknown) => JSON.parse(JSON.stringify(value ?? null).replaceAll("\\r\\n", "\\n"));
         for (const key of new Set([...Object.keys(before), ...Object.keys(changed)])) {
           // Text that only looked like a key goes with the text it belongs to.
-          if (key === "folded" || key === "inner") continue;
+          if (key === "inner") continue;
           const expected = Object.hasOwn(changed, key) ? wanted[key] : before[key];
-          // What stood below a removed `id` as another map's key then reads as the note's.
-          if (key === "id" && expected === undefined) continue;
           expect([key, plain(after[key])]).toEqual([key, plain(expected)]);
         }
       }),
