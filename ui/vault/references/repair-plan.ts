@@ -97,10 +97,10 @@ function repairedText({ kind, raw, pathStyle }: ReferenceEntry, source: MovedFil
 function repairedImageProperty(raw: string, target: MovedFile): string | null {
   const value = parseEmbedTarget(raw);
   if (!value) return null;
-  if (!value.embed) return target.after;
   const written = normalizePathSegments(value.target);
   // A bare name finds its file in any folder.
   if (written === target.after || (written !== target.before && target.after.endsWith(`/${written}`))) return null;
+  if (!value.embed) return target.after;
   const text = `![[${target.after}${value.alias && `|${value.alias}`}]]`;
   const back = parseEmbedTarget(text);
   // An embed can't name every file, a plain value can.

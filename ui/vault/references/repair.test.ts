@@ -93,9 +93,20 @@ describe("references after a move", () => {
     ["a/img.png", "b/img.png"],
     ["![[a/img.png|Cover]]", "![[b/img.png|Cover]]"],
     ["![[img.png]]", undefined],
+    ["img.png", undefined],
   ])("keep the form of the image property %s", (value, after) => {
     const record = recordOf("n.md", `---\ncover: "${value}"\n---\n`, [IMAGE]);
     expect(planReferenceRepair(record, [MOVE]).edits.map((edit) => edit.after)).toEqual(after ? [after] : []);
+  });
+
+  it.each([
+    ["banner: a/img.png", ["b/img.png"]],
+    ["banner: a", []],
+    ["banner: a/b testing", []],
+    ["remark: a/img.png", []],
+  ])("take an undefined property for a path only if it is a banner's picture: %s", (line, after) => {
+    const record = recordOf("n.md", `---\n${line}\n---\n`, [IMAGE]);
+    expect(planReferenceRepair(record, [{ from: "a", to: "b" }]).edits.map((edit) => edit.after)).toEqual(after);
   });
 
   it("change a card only while it shows what it did", () => {

@@ -1,3 +1,4 @@
+import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
 import { folderOf, normalizePathSegments } from "../../../shared/fs/paths";
 import { parseEmbedTarget, parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { BANNER_KEY } from "../../note/types/builtins";
@@ -35,6 +36,8 @@ export function resolveReferenceTarget(
   const isWiki = kind === "wikilink" || kind === "wiki-image";
   if (isWiki) {
     const id = context.resolveNote(bindingSpec ?? raw, source.noteId);
+    // A table of contents of `[[#Heading]]` links gives its note no backlink.
+    if (raw === "" && id === source.noteId) return null;
     if (id !== null) return { target: { kind: "note", id }, resolution: "resolved" };
   }
   return resolveLocalPath(raw, isWiki, source, context);
@@ -94,17 +97,23 @@ function entryOf(spec: ReferenceSpecification, resolved: ResolvedReferenceTarget
   };
 }
 
-/** A property is a reference while its definition says so. The banner needs none. */
+/** A property is a reference while its definition says so. A banner needs none, if it names a picture. */
 function* propertySpecifications(
   { propertyFields = {} }: ReferenceSourceRecord,
   { propertyDefinitions }: ReferenceResolutionContext,
 ): Iterable<ReferenceSpecification> {
   for (const [key, raw] of Object.entries(propertyFields)) {
     const type = Object.hasOwn(propertyDefinitions, key) ? propertyDefinitions[key]?.type : undefined;
-    if (type === "image" || (key === BANNER_KEY && type !== "reference"))
+    if (type === "image" || (key === BANNER_KEY && type !== "reference" && namesPicture(raw)))
       yield { raw, kind: "image-property", locator: key, count: 1 };
     if (type === "reference") yield { raw, kind: "reference-property", locator: key, count: 1, noteTarget: true };
   }
+}
+
+/** Somebody's `banner` may as well be words that begin like the name of a folder, or an address on the web. */
+function namesPicture(raw: string): boolean {
+  const target = parseEmbedTarget(raw)?.target ?? "";
+  return assetOpenRoute(target) === "image" && !target.includes("://");
 }
 
 function resolveImageProperty(raw: string, context: ReferenceResolutionContext): ResolvedReferenceTarget | null {
