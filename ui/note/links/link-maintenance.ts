@@ -173,6 +173,8 @@ export class LinkMaintenance {
     const linking = [...renames.keys()].flatMap((heading) =>
       this.ports.index.listFragmentBacklinks(targetId, "heading", heading).map(({ source }) => source.id),
     );
+    // A note's links to itself are no backlinks.
+    if (renames.size > 0 && this.linksToOwnHeading(targetId)) linking.push(targetId);
     const sourceIds = allowedOnly(new Set(linking), options.sourceAllowlist);
     if (sourceIds.length === 0) return emptyRewriteResult(sessionId);
     const { progress } = options;
@@ -187,6 +189,11 @@ export class LinkMaintenance {
         return newRaw === null ? null : { newRaw, isSideEffect: false };
       },
     );
+  }
+
+  linksToOwnHeading(noteId: string): boolean {
+    const links = this.ports.index.getOutgoingLinks(noteId);
+    return links.some(({ targetId, fragment }) => targetId === noteId && fragment.kind === "heading");
   }
 
   private rewrite(
@@ -291,7 +298,8 @@ function depthOf({ target }: WikilinkOccurrence): number {
 }
 
 function ownRewrite(link: WikilinkOccurrence, path: string): LinkRewriteDecision | null {
-  const newRaw = replaceLinkTarget(link.raw, path, link);
+  // `[[#Heading]]` leads into its own note under any title.
+  const newRaw = link.target.trim() === "" ? null : replaceLinkTarget(link.raw, path, link);
   return newRaw === null ? null : { newRaw, isSideEffect: false };
 }
 

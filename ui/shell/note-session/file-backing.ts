@@ -152,12 +152,14 @@ export class FileBacking {
     },
     applyBody: (text) => {
       const next = liveBodyText(text);
-      const typed = this.owner.body.text;
-      const merged = mergeBodies(this.handedOut ?? this.saved, typed, next);
+      const base = this.handedOut ?? this.saved;
       this.fileNowHolds(next);
       this.handedOut = next;
-      this.owner.body.applyEdits(diffTextToEdits(typed, merged), TRANSACTION_ORIGINS.merge);
-      if (!sameInFile(merged, next)) this.scheduleSave();
+      if (!sameInFile(this.mergeIn(base, next), next)) this.scheduleSave();
+    },
+    editBody: (text) => {
+      this.mergeIn(this.handedOut ?? this.saved, liveBodyText(text));
+      this.scheduleSave();
     },
     withPersistencePaused: async (work) => {
       this.pauses += 1;
@@ -296,6 +298,14 @@ export class FileBacking {
     this.retryBlocked = false;
     if (sameInFile(this.owner.body.text, this.saved)) this.settleIfSaved();
     else if (!this.pending) this.scheduleSave();
+  }
+
+  /** Makes the change from `base` to `next` in the text as it is now, and gives the result. */
+  private mergeIn(base: string, next: string): string {
+    const typed = this.owner.body.text;
+    const merged = mergeBodies(base, typed, next);
+    this.owner.body.applyEdits(diffTextToEdits(typed, merged), TRANSACTION_ORIGINS.merge);
+    return merged;
   }
 
   private fileNowHolds(text: string): void {

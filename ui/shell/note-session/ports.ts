@@ -72,6 +72,8 @@ export interface NoteBodySession {
   getBody(): string;
   /** Takes a text over that the caller writes to the file. What was typed meanwhile stays. */
   applyBody(text: string): void;
+  /** The same for a text that the caller doesn't write: the session saves it. */
+  editBody(text: string): void;
   /** The session saves nothing while `work` runs. */
   withPersistencePaused<T>(work: () => Promise<T>): Promise<T>;
   /** This text is in the file now. */

@@ -3,6 +3,8 @@ export interface FileBackedBodySession {
   getBody(): string;
   /** Takes over what the file holds now. What was typed since the last `getBody` stays. */
   applyBody(text: string): void;
+  /** Takes over a change of the last `getBody` that the session saves itself, like typing. */
+  editBody?(text: string): void;
   /** The session saves nothing while `work` runs. */
   withPersistencePaused<T>(work: () => Promise<T>): Promise<T>;
   /** This body is on the disk now. */

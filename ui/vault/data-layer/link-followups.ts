@@ -11,7 +11,7 @@ const OWN_ORIGINS: readonly (string | undefined)[] = [LINK_MAINTENANCE_ORIGIN, H
 /** A heading is typed letter by letter: so long, the notes that link to it keep one version of their old text. */
 const VERSION_EVERY_MS = 10 * 60_000;
 
-/** Renames headings in the links of other notes, as they were renamed in the note. */
+/** Renames headings in the links to them, as they were renamed in the note. */
 export function headingRenames(data: DataLayerInternals) {
   let lastSession: string | null = null;
   const sessionOf = (noteId: string) => {
@@ -23,12 +23,19 @@ export function headingRenames(data: DataLayerInternals) {
   return async (noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void> => {
     const { index, deps } = data;
     if (OWN_ORIGINS.includes(origin) || deps.settings?.get("wikilinks.autoUpdate") === false) return;
-    if (index.links.getBacklinkSources(noteId).size === 0) return;
+    const maintenance = linkMaintenance(data);
+    if (index.links.getBacklinkSources(noteId).size === 0 && !maintenance.linksToOwnHeading(noteId)) return;
     const batch = createIndexChangeBatch();
     try {
       const port = data._refactorDeps(HEADING_RENAME_ORIGIN, batch);
       const options = { sessionId: sessionOf(noteId) };
-      await linkMaintenance(data).rewriteLinksForHeadingRenames(noteId, oldBody, newBody, port, options);
+      const writeBody: typeof port.writeBody = async (sourceId, body, ...about) => {
+        const session = sourceId === noteId ? data._openBodySession(noteId) : null;
+        // The heading may have been typed on meanwhile. Saved from here, nobody would follow those letters.
+        if (session?.editBody) session.editBody(body);
+        else await port.writeBody(sourceId, body, ...about);
+      };
+      await maintenance.rewriteLinksForHeadingRenames(noteId, oldBody, newBody, { ...port, writeBody }, options);
     } catch (error) {
       console.warn("heading rename refactor failed; note update itself succeeded", error);
     } finally {

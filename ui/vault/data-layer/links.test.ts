@@ -25,6 +25,16 @@ it.each([
   expect(await vault.text("A.md")).toContain(expected);
 });
 
+it("leads a link without a title into its own note, through the rename of a heading and of the note", async () => {
+  const links = "[[#Goals]] [[Plan#Goals|x]] [[Other#Goals]]";
+  const { data, text } = await open({ "Plan.md": noteText("a", "Plan", `# Goals\n\n${links}`) });
+  await data.update("a", {}, `# Aims\n\n${links}`);
+  await data.rename("a", "Road");
+  expect(await text("Road.md")).toContain("[[#Aims]] [[Road#Aims|x]] [[Other#Goals]]");
+  const found = await data.resolveWikilinkTarget({ target: "", heading: "Aims" }, { sourceNoteId: "a" });
+  expect(found).toMatchObject({ kind: "heading", noteId: "a", lineStart: 0 });
+});
+
 it("keeps links on their notes when a new one takes the title, and lets dead links find it", async () => {
   const vault = await open({
     "Deep/Plan.md": noteText("a", "Plan", ""),

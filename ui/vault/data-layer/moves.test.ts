@@ -149,6 +149,42 @@ it("moves 500 notes with one event, one save of the index and one pass over the 
   expect(await vault.text("Index.md")).toContain("[[Out/N499]]");
 });
 
+it("reads each note that links to a renamed one to change it and to check it, and writes it once", async () => {
+  const paths = Array.from({ length: 40 }, (_, number) => `N${number}.md`);
+  const { data, fs } = await open({
+    ...Object.fromEntries(paths.map((path) => [path, noteText(path, path, "[[Plan]] [[Plan|again]]")])),
+    "Plan.md": noteText("plan", "Plan", ""),
+  });
+  await data._referenceSources().ensurePrepared();
+  const reads = vi.spyOn(fs, "read");
+  const writes = vi.spyOn(fs, "write");
+  await data.rename("plan", "Road");
+  const counts = ({ mock }: typeof reads | typeof writes) =>
+    new Set(paths.map((path) => mock.calls.filter(([each]) => each === path).length));
+  expect([counts(reads), counts(writes)]).toEqual([new Set([2]), new Set([1])]);
+});
+
+it("keeps what another program writes between the reading of a link and its rewriting", async () => {
+  const vault = await open({ "Plan.md": noteText("a", "Plan", ""), "A.md": noteText("b", "A", "[[Plan]] one") });
+  const { data, fs } = vault;
+  await data._referenceSources().ensurePrepared();
+  const before = await fs.stat("A.md");
+  const stat = fs.stat.bind(fs);
+  // Neither size nor time tells of the change.
+  vi.spyOn(fs, "stat").mockImplementation(async (path) => (path === "A.md" ? before : stat(path)));
+  const keep = data._snapshotNoteForSession;
+  let isWritten = false;
+  vi.spyOn(data, "_snapshotNoteForSession").mockImplementation(async (...args) => {
+    if (args[0] === "b" && !isWritten) {
+      isWritten = true;
+      await fs.write("A.md", new TextEncoder().encode(noteText("b", "A", "[[Plan]] two")));
+    }
+    return keep(...args);
+  });
+  await data.rename("a", "Road");
+  expect(await vault.text("A.md")).toContain("[[Road]] two");
+});
+
 it("renames and moves files that are no notes", async () => {
   const vault = await open({ "photo.png": "png", "A.md": noteText("a", "A", "![](photo.png)"), "b.png": "" });
   const { data } = vault;

@@ -18,6 +18,10 @@ export function resolveWikilink(
   const sourceNoteId = options.sourceNoteId?.trim() || null;
   const spec = options.targetSpec ?? link;
   const { target } = readLink(data, link);
+  // `[[#Heading]]` names a part of the note that it stands in.
+  if (target.trim() === "" && (spec.heading || spec.block) && readLink(data, spec).target.trim() === "") {
+    return { noteId: readable(sourceNoteId), stable: false };
+  }
   if (workspace.isPersonal) {
     const bound = sourceNoteId === null ? null : data._resolveBoundWikilinkNoteId(sourceNoteId, spec);
     return bound ?? { noteId: index.lookupNoteIdByTitle(target), stable: false };

@@ -1,0 +1,22 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+it("leads from a link to a heading of its own note, and lets all links follow while that is typed on", async () => {
+  const application = await Application.start({
+    files: {
+      "Plan.md": "---\nid: plan\ntitle: Plan\n---\nFirst\n\nSee [[#Goals]].\n\n## Goals\n",
+      "Other.md": "---\nid: other\ntitle: Other\n---\n[[Plan#Goals]]\n",
+    },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: /Plan/ }).click();
+  await page.locator(".cm-wikilink").click();
+  await page.getByText("## Goals").waitFor();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" for this year and the next", { delay: 100 });
+  const heading = "Goals for this year and the next";
+  await expect.poll(() => application.read("Plan.md")).toContain(`See [[#${heading}]].\n\n## ${heading}\n`);
+  await expect.poll(() => application.read("Other.md")).toContain(`[[Plan#${heading}]]`);
+});
