@@ -1,10 +1,15 @@
 /** What the system's own errors mean to somebody who only wants to keep a note. */
 const SYSTEM_ERRORS: Readonly<Record<string, string>> = {
   EACCES: "The system doesn't allow it.",
+  EBUSY: "Another program is using the file.",
   EDQUOT: "Your share of the disk is full.",
   EIO: "The disk doesn't work as it should.",
+  EISDIR: "There is a folder where a file should be.",
+  EMFILE: "Too many files are open.",
   ENAMETOOLONG: "The name is too long.",
+  ENOENT: "A file or folder is no longer there.",
   ENOSPC: "The disk is full.",
+  ENOTDIR: "There is a file where a folder should be.",
   EPERM: "The system doesn't allow it.",
   EROFS: "The disk can only be read.",
 };

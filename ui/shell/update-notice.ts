@@ -1,3 +1,4 @@
+import { messageOf } from "../../shared/error-message";
 import { quiesceForVaultSwitch } from "../sync/vault-switch-quiesce";
 import { checkBuildVersion } from "./build-version";
 import { showToast } from "./kit/toast";
@@ -31,6 +32,6 @@ async function reload(): Promise<void> {
     await quiesceForVaultSwitch();
     location.reload();
   } catch (error) {
-    showToast({ message: `The window stays open, since a note could not be saved: ${(error as Error).message}` });
+    showToast({ message: `The window stays open, since a note could not be saved: ${messageOf(error)}` });
   }
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { jsonEqual } from "../../../shared/json/values";
 import type { ColorPair } from "../../note/properties/definition";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
@@ -297,7 +298,7 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
       }
       return;
     }
-    const message = result.status === "rejected" ? result.error.message : "";
+    const message = result.status === "rejected" ? messageOf(result.error) : "";
     options.onError(message || "That property changed elsewhere. Try again.");
   }
 

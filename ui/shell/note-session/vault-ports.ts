@@ -1,3 +1,4 @@
+import { messageOf } from "../../../shared/error-message";
 import { recordFrom } from "../../note/properties/plain-data";
 import { noteFileText } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
@@ -172,7 +173,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     reportUnsavedNote({ noteId, error, getText, retry }) {
       return showToast({
         message: `${nameOf(noteId)} is not saved yet. Its text is kept while this window is open.`,
-        detail: { label: "Why?", text: error.message },
+        detail: { label: "Why?", text: messageOf(error) },
         action: { label: "Try again", onClick: retry },
         secondaryAction: { label: "Copy text", onClick: () => void navigator.clipboard.writeText(getText()) },
         duration: 0,
@@ -181,7 +182,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     reportKeptInHistory(noteId, error) {
       showToast({
         message: `${nameOf(noteId)} could not be saved. Your last words are in its version history.`,
-        detail: { label: "Why?", text: error.message },
+        detail: { label: "Why?", text: messageOf(error) },
         duration: 0,
       });
     },
