@@ -76,3 +76,11 @@ it("lets a banner and an image property, which hold no more than its name, follo
   await expect.poll(() => application.read("A.md"), { timeout: 5000 }).toMatch(/^banner: img\/c\.png$/m);
   await expect.poll(() => application.read("B.md"), { timeout: 5000 }).toMatch(/^cover: img\/c\.png$/m);
 });
+
+it("shows a picture that is clicked in the file tree", async () => {
+  const { page } = await Application.start({ files: { "a.svg": '<svg xmlns="http://www.w3.org/2000/svg"/>' } });
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: /a\.svg/ }).click();
+  await expect.poll(() => page.getByRole("dialog", { name: "a.svg" }).getByRole("img").count()).toBe(1);
+});

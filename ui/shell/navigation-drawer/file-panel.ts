@@ -136,7 +136,7 @@ export class FilePanel {
     listenToDrags({ tree, actions, placements });
     listenForBands(tree);
     listenForMenuRequests({ tree, menus });
-    listenForHovers(tree, shell, canOpen);
+    listenForHovers(tree, shell, (item) => actions.hasPageFor(item));
     document.addEventListener("pointerdown", ({ target }) => {
       if (!(target instanceof Element && target.closest(KEEPS_OPEN))) this.closeTemporary();
     });

@@ -1,3 +1,4 @@
+import { assetOpenRoute } from "../../../shared/asset-viewer-registry/built-in";
 import { assetPageRoute } from "../asset-page-route";
 import { itemIdOf } from "../page-navigation";
 import { resolveOpenTarget } from "../workspace-renderer/open-targets";
@@ -17,6 +18,11 @@ export function pageOf(item: PanelItem, hasPage: (id: string) => boolean): PageR
   const route = resolveOpenTarget({ vault: workspaceVault, assetRoute: assetPageRoute }, openTargetOf(item));
   if (route && hasPage(route.pageId)) return route;
   return item.kind === "note" && hasPage("notes") ? { pageId: "notes", params: { noteId: item.meta.id } } : null;
+}
+
+/** A picture needs no page: the image viewer shows it. */
+export function isPicture(item: PanelItem): boolean {
+  return item.kind === "asset" && assetOpenRoute(item.path) === "image";
 }
 
 /** The key of the file that a pane shows. */

@@ -11,7 +11,7 @@ import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import { openVaultData } from "../workspace-vault";
 import type { FileTree } from "./file-tree";
 import { moveInto } from "./moves";
-import { openTargetOf, pageOf } from "./open-items";
+import { isPicture, openTargetOf, pageOf } from "./open-items";
 import { type FileItem, type FolderItem, folderKey, type NoteItem, type PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { noteItem } from "./vault-tree";
@@ -38,6 +38,11 @@ export class PanelActions {
   constructor(private readonly ports: PanelActionPorts) {}
 
   canOpen(item: PanelItem): boolean {
+    return this.hasPageFor(item) || isPicture(item);
+  }
+
+  /** Whether it can be shown in a tab or a floating window. */
+  hasPageFor(item: PanelItem): boolean {
     return item.kind === "bare" || pageOf(item, this.ports.hasPage) !== null;
   }
 
@@ -45,7 +50,10 @@ export class PanelActions {
     const { shell, tree } = this.ports;
     const shown = item.kind === "bare" ? await this.adopt(item) : item;
     const page = shown && pageOf(shown, this.ports.hasPage);
-    if (!page) return;
+    if (!page) {
+      if (isPicture(item)) await (await import("../../editor/kit/open-asset")).openAssetTarget(item.path);
+      return;
+    }
     tree.clearSelection();
     this.ports.closeTemporary();
     const target = openTargetOf(shown);

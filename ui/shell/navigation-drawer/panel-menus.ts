@@ -75,13 +75,13 @@ export class PanelMenus {
   openFile(file: FileItem, anchor: PopoverAnchor, before: readonly MenuEntry[] = []): void {
     const { actions, placements, hasPage } = this.ports;
     const atTop = placements.isAtTop(file.key);
-    const shown = actions.canOpen(file);
+    const shown = actions.hasPageFor(file);
     const isNote = file.kind === "note";
     const conversion = isNote ? noteTaskConversionLabel(file.meta) : null;
     this.open(anchor, file.name, [
       before,
       [
-        shown && !isNote && { label: "Open", icon: "file", onSelect: () => void actions.open(file) },
+        actions.canOpen(file) && !isNote && { label: "Open", icon: "file", onSelect: () => void actions.open(file) },
         !isNote && { label: "References", icon: "link", onSelect: () => actions.showReferences(file) },
         shown && {
           label: "Open in floating window",
