@@ -97,6 +97,7 @@ function renderHtmlEmbed(view: EditorView, widget: HtmlEmbedWidget): HTMLElement
   const toolbar = buildElement(
     "div",
     { class: "cm-html-embed-toolbar", role: "toolbar", "aria-label": `Interactive embed ${fileName}` },
+    buildElement("span", { class: "cm-html-embed-name", text: fileName }),
     isShared ? null : [reload, open, source],
     !readOnly && edit,
   );

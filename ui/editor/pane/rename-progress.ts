@@ -51,6 +51,7 @@ export function openRenameProgress(about: {
     },
     cancelRequested: () => isCancelled,
     showCancelled() {
+      element.dataset.stopped = "";
       heading.textContent = `Renamed to “${about.newTitle}”, and stopped`;
       text.textContent = `${done} of ${total} notes link to the new title. The others still name “${about.oldTitle}”.`;
       cancel.replaceWith(createButton({ label: "Close", small: true, onClick: () => element.remove() }));
