@@ -84,3 +84,17 @@ it("shows a picture that is clicked in the file tree", async () => {
   await page.getByRole("treeitem", { name: /a\.svg/ }).click();
   await expect.poll(() => page.getByRole("dialog", { name: "a.svg" }).getByRole("img").count()).toBe(1);
 });
+
+it("still counts the backlinks of a note after its rename", async () => {
+  const note = (id: string, body: string) => [`${id}.md`, `---\nid: ${id}\ntitle: ${id}\n---\n${body}`];
+  const days = Array.from({ length: 100 }, (_, day) => note(`Day${day}`, "[[Aims]]"));
+  const { page } = await Application.start({ files: Object.fromEntries([note("Aims", ""), ...days]) });
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: /Aims/ }).click();
+  await page.getByText("100 backlinks").waitFor();
+  await page.getByRole("textbox", { name: "Filename header" }).fill("Goals");
+  await page.keyboard.press("Enter");
+  await page.getByText("updated 100 incoming links").waitFor();
+  await expect.poll(() => page.getByText("100 backlinks").isVisible()).toBe(true);
+});

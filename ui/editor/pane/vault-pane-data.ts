@@ -25,7 +25,22 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
       const { sourceCount } = await data.getFileReferences([{ kind: "note", id: noteId }], { limit: 0 });
       return sourceCount;
     },
-    onBacklinksChange: (noteId, listener) => data.index.links.watchBacklinks(noteId, listener),
+    onBacklinksChange(noteId, listener) {
+      // Links change note by note, but the references that are counted follow only when all of a batch is written.
+      let mayBeBehind = false;
+      const stopLinks = data.index.links.watchBacklinks(noteId, () => {
+        mayBeBehind = true;
+        listener();
+      });
+      const stopChanges = data.onVaultChange(() => {
+        if (mayBeBehind) listener();
+        mayBeBehind = false;
+      });
+      return () => {
+        stopLinks();
+        stopChanges();
+      };
+    },
     onNoteDeleted: (noteId, listener) =>
       data.onVaultChange(({ changes }) => {
         const change = changes.find(({ id, kind }) => id === noteId && kind === "deleted");
