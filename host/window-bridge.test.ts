@@ -64,6 +64,18 @@ it("writes exactly the bytes of a view, and never turns something else into byte
   expect(transport.invoke.mock.calls[1]?.[3]).toBe("text");
 });
 
+it.each([
+  ["copied", undefined, 5_000_000],
+  ["handed over", { handOver: true }, 0],
+])("a large file that is %s is out of its writer's reach while it is sent", (_, options, left) => {
+  const { native, transport } = openPage();
+  const bytes = new Uint8Array(5_000_000).fill(1);
+  native.vault.write("v", "a.bin", bytes, options);
+  bytes[4_999_999] = 9;
+  const [, , , sent] = transport.invoke.mock.calls[0]!;
+  expect([(sent as Uint8Array)[4_999_999], bytes.length]).toEqual([1, left]);
+});
+
 it("answers the host's question before quitting with no more than a yes or no", async () => {
   const { native, transport, push } = openPage();
   const stop = native.updates.onPrepareToQuit(async () => {});

@@ -17,7 +17,7 @@ import type { PluginNetworkBridge } from "../shared/bridge/plugin-network";
 import type { BridgeTransport } from "../shared/bridge/transport";
 import type { PreparedToQuit, UpdateState, UpdatesBridge } from "../shared/bridge/updates";
 import type { VaultBridge, VaultWatchBatch } from "../shared/bridge/vault";
-import type { VaultFsStat } from "../shared/fs/types";
+import type { VaultFsStat, VaultWriteOptions } from "../shared/fs/types";
 
 /**
  * Gives the page its frozen objects, the only way it has to the host. They forward and check nothing: the
@@ -71,7 +71,7 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
     readBounded: call(VAULT_IPC.readBounded, 3),
     readMany: (identity, paths) => call<PackedReadings>(VAULT_IPC.readMany, 2)(identity, Array.from(paths)),
     writeNew: (identity, path, bytes) => call<void>(VAULT_IPC.writeNew, 3)(identity, path, copyOf(bytes)),
-    write: (identity, path, bytes) => call<void>(VAULT_IPC.write, 3)(identity, path, copyOf(bytes)),
+    write: (identity, path, bytes, options) => call<void>(VAULT_IPC.write, 3)(identity, path, copyOf(bytes, options)),
     delete: call(VAULT_IPC.delete, 2),
     mkdir: call(VAULT_IPC.mkdir, 2),
     deleteDir: call(VAULT_IPC.deleteDir, 3),
@@ -178,13 +178,11 @@ function caller(transport: BridgeTransport) {
       transport.invoke(channel, ...args.slice(0, argumentCount)) as Promise<Reply>;
 }
 
-/** Copying more in one go would hold up the page. */
-const MAX_COPIED_BYTES = 4 * 1024 * 1024;
-
 /**
- * Exactly the bytes of the view, whatever buffer lies behind it. Those of a large file are copied part by part while
- * they are sent. Anything but bytes goes as it is, for the host to refuse.
+ * Exactly the bytes of the view, whatever buffer lies behind it. Large ones are sent part by part, and the caller may
+ * change its own meanwhile. Anything but bytes goes as it is, for the host to refuse.
  */
-function copyOf(bytes: Uint8Array): Uint8Array {
-  return bytes instanceof Uint8Array && bytes.length <= MAX_COPIED_BYTES ? bytes.slice() : bytes;
+function copyOf(bytes: Uint8Array, options?: VaultWriteOptions): Uint8Array {
+  if (!(bytes instanceof Uint8Array)) return bytes;
+  return options?.handOver === true ? structuredClone(bytes, { transfer: [bytes.buffer] }) : bytes.slice();
 }

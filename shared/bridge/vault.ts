@@ -5,6 +5,7 @@ import type {
   VaultFsStat,
   VaultListOptions,
   VaultWatchEvent,
+  VaultWriteOptions,
 } from "../fs/types";
 import type { PackedReadings } from "./packed-readings";
 
@@ -48,7 +49,7 @@ export interface VaultFileBridge {
   /** Reads many small files, which costs little more than reading one. Answers in the order of the paths. */
   readMany(identity: string, paths: readonly string[]): Promise<PackedReadings>;
   writeNew(identity: string, path: string, bytes: Uint8Array): Promise<void>;
-  write(identity: string, path: string, bytes: Uint8Array): Promise<void>;
+  write(identity: string, path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<void>;
   delete(identity: string, path: string): Promise<void>;
   mkdir(identity: string, path: string): Promise<void>;
   deleteDir(identity: string, path: string, options?: VaultDeleteDirOptions): Promise<void>;

@@ -21,7 +21,7 @@ export interface IVaultFs {
   /** Creates a file where nothing is yet, whole or not at all, with missing parents. */
   writeNew(path: string, bytes: Uint8Array): Promise<void>;
   /** Creates or replaces a file, with missing parents; readers see the old bytes or the new, never a mixture. */
-  write(path: string, bytes: Uint8Array): Promise<void>;
+  write(path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<void>;
   /**
    * Writes a file in place, with missing parents, and flushes it to stable storage. Only an adapter's own
    * `write` and the atomic writes use it.
@@ -98,6 +98,11 @@ export interface FileReading {
   readonly bytes: VaultBytes;
   /** Hexadecimal, where the storage has worked it out. */
   readonly sha256?: string;
+}
+
+export interface VaultWriteOptions {
+  /** The storage may take the memory behind the bytes away from the caller: copying many megabytes holds up the window. */
+  readonly handOver?: boolean;
 }
 
 export interface VaultListOptions {

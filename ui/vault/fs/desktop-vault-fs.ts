@@ -10,6 +10,7 @@ import type {
   VaultFsEntry,
   VaultFsStat,
   VaultListOptions,
+  VaultWriteOptions,
   VaultWriterGrant,
 } from "../../../shared/fs/types";
 import { BatchedCalls } from "./batched-calls";
@@ -61,8 +62,8 @@ export class DesktopVaultFs implements IVaultFs {
     return this.bridge.writeNew(this.session.identity, path, bytes);
   }
 
-  write(path: string, bytes: Uint8Array): Promise<void> {
-    return this.bridge.write(this.session.identity, path, bytes);
+  write(path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<void> {
+    return this.bridge.write(this.session.identity, path, bytes, options);
   }
 
   delete(path: string): Promise<void> {

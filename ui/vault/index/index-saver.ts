@@ -74,7 +74,7 @@ export class IndexSaver {
     // A change during the write sets the mark again, and with it brings another write.
     this.ports.setDirty(false);
     try {
-      await fs.write(INDEX_FILE, await this.ports.serialize());
+      await fs.write(INDEX_FILE, await this.ports.serialize(), { handOver: true });
     } catch (error) {
       this.ports.setDirty(true);
       throw error;
