@@ -1,5 +1,5 @@
 import { type SyntaxNode, type Tree, TreeFragment } from "@lezer/common";
-import { parser } from "@lezer/markdown";
+import { type InlineParser, parser } from "@lezer/markdown";
 import { firstIndex, type TextSpan, touchesSpan } from "../text/inline-code";
 import { singleReplacementChange } from "../text/single-replacement";
 import type { LinkDestination, LinkDestinationKind, LinkDestinationList, WikilinkSpan } from "./records";
@@ -27,11 +27,24 @@ export function holdsOnlyWikilinks(body: string, wikilinks: readonly WikilinkSpa
   return !mayHoldLinks(body) && (wikilinks.length === 0 || !mayHideLinks(body));
 }
 
+/** Up to the next sign with which anything may begin or end that bears on links. */
+const PLAIN_TEXT = /[^\\&`<*_[\]!]+/y;
+
+/** Passes over words in one step. The parser would try each of its rules on every letter. */
+const plainText: InlineParser = {
+  name: "PlainText",
+  before: "Escape",
+  parse({ text, offset }, _next, position) {
+    PLAIN_TEXT.lastIndex = position - offset;
+    return PLAIN_TEXT.test(text) ? offset + PLAIN_TEXT.lastIndex : -1;
+  },
+};
+
 /**
  * Reads the inner structure only of paragraphs in which links may stand. Wikilinks need none, and working it out takes
  * most of the time.
  */
-const linkParser = parser.configure({});
+const linkParser = parser.configure({ parseInline: [plainText] });
 const parseInline = linkParser.parseInline.bind(linkParser);
 linkParser.parseInline = (text, offset) => {
   if (!/[[<]/.test(text) || !/(?<!\[)\[(?!\[)|\]\(|[<`]/.test(text)) return [];

@@ -35,6 +35,24 @@ it("knows every file of a vault after one look at each", async () => {
   expect(events()).toEqual([]);
 });
 
+it("reads long notes in small groups, and catches up with one that changed during the scan", async () => {
+  const long = (number: number) => [`${number}.md`, noteText(`n${number}`, "Old", "x".repeat(250_000))];
+  const { index, fs, write } = await openTestIndex(Object.fromEntries(Array.from({ length: 20 }, (_, at) => long(at))));
+  const groups: number[] = [];
+  const readMany = async (paths: readonly string[]) => {
+    groups.push(paths.length);
+    const readings = await Promise.all(paths.map(async (path) => ({ bytes: await fs.read(path) })));
+    // Of the same size, and too late for the scan.
+    if (paths.includes("3.md")) await write("3.md", noteText("n3", "New", "x".repeat(250_000)));
+    return readings;
+  };
+
+  await index.scanVault(Object.assign(fs, { readMany }));
+  expect([groups, index.getNoteMeta("n3")?.title]).toEqual([[9, 9, 2], "Old"]);
+  await index.catchUpVault(fs);
+  expect(index.getNoteMeta("n3")?.title).toBe("New");
+});
+
 it("reads no note when nothing changed since the index was saved", async () => {
   const before = await openTestIndex(FILES);
   await before.index.saveVaultIndex(before.fs, { throwOnError: true });

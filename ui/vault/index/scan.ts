@@ -19,6 +19,8 @@ import { walkVaultTree } from "./walk";
 
 /** So many groups of files are read ahead of the one in hand. */
 const GROUPS_AT_ONCE = 4;
+/** A group ends once it holds this much: long notes would fill the memory, and hold up the host while it packs them. */
+const GROUP_BYTES = 2 * 1024 * 1024;
 
 interface FoundFile {
   readonly path: string;
@@ -77,7 +79,7 @@ export async function scanVault(
 
 /** The notes among these files that can be read together. The others are read when their turn comes, and fail then. */
 async function readAhead(fs: IVaultFs, files: readonly FoundFile[]): Promise<Map<FoundFile, Required<FileReading>>> {
-  const notes = files.filter(({ path, entry }) => isNotePath(path) && entry.size <= MAX_READ_MANY_FILE_BYTES);
+  const notes = files.filter(isReadAhead);
   const paths = notes.map(({ path }) => path);
   const readAlone = (path: string): Promise<FileReading | null> =>
     fs.read(path).then(
@@ -96,11 +98,16 @@ async function readAhead(fs: IVaultFs, files: readonly FoundFile[]): Promise<Map
   return found;
 }
 
+function isReadAhead({ path, entry }: FoundFile): boolean {
+  return isNotePath(path) && entry.size <= MAX_READ_MANY_FILE_BYTES;
+}
+
 /** The vault's files, in groups. The old index goes once the vault turns out to be within reach. */
 async function* findFiles(index: IndexInternals, fs: IVaultFs): AsyncGenerator<FoundFile[], void, void> {
   const { store, links } = index;
   const isIgnored = store.getIgnorePredicate();
   let files: FoundFile[] = [];
+  let bytes = 0;
   for await (const walked of walkVaultTree(fs, "", isIgnored)) {
     if (walked.folder === "") {
       store.clear();
@@ -113,10 +120,14 @@ async function* findFiles(index: IndexInternals, fs: IVaultFs): AsyncGenerator<F
     for (const entry of walked.entries) {
       const path = canonicalPath(entry.path);
       if (entry.kind === "dir") store.addFolder(path);
-      else if (!isIgnored(path)) files.push({ path, entry });
-      if (files.length < MAX_READ_MANY_PATHS) continue;
+      if (entry.kind === "dir" || isIgnored(path)) continue;
+      const file = { path, entry };
+      files.push(file);
+      if (isReadAhead(file)) bytes += entry.size;
+      if (files.length < MAX_READ_MANY_PATHS && bytes < GROUP_BYTES) continue;
       yield files;
       files = [];
+      bytes = 0;
     }
   }
   if (files.length > 0) yield files;
