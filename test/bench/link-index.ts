@@ -1,3 +1,4 @@
+import { GCProfiler } from "node:v8";
 import { parser } from "@lezer/markdown";
 import { createLinkIndex } from "../../ui/note/links/link-index";
 import type { LinkedNoteMeta } from "../../ui/note/links/records";
@@ -17,6 +18,8 @@ export default async (bench: Bench): Promise<void> => {
   bench.row("link-index: 10,000 notes to 1,000, below 12", large, best(1_000));
   // A small vault may be through before the first collection, and leave that to the next one.
   bench.row("  to the mean of ten vaults of 1,000", large, best(1_000, 10));
+  const working = (count: number) => Math.min(...[0, 1, 2].map(() => loadVault(count).withoutCollections));
+  bench.row("  both without garbage collections", working(10_000), working(1_000));
   bench.row("  20,000 notes to 10,000", best(20_000), large);
 
   const { index } = loadVault(10_000);
@@ -42,12 +45,16 @@ function loadVault(count: number) {
     resolveWikilink: (_, { target }) => byTitle.get(noteTitleKey(target)) ?? null,
   });
   const bodies = Array.from({ length: count }, (_, number) => bodyOf(number, count));
+  const collections = new GCProfiler();
+  collections.start();
   const started = performance.now();
   // As the scan of a vault does it: links are looked up once, when all notes are known.
   index.beginLinkIndexBulk();
   for (const [number, body] of bodies.entries()) index.indexNoteLinks(`note-${number}`, body);
   index.endLinkIndexBulk();
-  return { index, duration: performance.now() - started };
+  const duration = performance.now() - started;
+  const collecting = collections.stop().statistics.reduce((sum, { cost }) => sum + cost / 1_000, 0);
+  return { index, duration, withoutCollections: duration - collecting };
 }
 
 function bodyOf(number: number, count: number): string {

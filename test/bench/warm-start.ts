@@ -5,7 +5,7 @@ import { subscribeNoteList } from "../../ui/vault/index/note-list";
 import { INDEX_FILE } from "../../ui/vault/index/path-rules";
 import { createVaultIndex } from "../../ui/vault/index/vault-index";
 import type { Bench } from "./bench";
-import { openBenchVault, watchTasks } from "./scan";
+import { openBenchVault } from "./scan";
 import { startInWindow } from "./vault/window-start";
 
 /** What a person waits for at the start and after an edit, when the index is there. */
@@ -15,23 +15,17 @@ export default async function measure(bench: Bench): Promise<void> {
   const fs = openBenchVault(root);
   const first = createVaultIndex();
   await first.scanVault(fs);
-  const saving = watchTasks();
   await first.saveVaultIndex(fs, { throwOnError: true });
-  bench.row("longest task of an index save, below 50 ms", saving.end(), 50);
 
-  let longest = 0;
   const start = async () => {
-    const task = watchTasks();
     const index = createVaultIndex();
     await index.loadVaultIndex(fs);
     await index.catchUpVault(fs);
-    longest = Math.max(longest, task.end());
     return index;
   };
   bench.row("warm start with 10,000 notes, below 1 s", await bench.median(start, 3), 1_000);
-  bench.row("longest task of a warm start, below 50 ms", longest, 50);
 
-  // Above, the work of the host and the copies of the bridge's stand-in count among the tasks. Not so in the window.
+  // Tasks are measured in the window: the bridge's stand-in copies the whole index in one go, which the real one doesn't.
   const userData = await bench.folder();
   await rm(`${root}/${INDEX_FILE}`);
   const saved = await startInWindow(root, userData, 4_000);
