@@ -1,5 +1,5 @@
 import { codeFolding, foldEffect, foldedRanges, unfoldEffect } from "@codemirror/language";
-import { type EditorState, type Extension, Facet, type StateEffect } from "@codemirror/state";
+import { EditorState, type Extension, Facet, type StateEffect } from "@codemirror/state";
 import { type DecorationSet, type EditorView, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import type { HiddenRange, TextRange } from "./contracts/view-modes";
 
@@ -40,9 +40,27 @@ export function listFoldedRanges(state: EditorState): TextRange[] {
   return ranges;
 }
 
-/** Folds can be made, and searches and jumps open them. */
+/** A fold opens when its line is split, or when something is written or joined to its last hidden line. */
+const openEditedFolds = EditorState.transactionExtender.of((transaction) => {
+  const { startState, changes, docChanged, effects } = transaction;
+  if (!docChanged || effects.some((effect) => effect.is(foldEffect))) return null;
+  const lineEndAt = (position: number) => transaction.newDoc.lineAt(position).to;
+  const opened = listFoldedRanges(startState).flatMap(({ from, to }) => {
+    const lineStart = startState.doc.lineAt(from).from;
+    if (!changes.touchesRange(lineStart, to)) return [];
+    const fold = { from: changes.mapPos(from, 1), to: changes.mapPos(to, -1) };
+    const isWhole = lineEndAt(changes.mapPos(lineStart, 1)) === fold.from && lineEndAt(fold.to) === fold.to;
+    // A caret behind the dots stands in the last hidden line.
+    const isEditedInside = startState.selection.main.head === to && changes.touchesRange(from + 1, to - 1);
+    return isWhole && !isEditedInside ? [] : [unfoldEffect.of(fold)];
+  });
+  return opened.length > 0 ? { effects: opened } : null;
+});
+
+/** Folds can be made, and searches, jumps and edits open them. */
 export const foldedText: Extension = [
   codeFolding(),
+  openEditedFolds,
   textHiders.of({
     reason: "fold",
     hiddenRanges: listFoldedRanges,

@@ -1,5 +1,6 @@
 import { insertNewlineContinueMarkupCommand } from "@codemirror/lang-markdown";
 import { ChangeSet, type EditorState, type Line, type StateCommand, type Transaction } from "@codemirror/state";
+import { listFoldedRanges } from "../hidden-ranges";
 import { LIST_LEVEL_WIDTH, parseListLine } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
 import { getFocusBounds } from "../view-modes/focus-mode";
@@ -8,7 +9,7 @@ const continueMarkup = insertNewlineContinueMarkupCommand({ nonTightLists: false
 
 /** Enter in a list or quote begins the next line with the same markup, and leaves both from an empty line. */
 export const continueMarkupOnEnter: StateCommand = ({ state, dispatch }) => {
-  const left = state.readOnly ? null : (leaveEmptyQuote(state) ?? pushHeadingDown(state));
+  const left = state.readOnly ? null : (addItemBelowFold(state) ?? leaveEmptyQuote(state) ?? pushHeadingDown(state));
   if (left) {
     dispatch(left);
     return true;
@@ -30,6 +31,33 @@ export const continueMarkupOnEnter: StateCommand = ({ state, dispatch }) => {
   );
   return true;
 };
+
+/** Enter at the end of a folded item begins the next one below all that it hides. */
+function addItemBelowFold(state: EditorState): Transaction | null {
+  const { ranges, main } = state.selection;
+  const lineEnd = state.doc.lineAt(main.head).to;
+  const fold = listFoldedRanges(state).find(({ from, to }) => from === lineEnd || to === main.head);
+  if (!fold || ranges.length > 1 || !main.empty || !parseListLine(state.doc.lineAt(fold.from).text)) return null;
+  const onItem = main.head === fold.to ? state.update({ selection: { anchor: fold.from } }).state : state;
+  const [continued] = transactionsOf(continueMarkup, onItem);
+  if (continued?.newDoc.lines !== state.doc.lines + 1) return null;
+  const { changes, newDoc, newSelection } = continued;
+  const item = newDoc.lineAt(newSelection.main.head);
+  if (newSelection.main.head < item.to) return null;
+  const end = changes.mapPos(fold.to, -1);
+  const moved = [
+    { from: item.from - 1, to: item.to },
+    { from: end, insert: `\n${item.text}` },
+  ];
+  return state.update({
+    changes: changes.compose(ChangeSet.of(moved, newDoc.length)),
+    selection: { anchor: end },
+    scrollIntoView: true,
+    userEvent: "input",
+    // The command's own change went through the filters.
+    filter: false,
+  });
+}
 
 const EMPTY_QUOTE = /^([ \t]*(?:>[ \t]?)*)>[ \t]*$/;
 

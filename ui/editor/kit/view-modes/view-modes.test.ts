@@ -1,11 +1,14 @@
 // @vitest-environment happy-dom
+import { deleteCharBackward, insertNewlineAndIndent } from "@codemirror/commands";
 import { foldEffect } from "@codemirror/language";
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import { continueMarkupOnEnter } from "../commands/continue-markup";
+import { indentSelection } from "../commands/indentation";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../contracts/view-modes";
 import { foldedText, listFoldedRanges, listHiddenRanges, revealPosition } from "../hidden-ranges";
 import { headingFoldRange } from "../structure/heading-fold-range";
+import { listItemFoldRange } from "../structure/list-lines";
 import { getStructureIndex } from "../structure/structure-index";
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { focusLine, leaveFocus, setFilterCriterion, setStructureBounds, setStructureLevel } from "../view-effects";
@@ -228,4 +231,29 @@ it("moves the caret over hidden lines", () => {
   expect(readMarked(view)).toBe("# A\nbody\n\n|# B\nmore");
   view.dispatch({ selection: { anchor: 9 }, userEvent: "select" });
   expect(readMarked(view)).toBe("# A|\nbody\n\n# B\nmore");
+});
+
+const EDITS = {
+  backspace: () => deleteCharBackward(view),
+  enter: () => continueMarkupOnEnter(view) || insertNewlineAndIndent(view),
+  tab: () => indentSelection(view),
+  letter: () => view.dispatch(view.state.replaceSelection("x")),
+};
+
+it.each<[keyof typeof EDITS, string, string, "open" | "folded"]>([
+  ["backspace", "# A\none\n|# B", "# A\none|# B", "open"],
+  ["backspace", "- a\n    - b\n|", "- a\n    - b|", "folded"],
+  ["letter", "# A\none|\n# B", "# A\nonex|\n# B", "open"],
+  ["letter", "# A|\none", "# Ax|\none", "folded"],
+  ["tab", "- a\n    - b\n    - c|", "- a\n    - b\n        - c|", "open"],
+  ["enter", "# A|\none", "# A\n|\none", "open"],
+  ["enter", "# |A\none", "\n# |A\none", "folded"],
+  ["enter", "- a|b\n    - c", "- a\n- |b\n    - c", "open"],
+  ["enter", "- [x] a|\n    - b", "- [x] a\n    - b\n- [ ] |", "folded"],
+  ["enter", "1. a\n    - b|\n2. c", "1. a\n    - b\n2. |\n3. c", "folded"],
+])("edits nothing out of sight at a fold: %s in %j", (edit, before, after, fold) => {
+  open(before);
+  view.dispatch({ effects: foldEffect.of((headingFoldRange(view.state, 0) ?? listItemFoldRange(view.state, 0))!) });
+  EDITS[edit]();
+  expect([readMarked(view), listFoldedRanges(view.state).length > 0 ? "folded" : "open"]).toEqual([after, fold]);
 });
