@@ -48,13 +48,16 @@ const NUMBERED = /^([ \t]*)(\d{1,9})[.)](?:[ \t]|$)/;
  * below an item is none unless it begins with 1.
  */
 export function renumberAfterIndent(before: Text, after: Text, lineNumber: number): ChangeSet {
-  const { text } = before.line(lineNumber);
-  const number = NUMBERED.exec(text)?.[2];
-  const widths = [indentWidth(text), indentWidth(after.line(lineNumber).text)] as const;
-  // Some people give all items the same number.
-  const isCounted = number !== undefined && Number(number) !== numberAbove(before, lineNumber, widths[0]);
-  if (!isCounted || widths[0] === widths[1]) return ChangeSet.empty(after.length);
-  return ChangeSet.of([countOn(after, lineNumber + 1, widths[0]), countOn(after, lineNumber, widths[1])], after.length);
+  const [left, entered] = [indentWidth(before.line(lineNumber).text), indentWidth(after.line(lineNumber).text)];
+  if (left === entered || !isCounted(before, lineNumber)) return ChangeSet.empty(after.length);
+  const changes = [countOn(before, after, lineNumber + 1, left), countOn(before, after, lineNumber, entered)];
+  return ChangeSet.of(changes, after.length);
+}
+
+/** Other numbers are the writer's own: years, or the same one for all items. */
+function isCounted(doc: Text, lineNumber: number): boolean {
+  const { text } = doc.line(lineNumber);
+  return Number(NUMBERED.exec(text)?.[2]) === numberAbove(doc, lineNumber, indentWidth(text)) + 1;
 }
 
 /** The number of the last item of this depth above a line; 0 where its list begins. */
@@ -67,15 +70,15 @@ function numberAbove(doc: Text, lineNumber: number, width: number): number {
   return 0;
 }
 
-/** Numbers the items of a depth from a line to the end of their list. */
-function countOn(doc: Text, lineNumber: number, width: number): ChangeSpec[] {
+/** Numbers the items of a depth from a line on, as far as they were counted before. */
+function countOn(before: Text, doc: Text, lineNumber: number, width: number): ChangeSpec[] {
   const changes: ChangeSpec[] = [];
   let count = numberAbove(doc, lineNumber, width);
   for (let number = lineNumber; number <= doc.lines; number += 1) {
     const line = doc.line(number);
     if (line.text.trim() === "" || indentWidth(line.text) > width) continue;
     const [, blanks = "", digits] = NUMBERED.exec(line.text) ?? [];
-    if (digits === undefined || indentWidth(line.text) < width) break;
+    if (digits === undefined || indentWidth(line.text) < width || !isCounted(before, number)) break;
     count += 1;
     const from = line.from + blanks.length;
     if (Number(digits) !== count) changes.push({ from, to: from + digits.length, insert: String(count) });

@@ -54,6 +54,8 @@ const CASES: [keyof typeof COMMANDS, string, string][] = [
   ["indent", "```\nco|de\n```", "```\n    co|de\n```"],
   ["indent", "1. a\n2. b|\n3. c\n\ntext\n\n7. d", "1. a\n    1. b|\n2. c\n\ntext\n\n7. d"],
   ["indent", "8. a\n    1. b\n9. |\n10. c", "8. a\n    1. b\n    2. |\n9. c"],
+  ["indent", "1990. a\n2001. b|\n2010. c", "1990. a\n    2001. b|\n2010. c"],
+  ["indent", "1. a\n2. b|\n3. c\n2010. d", "1. a\n    1. b|\n2. c\n2010. d"],
   ["indent", "1. a\n1. b|\n1. c", "1. a\n    1. b|\n1. c"],
   ["indent", "```\n1. a\n2. b|\n```", "```\n1. a\n    2. b|\n```"],
   ["outdent", "1. a\n    1. b|\n    2. c\n2. d", "1. a\n2. b|\n    1. c\n3. d"],

@@ -100,8 +100,10 @@ export const protectBlockAnchors = EditorState.transactionFilter.of((transaction
   const state = transaction.startState;
   const entries = changes.flatMap(({ from, to }) => listBlockAnchors(state, from, to));
   if (entries.length === 0) return transaction;
-  const [only, ...others] = changes;
-  const redirected = only && others.length === 0 ? redirectEdit(transaction, only, entries) : null;
+  const [first, ...others] = changes as [Change, ...Change[]];
+  const redirected =
+    redirectNewLine(transaction, first, others, entries) ??
+    (others.length === 0 ? redirectEdit(transaction, first, entries) : null);
   if (redirected) return redirected;
   return changes.some((change) => entries.some((entry) => cutsInto(state, change, entry))) ? [] : transaction;
 });
@@ -124,6 +126,20 @@ function changesOf(transaction: Transaction): Change[] {
   return changes;
 }
 
+/** A line that is begun before an anchor begins behind it. `below` are the numbers that a new item shifts. */
+function redirectNewLine(
+  transaction: Transaction,
+  { from, to, insert }: Change,
+  below: readonly Change[],
+  entries: readonly BlockAnchorEntry[],
+): TransactionSpec | null {
+  const state = transaction.startState;
+  if (!insert.startsWith("\n") || !transaction.isUserEvent("input") || state.selection.ranges.length > 1) return null;
+  const entry = entries.find((one) => from >= gapStart(state, one) && to <= one.from);
+  if (!entry || below.some((change) => change.from <= entry.to)) return null;
+  return { ...replacement(transaction, entry.to, null, insert), changes: [{ from: entry.to, insert }, ...below] };
+}
+
 function redirectEdit(
   transaction: Transaction,
   { from, to, insert }: Change,
@@ -133,9 +149,8 @@ function redirectEdit(
   if (insert !== "" && transaction.isUserEvent("input")) {
     const isNewLine = insert.startsWith("\n");
     for (const entry of entries) {
-      const gap = gapStart(state, entry);
-      if ((from === entry.to && to === from) || (isNewLine && from >= gap && to <= entry.from)) {
-        return replacement(transaction, isNewLine ? entry.to : gap, null, insert);
+      if (from === entry.to && to === from) {
+        return replacement(transaction, isNewLine ? entry.to : gapStart(state, entry), null, insert);
       }
       // Without a blank before it, "^id" would no longer be an anchor.
       if (entry.isPlain && from === entry.from && to === from) return replacement(transaction, from, null, insert, " ");

@@ -36,6 +36,18 @@ it.each([
   ["a letter at the end goes before the anchor", `one ${anchor}|`, type("x"), `onex| ${anchor}`],
   ["a new line goes after it", `one ${anchor}|`, type("\n"), `one ${anchor}\n|`],
   ["a new line typed before it, too", `one| ${anchor}`, type("\n- "), `one ${anchor}\n- |`],
+  [
+    "and an item that shifts the numbers below",
+    `1. a| ${anchor}\n2. b`,
+    (at: number) => ({
+      changes: [
+        { from: at, to: at + 1, insert: "\n2. " },
+        { from: at + anchor.length + 2, to: at + anchor.length + 3, insert: "3" },
+      ],
+      userEvent: "input",
+    }),
+    `1. a ${anchor}\n2. |\n3. b`,
+  ],
   ["a backspace takes the last letter seen", `one👍 ${anchor}|`, erase(anchor.length), `one| ${anchor}`],
   ["an anchor alone on its line stays", `${anchor}|`, erase(anchor.length), `${anchor}|`],
   ["a plain anchor keeps its blank", "one ^id|", type("x"), "onex| ^id"],
