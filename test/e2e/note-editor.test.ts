@@ -58,3 +58,24 @@ it("writes on after a press below the text, and undoes a slowly composed word wh
   await page.keyboard.press("Control+z");
   await expect.poll(() => last.textContent()).toBe("Two");
 });
+
+it("shows the words behind a picture that is written out, and gives a link there an alias", async () => {
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99"><!--${"x".repeat(500_000)}--></svg>`;
+  const picture = `![a](data:image/svg+xml;base64,${btoa(svg)})`;
+  const text = `---\nid: plan\ntitle: Plan\n---\nTop\n\n${picture} words behind\n\nSee [[Plan|old]].`;
+  const application = await Application.start({ files: { "Plan.md": text } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByText("words behind").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type("!");
+  await page.getByText("old", { exact: true }).hover();
+  await page.getByRole("button", { name: "Edit link alias" }).click();
+  await page.getByPlaceholder("Alias (optional)").fill("a]|b");
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(async () => (await application.read("Plan.md"))?.split(picture)[1], { timeout: 5000 })
+    .toBe(" words behind!\n\nSee [[Plan|a b]].");
+});

@@ -9,6 +9,7 @@ import { editorSourceNoteId } from "../state-values";
 import { getStructureIndex } from "../structure/structure-index";
 import { visibleLines } from "../visible-lines";
 import { findImageEmbeds, type ImageEmbed } from "./image-markup";
+import { pictureData } from "./picture-data";
 import { createVaultImage, setImageSize, shortName } from "./vault-image";
 
 const MIN_WIDTH = 50;
@@ -166,5 +167,6 @@ const imagePlugin = createEditableDecorationPlugin(buildImageEmbedDecorations);
 /** Shows the pictures of a note. The caret passes over them. */
 export const imageEmbeds: Extension = [
   imagePlugin,
+  pictureData,
   EditorView.atomicRanges.of((view) => view.plugin(imagePlugin)?.decorations ?? Decoration.none),
 ];
