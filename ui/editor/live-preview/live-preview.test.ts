@@ -4,6 +4,7 @@ import { EditorView, keymap } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import { noteMarkdown } from "../kit/markdown/language";
+import { loadMathTypesetter } from "../kit/math/math-typesetter";
 import { editorLinkPolicy, editorSourceNoteId } from "../kit/state-values";
 import { structureIndexField } from "../kit/structure/structure-index";
 import { calloutFoldRange, findEnclosingCallout } from "./callout-lines";
@@ -12,7 +13,8 @@ import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
 import { relativeAssetLinkPath } from "./link-behavior";
 import { childListFoldRanges, listAncestors } from "./list-guides";
-import { collectBlockMath, collectInlineMath, mathEditPosition } from "./math";
+import { collectBlockMath, collectInlineMath, MathWidget, mathEditPosition } from "./math";
+import { mathMacros } from "./math-macros-store";
 
 const views: EditorView[] = [];
 
@@ -160,4 +162,17 @@ it("leaves the text alone when a key is pressed on the button that copies code",
   expect(indent).not.toHaveBeenCalled();
   press(view.contentDOM);
   expect(indent).toHaveBeenCalledOnce();
+});
+
+it("sets a formula anew in a vault without the macros of the last one", async () => {
+  await loadMathTypesetter();
+  const view = open("");
+  const snapshot = vi.spyOn(mathMacros, "getSnapshot");
+  const drawn = (macros: Record<string, string>) => {
+    snapshot.mockReturnValue({ macros, generation: 1 });
+    return new MathWidget("\\own", false, false).toDOM(view).textContent;
+  };
+  const texts = [drawn({ "\\own": "42" }), drawn({})];
+  snapshot.mockRestore();
+  expect(texts.map((text) => text.includes("42"))).toEqual([true, false]);
 });

@@ -7,6 +7,7 @@ import { selectedMarkdownWithLinks } from "../commands/inline-text";
 import type { TextRange } from "../contracts/view-modes";
 import { openHighlightColorPicker } from "../highlights/color-picker";
 import { applyHighlightColor } from "../highlights/highlight-commands";
+import { markdownLink } from "../interactions/link-alias";
 import { findHighlightAtSelection } from "../markdown/highlight-markup";
 import { editorServices, type SelectionExtraction } from "../services";
 import { editorSourceNoteId } from "../state-values";
@@ -71,9 +72,7 @@ export async function editUrlAlias(view: EditorView, { from, to, url, alias }: U
       return;
     }
     const label = cleanLinkAlias(answer);
-    // A parenthesis would end the address before its time.
-    const address = url.replace(/[()]/g, (sign) => (sign === "(" ? "%28" : "%29"));
-    const insert = label === "" ? url : `[${label}](${address})`;
+    const insert = label === "" ? url : markdownLink(label, url);
     view.dispatch({ changes: { ...range, insert }, userEvent: "input" });
   } finally {
     place.release();
