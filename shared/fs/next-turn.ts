@@ -15,3 +15,11 @@ export function nextTurn(): Promise<void> {
     port2.postMessage(null);
   });
 }
+
+/** In characters. One pass over a text of this length takes some milliseconds. */
+const LONG_TEXT = 200_000;
+
+/** Between two passes over a long text, the person's keys get their turn. */
+export async function nextTurnIfLong(text: string): Promise<void> {
+  if (text.length > LONG_TEXT) await nextTurn();
+}

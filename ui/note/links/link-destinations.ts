@@ -1,5 +1,6 @@
 import { type SyntaxNode, type Tree, TreeFragment } from "@lezer/common";
 import { type InlineParser, parser } from "@lezer/markdown";
+import { nextTurn } from "../../../shared/fs/next-turn";
 import { firstIndex, type TextSpan, touchesSpan } from "../text/inline-code";
 import { singleReplacementChange } from "../text/single-replacement";
 import type { LinkDestination, LinkDestinationKind, LinkDestinationList, WikilinkSpan } from "./records";
@@ -61,7 +62,8 @@ function partsOf(text: string): TextSpan[] {
   const parts: TextSpan[] = [];
   for (let from = 0; from < text.length; from = parts.at(-1)!.to) {
     const limit = from + MAX_PART_LENGTH;
-    const gaps = limit < text.length ? ["\n", " "].map((gap) => text.lastIndexOf(gap, limit)) : [];
+    const part = text.slice(from, limit + 1);
+    const gaps = limit < text.length ? ["\n", " "].map((gap) => from + part.lastIndexOf(gap)) : [];
     parts.push({ from, to: gaps.find((gap) => gap > from) ?? Math.min(limit, text.length) });
   }
   return parts;
@@ -71,20 +73,40 @@ function partsOf(text: string): TextSpan[] {
 const LONG_TEXT = 50_000;
 
 let lastLong: { readonly text: string; readonly tree: Tree } | null = null;
+let prepared: { readonly body: string; readonly found: TreeScan } | null = null;
 
 /** A long note is saved again and again while somebody writes in it. Only what has changed is read anew. */
 function parseLinks(text: string): Tree {
   if (text.length < LONG_TEXT) return linkParser.parse(text);
-  let fragments: readonly TreeFragment[] = [];
-  if (lastLong) {
-    const change = singleReplacementChange(lastLong.text, text);
-    if (!change) return lastLong.tree;
-    const { from, to, insert } = change;
-    const changed = { fromA: from, toA: to, fromB: from, toB: from + insert.length };
-    fragments = TreeFragment.applyChanges(TreeFragment.addTree(lastLong.tree), [changed]);
-  }
-  lastLong = { text, tree: linkParser.parse(text, fragments) };
+  if (lastLong?.text !== text) lastLong = { text, tree: linkParser.parse(text, unchangedFragments(text)) };
   return lastLong.tree;
+}
+
+function unchangedFragments(text: string): readonly TreeFragment[] {
+  const change = lastLong && singleReplacementChange(lastLong.text, text);
+  if (!lastLong || !change) return [];
+  const { from, to, insert } = change;
+  const changed = { fromA: from, toA: to, fromB: from, toB: from + insert.length };
+  return TreeFragment.applyChanges(TreeFragment.addTree(lastLong.tree), [changed]);
+}
+
+const PARSE_TURN_MS = 8;
+
+/** Parses a long body between the person's keys, so that its links are found quickly when they are asked for next. */
+export async function prepareLinks(body: string): Promise<void> {
+  if (body.length < LONG_TEXT || !(mayHoldLinks(body) || (body.includes("[[") && mayHideLinks(body)))) return;
+  const text = withoutDeepNesting(withLineFeeds(body));
+  if (lastLong?.text === text) return;
+  const parse = linkParser.startParse(text, unchangedFragments(text));
+  let tree: Tree | null = null;
+  while (!tree) {
+    const end = performance.now() + PARSE_TURN_MS;
+    while (!tree && performance.now() < end) tree = parse.advance();
+    await nextTurn();
+  }
+  lastLong = { text, tree };
+  prepared = { body, found: scanTree(body, tree, findWikilinks(body)) };
+  await nextTurn();
 }
 
 const HIDDEN_NODES = new Set(["FencedCode", "CodeBlock", "InlineCode", "HTMLBlock", "CommentBlock"]);
@@ -94,9 +116,7 @@ export function extractLinkDestinations(
   body: string,
   wikilinks: readonly WikilinkSpan[] = findWikilinks(body),
 ): LinkDestinationList {
-  const found = holdsOnlyWikilinks(body, wikilinks)
-    ? NOTHING
-    : scanTree(body, parseLinks(withoutDeepNesting(withLineFeeds(body))), wikilinks);
+  const found = scanBody(body, wikilinks);
   const destinations: LinkDestination[] = [];
   for (const occurrence of wikilinks) {
     if (touchesSpan(found.hidden, occurrence.start, occurrence.start + 1)) continue;
@@ -146,6 +166,12 @@ interface TreeScan {
 }
 
 const NOTHING: TreeScan = { hidden: [], links: [], definitions: new Map(), unsupported: false };
+
+function scanBody(body: string, wikilinks: readonly WikilinkSpan[]): TreeScan {
+  if (prepared?.body === body) return prepared.found;
+  if (holdsOnlyWikilinks(body, wikilinks)) return NOTHING;
+  return scanTree(body, parseLinks(withoutDeepNesting(withLineFeeds(body))), wikilinks);
+}
 
 function scanTree(body: string, tree: Tree, wikilinks: readonly WikilinkSpan[]): TreeScan {
   const hidden: TextSpan[] = [];

@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { expect, it } from "vitest";
-import { extractLinkDestinations } from "./link-destinations";
+import { extractLinkDestinations, prepareLinks } from "./link-destinations";
 
 const LINES = [
   "",
@@ -20,7 +20,7 @@ const LINES = [
   "===",
 ];
 
-it("finds the same links in a long note after an edit as when it is read for the first time", () => {
+it("finds the same links in a long note after an edit as when it is read for the first time", async () => {
   const lines = fc.array(fc.constantFrom(...LINES), { minLength: 20, maxLength: 60, size: "max" });
   const edit = fc.tuple(fc.nat(), fc.nat(3), fc.constantFrom(...LINES));
   const filler = `${"x".repeat(50_000)}\n\n`;
@@ -28,12 +28,13 @@ it("finds the same links in a long note after an edit as when it is read for the
   const alone = (text: string) => extractLinkDestinations(text).map(({ from, to }) => [from, to]);
   const behindFiller = (text: string) =>
     extractLinkDestinations(filler + text).map(({ from, to }) => [from - filler.length, to - filler.length]);
-  fc.assert(
-    fc.property(lines, fc.array(edit, { maxLength: 5 }), (first, edits) => {
+  await fc.assert(
+    fc.asyncProperty(lines, fc.array(edit, { maxLength: 5 }), async (first, edits) => {
       let text = first;
       behindFiller(text.join("\n"));
       for (const [at, removed, line] of edits) {
         text = text.toSpliced(at % text.length, removed, line);
+        if (at % 2 === 0) await prepareLinks(filler + text.join("\n"));
         expect(behindFiller(text.join("\n"))).toEqual(alone(text.join("\n")));
       }
     }),

@@ -48,10 +48,11 @@ export function collectInlineTagsAndMentions(body: string): Set<string> {
 }
 
 function collectFromLine(line: string, found: Set<string>): void {
-  const { math, code } = scanInlineRegions(line);
-  const hidden: TextSpan[] = [...math, ...code].sort((a, b) => a.from - b.from);
+  const regions = /[`$\\]/.test(line) ? scanInlineRegions(line) : null;
+  const hidden: TextSpan[] = regions ? [...regions.math, ...regions.code].sort((a, b) => a.from - b.from) : [];
   const isVisible = (match: RegExpExecArray) => !touchesSpan(hidden, match.index, match.index + match[0].length);
   for (const match of line.matchAll(inlineTagPattern)) if (isVisible(match)) found.add(match[1]!);
+  if (!line.includes("@")) return;
   for (const match of line.matchAll(inlineMentionPattern)) if (isVisible(match)) found.add(`@${match[1]}`);
 }
 

@@ -1,3 +1,5 @@
+import { nextTurnIfLong } from "../../../shared/fs/next-turn";
+import { prepareLinks } from "../../note/links/link-destinations";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
@@ -152,9 +154,11 @@ export async function doUpdate(
   const written = await writeNote(data, noteId, path, bytes, timing, options);
 
   const indexClock = startClock(data);
+  if (bodyChanged) await prepareLinks(body);
   const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, body);
   indexWrittenNote(data, batch, after, bodyChanged ? body : null, written);
   if (bodyChanged) {
+    await nextTurnIfLong(body);
     const oldBody = file.content;
     await data._reconcileLinkBindingsForBodyChange(noteId, oldBody, body, {
       bindingRewrites: options.linkBindingRewrites ?? [],

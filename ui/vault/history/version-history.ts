@@ -1,4 +1,5 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { nextTurnIfLong } from "../../../shared/fs/next-turn";
 import type { IVaultFs, VerifiedWriteResult } from "../../../shared/fs/types";
 import { INK_LIMITS } from "../../ink/records/constants";
 import { isInkNoteId } from "../../ink/records/trash";
@@ -69,7 +70,8 @@ export class VersionHistory {
   ): Promise<void> {
     const { dedupKey = noteId, retentionDays } = options;
     const now = this.now();
-    const digest = versionDigest(text);
+    const digest = await versionDigest(text);
+    await nextTurnIfLong(text);
     if (await this.kept.holds(this.fs, dedupKey, digest, now, retentionDays)) return;
     const token = historySourceToken(options.filenameTag ?? source);
     const version = await this.writeVersion(noteId, now, token, new TextEncoder().encode(text), options.sourcePath);
@@ -141,7 +143,7 @@ export class VersionHistory {
     }
     const present = await verifyExistingCopy(fs, path, bytes, contentHash);
     if (present.kind === "failure") return failed(present);
-    const digest = versionDigest(bytes);
+    const digest = await versionDigest(bytes);
     if (present.kind === "missing") {
       if (await this.kept.holds(fs, noteId, digest, this.now(), retentionDays)) return DEDUPED;
       try {
@@ -149,7 +151,7 @@ export class VersionHistory {
         if (
           newest &&
           outlivesRetention(newest.parsed.timestamp, this.now(), retentionDays) &&
-          versionDigest(await fs.read(newest.path)) === digest
+          (await versionDigest(await fs.read(newest.path))) === digest
         ) {
           this.kept.remember(noteId, digest, { path: newest.path, timestamp: newest.parsed.timestamp });
           return DEDUPED;

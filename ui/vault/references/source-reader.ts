@@ -1,3 +1,4 @@
+import { nextTurnIfLong } from "../../../shared/fs/next-turn";
 import { jsonEqual } from "../../../shared/json/values";
 import { buildReferenceRecord, EXTRACTOR_VERSIONS, extractReferences } from "./extract";
 import { type FileState, isFresh, withFile, withoutFile } from "./freshness";
@@ -70,6 +71,7 @@ export class SourceReader {
   ): Promise<ReferenceSourceRecord> {
     const resolution = await context;
     const revision = hash ?? (await this.ports.revision(text));
+    await nextTurnIfLong(text);
     const record =
       (await this.ports.indexed?.(source, resolution, revision)) ??
       buildReferenceRecord(source, extractReferences(source.format, text), revision, resolution);

@@ -1,4 +1,4 @@
-import { sha256Hex } from "../../../../shared/json/digest";
+import { hashOf } from "../verified-copy";
 
 /**
  * The text without its `updated` and `id` lines in the header. They change without the person having written
@@ -13,13 +13,18 @@ export function stripVolatileFrontmatter(text: string): string {
 }
 
 /** Equal for two contents that count as one version of a note. */
-export function versionDigest(content: string | Uint8Array): string {
-  if (typeof content === "string") return sha256Hex(stripVolatileFrontmatter(content));
+export async function versionDigest(content: string | Uint8Array): Promise<string> {
+  return (await hashOf(comparedBytes(content))).sha256;
+}
+
+function comparedBytes(content: string | Uint8Array): Uint8Array {
+  const bytesOf = (text: string) => new TextEncoder().encode(stripVolatileFrontmatter(text));
+  if (typeof content === "string") return bytesOf(content);
   try {
-    return sha256Hex(stripVolatileFrontmatter(strictUtf8.decode(content)));
+    return bytesOf(strictUtf8.decode(content));
   } catch {
     // Not text: two such files must not become equal by their replacement characters.
-    return sha256Hex(content);
+    return content;
   }
 }
 
