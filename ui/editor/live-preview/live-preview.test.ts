@@ -2,6 +2,8 @@
 import { EditorState, type Extension } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import { noteMarkdown } from "../kit/markdown/language";
 import { loadMathTypesetter } from "../kit/math/math-typesetter";
@@ -167,12 +169,19 @@ it("leaves the text alone when a key is pressed on the button that copies code",
 it("sets a formula anew in a vault without the macros of the last one", async () => {
   await loadMathTypesetter();
   const view = open("");
-  const snapshot = vi.spyOn(mathMacros, "getSnapshot");
-  const drawn = (macros: Record<string, string>) => {
-    snapshot.mockReturnValue({ macros, generation: 1 });
+  const stop = mathMacros.subscribe(() => {});
+  const drawnIn = async (macros: string) => {
+    const data = {
+      readFile: async () => new TextEncoder().encode(macros),
+      setWorkspaceContext() {},
+      getPersonalPluginVaultIdentity: () => macros,
+    };
+    installActiveDataLayer(data as unknown as VaultDataLayer);
+    await mathMacros.settle();
     return new MathWidget("\\own", false, false).toDOM(view).textContent;
   };
-  const texts = [drawn({ "\\own": "42" }), drawn({})];
-  snapshot.mockRestore();
+  const texts = [await drawnIn("\\newcommand{\\own}{42}"), await drawnIn("")];
+  stop();
+  installActiveDataLayer(null);
   expect(texts.map((text) => text.includes("42"))).toEqual([true, false]);
 });

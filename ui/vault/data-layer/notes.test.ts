@@ -241,7 +241,7 @@ it("moves a deleted note with its files into the trash, and brings them back whe
   for (const [path, content] of Object.entries(files)) expect(await text(path)).toBe(content);
 
   await data.delete_("a", "me");
-  expect((await paths()).filter((path) => !path.startsWith(".quimbel/versions"))).toEqual([
+  expect((await paths()).filter((path) => !/^\.quimbel\/(?:versions|state)/.test(path))).toEqual([
     ".quimbel/trash/a__Plan.blocks.json",
     ".quimbel/trash/a__Plan.links.json",
     ".quimbel/trash/a__Plan.md",
