@@ -1,4 +1,4 @@
-import { hashOf } from "../verified-copy";
+import { bytesToHex } from "@noble/hashes/utils.js";
 
 /**
  * The text without its `updated` and `id` lines in the header. They change without the person having written
@@ -14,7 +14,8 @@ export function stripVolatileFrontmatter(text: string): string {
 
 /** Equal for two contents that count as one version of a note. */
 export async function versionDigest(content: string | Uint8Array): Promise<string> {
-  return (await hashOf(comparedBytes(content))).sha256;
+  const digest = await crypto.subtle.digest("SHA-256", comparedBytes(content) as Uint8Array<ArrayBuffer>);
+  return bytesToHex(new Uint8Array(digest));
 }
 
 function comparedBytes(content: string | Uint8Array): Uint8Array {
