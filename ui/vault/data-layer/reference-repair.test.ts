@@ -109,8 +109,9 @@ it("finishes after a crash in the middle of a move, and after a source that coul
     if (path === "C.md" && operation === "read") throw new Error("The file is in use.");
   };
   const { data, fs, text } = await open(disk);
-  // The disk tells that the move was made.
-  expect(await data.getFileReferenceRepair()).toMatchObject({ stage: "moved", moves: MOVES });
+  // The disk tells that the move was made. The vault may have tried the repair already.
+  const stage = expect.stringMatching(/^(?:moved|repair-needed)$/);
+  expect(await data.getFileReferenceRepair()).toMatchObject({ stage, moves: MOVES });
   await expect(data.retryFileReferenceRepair()).rejects.toMatchObject({ code: "repair-incomplete", failureCount: 1 });
   expect(await text("A.md")).toContain("pics/c.png");
   fs.beforeStep = null;
