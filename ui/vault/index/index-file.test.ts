@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { INDEX_VERSION } from "./index-file";
 import type { VaultIndex } from "./ports";
 import { noteText, openTestIndex, watchTestIndex } from "./test-index";
 
@@ -15,7 +16,7 @@ async function load(
   members: object,
 ): Promise<{ index: VaultIndex; answer: unknown; isWrittenAgain(): Promise<boolean> }> {
   const { fs, write } = await openTestIndex({});
-  const text = JSON.stringify({ version: 3, ...members });
+  const text = JSON.stringify({ version: INDEX_VERSION, ...members });
   await write(INDEX, text);
   const { index } = watchTestIndex(fs);
   const answer = await index.loadVaultIndex(fs);
@@ -75,9 +76,9 @@ it("takes over what is sound in a stored index, and writes it again only when so
 });
 
 it("asks for a scan when there is no index to use, but not when it only can't be read now", async () => {
-  expect((await load({ version: 99, notes: { a: RECORD } })).answer).toBeNull();
+  expect((await load({ version: INDEX_VERSION - 1, notes: { a: RECORD } })).answer).toBeNull();
   const { fs, index, write } = await openTestIndex({ "A.md": noteText("a", "A") });
-  await write(INDEX, '{"version":3,"notes":{');
+  await write(INDEX, `{"version":${INDEX_VERSION},"notes":{`);
   expect(await index.loadVaultIndex(fs)).toBeNull();
   expect(index.listNoteMeta()).toEqual([]);
   await index.scanVault(fs);
