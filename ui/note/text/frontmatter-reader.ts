@@ -81,8 +81,9 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
     entries.push(entry);
     outerIndent = Math.min(outerIndent, indent);
     // Keys of nested maps read as keys of the note. They may add to it, but the `id` of an author or the `title`
-    // of a picture never says what the note itself is.
-    const isForeign = indent > outerIndent && CANONICAL_FRONTMATTER_KEYS.includes(key);
+    // of a picture never says what the note itself is. A slip of the space bar must not make a private note public.
+    const hides = key === "private" && value === true;
+    const isForeign = indent > outerIndent && !hides && CANONICAL_FRONTMATTER_KEYS.includes(key);
     if (!isForeign && indent <= (holders.get(key)?.indent ?? Number.POSITIVE_INFINITY)) {
       data[key] = value;
       holders.set(key, entry);

@@ -61,9 +61,10 @@ describe("reading values", () => {
     ["a title that looks like a list", ["title: [Draft]", "list: [Draft]"], { title: "[Draft]", list: ["Draft"] }],
     [
       "what only the note itself can say",
-      ["a:", "  id: 7", "  type: x", "  tags: [b]", "  private: true"],
+      ["a:", "  id: 7", "  type: x", "  tags: [b]", "  private: false"],
       { a: null },
     ],
+    ["a private note with a slip of the space bar", ["a: 1", " private: true"], { a: 1, private: true }],
     [
       "folded text",
       ["title: >-", "  A long", "  type: of name", "b: >", "  x", "", "  y", "   z", "c: >", "d: 1"],

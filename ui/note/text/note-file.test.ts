@@ -105,6 +105,7 @@ Body
       "id: n\n# b:\n#   id: 7\n#   c: 2\nb: x\nc: 2",
     ],
     ["the tags of an author", "tags: [a]\nby:\n  tags: [b]", { tags: undefined }, "by:\n  tags: [b]"],
+    ["privacy below another key", "a:\n  b: 1\n  private: true", { private: undefined }, "a:\n  b: 1"],
     ["a key after a question mark", "title: a\n? long\n: 1", { title: "b", id: "n" }, "id: n\ntitle: b\n? long\n: 1"],
     [
       "the same below a key that stays",
