@@ -130,6 +130,22 @@ it.each([
   expect(holdsSecret()).toBe(false);
 });
 
+it("takes them off the file too when most texts go from an index that was purged before", () => {
+  const db = open();
+  const content = `秘密の話 ${NOTES["trip"]![1]}`;
+  const notes = Array.from({ length: 2400 }, (_, at) => ({ ...documentOf("boat"), id: `n${at}`, content }));
+  store = new TextStore(db);
+  store.apply([documentOf("trip"), ...notes], []);
+  for (const count of [300, 300, 1800]) {
+    const gone = notes.splice(0, count).map(({ id }) => id);
+    store.apply([], gone);
+    while (store.purge());
+  }
+  expect(Buffer.from(sqlite3.capi.sqlite3_js_db_export(db)).includes("密の")).toBe(false);
+  store.setCandidates([{ id: "trip", revision: "1" }], true);
+  expect(find("stars")).toEqual(["trip"]);
+});
+
 it("refuses candidates that it holds in another revision", () => {
   expect(() => store.setCandidates([{ id: "boat", revision: "7" }], true)).toThrow(
     expect.objectContaining({ code: "search-cache-changed" }),

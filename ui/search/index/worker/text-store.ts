@@ -34,6 +34,8 @@ const MANY_TEXTS = 1_000;
  */
 const MAX_WIPED_PARTS = 12_000;
 const PAGES_PURGED_AT_ONCE = 50;
+/** The row of `trigrams_data` in which the index lists its levels. */
+const LEVELS_RECORD = 10;
 
 interface HeldText {
   readonly folded: string;
@@ -166,7 +168,9 @@ export class TextStore {
     const before = Number(this.db.changes(true));
     this.command("merge", -PAGES_PURGED_AT_ONCE);
     // The command itself counts as one change.
-    if (Number(this.db.changes(true)) - before < 2) this.command("secure-delete", 1);
+    if (Number(this.db.changes(true)) - before >= 2) return true;
+    if (this.mayHoldStruckParts()) this.indexAnew();
+    this.command("secure-delete", 1);
     return true;
   }
 
@@ -206,6 +210,23 @@ export class TextStore {
       this.run("DELETE FROM texts WHERE row = ?", [row]);
       this.run("DELETE FROM documents WHERE row = ?", [row]);
     }
+  }
+
+  /**
+   * Only a merge into the index's last level drops what was struck out. After a good share of all texts has gone, the
+   * last merge may end below it. The record of the levels then ends with an empty one: two zeros.
+   */
+  private mayHoldStruckParts(): boolean {
+    return this.first("SELECT substr(block, -2) = x'0000' FROM trigrams_data WHERE id = ?", [LEVELS_RECORD])?.[0] === 1;
+  }
+
+  private indexAnew(): void {
+    this.db.transaction(() => {
+      this.run("INSERT INTO trigrams(trigrams) VALUES(?)", ["delete-all"]);
+      for (const row of [...this.ids.keys()].sort((a, b) => a - b)) {
+        this.run("INSERT INTO trigrams(rowid, text) VALUES(?, ?)", [row, this.readText(row).folded]);
+      }
+    });
   }
 
   private command(name: "merge" | "secure-delete", value: number): void {
