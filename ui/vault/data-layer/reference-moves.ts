@@ -75,6 +75,8 @@ async function affectedSources(
   data: DataLayerInternals,
   moves: readonly FileMove[],
 ): Promise<readonly ReferenceSourceRecord[]> {
+  // Only in a small vault does a move get here so early, and there the scan of a start takes a moment.
+  if (!data._referenceSources().isPrepared) await data._runDeferredScan();
   const references = data._referenceSources();
   await whenKnown(references).catch((error) => {
     // One file that can't be read must not keep others from being moved.
@@ -89,9 +91,10 @@ function whenKnown(references: ReferenceIndex): Promise<void> {
   const known = new Promise<void>((resolve) => {
     let isAtWork = false;
     leave = references.subscribe(() => {
-      const { pendingSources } = references.status();
-      if (pendingSources > 0) isAtWork = true;
-      else if (isAtWork) resolve();
+      // An empty queue alone says nothing: sources may still be loaded or listed.
+      const { state } = references.status();
+      if (state === "indexing") isAtWork = true;
+      else if (isAtWork && state !== "unprepared") resolve();
     });
   });
   return Promise.race([known, references.ensurePrepared()]).finally(leave);

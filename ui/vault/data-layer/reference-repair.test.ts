@@ -152,6 +152,29 @@ it("finishes an interrupted repair before the next move takes its place", async 
   expect(await text("Board.canvas.json")).toBe(canvas("pics/c.png"));
 });
 
+it.each([
+  ["waits for them", {}],
+  ["goes ahead of them", { referencesBeforeMove: 0 }],
+])("misses no reference in a move right after a start, when the move %s", async (_, deps) => {
+  const first = await open(FILES);
+  await first.data.shutdown();
+  const disk = first.fs.restart();
+  const write = (id: string, body: string) => disk.write(`${id}.md`, new TextEncoder().encode(noteText(id, id, body)));
+  for (let at = 0; at < 20; at += 1) await write(`n${at}`, "Written elsewhere: ![](img/b.png)");
+  // The scan takes its time to find these, and they are analysed before the stored references are read.
+  disk.beforeStep = ({ path }) => {
+    const isSlow = path === "n0.md" || path.endsWith("file-references-v1/0.json");
+    if (isSlow) return new Promise((resolve) => setTimeout(resolve, 30));
+  };
+  const { data, text, paths } = await open(disk, { deferSourceReconciliation: true, ...deps });
+  await data.renameVaultFile("img/b.png", "c.png");
+  const isLeft = async () => (await paths()).some((path) => path.includes("reference-moves/"));
+  await expect.poll(isLeft, { timeout: 4000 }).toBe(false);
+  expect(await text("n0.md")).toContain("![](img/c.png)");
+  expect(await text("Bare.md")).toContain("[p](img/c.png)");
+  expect(await text("Board.canvas.json")).toBe(canvas("img/c.png"));
+});
+
 it("lets references follow later when the disk fails right after a move", async () => {
   const { data, fs, text } = await open(FILES);
   await data._referenceSources().ensurePrepared();
