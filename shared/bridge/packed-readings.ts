@@ -6,7 +6,7 @@ import type { FileReading, VaultBytes } from "../fs/types";
  */
 export type BatchedReading = FileReading | string | null;
 
-/** The readings of many files as they cross the bridge: one piece of memory costs far less than one for each. */
+/** The readings of many files as they cross the bridge: one block of memory costs far less than one for each. */
 export interface PackedReadings {
   readonly bytes: VaultBytes;
   readonly files: readonly ({ readonly size: number; readonly sha256?: string } | string | null)[];
