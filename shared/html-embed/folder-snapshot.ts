@@ -1,3 +1,4 @@
+import { hashOf } from "../json/digest";
 import { compareText } from "../json/values";
 
 /** How much of a folder can be trusted at once. */
@@ -77,13 +78,8 @@ export async function fingerprintFolder({
     if (totalBytes > MAX_SNAPSHOT_BYTES) throw new FolderSnapshotError("too-large");
   }
 
-  const lines = await Promise.all([...files].map(async ([path, bytes]) => [path, await sha256(bytes)] as const));
+  const lines = await Promise.all([...files].map(async ([path, bytes]) => [path, await hashOf(bytes)] as const));
   lines.sort(([a], [b]) => compareText(a, b));
   const text = lines.map(([path, hash]) => `${path}\0${hash}\n`).join("");
-  return { files, totalBytes, fingerprint: await sha256(new TextEncoder().encode(text)) };
-}
-
-async function sha256(bytes: Uint8Array): Promise<string> {
-  const digest = await crypto.subtle.digest("SHA-256", bytes as Uint8Array<ArrayBuffer>);
-  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, "0")).join("");
+  return { files, totalBytes, fingerprint: await hashOf(new TextEncoder().encode(text)) };
 }

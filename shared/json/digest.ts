@@ -6,6 +6,17 @@ export function sha256Hex(content: string | Uint8Array): string {
   return bytesToHex(sha256(typeof content === "string" ? utf8ToBytes(content) : content));
 }
 
+/** The same digits, worked out beside the caller's thread. */
+export async function hashOf(bytes: Uint8Array): Promise<string> {
+  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as Uint8Array<ArrayBuffer>));
+  // In one go: a text put together digit by digit takes many times the space, and the index keeps one for each note.
+  const digits: number[] = [];
+  for (const byte of digest) digits.push(DIGITS.charCodeAt(byte >> 4), DIGITS.charCodeAt(byte & 15));
+  return String.fromCharCode(...digits);
+}
+
+const DIGITS = "0123456789abcdef";
+
 /** How stored documents name a revision: "sha256:" and the digest. */
 export function contentRevision(content: string | Uint8Array): string {
   return `sha256:${sha256Hex(content)}`;

@@ -1,4 +1,5 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
+import { hashOf } from "../../../shared/json/digest";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { PropertyAuditError } from "../audit/records/audit-error";
 import {
@@ -19,7 +20,6 @@ import { propertyAuditRevision } from "../audit/records/record";
 import { buildNoteMeta } from "../index/build-records";
 import { createIndexChangeBatch, recordNoteUpdate } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
-import { hashOf } from "../index/note-source";
 import { personalOnlyError } from "./audited-mutations";
 import { type AuditedNote, ambiguous, positionOf, readAuditedNote } from "./audited-note";
 import type { DataLayerInternals } from "./internals";

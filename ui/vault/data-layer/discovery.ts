@@ -1,9 +1,9 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { isInFolder } from "../../../shared/fs/paths";
 import type { VaultFsEntry } from "../../../shared/fs/types";
+import { hashOf } from "../../../shared/json/digest";
 import { Slices } from "../../../shared/slices";
 import { createIndexChangeBatch } from "../index/change-batch";
-import { hashOf } from "../index/note-source";
 import { isNotePath, notePath } from "../index/path-rules";
 import { prepareAhead } from "../index/prepare-ahead";
 import { walkVaultTree } from "../index/walk";

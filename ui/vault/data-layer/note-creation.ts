@@ -1,4 +1,5 @@
 import { folderOf, joinPath, validateVaultRelativePath } from "../../../shared/fs/paths";
+import { hashOf } from "../../../shared/json/digest";
 import { inferPropertyDefinitions } from "../../note/properties/infer";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { decodeNoteText } from "../../note/text/decode-utf8";
@@ -10,7 +11,6 @@ import { canonicalNoteType } from "../../note/types/type-names";
 import { buildNoteMeta } from "../index/build-records";
 import { createIndexChangeBatch, recordAffectedType, recordNoteCreated } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
-import { hashOf } from "../index/note-source";
 import { baseNameOf } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import { readNoteFile, writeNoteBytesVerified } from "./note-files";

@@ -1,5 +1,6 @@
 import { joinPath } from "../../../shared/fs/paths";
 import type { VaultFsStat } from "../../../shared/fs/types";
+import { hashOf } from "../../../shared/json/digest";
 import { recordFrom } from "../../note/properties/plain-data";
 import { decodeNoteText } from "../../note/text/decode-utf8";
 import { patchNoteFile } from "../../note/text/note-file";
@@ -7,7 +8,6 @@ import { noteFilenameForTitle } from "../../note/text/note-filename";
 import { DRAWING_FILE_SUFFIX } from "../drawing/records/constants";
 import { createIndexChangeBatch, recordPathRename } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
-import { hashOf } from "../index/note-source";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { LiveDocPathChange } from "./deps";

@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { splitPath } from "../../../shared/fs/paths";
+import { hashOf } from "../../../shared/json/digest";
 import { recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
 import { noteFilenameForTitle } from "../../note/text/note-filename";
@@ -8,7 +9,6 @@ import { noteTypeOf } from "../../note/types/type-names";
 import { buildNoteMeta } from "../index/build-records";
 import { createIndexChangeBatch, recordNoteCreated, recordPathChange } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
-import { hashOf } from "../index/note-source";
 import { notePath } from "../index/path-rules";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
 import type { DataLayerInternals } from "./internals";

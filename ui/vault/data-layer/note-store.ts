@@ -1,4 +1,5 @@
 import { nextTurnIfLong } from "../../../shared/fs/next-turn";
+import { hashOf } from "../../../shared/json/digest";
 import { prepareLinks } from "../../note/links/link-destinations";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
@@ -7,7 +8,6 @@ import { declaredNoteType, declaredTypeOfMeta, noteTypeOf } from "../../note/typ
 import { buildNoteMeta } from "../index/build-records";
 import { createIndexChangeBatch, recordNoteUpdate } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
-import { hashOf } from "../index/note-source";
 import { notePath } from "../index/path-rules";
 import { isCustomPropertyEntry } from "../index/property-rules";
 import type { NoteMeta } from "../index/records";

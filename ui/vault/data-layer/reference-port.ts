@@ -1,8 +1,8 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
+import { hashOf } from "../../../shared/json/digest";
 import { decodeNoteText } from "../../note/text/decode-utf8";
 import { patchNoteFile } from "../../note/text/note-file";
 import { BUILTIN_META_KEYS } from "../../note/types/builtins";
-import { hashOf } from "../index/note-source";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import { ReferenceCacheFiles } from "../references/cache-files";

@@ -1,4 +1,5 @@
 import { fileNameOf } from "../../../shared/fs/paths";
+import { hashOf } from "../../../shared/json/digest";
 import { type PlainObject, readNumber } from "../../../shared/json/values";
 import { parseLocalLinkDestination } from "../../note/links/link-destinations";
 import { ownValue } from "../../note/properties/plain-data";
@@ -6,7 +7,6 @@ import { patchNoteFile } from "../../note/text/note-file";
 import type { NoteFrontmatter } from "../../note/text/records";
 import { createIndexChangeBatch, recordPathChange } from "../index/change-batch";
 import type { IndexChangeBatch } from "../index/changes";
-import { hashOf } from "../index/note-source";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { ReferenceRepairEdit } from "../references/ports";

@@ -1,6 +1,6 @@
+import { hashOf } from "../../../shared/json/digest";
 import { Slices } from "../../../shared/slices";
 import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
-import { hashOf } from "../index/note-source";
 import { isNotePath, notePath } from "../index/path-rules";
 import type { ReferenceQueryResult, ReferenceTarget } from "../references/records";
 import { ReferenceIndex } from "../references/reference-index";

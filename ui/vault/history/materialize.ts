@@ -1,9 +1,10 @@
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
+import { hashOf } from "../../../shared/json/digest";
 import { PREIMAGE_RETENTIONS, PREIMAGE_SOURCES, type PreimagePackItem } from "./records/preimage";
 import { identityDigits, isTime } from "./records/version-name";
 import { preserveSafetyTrashPreimage, type SafetyTrashArtifactResult } from "./safety-trash";
-import { copyFailure, hashOf } from "./verified-copy";
+import { copyFailure } from "./verified-copy";
 import { type HistoryArtifactResult, isSafeNoteId, type VersionHistory } from "./version-history";
 
 export type PreimageArtifactResult = HistoryArtifactResult | SafetyTrashArtifactResult;
@@ -39,7 +40,7 @@ export async function materializeRecoveredPreimage(
   }
   const { bytes, contentHash, byteLength } = preimage;
   if (!(bytes instanceof Uint8Array) || bytes.length !== byteLength) return refused();
-  if (`sha256:${(await hashOf(bytes)).sha256}` !== contentHash) return refused();
+  if (`sha256:${await hashOf(bytes)}` !== contentHash) return refused();
 
   const artifacts: PreimageArtifactResult[] = [];
   if (noteId !== undefined && canonicalPath.toLowerCase().endsWith(".md")) {

@@ -1,10 +1,11 @@
 import { validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
+import { hashOf } from "../../../shared/json/digest";
 import { CONFLICT_ID_PATTERN, conflictReportArchiveId } from "./records/conflict-report";
 import { SYNC_TRASH_FOLDER } from "./records/constants";
 import { formatSafetyTrashEntryName, isEntryFolder, SafetyTrashNameTooLongError } from "./records/trash-name";
 import { isTime } from "./records/version-name";
-import { type CopyFailure, copyFailure, createVerifiedCopy, hashOf } from "./verified-copy";
+import { type CopyFailure, copyFailure, createVerifiedCopy } from "./verified-copy";
 
 export interface ListedSafetyTrashEntry {
   readonly path: string;
@@ -100,7 +101,7 @@ export async function archiveConflictReport(
   } catch {
     return copyFailure("invalid-input");
   }
-  const { sha256 } = await hashOf(content);
+  const sha256 = await hashOf(content);
   const copy = await createVerifiedCopy(fs, `${SYNC_TRASH_FOLDER}/${name}`, content, `sha256:${sha256}`);
   if (copy.kind !== "failure") return { kind: copy.kind === "created" ? "created" : "already-present" };
   return copy.code === "name-too-long" ? { kind: "failure", code: "write-failed", retryable: false } : copy;

@@ -1,5 +1,6 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import type { IVaultFs } from "../../../shared/fs/types";
+import { hashOf } from "../../../shared/json/digest";
 
 export type CopyFailureCode = "invalid-input" | "collision" | "verify-failed" | "name-too-long" | "write-failed";
 
@@ -27,7 +28,7 @@ export async function verifyExistingCopy(
     const stat = await fs.stat(path);
     if (!stat) return { kind: "missing" };
     if (stat.kind !== "file" || stat.symbolicLink || stat.size !== bytes.length) return copyFailure("collision");
-    const found = fs.hashFile ? await fs.hashFile(path) : await hashOf(await fs.read(path));
+    const found = fs.hashFile ? await fs.hashFile(path) : await measure(await fs.read(path));
     const same = found.size === bytes.length && `sha256:${found.sha256.toLowerCase()}` === contentHash;
     return same ? { kind: "already_verified" } : copyFailure("collision");
   } catch (error) {
@@ -66,12 +67,6 @@ export function copyFailure(code: CopyFailureCode): CopyFailure {
   return { kind: "failure", code, retryable: code === "verify-failed" || code === "write-failed" };
 }
 
-/** The SHA-256 of large content, worked out off this thread. */
-export async function hashOf(bytes: Uint8Array): Promise<{ readonly size: number; readonly sha256: string }> {
-  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as Uint8Array<ArrayBuffer>));
-  return { size: bytes.length, sha256: Array.from(digest, (byte) => byte.toString(16).padStart(2, "0")).join("") };
-}
-
 const CONTENT_HASH = /^sha256:[0-9a-f]{64}$/;
 
 function settled(result: VerifyResult): CopyResult {
@@ -80,4 +75,8 @@ function settled(result: VerifyResult): CopyResult {
 
 function isNameTooLong(error: unknown): boolean {
   return (error as { code?: unknown } | null)?.code === "ENAMETOOLONG";
+}
+
+async function measure(bytes: Uint8Array): Promise<{ readonly size: number; readonly sha256: string }> {
+  return { size: bytes.length, sha256: await hashOf(bytes) };
 }

@@ -1,6 +1,7 @@
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { nextTurnIfLong } from "../../../shared/fs/next-turn";
 import type { IVaultFs, VerifiedWriteResult } from "../../../shared/fs/types";
+import { hashOf } from "../../../shared/json/digest";
 import { INK_LIMITS } from "../../ink/records/constants";
 import { isInkNoteId } from "../../ink/records/trash";
 import { KeptVersions, outlivesRetention } from "./kept-versions";
@@ -12,7 +13,7 @@ import {
   historyVersionPath,
   identityDigits,
 } from "./records/version-name";
-import { type CopyFailure, copyFailure, createVerifiedCopy, hashOf, verifyExistingCopy } from "./verified-copy";
+import { type CopyFailure, copyFailure, createVerifiedCopy, verifyExistingCopy } from "./verified-copy";
 import { type ListedHistoryVersion, listHistoryVersions } from "./versions";
 
 export interface HistorySnapshotOptions {
@@ -119,7 +120,7 @@ export class VersionHistory {
       isInkNoteId(noteId) &&
       bytes instanceof Uint8Array &&
       bytes.length <= INK_LIMITS.bytes &&
-      digits === (await hashOf(bytes)).sha256;
+      digits === (await hashOf(bytes));
     if (!valid) throw new TypeError("Invalid ink History preimage");
     const name = formatHistoryVersionName({ version: "legacy", timestamp: timestampMs, source: `ink-${digits}` });
     const copy = await createVerifiedCopy(this.fs, historyVersionPath(noteId, name), bytes, revision);
@@ -205,7 +206,7 @@ async function writeNewVersion(fs: IVaultFs, path: string, bytes: Uint8Array, so
   const copies = sourcePath !== undefined && fs.copyVerified !== undefined;
   if (copies || fs.writeVerified) {
     if (await fs.stat(path)) return false;
-    const { sha256 } = await hashOf(bytes);
+    const sha256 = await hashOf(bytes);
     let written: VerifiedWriteResult | undefined;
     if (copies) written = await fs.copyVerified?.(sourcePath, path, sha256);
     else written = await fs.writeVerified?.(path, bytes, sha256);

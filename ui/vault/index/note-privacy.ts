@@ -1,6 +1,6 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import { hashOf } from "../../../shared/json/digest";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
-import { hashOf } from "./note-source";
 import { notePath } from "./path-rules";
 import type { NoteMeta } from "./records";
 

@@ -1,5 +1,5 @@
 import { splitPath } from "../../../shared/fs/paths";
-import type { VaultBytes } from "../../../shared/fs/types";
+import { hashOf } from "../../../shared/json/digest";
 import { decodeNoteText } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import type { NoteFrontmatter } from "../../note/text/records";
@@ -41,14 +41,3 @@ export function recordOfSource(path: string, source: NoteSource): { note: NoteMe
   }
   return { note: withOwnTexts(buildNoteMeta(frontmatter, filename, subdir, fingerprint.modifiedAt, body)) };
 }
-
-/** SHA-256, worked out beside the window's own thread. */
-export async function hashOf(bytes: Uint8Array): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as VaultBytes));
-  // In one go: a text put together digit by digit takes many times the space, and the index keeps one for each note.
-  const digits: number[] = [];
-  for (const byte of digest) digits.push(DIGITS.charCodeAt(byte >> 4), DIGITS.charCodeAt(byte & 15));
-  return String.fromCharCode(...digits);
-}
-
-const DIGITS = "0123456789abcdef";

@@ -6,11 +6,12 @@ import {
   MAX_READ_MANY_PATHS,
   type VaultFsEntry,
 } from "../../../shared/fs/types";
+import { hashOf } from "../../../shared/json/digest";
 import { compareText } from "../../../shared/json/values";
 import { inSlices, Slices } from "../../../shared/slices";
 import { buildAssetMeta } from "./build-records";
 import type { IndexInternals } from "./internals";
-import { hashOf, type NoteSource, noteSourceOf, readNoteSource, recordOfSource } from "./note-source";
+import { type NoteSource, noteSourceOf, readNoteSource, recordOfSource } from "./note-source";
 import { canonicalPath, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ScanVaultOptions } from "./ports";
 import { prepareAhead } from "./prepare-ahead";

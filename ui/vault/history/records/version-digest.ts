@@ -1,4 +1,5 @@
-import { bytesToHex } from "@noble/hashes/utils.js";
+import { hashOf } from "../../../../shared/json/digest";
+import { decodeUtf8 } from "../../../note/text/decode-utf8";
 
 /**
  * The text without its `updated` and `id` lines in the header. They change without the person having written
@@ -13,20 +14,9 @@ export function stripVolatileFrontmatter(text: string): string {
 }
 
 /** Equal for two contents that count as one version of a note. */
-export async function versionDigest(content: string | Uint8Array): Promise<string> {
-  const digest = await crypto.subtle.digest("SHA-256", comparedBytes(content) as Uint8Array<ArrayBuffer>);
-  return bytesToHex(new Uint8Array(digest));
+export function versionDigest(content: string | Uint8Array): Promise<string> {
+  const text = typeof content === "string" ? content : decodeUtf8(content);
+  // Not text: two such files must not become equal by their replacement characters.
+  if (text === null) return hashOf(content as Uint8Array);
+  return hashOf(new TextEncoder().encode(stripVolatileFrontmatter(text)));
 }
-
-function comparedBytes(content: string | Uint8Array): Uint8Array {
-  const bytesOf = (text: string) => new TextEncoder().encode(stripVolatileFrontmatter(text));
-  if (typeof content === "string") return bytesOf(content);
-  try {
-    return bytesOf(strictUtf8.decode(content));
-  } catch {
-    // Not text: two such files must not become equal by their replacement characters.
-    return content;
-  }
-}
-
-const strictUtf8 = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
