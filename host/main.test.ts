@@ -4,14 +4,17 @@ import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { attachToWindow, type BuiltHost, buildHost, temporaryFolder, testEnvironment } from "./platform/testing";
 
-/** Saves when the host asks for it, and takes a moment to do so. */
+/** Saves when the host asks for it, and takes a moment to do so. Its title tells how far it has come. */
 const INTERFACE = `quimbelNative.updates.onPrepareToQuit(async () => {
   if (localStorage.getItem("disk") === "full") throw new Error("The disk is full.");
   await new Promise((resolve) => setTimeout(resolve, 50));
   await quimbelNative.vault.status().catch(() => {});
   localStorage.setItem("saved", "yes");
 });
-new Worker("/worker.js").onmessage = ({ data }) => (document.title = data);`;
+quimbelNative.appInfo.get().then(() => {
+  document.title = "Connected";
+  new Worker("/worker.js").onmessage = ({ data }) => (document.title += ". " + data);
+});`;
 
 let host: BuiltHost;
 const cleanups: (() => unknown)[] = [];
@@ -33,7 +36,14 @@ interface Running {
   readonly ended: Promise<{ code: number | null; output: string }>;
 }
 
-/** Starts the host; settles when its window has loaded or when it has ended without one. */
+/** Asks the browser itself: the tests' driver would let every worker go that the browser holds back. */
+async function waitForTitle(userData: string, title: string): Promise<void> {
+  const [port] = (await readFile(path.join(userData, "browser/DevToolsActivePort"), "utf8")).split("\n");
+  const titles = async () => (await fetch(`http://127.0.0.1:${port}/json`)).text();
+  await vi.waitFor(async () => expect(await titles()).toContain(title), { timeout: 30_000 });
+}
+
+/** Starts the host; settles when it has heard from its page or when it has ended without a window. */
 async function start(userData: string): Promise<Running> {
   const child = spawn(process.execPath, [path.join(host.folder, "host/main.mjs")], {
     env: { ...testEnvironment, QUIMBEL_USER_DATA: userData },
@@ -51,6 +61,8 @@ async function start(userData: string): Promise<Running> {
     child.once("close", (code) => resolve({ code, output }));
   });
   await Promise.race([ready, ended]);
+  // A page may be loaded before its socket is open, and until then the host knows of nothing that it must save.
+  if (output.includes("ready\n")) await waitForTitle(userData, "Connected");
   return { process: child, ended };
 }
 
@@ -99,10 +111,7 @@ describe.concurrent("the application", () => {
   it("lets the interface's workers run", async () => {
     const userData = await ownFolder();
     const running = await start(userData);
-    // Without the tests' driver, which lets every worker go that the browser holds back.
-    const [port] = (await readFile(path.join(userData, "browser/DevToolsActivePort"), "utf8")).split("\n");
-    const titles = async () => (await fetch(`http://127.0.0.1:${port}/json`)).text();
-    await vi.waitFor(async () => expect(await titles()).toContain("A worker ran"), { timeout: 10_000 });
+    await waitForTitle(userData, "A worker ran");
     running.process.kill("SIGTERM");
     await running.ended;
   });
