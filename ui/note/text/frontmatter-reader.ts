@@ -82,8 +82,7 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
     outerIndent = Math.min(outerIndent, indent);
     // Keys of nested maps read as keys of the note. They may add to it, but the `id` of an author or the `title`
     // of a picture never says what the note itself is. A slip of the space bar must not make a private note public.
-    const hides = key === "private" && value === true;
-    const isForeign = indent > outerIndent && !hides && CANONICAL_FRONTMATTER_KEYS.includes(key);
+    const isForeign = indent > outerIndent && !makesPrivate(entry) && CANONICAL_FRONTMATTER_KEYS.includes(key);
     if (!isForeign && indent <= (holders.get(key)?.indent ?? Number.POSITIVE_INFINITY)) {
       data[key] = value;
       holders.set(key, entry);
@@ -91,6 +90,11 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
     line = end;
   }
   return { data, entries, holders };
+}
+
+/** Such a line counts wherever it stands in the header. */
+export function makesPrivate({ key, value }: HeaderEntry): boolean {
+  return key === "private" && value === true;
 }
 
 function asKeyNeeds(key: string, read: FrontmatterValue, written: string): FrontmatterValue {

@@ -5,6 +5,7 @@ import {
   type HeaderLayout,
   indentOf,
   isCommentOrBlank,
+  makesPrivate,
   readHeaderLines,
 } from "./frontmatter-reader";
 import { headerKeyOrder, isCanonicalEntry, writeInlineItem, writeKey, writeListItem } from "./frontmatter-writer";
@@ -78,12 +79,15 @@ class HeaderPatch {
 
   private cut(): { segments: Segment[]; tail: readonly string[] } {
     const heads: { entry: HeaderEntry; start: number; absorbed: string[] }[] = [];
+    const strays = new Set<number>();
     let consumed = 0;
     for (const entry of this.content.entries) {
       const last = heads.at(-1);
       // Below a key that has a text of its own, deeper lines go on with that text, colon or not.
       if (last && last.entry.value !== null && entry.indent > last.entry.indent) {
-        if (this.isHolder(entry)) last.absorbed.push(entry.key);
+        // Whether a note is private must not depend on what becomes of that text. It gets a line of its own.
+        if (makesPrivate(entry)) strays.add(entry.line);
+        else if (this.isHolder(entry)) last.absorbed.push(entry.key);
       } else {
         heads.push({ entry, start: this.leadStart(entry.line, entry.indent, consumed), absorbed: [] });
       }
@@ -93,7 +97,9 @@ class HeaderPatch {
     const segments = heads.map(({ entry, start, absorbed }, index) => ({
       entry,
       lead: this.source.slice(start, entry.line),
-      lines: this.source.slice(entry.line, heads[index + 1]?.start ?? end),
+      lines: this.source
+        .slice(entry.line, heads[index + 1]?.start ?? end)
+        .filter((_, at) => !strays.has(entry.line + at)),
       absorbed,
     }));
     return { segments, tail: this.source.slice(end) };
@@ -137,7 +143,7 @@ class HeaderPatch {
     const removed = next === undefined || (next === null && this.content.data[key] !== null);
     if (isHolder) this.handled.add(key);
     const outerIndent = this.content.holders.get(key)?.indent ?? -1;
-    if (!isHolder && (!removed || entry.indent > outerIndent)) return [...lead, ...lines];
+    if (!isHolder && (!removed || (entry.indent > outerIndent && !makesPrivate(entry)))) return [...lead, ...lines];
     if (isHolder && !removed && sameValue(value, next)) {
       for (const other of segment.absorbed) {
         if (sameValue(this.content.data[other], this.frontmatter[other])) this.handled.add(other);

@@ -128,6 +128,21 @@ Body
   });
 
   it.each([
+    ["below a value", "a: 1\n private: true", "a: 1"],
+    ["below a list", "l:\n  - x\n  private: true", "l:\n  - x"],
+    ["amid a text", "t: one\n  private: true\n  two", "t: one\n  two"],
+    ["below a value and in its place", "private: true\na: 1\n private: true", "a: 1"],
+    ["in a map and in its place", "private: true\na:\n  b: 1\n  private: true", "a:\n  b: 1"],
+  ])("makes a note public whose `private` stands %s", (_, before, after) => {
+    expect(save(`---\n${before}\n---\n`, { private: undefined })).toBe(`---\n${after}\n---\n`);
+  });
+
+  it("keeps a note private when the value above its indented `private` changes", () => {
+    const text = "---\ntitle: a\n private: true\n---\n";
+    expect(save(text, { title: "b" })).toBe("---\ntitle: b\nprivate: true\n---\n");
+  });
+
+  it.each([
     ["travel, good food", ["travel", "good food"]],
     ["travel food", ["travel", "food"]],
     ["2020", ["2020"]],
