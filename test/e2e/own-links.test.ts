@@ -20,3 +20,21 @@ it("leads from a link to a heading of its own note, and lets all links follow wh
   await expect.poll(() => application.read("Plan.md")).toContain(`See [[#${heading}]].\n\n## ${heading}\n`);
   await expect.poll(() => application.read("Other.md")).toContain(`[[Plan#${heading}]]`);
 });
+
+it("doesn't take a note for its own backlink", async () => {
+  const { page } = await Application.start({
+    files: {
+      "Plan.md": "---\nid: plan\ntitle: Plan\n---\n[[Plan]] [[#Goals]] [p](Plan.md)\n\n## Goals\n",
+      "Other.md": "---\nid: other\ntitle: Other\n---\n[[Plan]]\n",
+    },
+  });
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: /Plan/ }).click();
+  const badge = page.getByRole("button", { name: /^References from/ });
+  expect(await badge.innerText()).toBe("1 backlink");
+  await badge.click();
+  const list = page.locator(".file-references-list:visible");
+  await list.getByText("Other").first().waitFor();
+  expect(await list.innerText()).not.toContain("Goals");
+});

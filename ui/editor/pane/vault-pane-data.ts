@@ -22,7 +22,10 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     async countBacklinks(noteId) {
       // The count needs the references of the whole vault, and is not worth holding up a start for.
       await data.reconcileStartupSources().catch(() => {});
-      const { sourceCount } = await data.getFileReferences([{ kind: "note", id: noteId }], { limit: 0 });
+      const { sourceCount } = await data.getFileReferences([{ kind: "note", id: noteId }], {
+        limit: 0,
+        withoutOwn: true,
+      });
       return sourceCount;
     },
     onBacklinksChange(noteId, listener) {

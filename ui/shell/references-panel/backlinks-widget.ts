@@ -1,5 +1,6 @@
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { openReferenceSource } from "./open-reference-source";
+import type { ReferencesPanelPorts } from "./ports";
 import { createFileReferencesPanel, type FileReferencesPanel } from "./references-panel";
 import { createVaultReferencePorts } from "./vault-ports";
 
@@ -20,7 +21,11 @@ export function mountBacklinksWidget(
   data: VaultDataLayer,
   { el, noteId, onOpen }: BacklinksWidgetOptions,
 ): Pick<FileReferencesPanel, "refresh" | "setActive" | "destroy"> {
-  const panel = createFileReferencesPanel(createVaultReferencePorts(data), {
+  const ports: ReferencesPanelPorts = {
+    ...createVaultReferencePorts(data),
+    getFileReferences: (targets, query) => data.getFileReferences(targets, { ...query, withoutOwn: true }),
+  };
+  const panel = createFileReferencesPanel(ports, {
     targets: [{ kind: "note", id: noteId }],
     backlinks: true,
     onOpen(row, line) {

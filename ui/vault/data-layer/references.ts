@@ -126,7 +126,15 @@ class VaultReferences {
     this.followNow();
     await service.flush();
     assertWorkspace();
-    return service.query(targets, query.deletedOwnerPaths, query.offset, query.limit);
+    const excluded = [...(query.deletedOwnerPaths ?? []), ...(query.withoutOwn ? this.pathsOfNotes(targets) : [])];
+    return service.query(targets, excluded, query.offset, query.limit);
+  }
+
+  private pathsOfNotes(targets: readonly ReferenceTarget[]): string[] {
+    return targets.flatMap((target) => {
+      const note = target.kind === "note" ? this.data.index.getNoteMeta(target.id) : null;
+      return note ? [notePath(note)] : [];
+    });
   }
 
   /** Has everything analysed anew that was typed or drawn since the last time. */

@@ -35,6 +35,8 @@ export interface FileReferenceQuery {
   readonly cached?: boolean;
   /** The references in these files and in what belongs to them don't count. */
   readonly deletedOwnerPaths?: readonly string[];
+  /** Nor do those that the notes among the targets hold themselves: a note is never its own backlink. */
+  readonly withoutOwn?: boolean;
   readonly offset?: number;
   readonly limit?: number;
 }
