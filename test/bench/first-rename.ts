@@ -9,7 +9,7 @@ import type { Bench } from "./bench";
 
 const NOTES = 20_000;
 
-/** The first rename after a start, against the next one. Nothing of the whole vault may stand between. */
+/** The first rename after a start, against the next one. It waits for the scan of the start, but not for references. */
 export default async function measure(bench: Bench): Promise<void> {
   const root = await bench.folder();
   await writeSampleVault(root, { notes: NOTES });

@@ -38,7 +38,8 @@ export async function renameNoteWithLinkUpdates(vault: RenameVault, noteId: stri
   const count = await vault.countRenameLinkUpdates(noteId, newTitle);
   if (count <= QUIET_UPDATES) {
     await vault.rename(noteId, newTitle, options);
-    tellRenamed(oldTitle, newTitle, count);
+    // Right after a start, more links may have been found meanwhile.
+    tellRenamed(oldTitle, newTitle, await vault.countRenameLinkUpdates(noteId, newTitle));
     return;
   }
 

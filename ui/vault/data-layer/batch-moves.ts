@@ -86,7 +86,6 @@ async function moveItems(
   items: readonly SelectedItem[],
   folder: string,
 ): Promise<MoveFailure[]> {
-  data.triggerDeferredScan();
   const batch = createIndexChangeBatch();
   const failures: MoveFailure[] = [];
   const attempt = async <T>(item: string, work: Promise<T>): Promise<T | null> => {

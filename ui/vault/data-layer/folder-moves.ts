@@ -107,8 +107,6 @@ async function moveFolderTo(
   if (!stat) throw new Error("Folder not found");
   if (stat.kind !== "dir") throw new Error("Not a folder");
   if (!fs.supportsNativeDirectoryMove()) throw new Error("Directory rename is not supported by this filesystem");
-  // What nobody has seen yet would stay behind in the index.
-  await data._runDeferredScan();
 
   const batch = changeSet ?? createIndexChangeBatch();
   const notes = index.listNoteMeta().filter((meta) => isInFolder(notePath(meta), from));

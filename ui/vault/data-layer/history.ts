@@ -1,4 +1,5 @@
 import type { DataLayerInternals } from "./internals";
+import { inLinkTurn } from "./link-turns";
 import { restoreNoteBytes } from "./note-restores";
 import type { HistoryOperations } from "./operations/history";
 import { safetyCopyOperations } from "./safety-copies";
@@ -15,6 +16,7 @@ export function historyOperations(data: DataLayerInternals): HistoryOperations {
     listTrash: () => listTrash(data),
     restoreTrashEntry: (entry) => restoreTrashEntry(data, entry),
     _noteTrashFilename: (meta, path) => formatNoteTrashName(meta.id, path),
-    _restoreNoteBytes: (noteId, ...args) => data._lockedWrite(noteId, () => restoreNoteBytes(data, noteId, ...args)),
+    _restoreNoteBytes: (noteId, ...args) =>
+      inLinkTurn(data, () => data._lockedWrite(noteId, () => restoreNoteBytes(data, noteId, ...args))),
   };
 }

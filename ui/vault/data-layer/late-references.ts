@@ -123,8 +123,6 @@ export class LateReferences {
     const { data, waiting } = this;
     const check = data.workspace.guard();
     await this.takeUpInterrupted();
-    // What was written while the application was closed may name the files too.
-    await data._runDeferredScan();
     check();
     const references = data._referenceSources();
     await references.ensurePrepared().catch((error) => {

@@ -22,6 +22,7 @@ type LifecycleFamily = Pick<
   | "shutdown"
   | "triggerDeferredScan"
   | "_runDeferredScan"
+  | "_isScanOwed"
   | "reconcileStartupSources"
   | "_catchUpVault"
   | "_ensureStartupNote"
@@ -37,6 +38,7 @@ export function lifecycleOperations(data: DataLayerInternals): LifecycleFamily {
     shutdown: () => lifecycle.shutdown(),
     triggerDeferredScan: () => void lifecycle.runOwedScan(),
     _runDeferredScan: () => lifecycle.runOwedScan(),
+    _isScanOwed: () => lifecycle.isScanOwed,
     reconcileStartupSources: () => lifecycle.reconcile(),
     _catchUpVault: (check) => catchUpVault(data, check),
     _ensureStartupNote: (noteId) => lifecycle.ensureCurrent(noteId),
@@ -129,9 +131,13 @@ class Lifecycle {
     this.data.index.dispose();
   }
 
+  get isScanOwed(): boolean {
+    return this.owesScan || this.scan !== null;
+  }
+
   /** Brings index and vault together if that is owed. A failure is only logged. False when nothing was to do. */
   async runOwedScan(): Promise<boolean> {
-    if (!this.owesScan && !this.scan) return false;
+    if (!this.isScanOwed) return false;
     await this.reconcile().catch((error) => {
       if (!isErrorNamed(error, "AbortError")) console.error("deferred catchUpScan failed", error);
     });
@@ -199,7 +205,7 @@ class Lifecycle {
    * Whoever is about to use one doesn't wait for the others.
    */
   async ensureCurrent(noteId: string): Promise<void> {
-    if (!this.owesScan && !this.scan) return;
+    if (!this.isScanOwed) return;
     const { index, fs } = this.data;
     const meta = index.getNoteMeta(noteId);
     const stat = meta && (await fs.stat(notePath(meta)));

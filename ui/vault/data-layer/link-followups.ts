@@ -1,8 +1,10 @@
+import { detectHeadingRenames } from "../../note/links/heading-renames";
 import type { LinkRewriteProgress } from "../../note/links/ports";
 import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../note/links/source-rewrites";
 import { createIndexChangeBatch } from "../index/change-batch";
 import type { DataLayerInternals } from "./internals";
 import { keepLinkMeanings } from "./link-journal";
+import { inLinkTurn, isLinkTurnFree } from "./link-turns";
 import { linkMaintenance, rewriteAll } from "./link-upkeep";
 
 /** Changes that write links themselves. What they do to headings was already meant so. */
@@ -20,11 +22,10 @@ export function headingRenames(data: DataLayerInternals) {
     lastSession = session;
     return session;
   };
-  return async (noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void> => {
-    const { index, deps } = data;
-    if (OWN_ORIGINS.includes(origin) || deps.settings?.get("wikilinks.autoUpdate") === false) return;
+  const isLinked = (noteId: string) =>
+    data.index.links.getBacklinkSources(noteId).size > 0 || linkMaintenance(data).linksToOwnHeading(noteId);
+  const follow = async (noteId: string, oldBody: string, newBody: string): Promise<void> => {
     const maintenance = linkMaintenance(data);
-    if (index.links.getBacklinkSources(noteId).size === 0 && !maintenance.linksToOwnHeading(noteId)) return;
     const batch = createIndexChangeBatch();
     try {
       const port = data._refactorDeps(HEADING_RENAME_ORIGIN, batch);
@@ -39,8 +40,18 @@ export function headingRenames(data: DataLayerInternals) {
     } catch (error) {
       console.warn("heading rename refactor failed; note update itself succeeded", error);
     } finally {
-      await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+      await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     }
+  };
+  return async (noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void> => {
+    if (OWN_ORIGINS.includes(origin) || data.deps.settings?.get("wikilinks.autoUpdate") === false) return;
+    const isFree = isLinkTurnFree(data);
+    // While the scan or another change is at work, the index may not know all links to the note.
+    if ((isFree && !isLinked(noteId)) || detectHeadingRenames(oldBody, newBody).length === 0) return;
+    const followed = inLinkTurn(data, () => follow(noteId, oldBody, newBody));
+    if (isFree) return followed;
+    // A save waits for neither of them, and may even be a part of that change.
+    followed.catch((error) => console.warn("Links could not follow a renamed heading", error));
   };
 }
 

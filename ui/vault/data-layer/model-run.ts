@@ -121,7 +121,7 @@ export class ModelRun {
     const { data } = this.vault;
     const notes = data.listAllMeta();
     const note = notes.length > 0 ? this.pick(notes) : null;
-    if (!note || (notes.length < 12 && this.random() < 0.15)) return this.create(isAlone);
+    if (!note || (notes.length < 12 && this.random() < 0.15)) return this.create();
     const actions: readonly (readonly [number, (note: NoteMeta) => Promise<void>])[] = [
       [6, (meta) => this.write(meta)],
       // Who links to a note that gets another name at this moment, links to its old one.
@@ -145,10 +145,9 @@ export class ModelRun {
     }
   }
 
-  private async create(isAlone: boolean): Promise<void> {
+  private async create(): Promise<void> {
     const word = this.word();
-    // Links that are written anew at this moment can't be told from those that wait for this title.
-    const title = isAlone ? this.pick(TITLES) : `New ${this.count}`;
+    const title = this.pick(TITLES);
     const folder = this.pick(FOLDERS);
     this.log.push(`create "${title}" in "${folder}": ${word}`);
     const id = await this.vault.data.create("note", { title }, word, folder);
@@ -240,10 +239,7 @@ export class ModelRun {
 
   private async restoreFromTrash(isAlone: boolean): Promise<void> {
     const { data } = this.vault;
-    // As for a new note.
-    const entries = (await data.listTrash()).filter(
-      ({ kind, title = "" }) => kind === "note-trash" && (isAlone || !TITLES.includes(title)),
-    );
+    const entries = (await data.listTrash()).filter(({ kind }) => kind === "note-trash");
     if (entries.length === 0) return;
     const entry = this.pick(entries);
     this.log.push(`restore ${entry.originalPath} ${entry.id}`);

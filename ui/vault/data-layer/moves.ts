@@ -2,6 +2,7 @@ import { findMoveConflicts, moveFiles } from "./batch-moves";
 import type { DataLayerInternals } from "./internals";
 import { finishInterruptedMoves } from "./interrupted-moves";
 import { followInterruptedLinks, listInterruptedLinks } from "./link-journal";
+import { inLinkTurn } from "./link-turns";
 import { followInterrupted } from "./moved-links";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
 import type { MoveOperations } from "./operations/moves";
@@ -32,7 +33,8 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
 }
 
 function followLinks(data: DataLayerInternals, records: readonly string[]): void {
-  followInterruptedLinks(data, records, (interrupted) => followInterrupted(data, interrupted)).catch((error) => {
+  const follow = () => followInterruptedLinks(data, records, (interrupted) => followInterrupted(data, interrupted));
+  inLinkTurn(data, follow).catch((error) => {
     console.warn("Some links could not follow renamed notes yet", error);
   });
 }

@@ -41,7 +41,6 @@ export async function createNote(
   if (givenId !== null && (data.index.getNoteMeta(givenId) || data.index.isDuplicateNoteId(givenId))) {
     throw new WorkspacePolicyError("duplicate-note-identity", "create", plannedPath);
   }
-  data.triggerDeferredScan();
   const id = givenId ?? data.createId();
   const keepLinkTargets = title === "" ? null : await data._prepareCreateDisambiguation(title, subdir, id);
   const body = data._normalizeBlockIdsForWrite(givenBody);

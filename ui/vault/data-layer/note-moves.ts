@@ -52,10 +52,11 @@ export async function renameAndMoveNote(
   const placeOf = ({ title, filename, subdir }: NoteMeta) =>
     joinPath(target ?? subdir, newTitle === title ? filename : noteFilenameForTitle(newTitle));
   const meta = requireNote(data, noteId);
-  const problem = newTitle === meta.title ? null : (noteTitleProblem(newTitle) ?? linkProblem(data, noteId, newTitle));
+  const problem = newTitle === meta.title ? null : noteTitleProblem(newTitle);
   if (problem) throw new Error(problem);
   await runMove(data, meta, placeOf, async () => {
     const { title, subdir } = requireNote(data, noteId);
+    if (newTitle !== title) assertLinkable(data, noteId, newTitle);
     await data._renameCore(noteId, newTitle, options);
     // What follows the new title follows the new folder too.
     const skipRefactor = newTitle !== title;
@@ -64,9 +65,9 @@ export async function renameAndMoveNote(
 }
 
 /** The links to a note would all lead nowhere if it took a title that no link can hold. */
-function linkProblem({ index }: DataLayerInternals, noteId: string, title: string): string | null {
-  if (!/[[\]]/.test(title) || isLinkableTitle(title) || index.links.getBacklinkSources(noteId).size === 0) return null;
-  return "Other notes link to this one, and a link can't hold the square brackets of this title.";
+function assertLinkable({ index }: DataLayerInternals, noteId: string, title: string): void {
+  if (!/[[\]]/.test(title) || isLinkableTitle(title) || index.links.getBacklinkSources(noteId).size === 0) return;
+  throw new Error("Other notes link to this one, and a link can't hold the square brackets of this title.");
 }
 
 /** Runs a move in the note's turn. What names its file by path follows to where `placeOf` says that it will be. */
@@ -81,10 +82,7 @@ async function runMove(
     const present = requireNote(data, meta.id);
     return plannedNoteMoves(data, present, placeOf(present));
   };
-  await data._runReferenceMove(plan, async () => {
-    data.triggerDeferredScan();
-    await data._lockedWrite(meta.id, move);
-  });
+  await data._runReferenceMove(plan, () => data._lockedWrite(meta.id, move));
 }
 
 export function assertMovable(data: DataLayerInternals, meta: NoteMeta, to: string): void {
@@ -221,7 +219,7 @@ export function withReferenceChange<T>(
     const filename = title === undefined || title === note.title ? note.filename : noteFilenameForTitle(title);
     return joinPath(folder ?? note.subdir, filename);
   };
-  if (placeOf(meta) === notePath(meta)) return run();
+  if ((title ?? meta.title) === meta.title && placeOf(meta) === notePath(meta)) return run();
   const plan = () => {
     const present = data.index.getNoteMeta(meta.id) ?? meta;
     return plannedNoteMoves(data, present, placeOf(present));

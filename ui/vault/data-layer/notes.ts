@@ -1,4 +1,5 @@
 import type { DataLayerInternals } from "./internals";
+import { inLinkTurn } from "./link-turns";
 import { adoptBareFile, createNote, registerPathDefinitions, subdirForType, writeNewNote } from "./note-creation";
 import {
   keepNoteVersion,
@@ -31,7 +32,8 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),
     _snapshotSidecar: (...args) => snapshotSidecar(data, ...args),
     _versionRetentionDays: () => versionRetentionDays(data),
-    create: (...args) => createNote(data, ...args),
+    create: (...args) => inLinkTurn(data, () => createNote(data, ...args)),
+    _createNote: (...args) => createNote(data, ...args),
     getSubdirForType: (type) => subdirForType(data, type),
     _writeNewNote: (...args) => writeNewNote(data, ...args),
     _adoptBareFile: (...args) => adoptBareFile(data, ...args),

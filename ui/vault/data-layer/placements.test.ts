@@ -100,4 +100,14 @@ describe("saved searches", () => {
     expect(await data.listSavedViews()).toEqual([view]);
     expect(await data.listTrash()).toEqual([]);
   });
+
+  it("becomes a note while its folder is renamed", async () => {
+    const { data } = await open();
+    const view = await data.createSavedView({ name: "Tasks", parent: WORK, config: CONFIG });
+    const [note] = await Promise.all([
+      data.convertSavedViewToFile(view.id, view.revision),
+      data.renameFolder("Work", "Job"),
+    ]);
+    expect(data.index.getNoteMeta(note.id)).toMatchObject({ subdir: "Job", filename: "Tasks.md" });
+  });
 });

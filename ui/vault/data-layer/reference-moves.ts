@@ -8,6 +8,7 @@ import type { ReferenceIndex } from "../references/reference-index";
 import { orderMoves, pathAfterMoves, planReferenceRepair } from "../references/repair-plan";
 import type { DataLayerInternals } from "./internals";
 import { LateReferences } from "./late-references";
+import { inLinkTurn } from "./link-turns";
 import { notesAmong } from "./move-outcomes";
 import { nameDrawing } from "./note-companions";
 import type { FileMove, MoveOperations } from "./operations/moves";
@@ -30,7 +31,7 @@ export function referenceMoves(data: DataLayerInternals): ReferenceMoveOperation
   return {
     _recordFileMove: (from, to) => void running?.push({ from, to }),
     _runReferenceMove: (plan, run, operationId = crypto.randomUUID()) =>
-      data._lockedVaultConfigWrite(data._referenceOperationPath, async () => {
+      inLinkTurn(data, async () => {
         const planned = orderMoves(plan().filter(({ from, to }) => from !== to));
         if (planned.length > 0) await data._settleReferenceRepair();
         const followLater = planned.length > 0 && late.isDue ? await late.begin(planned) : null;
@@ -75,8 +76,6 @@ async function affectedSources(
   data: DataLayerInternals,
   moves: readonly FileMove[],
 ): Promise<readonly ReferenceSourceRecord[]> {
-  // Only in a small vault does a move get here so early, and there the scan of a start takes a moment.
-  if (!data._referenceSources().isPrepared) await data._runDeferredScan();
   const references = data._referenceSources();
   await whenKnown(references).catch((error) => {
     // One file that can't be read must not keep others from being moved.

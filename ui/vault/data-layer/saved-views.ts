@@ -21,6 +21,7 @@ import {
 } from "../../search/records/saved-views";
 import { notePath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
+import { inLinkTurn } from "./link-turns";
 import type { SavedViewOperations } from "./operations/views";
 import { assertParent } from "./placements";
 import { readDocument, unlessUnreadable, updateDocument } from "./vault-documents";
@@ -71,12 +72,15 @@ export function savedViewOperations(data: DataLayerInternals): SavedViewOperatio
         delete document[id];
         return { changed: true, value: undefined };
       }),
+    // The turn of links comes first, as for a folder that moves and takes its views along.
     convertSavedViewToFile: (id, revision) =>
-      data._withSavedViewMutation(async (document) => {
-        const value = await convertToNote(data, document, requireView(document, id, revision));
-        delete document[id];
-        return { changed: true, value };
-      }),
+      inLinkTurn(data, () =>
+        data._withSavedViewMutation(async (document) => {
+          const value = await convertToNote(data, document, requireView(document, id, revision));
+          delete document[id];
+          return { changed: true, value };
+        }),
+      ),
     async _withSavedViewMutation(change) {
       if (!data.workspace.isPersonal) data._assertWorkspaceMetadataMutation("metadata");
       return updateDocument(data, SAVED_VIEWS_PATH, async (document) => {
@@ -136,7 +140,7 @@ async function convertToNote(
   const parent = await assertViewParent(data, view.parent);
   const { markdown, blocks } = createSearchWidgetBlock(view.config, view.defaultPresentationId);
   const folder = parent.kind === "folder" ? parent.path : undefined;
-  const id = await data.create("note", { title: view.name }, markdown, folder, source, { failIfExists: true });
+  const id = await data._createNote("note", { title: view.name }, markdown, folder, source, { failIfExists: true });
   await data.putNoteBlocks(id, blocks, { source });
   if (parent.kind === "collection") await data.addFileLinks([{ kind: "note", id }], parent);
   const meta = data.index.getNoteMeta(id);

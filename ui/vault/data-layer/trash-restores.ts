@@ -8,6 +8,7 @@ import { createIndexChangeBatch, recordPathChange } from "../index/change-batch"
 import { notePath } from "../index/path-rules";
 import { writeSceneBeside } from "./drawings";
 import type { DataLayerInternals } from "./internals";
+import { inLinkTurn } from "./link-turns";
 import { parseNoteFile } from "./note-files";
 import { INK_RESTORE_REFUSAL, restoreNoteBytes } from "./note-restores";
 import type { TrashEntry } from "./operations/history";
@@ -62,8 +63,7 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
     if (originalPath === undefined) throw new WorkspacePolicyError("outside-authorized-root", "restore");
     data._assertNoDuplicateNoteId(id, "restore");
   }
-  // One turn for all of it: were the note deleted again meanwhile, its new copies would be taken for these.
-  return data._lockedWrite(id, async () => {
+  const restore = async () => {
     const bytes = await fs.read(`${TRASH_FOLDER}/${name}`);
     const sidecars = new Map<string, Uint8Array>();
     for (const suffix of ATTACHED_SIDECAR_SUFFIXES) {
@@ -85,7 +85,9 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
       // Also after a failure: a note that is back has to be seen.
       await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     }
-  });
+  };
+  // One turn for all of it: were the note deleted again meanwhile, its new copies would be taken for these.
+  return inLinkTurn(data, () => data._lockedWrite(id, restore));
 }
 
 async function readTrashed(data: DataLayerInternals, name: string): Promise<Uint8Array | null> {

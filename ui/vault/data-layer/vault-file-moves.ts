@@ -32,7 +32,6 @@ async function runFileMove(data: DataLayerInternals, path: string, folder: strin
   return data._runReferenceMove(
     () => [{ from: path, to }],
     async () => {
-      data.triggerDeferredScan();
       const batch = createIndexChangeBatch();
       try {
         const final = await moveVaultFileCore(data, path, folder, batch, name);

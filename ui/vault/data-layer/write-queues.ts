@@ -19,6 +19,10 @@ export class WriteQueues {
     while (this.tails.size > 0) await Promise.allSettled(this.tails.values());
   }
 
+  isBusy(key: string): boolean {
+    return this.tails.has(key);
+  }
+
   get busyKeys(): number {
     return this.tails.size;
   }

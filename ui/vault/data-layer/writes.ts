@@ -24,6 +24,7 @@ export function writeOperations(data: DataLayerInternals): WriteOperations {
     _afterLockedWrite: (noteId, work) => notes.afterTurn(noteId, work),
     _lockWaitMs: (noteId) => notes.waitedMs(noteId),
     _lockedVaultConfigWrite: (key, operation) => documents.run(key, operation),
+    _isVaultConfigLocked: (key) => documents.isBusy(key),
     async _writesSettled() {
       await notes.settled();
       await documents.settled();

@@ -61,6 +61,8 @@ export interface LifecycleOperations {
   triggerDeferredScan(): void;
   /** The same, and waits for its end. False when none was owed. */
   _runDeferredScan(): Promise<boolean>;
+  /** Whether that scan is still to come, or runs. */
+  _isScanOwed(): boolean;
   /** Compares the whole vault, or what is shared of it, with the index by the files' times. */
   _catchUpVault(check?: CancellationCheck): Promise<void>;
   _reportInitializationProgress(stage: InitializationStage, completed?: number, total?: number): void;

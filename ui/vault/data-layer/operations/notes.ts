@@ -166,6 +166,8 @@ export interface NoteOperations {
     origin?: string,
     options?: CreateNoteOptions,
   ): Promise<string>;
+  /** The same for a caller that has the turn of links. */
+  _createNote: NoteOperations["create"];
   getSubdirForType(type: string): string;
   /** Writes a new note's file. The caller has the turn of the new id and puts the note into the index. */
   _writeNewNote(

@@ -41,7 +41,8 @@ export interface RenameOperations {
   _normalizeBlockIdsForWrite(body: string): string;
   /**
    * A note's body has changed on the disk: headings that were renamed are renamed in other notes' links too, unless
-   * the change came from such a run itself. Not to be called in a turn of any note's queue.
+   * the change came from such a run itself. Where that has to wait for a scan or a move, it answers at once and the
+   * links follow later. Not to be called in a turn of any note's queue.
    */
   _followHeadingRenames(noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void>;
   /**

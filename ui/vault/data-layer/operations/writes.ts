@@ -32,6 +32,8 @@ export interface WriteOperations {
   _lockWaitMs(noteId: string): number;
   /** Runs a write of a shared document in the document's queue; its key is the document's path. */
   _lockedVaultConfigWrite<T>(key: string, operation: () => Promise<T>): Promise<T>;
+  /** Whether something runs or waits in that queue. */
+  _isVaultConfigLocked(key: string): boolean;
   /** Resolves once every write that was asked for has ended. */
   _writesSettled(): Promise<void>;
   runLockedLiveDocOperation<T>(noteId: string, operation: () => Promise<T>): Promise<T>;
