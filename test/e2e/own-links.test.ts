@@ -34,7 +34,5 @@ it("doesn't take a note for its own backlink", async () => {
   const badge = page.getByRole("button", { name: /^References from/ });
   expect(await badge.innerText()).toBe("1 backlink");
   await badge.click();
-  const list = page.locator(".file-references-list:visible");
-  await list.getByText("Other").first().waitFor();
-  expect(await list.innerText()).not.toContain("Goals");
+  await expect.poll(() => page.locator(".backlink-title:visible").allInnerTexts()).toEqual(["Other"]);
 });

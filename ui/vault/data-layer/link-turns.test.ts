@@ -1,18 +1,14 @@
-import { afterEach, expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import type { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { noteText, openTestVault, type TestVault } from "./test-vault";
 
 type Data = TestVault["data"];
 
-const opened: TestVault[] = [];
-const open = async (...args: Parameters<typeof openTestVault>) => {
+async function open(...args: Parameters<typeof openTestVault>): Promise<TestVault> {
   const vault = await openTestVault(...args);
-  opened.push(vault);
+  onTestFinished(() => vault.data.shutdown());
   return vault;
-};
-afterEach(async () => {
-  for (const { data } of opened.splice(0)) await data.shutdown();
-});
+}
 
 /** Holds up whoever comes to this file, until `release`. */
 function holdAt(fs: MemoryVaultFs, heldPath: string) {
