@@ -1,87 +1,90 @@
-import { GCProfiler } from "node:v8";
 import { parser } from "@lezer/markdown";
 import { createLinkIndex } from "../../ui/note/links/link-index";
+import type { LinkIndexPorts } from "../../ui/note/links/ports";
 import type { LinkedNoteMeta } from "../../ui/note/links/records";
-import { findWikilinks, withoutAlias } from "../../ui/note/links/wikilinks";
+import { findWikilinks, parseWikilinkTarget } from "../../ui/note/links/wikilinks";
 import { noteTitleKey } from "../../ui/note/title-key";
 import type { Bench } from "./bench";
 
 const LINKS_PER_NOTE = 10;
-const RUNS = 51;
+const ROUNDS = 21;
+const EDITS = 51;
+
+interface Vault {
+  readonly ports: LinkIndexPorts<LinkedNoteMeta>;
+  readonly bodies: readonly string[];
+}
+
+type Load = (vault: Vault) => unknown;
 
 /** The link index over a growing vault: it must grow with the links, not with notes times links. */
 export default async (bench: Bench): Promise<void> => {
-  loadVault(1_000); // warms up
-  const each = (count: number, vaults: number) =>
-    Array.from({ length: vaults }, () => loadVault(count).duration).reduce((sum, time) => sum + time) / vaults;
-  const best = (count: number, vaults = 1) => Math.min(...[0, 1, 2].map(() => each(count, vaults)));
-  const large = best(10_000);
-  bench.row("link-index: 10,000 notes to 1,000, below 12", large, best(1_000));
-  // A small vault may be through before the first collection, and leave that to the next one.
-  bench.row("  to the mean of ten vaults of 1,000", large, best(1_000, 10));
-  const working = (count: number) => Math.min(...[0, 1, 2].map(() => loadVault(count).withoutCollections));
-  bench.row("  both without garbage collections", working(10_000), working(1_000));
-  const plain = (count: number) => Math.min(...[0, 1, 2, 3].map(() => fillTwoMaps(count)));
-  bench.row("  the same growth for two plain maps", plain(10_000), plain(1_000));
-  bench.row("  20,000 notes to 10,000", best(20_000), large);
+  const large = makeVault(10_000);
+  const small = Array.from({ length: 10 }, () => makeVault(1_000));
+  bench.row("link-index: 10,000 notes to 1,000, below 12", ...growth(loadIndex, large, small));
+  bench.row("  the same without an index, about 10", ...growth(followLinks, large, small));
+  const best = (count: number) => Math.min(...[0, 1, 2].map(() => timeEach(loadIndex, [makeVault(count)])));
+  bench.row("  one new vault of each size, best of 3", best(10_000), best(1_000));
 
-  const { index } = loadVault(10_000);
+  const index = loadIndex(large);
   const body = bodyOf(5, 10_000);
-  const parse = await bench.median(() => parser.parse(body), RUNS);
+  const parse = await bench.median(() => parser.parse(body), EDITS);
   let edit = 0;
   const edited = await bench.median(() => {
     edit += 1;
     index.indexNoteLinks("note-5", `${body}\nEdit ${edit} of [[Note ${edit}]]`);
-  }, RUNS);
+  }, EDITS);
   bench.row("link-index: edited note to its parse, + 2 ms", edited, parse);
 };
 
-function makeVault(count: number) {
+/**
+ * The median times of the large vault and of a small one. Both sides of a round load and keep as many notes: a single
+ * small vault is through before its garbage collections are due, and so makes even a plain loop seem to grow faster.
+ */
+function growth(load: Load, large: Vault, small: readonly Vault[]): [number, number] {
+  const round = () => [timeEach(load, [large]), timeEach(load, small)] as const;
+  round(); // warms up
+  const rounds = Array.from({ length: ROUNDS }, round);
+  const median = (side: 0 | 1) => rounds.map((times) => times[side]).sort((a, b) => a - b)[ROUNDS >> 1]!;
+  return [median(0), median(1)];
+}
+
+function timeEach(load: Load, vaults: readonly Vault[]): number {
+  const started = performance.now();
+  const loaded = vaults.map(load);
+  return (performance.now() - started) / loaded.length;
+}
+
+/** As the scan of a vault does it: links are looked up once, when all notes are known. */
+function loadIndex({ ports, bodies }: Vault) {
+  const index = createLinkIndex(ports);
+  index.beginLinkIndexBulk();
+  for (const [number, body] of bodies.entries()) index.indexNoteLinks(`note-${number}`, body);
+  index.endLinkIndexBulk();
+  return index;
+}
+
+/** Keeps nothing, so it grows with the links alone. Where it shows much more or less than 10, the measurement is off. */
+function followLinks({ ports, bodies }: Vault): void {
+  for (const body of bodies) {
+    for (const { raw } of findWikilinks(body)) ports.resolveWikilink("", parseWikilinkTarget(raw));
+  }
+}
+
+function makeVault(count: number): Vault {
   const notes = new Map<string, LinkedNoteMeta>();
   const byTitle = new Map<string, string>();
   for (let number = 0; number < count; number += 1) {
     notes.set(`note-${number}`, { id: `note-${number}`, title: `Note ${number}`, subdir: "" });
     byTitle.set(noteTitleKey(`Note ${number}`), `note-${number}`);
   }
-  const bodies = Array.from({ length: count }, (_, number) => bodyOf(number, count));
-  return { notes, byTitle, bodies };
-}
-
-function loadVault(count: number) {
-  const { notes, byTitle, bodies } = makeVault(count);
-  const index = createLinkIndex({
-    getNoteMeta: (id) => notes.get(id) ?? null,
-    resolveWikilink: (_, { target }) => byTitle.get(noteTitleKey(target)) ?? null,
-  });
-  const collections = new GCProfiler();
-  collections.start();
-  const started = performance.now();
-  // As the scan of a vault does it: links are looked up once, when all notes are known.
-  index.beginLinkIndexBulk();
-  for (const [number, body] of bodies.entries()) index.indexNoteLinks(`note-${number}`, body);
-  index.endLinkIndexBulk();
-  const duration = performance.now() - started;
-  const collecting = collections.stop().statistics.reduce((sum, { cost }) => sum + cost / 1_000, 0);
-  return { index, duration, withoutCollections: duration - collecting };
-}
-
-/** The least that an index of links can do. What it loses with size, the machine's memory takes from every index. */
-function fillTwoMaps(count: number): number {
-  const { byTitle, bodies } = makeVault(count);
-  const outgoing = new Map<string, unknown>();
-  const backlinks = new Map<string | undefined, string[]>();
-  const started = performance.now();
-  for (const [number, body] of bodies.entries()) {
-    const id = `note-${number}`;
-    const links = findWikilinks(body).map(({ raw }) => ({ raw, to: byTitle.get(noteTitleKey(withoutAlias(raw))) }));
-    outgoing.set(id, links);
-    for (const { to } of links) {
-      const sources = backlinks.get(to);
-      if (sources) sources.push(id);
-      else backlinks.set(to, [id]);
-    }
-  }
-  return performance.now() - started;
+  return {
+    ports: {
+      getNoteMeta: (id) => notes.get(id) ?? null,
+      resolveWikilink: (_, { target }) => byTitle.get(noteTitleKey(target)) ?? null,
+    },
+    bodies: Array.from({ length: count }, (_, number) => bodyOf(number, count)),
+  };
 }
 
 function bodyOf(number: number, count: number): string {
