@@ -1,5 +1,5 @@
-import { type EditorState, type Extension, StateEffect, type Transaction } from "@codemirror/state";
-import { EditorView } from "@codemirror/view";
+import { EditorState, type Extension, type Range, StateEffect, type Transaction } from "@codemirror/state";
+import { Decoration, EditorView, type WidgetType } from "@codemirror/view";
 import type { TextRange } from "./contracts/view-modes";
 import { listHiddenRanges } from "./hidden-ranges";
 
@@ -24,23 +24,68 @@ export function allowsBlockWidget(state: EditorState, from: number, to: number):
   return blockRangeFilter(state)(from, to);
 }
 
+/** The edge of a block at which the caret stands. What `drawBlock` made holds only while this stays the same. */
+export function caretEdge(state: EditorState, { from, to }: TextRange): "from" | "to" | null {
+  const { head, empty } = state.selection.main;
+  if (!empty || (head !== from && head !== to) || state.readOnly) return null;
+  return head === from ? "from" : "to";
+}
+
 /**
- * At the edge of a drawn block the browser has no place for a letter: it drops it, or puts it into some other line.
- * This opens a line there before the key arrives. `gap` parts that line from the block.
+ * Draws a widget in place of whole lines. A caret at its edge gets a line without height to stand in: outside of a line
+ * the browser sends what is dictated, composed or pasted to some other line, or drops it without any event.
+ * Nothing may be written in that line: use `roomBesideBlocks` with it.
+ */
+export function drawBlock(state: EditorState, range: TextRange, widget: WidgetType): Range<Decoration>[] {
+  const edge = caretEdge(state, range);
+  const block = Decoration.replace({
+    widget,
+    block: true,
+    inclusiveStart: edge !== "from",
+    inclusiveEnd: edge !== "to",
+  });
+  return [block.range(range.from, range.to), ...(edge ? [edgeLine.range(range[edge])] : [])];
+}
+
+const edgeLine = Decoration.line({ class: "cm-block-edge" });
+
+/**
+ * What is written or pasted at the edge of a drawn block would become a part of its first or last line. This gives it a
+ * line of its own. `gap` parts that line from the block.
  */
 export function roomBesideBlocks(
   gap: string,
-  blockAt: (view: EditorView, position: number) => TextRange | null,
+  blockAt: (state: EditorState, position: number) => TextRange | null,
 ): Extension {
-  return EditorView.domEventHandlers({
-    keydown({ key, ctrlKey, metaKey, altKey }, view) {
-      const { head, empty } = view.state.selection.main;
-      const isText = (key.length === 1 || key === "Dead" || key === "Process") && !metaKey && ctrlKey === altKey;
-      const block = isText && empty && !view.state.readOnly ? blockAt(view, head) : null;
-      if (block?.from !== head && block?.to !== head) return false;
-      const anchor = head === block.from ? head : head + gap.length;
-      view.dispatch({ changes: { from: head, insert: gap }, selection: { anchor }, userEvent: "input.type" });
-      return false;
-    },
-  });
+  // Before the text arrives, as an input method would lose its place if its text were moved.
+  const openLine = (view: EditorView) => {
+    const { head } = view.state.selection.main;
+    const block = blockAt(view.state, head);
+    const edge = block && caretEdge(view.state, block);
+    if (!edge) return;
+    const anchor = edge === "from" ? head : head + gap.length;
+    view.dispatch({ changes: { from: head, insert: gap }, selection: { anchor }, userEvent: "input.type" });
+  };
+  return [
+    EditorView.domEventObservers({
+      beforeinput({ inputType }, view) {
+        if (inputType.startsWith("insert")) openLine(view);
+      },
+      compositionstart: (_, view) => openLine(view),
+      // A picture goes below the line of the caret, which would be inside the block.
+      paste({ clipboardData }, view) {
+        if (clipboardData?.files.length) openLine(view);
+      },
+    }),
+    EditorState.transactionFilter.of((transaction) => {
+      if (!transaction.isUserEvent("input.paste") && !transaction.isUserEvent("input.drop")) return transaction;
+      const gaps: { from: number; insert: string }[] = [];
+      transaction.changes.iterChanges((from, to, fromB, toB, text) => {
+        const block = from === to ? blockAt(transaction.startState, from) : null;
+        if (block?.from === from && text.line(text.lines).length > 0) gaps.push({ from: toB, insert: gap });
+        if (block?.to === from && text.line(1).length > 0) gaps.push({ from: fromB, insert: gap });
+      });
+      return gaps.length > 0 ? [transaction, { changes: gaps, sequential: true }] : transaction;
+    }),
+  ];
 }

@@ -1,7 +1,7 @@
 import { syntaxTree } from "@codemirror/language";
 import { type EditorState, type Extension, Facet, Prec, StateField, type Transaction } from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, keymap, type WidgetType } from "@codemirror/view";
-import { blockRangeFilter, isDecorationRefresh } from "../kit/block-widgets";
+import { blockRangeFilter, caretEdge, drawBlock, isDecorationRefresh, roomBesideBlocks } from "../kit/block-widgets";
 import { movesCaret } from "../kit/caret";
 import { listHiddenRanges, textHiders } from "../kit/hidden-ranges";
 
@@ -22,6 +22,8 @@ interface ReplacementOptions<Entry extends Replacement> {
   createWidget(state: EditorState, entry: Entry): WidgetType;
   /** Takes the caret into the drawing. Without it, the arrow keys lead to the source. */
   enter?(view: EditorView, entry: Entry, forward: boolean): void;
+  /** What parts a drawn block from text that is written at its edge; a line break by default. */
+  readonly gap?: string;
   /** Marks the source while it shows. */
   readonly sourceMark?: Decoration;
   /** Changes when every widget must be made anew. */
@@ -39,7 +41,13 @@ interface Value<Entry> {
 /** Keeps drawings in place of blocks of text. Blocks decide how high a text is, so they can't wait for the view. */
 export function blockReplacements<Entry extends Replacement>(options: ReplacementOptions<Entry>) {
   const revealedKey = (state: EditorState, entries: readonly Entry[]) =>
-    entries.flatMap((entry, index) => (options.isRevealed(state, entry) ? [index] : [])).join();
+    entries
+      .flatMap((entry, index) => {
+        if (options.isRevealed(state, entry)) return [`${index}`];
+        const edge = caretEdge(state, entry);
+        return edge ? [`${index} ${edge}`] : [];
+      })
+      .join();
 
   const build = (state: EditorState, entries: readonly Entry[]): Value<Entry> => {
     const isAllowed = blockRangeFilter(state);
@@ -49,7 +57,8 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
       if (!isAllowed(from, to)) continue;
       if (options.isRevealed(state, entry)) {
         if (options.sourceMark && from < to) ranges.push(options.sourceMark.range(from, to));
-      } else ranges.push(Decoration.replace({ widget: options.createWidget(state, entry), block }).range(from, to));
+      } else if (block) ranges.push(...drawBlock(state, entry, options.createWidget(state, entry)));
+      else ranges.push(Decoration.replace({ widget: options.createWidget(state, entry) }).range(from, to));
     }
     return {
       entries,
@@ -89,6 +98,10 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
     update,
     provide: (field) => [
       EditorView.decorations.from(field, (value) => value.decorations),
+      roomBesideBlocks(options.gap ?? "\n", (state, position) => {
+        const entry = state.field(field).entries.find(({ from, to }) => from === position || to === position);
+        return entry?.block && !options.isRevealed(state, entry) ? entry : null;
+      }),
       drawnBlocks.of((state) =>
         state.field(field).entries.flatMap((entry) => {
           if (!entry.block) return [];

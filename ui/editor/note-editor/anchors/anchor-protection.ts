@@ -8,6 +8,7 @@ import {
   type TransactionSpec,
 } from "@codemirror/state";
 import { Direction, type EditorView, keymap } from "@codemirror/view";
+import { refuseEdit } from "../../kit/refused-edits";
 import { type BlockAnchorEntry, listBlockAnchors } from "./anchor-entries";
 
 /**
@@ -107,6 +108,41 @@ export const protectBlockAnchors = EditorState.transactionFilter.of((transaction
   if (redirected) return redirected;
   return changes.some((change) => entries.some((entry) => cutsInto(state, change, entry))) ? [] : transaction;
 });
+
+/** A block has room for one anchor. Two blocks with one each aren't joined, as the links to one would lead nowhere. */
+export const keepAnchoredBlocksApart = EditorState.transactionFilter.of((transaction) => {
+  if (!transaction.isUserEvent("delete")) return transaction;
+  const { startState, changes } = transaction;
+  const isLost = ({ from, anchorId }: BlockAnchorEntry) => {
+    const at = changes.mapPos(from, 1);
+    return !listBlockAnchors(transaction.state, at, at).some((entry) => entry.anchorId === anchorId);
+  };
+  if (!changesOf(transaction).some((change) => anchorsAround(startState, change).some(isLost))) return transaction;
+  const { head, empty } = startState.selection.main;
+  // The Delete key has stepped behind the anchor.
+  const gap = empty ? gapAround(startState, head) : null;
+  return {
+    ...refuseEdit("These blocks can’t be joined: each has its own link ID, and links to one of them would break."),
+    ...(gap !== null && { selection: { anchor: gap } }),
+  };
+});
+
+/** The anchors of the two blocks that meet when a range with a line break goes; none unless both have one. */
+function anchorsAround(state: EditorState, { from, to }: Change): BlockAnchorEntry[] {
+  const { doc } = state;
+  const [first, last] = [doc.lineAt(from), doc.lineAt(to)];
+  if (first.number === last.number) return [];
+  const above = doc.sliceString(first.from, from).trim() === "" ? Math.max(first.from - 1, 0) : from;
+  const upper = listBlockAnchors(state, above, above).find((entry) => entry.anchorId !== null && entry.to <= from);
+  if (!upper) return [];
+  const below = doc.sliceString(to, last.to).trim() === "" ? Math.min(last.to + 1, doc.length) : to;
+  let end = doc.lineAt(below);
+  while (end.number < doc.lines && end.text.trim() !== "") end = doc.line(end.number + 1);
+  const lower = listBlockAnchors(state, below, end.to).find(
+    (entry) => entry.anchorId !== null && entry.from >= to && entry.blockFrom <= below,
+  );
+  return lower ? [upper, lower] : [];
+}
 
 interface Change {
   readonly from: number;

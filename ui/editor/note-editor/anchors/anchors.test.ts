@@ -5,7 +5,7 @@ import { scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import { structureIndexField } from "../../kit/structure/structure-index";
 import { findAnchorRange, listBlockAnchors, typedAnchors } from "./anchor-entries";
 import { anchorFollowsBlock } from "./anchor-follows-block";
-import { keepCaretBeforeAnchors, protectBlockAnchors } from "./anchor-protection";
+import { keepAnchoredBlocksApart, keepCaretBeforeAnchors, protectBlockAnchors } from "./anchor-protection";
 
 const anchor = "<!--^=abcdefgh-->";
 
@@ -15,7 +15,7 @@ function edit(text: string, change: (caret: number) => TransactionSpec): string 
   const state = EditorState.create({
     doc: text.replace("|", ""),
     selection: { anchor: Math.max(caret, 0) },
-    extensions: [structureIndexField, anchorFollowsBlock, protectBlockAnchors],
+    extensions: [structureIndexField, anchorFollowsBlock, keepAnchoredBlocksApart, protectBlockAnchors],
   });
   const next = state.update(change(caret)).state;
   const { head } = next.selection.main;
@@ -63,6 +63,12 @@ it.each([
   ["in code nothing moves", `\`\`\`\none ${anchor}\n|`, type("x"), `\`\`\`\none ${anchor}\nx|`],
   ["a joined line goes before it", `one ${anchor}\n|two`, erase(1), `one|two ${anchor}`],
   ["a joined item doesn't become part of a plain one", "- one ^id\n- |two", erase(3), "- one|two ^id"],
+  ["two items with anchors stay apart", `- one ${anchor}\n|two ^id`, erase(1), `- one ${anchor}\n|two ^id`],
+  ["so do two paragraphs", "one ^a\n\n|two\nmore ^b", erase(1), "one ^a\n\n|two\nmore ^b"],
+  ["also from the empty line between them", "one ^a\n|\ntwo ^b", erase(1), "one ^a\n|\ntwo ^b"],
+  ["a second empty line between them goes", "one ^a\n\n\n|two ^b", erase(1), "one ^a\n\n|two ^b"],
+  ["and the one between two items", "- one ^a\n\n|- two ^b", erase(1), "- one ^a\n|- two ^b"],
+  ["one of them can go as a whole", "one ^a\n\ntwo ^b|", erase(8), "one ^a|"],
   ["an empty line just goes", `one ${anchor}\n|`, erase(1), `one| ${anchor}`],
   ["a whole block goes with its anchor", `one ${anchor}|`, erase(anchor.length + 4), "|"],
 ])("guards anchors while typing: %s", (_, before, change, after) => {

@@ -5,11 +5,12 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { pasteText } from "../../kit/commands/insertions";
 import type { BacklinkTarget } from "../../kit/contracts/block-backlinks";
 import { changesViewMode } from "../../kit/hidden-ranges";
+import { explainRefusedEdits } from "../../kit/refused-edits";
 import { editorBlockBacklinks, editorSourceNoteId } from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
 import { listBlockAnchors, typedAnchors } from "./anchor-entries";
 import { anchorFollowsBlock } from "./anchor-follows-block";
-import { keepCaretBeforeAnchors, protectBlockAnchors } from "./anchor-protection";
+import { keepAnchoredBlocksApart, keepCaretBeforeAnchors, protectBlockAnchors } from "./anchor-protection";
 import { openBlockBacklinksPopover } from "./backlinks-popover";
 import "./block-links.css";
 
@@ -19,8 +20,10 @@ type OpenBacklink = (target: BacklinkTarget) => void;
 export function blockLinks(openBacklink: OpenBacklink | undefined): Extension {
   return [
     typedAnchors,
-    // Filters run from the last to the first: this one moves what the next would protect.
+    // Filters run from the last to the first: these two see an edit as the protection leaves it.
     anchorFollowsBlock,
+    keepAnchoredBlocksApart,
+    explainRefusedEdits,
     protectBlockAnchors,
     keepCaretBeforeAnchors,
     anchorDecorations(openBacklink),

@@ -2,10 +2,11 @@ import { EditorState, type Extension, Prec, RangeSet, StateField, type Transacti
 import { Decoration, type DecorationSet, EditorView, ViewPlugin } from "@codemirror/view";
 import type { ColumnsDocument, ColumnsRegion } from "../../../note/structure/columns-document";
 import type { SourceRange } from "../../../note/text/source-lines";
-import { roomBesideBlocks } from "../../kit/block-widgets";
+import { caretEdge, drawBlock, roomBesideBlocks } from "../../kit/block-widgets";
 import type { ColumnsController } from "../../kit/contracts/columns-controller";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { textHiders } from "../../kit/hidden-ranges";
+import { explainRefusedEdits, refuseEdit } from "../../kit/refused-edits";
 import { editorColumnsController } from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
 import { installRegionFocusKeeper } from "./focus-keeper";
@@ -17,6 +18,7 @@ export function columnsExtension(controller: ColumnsController | null): Extensio
   return [
     editorColumnsController.of(controller),
     protectColumnMarkers,
+    explainRefusedEdits,
     roomBesideColumns,
     columnsField,
     ViewPlugin.define((view) => ({ destroy: installRegionFocusKeeper(view.contentDOM) })),
@@ -47,7 +49,7 @@ export function buildColumnsDecorations(
   const decorations = document.regions.flatMap((region) => {
     if (regions.includes(region)) {
       const widget = new ColumnsRegionWidget(controller, region, document.source);
-      return [Decoration.replace({ widget, block: true }).range(region.sourceRange.from, region.sourceRange.to)];
+      return drawBlock(state, region.sourceRange, widget);
     }
     return markersOf(region).map(({ from }) => hiddenMarker.range(from));
   });
@@ -78,7 +80,10 @@ const columnsField = StateField.define<ColumnsDecorations>({
   create: (state) => buildColumnsDecorations(state),
   update(columns, { docChanged, reconfigured, startState, state }) {
     if (docChanged || reconfigured) return buildColumnsDecorations(state);
-    const isSame = columns === NO_COLUMNS || isSameRange(focusBounds(startState), focusBounds(state));
+    if (columns === NO_COLUMNS) return columns;
+    const isSame =
+      isSameRange(focusBounds(startState), focusBounds(state)) &&
+      columns.regions.every(({ sourceRange }) => caretEdge(startState, sourceRange) === caretEdge(state, sourceRange));
     return isSame ? columns : buildColumnsDecorations(state);
   },
   provide: (field) => [
@@ -87,7 +92,7 @@ const columnsField = StateField.define<ColumnsDecorations>({
   ],
 });
 
-const roomBesideColumns = roomBesideBlocks("\n", ({ state }, position) => {
+const roomBesideColumns = roomBesideBlocks("\n", (state, position) => {
   const ranges = state.field(columnsField).regions.map(({ sourceRange }) => sourceRange);
   return ranges.find(({ from, to }) => from === position || to === position) ?? null;
 });
@@ -99,7 +104,12 @@ const protectColumnMarkers = EditorState.transactionFilter.of((transaction) => {
   }
   const document = documentWithColumns(transaction.startState);
   if (!document || document.regions.length === 0) return transaction;
-  return touchesMarker(transaction, document) || losesRegion(transaction, document) ? [] : transaction;
+  if (touchesMarker(transaction, document)) return [];
+  const lost = lostRegion(transaction, document);
+  if (!lost) return transaction;
+  // That a line can't be joined to the columns is plain to see.
+  if (transaction.changes.touchesRange(lost.sourceRange.from, lost.sourceRange.to)) return [];
+  return refuseEdit("That would leave code or HTML without an end, and the columns below would become a part of it.");
 });
 
 function touchesMarker(transaction: Transaction, { regions }: ColumnsDocument): boolean {
@@ -112,7 +122,7 @@ function touchesMarker(transaction: Transaction, { regions }: ColumnsDocument): 
     // Below columns that end a note there must be a way to write on.
     if (from === to && ends.has(from) && text.lines > 1 && text.line(1).length === 0) return;
     // And above those that begin it.
-    if (from === to && starts.has(from) && text.toString() === "\n") return;
+    if (from === to && starts.has(from) && text.lines > 1 && text.line(text.lines).length === 0) return;
     touched ||= markers.some((marker) =>
       from === to
         ? from >= marker.from && from <= marker.to && !(isMove && from === marker.from)
@@ -122,9 +132,9 @@ function touchesMarker(transaction: Transaction, { regions }: ColumnsDocument): 
   return touched;
 }
 
-function losesRegion(transaction: Transaction, { regions }: ColumnsDocument): boolean {
+function lostRegion(transaction: Transaction, { regions }: ColumnsDocument): ColumnsRegion | undefined {
   const left = new Set(documentWithColumns(transaction.state)?.regions.map(({ id }) => id));
-  return regions.some(({ id }) => !left.has(id));
+  return regions.find(({ id }) => !left.has(id));
 }
 
 /** The columns of a document; null for the many without any, which then aren't parsed. */

@@ -1,6 +1,5 @@
 import { type EditorState, type Extension, Prec, StateField, type Transaction } from "@codemirror/state";
 import { Direction, EditorView, keymap, WidgetType } from "@codemirror/view";
-import { roomBesideBlocks } from "../../kit/block-widgets";
 import { blockReplacements } from "../../live-preview/block-replacements";
 import { propertyFieldsVersion } from "./cell-property-field";
 import { TableGrid, tableGridOf } from "./table-grid";
@@ -26,7 +25,7 @@ class TableWidget extends WidgetType {
   }
 
   override toDOM(view: EditorView): HTMLElement {
-    return new TableGrid(view, this.source, (element) => tableAt(view, view.posAtDOM(element))).element;
+    return new TableGrid(view, this.source, (element) => tableAt(view.state, view.posAtDOM(element))).element;
   }
 
   override updateDOM(element: HTMLElement): boolean {
@@ -81,14 +80,15 @@ const tableWidgetField = blockReplacements<TableRange>({
   find: findTables,
   follow: followTables,
   isRevealed: isShownAsText,
+  gap: "\n\n",
   createWidget: (state, { source }) => new TableWidget(source, propertyFieldsVersion({ state })),
   enter: (view, { from }, forward) => editTable(view, from, forward),
   version: (state) => propertyFieldsVersion({ state }),
 });
 
 /** The table of a document that holds a position. */
-function tableAt(view: EditorView, position: number): TableRange | null {
-  const { entries } = view.state.field(tableWidgetField);
+function tableAt(state: EditorState, position: number): TableRange | null {
+  const { entries } = state.field(tableWidgetField);
   return (
     entries.find(({ from }) => from === position) ??
     entries.find(({ from, to }) => from <= position && to >= position) ??
@@ -113,7 +113,7 @@ const typeBesideTables = EditorView.inputHandler.of((view, from, to, text) => {
   if (from !== to || state.readOnly || view.composing) return false;
   const line = state.doc.lineAt(from);
   const isBelow = line.text === "" && line.from > 0;
-  const table = tableAt(view, from) ?? (isBelow ? tableAt(view, line.from - 1) : null);
+  const table = tableAt(state, from) ?? (isBelow ? tableAt(state, line.from - 1) : null);
   if (!table || (from !== table.from && from < table.to)) return false;
   if (isShownAsText(state, table) && !(from > table.to && text.trimStart() !== "" && !text.includes("|"))) return false;
   const before = from === table.from ? "" : from === table.to ? "\n\n" : "\n";
@@ -124,11 +124,6 @@ const typeBesideTables = EditorView.inputHandler.of((view, from, to, text) => {
     userEvent: "input.type",
   });
   return true;
-});
-
-const roomBesideTables = roomBesideBlocks("\n\n", (view, position) => {
-  const table = tableAt(view, position);
-  return table && !isShownAsText(view.state, table) ? table : null;
 });
 
 function isShownAsText(state: EditorState, { from, to }: TableRange): boolean {
@@ -148,7 +143,7 @@ function enterBeside(view: EditorView, forward: boolean): boolean {
   const { head, empty } = selection.main;
   const line = doc.lineAt(head);
   if (!empty || view.state.readOnly || head !== (forward ? line.to : line.from)) return false;
-  const table = tableAt(view, forward ? line.to + 1 : line.from - 1);
+  const table = tableAt(view.state, forward ? line.to + 1 : line.from - 1);
   if (!table || isShownAsText(view.state, table) || (head >= table.from && head <= table.to)) return false;
   editTable(view, table.from, forward);
   return true;
@@ -159,7 +154,6 @@ export const tables: Extension = [
   typedTable,
   tableWidgetField,
   typeBesideTables,
-  roomBesideTables,
   Prec.high(
     keymap.of([
       { key: "Backspace", run: (view) => deleteBeside(view, false) },
