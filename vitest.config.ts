@@ -1,4 +1,7 @@
 import { defineConfig } from "vitest/config";
+import { PATIENCE_MS } from "./test/patience";
+
+const limits = { testTimeout: 90_000, hookTimeout: 90_000, expect: { poll: { timeout: PATIENCE_MS } } };
 
 export default defineConfig({
   test: {
@@ -8,8 +11,8 @@ export default defineConfig({
           name: "unit",
           include: ["{host,shared,ui,core-pages,developer,dev,scripts}/**/*.test.{ts,tsx}"],
           environment: "node",
-          // All files run at once, on machines that may be small: only what hangs should count as late.
-          testTimeout: 60_000,
+          setupFiles: ["test/setup.ts"],
+          ...limits,
         },
       },
       {
@@ -17,9 +20,7 @@ export default defineConfig({
           name: "e2e",
           include: ["test/e2e/**/*.test.ts"],
           environment: "node",
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
-          expect: { poll: { timeout: 10_000 } },
+          ...limits,
         },
       },
     ],

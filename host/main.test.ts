@@ -40,7 +40,7 @@ interface Running {
 async function waitForTitle(userData: string, title: string): Promise<void> {
   const [port] = (await readFile(path.join(userData, "browser/DevToolsActivePort"), "utf8")).split("\n");
   const titles = async () => (await fetch(`http://127.0.0.1:${port}/json`)).text();
-  await vi.waitFor(async () => expect(await titles()).toContain(title), { timeout: 30_000 });
+  await vi.waitFor(async () => expect(await titles()).toContain(title));
 }
 
 /** Starts the host; settles when it has heard from its page or when it has ended without a window. */

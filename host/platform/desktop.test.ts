@@ -13,9 +13,6 @@ const START_PAGE = `<!doctype html><html lang="en"><title>Start</title>
   <a target="_blank" href="https://aside.example/">aside</a><a href="mailto:someone@away.example">away</a>
   <script>window.inlineRan = true</script><script src="/page.js"></script></html>`;
 
-/** Waits for what the browser does in its own time, which is long on a busy machine. */
-const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 10_000);
-
 let desktop: Desktop;
 let window: AppWindow;
 let browser: Browser;
@@ -74,7 +71,7 @@ beforeAll(async () => {
   await window.load("app://quimbel/");
   await ready;
   ({ browser, page } = await attachToWindow(userData));
-}, 20_000);
+});
 
 beforeEach(() => {
   for (const decide of Object.values(policy)) decide.mockReset();
@@ -87,9 +84,9 @@ afterAll(async () => {
   for (const cleanup of cleanups.reverse()) await cleanup();
 });
 
-describe("the window", { timeout: 15_000 }, () => {
+describe("the window", () => {
   it("opens at its usual size when its old place can't be seen", async () => {
-    await soon(() => expect(window.bounds()).toMatchObject({ width: 800, height: 600 }));
+    await vi.waitFor(() => expect(window.bounds()).toMatchObject({ width: 800, height: 600 }));
   });
 
   it("runs the bundle's scripts and no other", async () => {
@@ -143,7 +140,7 @@ describe("the window", { timeout: 15_000 }, () => {
 
   it("stays on its page when a script leads elsewhere", async () => {
     await page.evaluate("window.stillHere = true; location.href = 'https://away.example/'");
-    await soon(() => expect(policy.mayNavigate).toHaveBeenCalledWith("https://away.example/"));
+    await vi.waitFor(() => expect(policy.mayNavigate).toHaveBeenCalledWith("https://away.example/"));
     expect(await page.evaluate("window.stillHere")).toBe(true);
   });
 
@@ -153,7 +150,7 @@ describe("the window", { timeout: 15_000 }, () => {
       return globalThis.open("/inside", "name");
     });
     expect(opened).toBeNull();
-    await soon(() => expect(policy.mayOpenPopup).toHaveBeenCalledTimes(3));
+    await vi.waitFor(() => expect(policy.mayOpenPopup).toHaveBeenCalledTimes(3));
     expect(policy.mayOpenPopup.mock.calls).toEqual([
       ["https://aside.example/", ""],
       ["mailto:someone@away.example", ""],
@@ -191,7 +188,7 @@ describe("the window", { timeout: 15_000 }, () => {
     });
     expect(state).toEqual({ closed: false });
     expect(policy.mayOpenPopup).toHaveBeenCalledWith("https://accounts.google.com/start", "quimbel-calendar-oauth");
-    await soon(() => expect(policy.mayPopupNavigate).toHaveBeenCalledWith("https://accounts.google.com/start"));
+    await vi.waitFor(() => expect(policy.mayPopupNavigate).toHaveBeenCalledWith("https://accounts.google.com/start"));
     await Promise.all((browser.contexts()[0]?.pages() ?? []).slice(1).map((popup) => popup.close()));
   });
 
@@ -212,11 +209,11 @@ describe("the window", { timeout: 15_000 }, () => {
     await press("F10");
     await page.getByRole("menuitem", { name: "File" }).waitFor();
     await press("e", "ArrowRight", "s", "Enter");
-    await soon(async () => expect(await selected()).toBe("some words"));
+    await vi.waitFor(async () => expect(await selected()).toBe("some words"));
     await press("Alt");
     await page.getByRole("menuitem", { name: "File" }).click();
     await page.getByRole("menuitem", { name: "Greet" }).click();
-    await soon(() => expect(click).toHaveBeenCalledOnce());
+    await vi.waitFor(() => expect(click).toHaveBeenCalledOnce());
     expect(await page.getByRole("menu").count()).toBe(0);
   });
 
@@ -229,7 +226,7 @@ describe("the window", { timeout: 15_000 }, () => {
     const questions: Dialog[] = [];
     page.on("dialog", (dialog) => questions.push(dialog));
     await (await page.context().newCDPSession(page)).send("Page.close");
-    await soon(() => expect(questions).toHaveLength(2));
+    await vi.waitFor(() => expect(questions).toHaveLength(2));
     await questions[1]?.dismiss();
     expect(asked).toHaveBeenCalledOnce();
     expect(await page.evaluate(() => typeof quimbelNative)).toBe("object");
@@ -243,13 +240,13 @@ describe("the window", { timeout: 15_000 }, () => {
     window.on("navigated", navigated);
     const session = await page.context().newCDPSession(page);
     session.send("Page.crash").catch(() => {});
-    await soon(() => expect(navigated).toHaveBeenCalledOnce());
+    await vi.waitFor(() => expect(navigated).toHaveBeenCalledOnce());
     expect(gone).toHaveBeenCalledOnce();
     // The old connection stays with the page that died.
     await browser.close();
     ({ browser, page } = await attachToWindow(userData));
     expect(await page.evaluate(() => typeof quimbelNative?.vault.status)).toBe("function");
     await page.evaluate(() => location.assign("https://away.example/"));
-    await soon(() => expect(policy.mayNavigate).toHaveBeenCalledWith("https://away.example/"));
+    await vi.waitFor(() => expect(policy.mayNavigate).toHaveBeenCalledWith("https://away.example/"));
   });
 });

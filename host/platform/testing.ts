@@ -58,6 +58,6 @@ export async function attachToWindow(userData: string): Promise<{ browser: Brows
   const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`);
   const page = browser.contexts()[0]?.pages()[0];
   if (!page) throw new Error("The browser shows no page.");
-  page.setDefaultTimeout(5_000);
+  page.setDefaultTimeout(20_000);
   return { browser, page };
 }

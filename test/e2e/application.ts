@@ -5,6 +5,7 @@ import os from "node:os";
 import path from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
+import { PATIENCE_MS } from "../patience";
 
 const root = path.resolve(import.meta.dirname, "../..");
 
@@ -103,7 +104,7 @@ export class Application {
     this.browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`);
     const page = this.browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error("The browser shows no page.");
-    page.setDefaultTimeout(10_000);
+    page.setDefaultTimeout(PATIENCE_MS);
     this.page = page;
   }
 

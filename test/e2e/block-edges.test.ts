@@ -21,7 +21,7 @@ describe.each([
   ["a table", table, "\n\n"],
   ["columns", columns, "\n"],
 ])("at the edges of %s", (_, block, gap) => {
-  it("takes text that comes without a key", { timeout: 90_000 }, async () => {
+  it("takes text that comes without a key", async () => {
     const { page, body } = await openNote(block);
     const input = await page.context().newCDPSession(page);
     await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);

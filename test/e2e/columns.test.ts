@@ -31,7 +31,7 @@ it("keeps what is written in columns, and how wide they are", async () => {
     const [region] = parseColumnsDocument(source).regions;
     return region?.columns.map(({ contentRange: { from, to } }) => source.slice(from, to));
   };
-  await expect.poll(read, { timeout: 5000 }).toEqual(["Left 😀\nsecond line", "Right"]);
+  await expect.poll(read).toEqual(["Left 😀\nsecond line", "Right"]);
 
   const width = async (index: number) => Math.round((await columns.nth(index).boundingBox())?.width ?? 0);
   const before = await width(0);
@@ -42,7 +42,7 @@ it("keeps what is written in columns, and how wide they are", async () => {
   await page.mouse.move(x + 30, y, { steps: 4 });
   await page.mouse.up();
   await expect.poll(() => width(0)).toBe(before + 30);
-  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("mode=manual");
+  await expect.poll(() => application.read("Trip.md")).toContain("mode=manual");
 
   await application.restart();
   await openNote(application);

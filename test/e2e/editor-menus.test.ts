@@ -28,9 +28,7 @@ it("links, tags and formats what is typed and selected", async () => {
   await page.keyboard.type("[[home/Plan^rest");
   await page.locator(".cm-wikilink-menu").getByText("Rest a lot.").waitFor();
   await page.keyboard.press("Enter");
-  await expect
-    .poll(body, { timeout: 5000 })
-    .toMatch(/^Ask for the way\. \[\[home\/Plan\]\] #gar \[\[home\/Plan#\^[\w-]+\]\] \n$/);
+  await expect.poll(body).toMatch(/^Ask for the way\. \[\[home\/Plan\]\] #gar \[\[home\/Plan#\^[\w-]+\]\] \n$/);
   expect(await application.read("home/Plan.md")).toMatch(/Rest a lot\. <!--\^=[\w-]+-->/);
 
   await page.getByText("Ask for the way.").dblclick({ position: { x: 8, y: 8 } });
@@ -39,21 +37,21 @@ it("links, tags and formats what is typed and selected", async () => {
   await menu.getByRole("button", { name: "Link" }).hover();
   await menu.getByRole("menuitem", { name: "Link to block…" }).waitFor();
   await menu.getByRole("button", { name: "Bold" }).click();
-  await expect.poll(body, { timeout: 5000 }).toMatch(/^\*\*Ask\*\* for/);
+  await expect.poll(body).toMatch(/^\*\*Ask\*\* for/);
   await page.keyboard.press("Control+b");
-  await expect.poll(body, { timeout: 5000 }).toMatch(/^Ask for/);
+  await expect.poll(body).toMatch(/^Ask for/);
   await menu.getByRole("button", { name: "Highlight" }).click();
   await page.getByRole("button", { name: "Red" }).click();
-  await expect.poll(body, { timeout: 5000 }).toMatch(/^==Ask==<!--quimbel-highlight:#\w{6}--> for/);
+  await expect.poll(body).toMatch(/^==Ask==<!--quimbel-highlight:#\w{6}--> for/);
   await page.keyboard.press("Control+Shift+h");
-  await expect.poll(body, { timeout: 5000 }).toMatch(/^Ask for/);
+  await expect.poll(body).toMatch(/^Ask for/);
 
   await menu.getByRole("button", { name: "Link" }).hover();
   await menu.getByRole("menuitem", { name: "Link to block…" }).click();
   await page.getByRole("combobox", { name: "Search blocks" }).fill("aims");
   await page.getByRole("option", { name: "Aims" }).first().waitFor();
   await page.keyboard.press("Enter");
-  await expect.poll(body, { timeout: 5000 }).toMatch(/^\[\[home\/Plan#Aims\|Ask\]\] for/);
+  await expect.poll(body).toMatch(/^\[\[home\/Plan#Aims\|Ask\]\] for/);
 });
 
 it("keeps its menus inside a small window, and opens them by key", async () => {
@@ -73,16 +71,16 @@ it("keeps its menus inside a small window, and opens them by key", async () => {
   await page.keyboard.press("End");
   await page.keyboard.type(" /date");
   const command = page.getByRole("option", { name: "Insert today's date" });
-  await expect.poll(async () => (await command.boundingBox())?.y ?? -1, { timeout: 5000 }).toBeGreaterThan(0);
+  await expect.poll(async () => (await command.boundingBox())?.y ?? -1).toBeGreaterThan(0);
   const { y, height } = (await command.boundingBox())!;
   expect(y + height).toBeLessThan(520);
   await page.keyboard.press("Escape");
-  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toMatch(/See \[\[Plan\]\] \/date$/);
+  await expect.poll(() => application.read("Trip.md")).toMatch(/See \[\[Plan\]\] \/date$/);
 
   await page.evaluate(() => navigator.clipboard.writeText("pasted"));
   await page.keyboard.press("Enter");
   await page.keyboard.press("Shift+F10");
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Paste");
   await page.keyboard.press("Enter");
-  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toMatch(/\/date\npasted$/);
+  await expect.poll(() => application.read("Trip.md")).toMatch(/\/date\npasted$/);
 });

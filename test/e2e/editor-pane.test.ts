@@ -78,11 +78,11 @@ it("finds text without touching it, shows the way to headings, and saves a delet
   await page.keyboard.press("End");
   await page.keyboard.type(" to go");
   await page.getByRole("button", { name: "First steps to go" }).waitFor();
-  await expect.poll(() => application.read("Plan.md"), { timeout: 5000 }).toContain("## First steps to go");
+  await expect.poll(() => application.read("Plan.md")).toContain("## First steps to go");
 
   await rm(path.join(application.vault, "Plan.md"));
   await page.getByRole("button", { name: "Re-save" }).click();
-  await expect.poll(() => application.read("Plan.md"), { timeout: 5000 }).toContain("## First steps to go");
+  await expect.poll(() => application.read("Plan.md")).toContain("## First steps to go");
 });
 
 it("keeps what is typed right after the key for finding out of the note", async () => {

@@ -43,7 +43,7 @@ it("edits embedded notes where they stand", async () => {
   await page.keyboard.press("Enter");
   await page.keyboard.type("bread");
   await expect
-    .poll(() => read("Packing.md"), { timeout: 5000 })
+    .poll(() => read("Packing.md"))
     .toBe("# Clothes\n- two shirts\n- socks of wool\n# Food\nbread\n\n# Papers\nPassport\n");
 
   const rule = page.getByRole("textbox", { name: "Embedded text of Rules" });
@@ -52,9 +52,9 @@ it("edits embedded notes where they stand", async () => {
   await page.getByText("All of it is in “Packing”").waitFor();
   await page.keyboard.press("End");
   await page.keyboard.type(" holds");
-  await expect.poll(() => read("Rules.md"), { timeout: 5000 }).toBe("First rule holds ^rule-one\n\nSecond\n");
+  await expect.poll(() => read("Rules.md")).toBe("First rule holds ^rule-one\n\nSecond\n");
   await page.keyboard.press("Control+z");
-  await expect.poll(() => read("Rules.md"), { timeout: 5000 }).toBe("First rule ^rule-one\n\nSecond\n");
+  await expect.poll(() => read("Rules.md")).toBe("First rule ^rule-one\n\nSecond\n");
 
   await page.getByRole("link", { name: "Open “Trip” in full editor" }).waitFor();
   await page.getByText("Note not found").waitFor();
@@ -63,7 +63,7 @@ it("edits embedded notes where they stand", async () => {
   await whole.getByText("Soup").click();
   await page.keyboard.press("End");
   await page.keyboard.type(" and bread");
-  await expect.poll(() => read("Menu.md"), { timeout: 5000 }).toBe("Soup and bread\n");
+  await expect.poll(() => read("Menu.md")).toBe("Soup and bread\n");
   // To the beginning of the text, out of the embed, and into the source of the one above.
   for (let row = 0; row < 3; row += 1) await page.keyboard.press("ArrowUp");
   await page.getByText("![[Later]]").waitFor();
@@ -84,5 +84,5 @@ it("shows a file from elsewhere as it is, and makes it a note when somebody writ
   await page.getByRole("textbox", { name: "Embedded text of Old list" }).waitFor();
   await page.keyboard.press("End");
   await page.keyboard.type(" and jam");
-  await expect.poll(() => application.read("Old list.md"), { timeout: 5000 }).toMatch(/\nbread and jam\n$/);
+  await expect.poll(() => application.read("Old list.md")).toMatch(/\nbread and jam\n$/);
 });

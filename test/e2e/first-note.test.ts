@@ -17,15 +17,15 @@ it("keeps a note from the first start through a power cut", async () => {
 
   await application.page.keyboard.press("Control+End");
   await application.page.keyboard.type("typed here");
-  await expect.poll(() => application.read("Plan.md"), { timeout: 5000 }).toContain("The first line\ntyped here");
+  await expect.poll(() => application.read("Plan.md")).toContain("The first line\ntyped here");
   expect(await application.read("Plan.md")).toContain("# A comment of the user");
 
   await appendFile(path.join(application.vault, "Plan.md"), "\nadded by another program");
-  await expect.poll(() => noteText(application).innerText(), { timeout: 5000 }).toContain("added by another program");
+  await expect.poll(() => noteText(application).innerText()).toContain("added by another program");
 
   await application.kill();
   await application.open();
-  await expect.poll(() => noteText(application).innerText(), { timeout: 5000 }).toContain("typed here");
+  await expect.poll(() => noteText(application).innerText()).toContain("typed here");
   await noteText(application).click();
   await application.page.keyboard.press("Control+End");
   await application.page.keyboard.type(" and after the restart");

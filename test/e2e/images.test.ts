@@ -23,16 +23,14 @@ it("shows pictures of the vault, resizes them and takes pasted ones", async () =
   const image = text.getByRole("img", { name: "lake.png" });
   await image.hover();
   await writeFile(`${application.vault}/lake.png`, await draw(420), "base64");
-  await expect
-    .poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth), { timeout: 5000 })
-    .toBe(420);
+  await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(420);
   const handle = await text.locator(".cm-image-embed-resize-handle").boundingBox();
   const [x, y] = [handle!.x + 5, handle!.y + 5];
   await page.mouse.move(x, y);
   await page.mouse.down();
   await page.mouse.move(x - 100, y, { steps: 3 });
   await page.mouse.up();
-  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("![[lake.png|320]]");
+  await expect.poll(() => application.read("Trip.md")).toContain("![[lake.png|320]]");
 
   await text.getByText("End").click();
   await page.evaluate((data) => {
@@ -45,6 +43,6 @@ it("shows pictures of the vault, resizes them and takes pasted ones", async () =
   await page.getByRole("textbox", { name: "Name this image" }).fill("lake");
   await page.keyboard.press("Enter");
   await text.getByRole("img", { name: "lake-2.png" }).waitFor();
-  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("End\n![[lake-2.png]]");
+  await expect.poll(() => application.read("Trip.md")).toContain("End\n![[lake-2.png]]");
   expect(await application.read("assets/lake-2.png")).not.toBeNull();
 });

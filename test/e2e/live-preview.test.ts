@@ -31,12 +31,12 @@ it("draws a note as a finished page that can be edited and ticked", async () => 
   expect(await application.read("Trip.md"), "Drawing a note writes nothing").toBe(note);
 
   await text.getByRole("checkbox", { name: "Incomplete task" }).click();
-  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("- [x] pack");
+  await expect.poll(() => application.read("Trip.md")).toContain("- [x] pack");
   await text.getByRole("checkbox", { name: "Mark task complete" }).click();
-  await expect.poll(() => application.read("Call Ana.md"), { timeout: 5000 }).toContain("status: done");
+  await expect.poll(() => application.read("Call Ana.md")).toContain("status: done");
 
   await text.locator(".katex").first().click();
   await page.keyboard.type("2");
-  await expect.poll(() => application.read("Trip.md"), { timeout: 5000 }).toContain("$2x^2$");
+  await expect.poll(() => application.read("Trip.md")).toContain("$2x^2$");
   expect(await page.title()).not.toContain("hacked");
 });

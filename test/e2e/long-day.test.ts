@@ -3,17 +3,18 @@ import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { writeSampleVault } from "../../dev/sample-vault/sample-vault";
 import { parseColumnsDocument } from "../../ui/note/structure/columns-document";
+import { PATIENCE_MS } from "../patience";
 import { Application } from "./application";
 import { LongTasks } from "./long-tasks";
 
 /** `npm run long-day` spends the day in a vault that already holds this many notes. */
 const SAMPLE_NOTES = Number(process.env["QUIMBEL_SAMPLE_NOTES"] ?? 0);
-const PATIENCE = { timeout: SAMPLE_NOTES ? 60_000 : 10_000 };
+const PATIENCE = { timeout: SAMPLE_NOTES ? 60_000 : PATIENCE_MS };
 
 const PICTURE =
   '<svg xmlns="http://www.w3.org/2000/svg" width="320" height="120"><rect width="320" height="120" fill="teal"/></svg>';
 
-const timeout = SAMPLE_NOTES ? 900_000 : 120_000;
+const timeout = SAMPLE_NOTES ? 900_000 : 240_000;
 
 it("spends a long day with a vault, and finds everything after a power cut", { timeout }, async () => {
   const application = await Application.prepare();

@@ -28,7 +28,7 @@ async function start(more: Readonly<Record<string, string>> = {}) {
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
   await page.getByRole("treeitem", { name: "Plan" }).click();
   await page.getByRole("textbox", { name: "Note text" }).click();
-  const saved = (path: string) => expect.poll(() => application.read(path).catch(() => ""), { timeout: 5000 });
+  const saved = (path: string) => expect.poll(() => application.read(path).catch(() => ""));
   return { application, page, saved };
 }
 

@@ -25,15 +25,13 @@ it("changes in a file what was typed, and takes it back step by step", async () 
   await page.getByText("A paragraph that others link to.").click();
   await page.keyboard.press("End");
   await page.keyboard.type(" More");
-  await expect.poll(savedBody, { timeout: 5000 }).toBe(body.replace("to.", "to. More"));
+  await expect.poll(savedBody).toBe(body.replace("to.", "to. More"));
   await page.keyboard.press("Enter");
   await page.keyboard.type("and more");
-  await expect
-    .poll(savedBody, { timeout: 5000 })
-    .toBe(body.replace("to. <!--^=abcdefgh-->", "to. More\r\nand more <!--^=abcdefgh-->"));
+  await expect.poll(savedBody).toBe(body.replace("to. <!--^=abcdefgh-->", "to. More\r\nand more <!--^=abcdefgh-->"));
 
   for (let step = 0; step < 3; step += 1) await page.keyboard.press("Control+z");
-  await expect.poll(savedBody, { timeout: 5000 }).toBe(body);
+  await expect.poll(savedBody).toBe(body);
 });
 
 it("writes on after a press below the text, and undoes a slowly composed word whole", async () => {
@@ -76,6 +74,6 @@ it("shows the words behind a picture that is written out, and gives a link there
   await page.getByPlaceholder("Alias (optional)").fill("a]|b");
   await page.keyboard.press("Enter");
   await expect
-    .poll(async () => (await application.read("Plan.md"))?.split(picture)[1], { timeout: 5000 })
+    .poll(async () => (await application.read("Plan.md"))?.split(picture)[1])
     .toBe(" words behind!\n\nSee [[Plan|a b]].");
 });

@@ -28,7 +28,7 @@ it("joins what is typed with what another program appends at the same time", asy
   }
   const words = Array.from({ length: 20 }, (_, word) => `w${word} `).join("");
   const wanted = `${words}The first line\noutside 2\noutside 7\noutside 12\noutside 17\n`;
-  await expect.poll(() => application.read("Plan.md"), { timeout: 8000 }).toContain(wanted);
+  await expect.poll(() => application.read("Plan.md")).toContain(wanted);
   expect((await noteText(application).innerText()).replace(/\n+/g, "\n")).toContain(wanted.trimEnd());
 });
 

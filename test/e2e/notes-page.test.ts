@@ -36,7 +36,7 @@ it("brings an earlier text back, and keeps the one it replaces", async () => {
   await text.click();
   await page.keyboard.press("Control+End");
   await page.keyboard.type("And the next.");
-  await expect.poll(() => application.read("Plan.md"), { timeout: 5000 }).toMatch(/first thought\.\s+And the next\./);
+  await expect.poll(() => application.read("Plan.md")).toMatch(/first thought\.\s+And the next\./);
 });
 
 it("puts deleted notes back as they were, also in a small window", async () => {
@@ -102,5 +102,5 @@ it("answers a press on a tag or a file that has no page, and offers no assistant
   await text.getByText("map.pdf").click();
   await page.getByText("Quimbel can’t show “map.pdf”.").waitFor();
   await text.getByText("#garden").click();
-  await expect.poll(() => page.getByRole("treeitem").allInnerTexts(), { timeout: 5000 }).toEqual(["Plan", "Seeds"]);
+  await expect.poll(() => page.getByRole("treeitem").allInnerTexts()).toEqual(["Plan", "Seeds"]);
 });

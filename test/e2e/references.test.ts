@@ -29,8 +29,8 @@ it("shows what refers to a picture, and lets it follow the picture's new name", 
   await page.keyboard.press("Control+A");
   await page.keyboard.type("c.png");
   await page.keyboard.press("Enter");
-  await expect.poll(() => application.read("A.md"), { timeout: 5000 }).toContain("Look: ![x](img/c.png)");
-  await expect.poll(() => application.read("Board.canvas.json"), { timeout: 5000 }).toContain("img/c.png");
+  await expect.poll(() => application.read("A.md")).toContain("Look: ![x](img/c.png)");
+  await expect.poll(() => application.read("Board.canvas.json")).toContain("img/c.png");
 });
 
 it("shows a picture and opens a note that Markdown names from the note's folder", async () => {
@@ -73,8 +73,8 @@ it("lets a banner and an image property, which hold no more than its name, follo
   await page.keyboard.press("Control+A");
   await page.keyboard.type("c.png");
   await page.keyboard.press("Enter");
-  await expect.poll(() => application.read("A.md"), { timeout: 5000 }).toMatch(/^banner: img\/c\.png$/m);
-  await expect.poll(() => application.read("B.md"), { timeout: 5000 }).toMatch(/^cover: img\/c\.png$/m);
+  await expect.poll(() => application.read("A.md")).toMatch(/^banner: img\/c\.png$/m);
+  await expect.poll(() => application.read("B.md")).toMatch(/^cover: img\/c\.png$/m);
 });
 
 it("shows a picture that is clicked in the file tree", async () => {

@@ -28,7 +28,7 @@ it("lets an open note follow what is renamed in the file browser, with what is t
     await page.keyboard.type(newName);
     await page.keyboard.press("Enter");
   };
-  const saved = (path: string) => expect.poll(() => application.read(path), { timeout: 5000 });
+  const saved = (path: string) => expect.poll(() => application.read(path));
 
   await type("first ");
   await rename(/Work/, "Job");

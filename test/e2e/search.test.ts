@@ -21,15 +21,15 @@ it("finds notes by the tags in their texts, also what another program writes, an
   };
   const found = () => files().getByRole("treeitem").allInnerTexts();
   await search("tag:sea");
-  await expect.poll(found, { timeout: 10_000 }).toEqual(["The boat"]);
+  await expect.poll(found).toEqual(["The boat"]);
   await writeFile(path.join(application.vault, "Shell.md"), note("shell", "A shell", "Found by the #sea"));
-  await expect.poll(found, { timeout: 10_000 }).toEqual(["A shell", "The boat"]);
+  await expect.poll(found).toEqual(["A shell", "The boat"]);
   // A change of the text alone, which the tree has no reason to read.
   await writeFile(path.join(application.vault, "Home.md"), note("home", "At home", "Dreaming of the #sea"));
-  await expect.poll(found, { timeout: 10_000 }).toEqual(["A shell", "At home", "The boat"]);
+  await expect.poll(found).toEqual(["A shell", "At home", "The boat"]);
   await application.restart();
   await search("tag:sea");
-  await expect.poll(found, { timeout: 10_000 }).toEqual(["A shell", "At home", "The boat"]);
+  await expect.poll(found).toEqual(["A shell", "At home", "The boat"]);
 });
 
 it("begins the week of a search where the person's settings do", async () => {
@@ -49,5 +49,5 @@ it("begins the week of a search where the person's settings do", async () => {
   const files = page.getByRole("complementary", { name: "Files" });
   await files.getByRole("button", { name: "Search files and folders" }).click();
   await files.getByRole("textbox", { name: "Search files and folders" }).fill("due:thisweek");
-  await expect.poll(() => files.getByRole("treeitem").allInnerTexts(), { timeout: 10_000 }).toEqual(["Call home"]);
+  await expect.poll(() => files.getByRole("treeitem").allInnerTexts()).toEqual(["Call home"]);
 });

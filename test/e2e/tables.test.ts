@@ -36,7 +36,7 @@ it("edits a table in place, and makes a new one by a command", async () => {
 | ---------------- | ----: |
 | **Tent** \\| pegs | 1     |
 | [[Call Ana]]     |       |`;
-  await expect.poll(body, { timeout: 5000 }).toContain(`\n\n${table}\n\nSee`);
+  await expect.poll(body).toContain(`\n\n${table}\n\nSee`);
 
   await page.keyboard.press("Control+End");
   await page.keyboard.type("/tab");
@@ -45,7 +45,7 @@ it("edits a table in place, and makes a new one by a command", async () => {
   await page.keyboard.press("Enter");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.type("Below");
-  await expect.poll(body, { timeout: 5000 }).toMatch(/\n\n\| New \|.*\|\n\| --- \|.*\|\n\| {5}\|.*\|\n\nBelow\n*$/);
+  await expect.poll(body).toMatch(/\n\n\| New \|.*\|\n\| --- \|.*\|\n\| {5}\|.*\|\n\nBelow\n*$/);
 
   await text.getByRole("cell", { name: "Call Ana" }).locator(".cm-wikilink").click();
   await page.getByRole("tab", { name: "Call Ana" }).waitFor();
@@ -61,7 +61,7 @@ it("takes a table that is typed as text, row by row, and what follows it", async
   const text = page.getByRole("textbox", { name: "Note text" });
   await text.click();
   await page.keyboard.type("| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |\nBelow");
-  await expect.poll(body, { timeout: 5000 }).toBe("| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |\n\nBelow");
+  await expect.poll(body).toBe("| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |\n\nBelow");
   expect(await text.getByRole("cell").allInnerTexts()).toEqual(["1", "2", "3", "4"]);
 });
 

@@ -14,7 +14,7 @@ it("goes on to the next date when a repeating task is done, whether in the task 
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
   const due = (year: number) =>
-    expect.poll(() => application.read("Tax C#1.md"), { timeout: 5000 }).toContain(`status: todo\ndue: ${year}-02-01`);
+    expect.poll(() => application.read("Tax C#1.md")).toContain(`status: todo\ndue: ${year}-02-01`);
 
   await page.getByRole("treeitem", { name: /Tax/ }).click();
   const status = page.locator('.note-header [data-property-key="status"] select');

@@ -47,7 +47,7 @@ it("folds and focuses parts of a note, and edits lists and headings by keys", as
   const edited = body
     .replace("- Beds\n    - Beans\n- Paths", "- Paths\n    - Gravel\n- Beds\n    - Beans")
     .replace("## Tools\n\nSpade\n\n## Water\n\nBarrel", "## Water\n\n### Barrel\n\n## Tools\n\nSpade");
-  await expect.poll(bodyOnDisk, { timeout: 5000 }).toBe(edited);
+  await expect.poll(bodyOnDisk).toBe(edited);
   for (let step = 0; step < 8; step++) await page.keyboard.press("Control+z");
-  await expect.poll(bodyOnDisk, { timeout: 5000 }).toBe(body);
+  await expect.poll(bodyOnDisk).toBe(body);
 });
