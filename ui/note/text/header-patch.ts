@@ -85,8 +85,11 @@ class HeaderPatch {
       const last = heads.at(-1);
       // Below a key that has a text of its own, deeper lines go on with that text, colon or not.
       if (last && last.entry.value !== null && entry.indent > last.entry.indent) {
-        // Whether a note is private must not depend on what becomes of that text. It gets a line of its own.
-        if (makesPrivate(entry)) strays.add(entry.line);
+        // Whether a note is private must not depend on that text. When either changes, it gets a line of its own.
+        const staysAsItIs =
+          sameValue(last.entry.value, this.frontmatter[last.entry.key]) &&
+          sameValue(this.content.data["private"], this.frontmatter["private"]);
+        if (makesPrivate(entry) && !staysAsItIs) strays.add(entry.line);
         else if (this.isHolder(entry)) last.absorbed.push(entry.key);
       } else {
         heads.push({ entry, start: this.leadStart(entry.line, entry.indent, consumed), absorbed: [] });

@@ -137,6 +137,13 @@ Body
     expect(save(`---\n${before}\n---\n`, { private: undefined })).toBe(`---\n${after}\n---\n`);
   });
 
+  it.each(["a: 1\n private: true", 't: "one\n  private: true\n  two"', "m: {\n  private: true\n }"])(
+    "leaves an indented `private` in its place when something else changes: %j",
+    (lines) => {
+      expect(save(`---\ntitle: a\n${lines}\n---\n`, { title: "b" })).toBe(`---\ntitle: b\n${lines}\n---\n`);
+    },
+  );
+
   it("keeps a note private when the value above its indented `private` changes", () => {
     const text = "---\ntitle: a\n private: true\n---\n";
     expect(save(text, { title: "b" })).toBe("---\ntitle: b\nprivate: true\n---\n");
