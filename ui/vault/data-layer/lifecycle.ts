@@ -208,7 +208,9 @@ class Lifecycle {
     if (!this.isScanOwed) return;
     const { index, fs } = this.data;
     const meta = index.getNoteMeta(noteId);
-    const stat = meta && (await fs.stat(notePath(meta)));
+    // A note that is just being created or adopted has no past.
+    if (!meta) return;
+    const stat = await fs.stat(notePath(meta));
     if (stat && stat.modifiedAt === meta.lastModified) return;
     // Only the whole vault tells where a missing note is now.
     if (!stat) {

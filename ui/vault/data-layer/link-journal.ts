@@ -74,6 +74,8 @@ export async function followInterruptedLinks(
 ): Promise<void> {
   // Where the notes are now, only the vault tells.
   await data.reconcileStartupSources();
+  // The vault was closed before that was known.
+  if (data._isScanOwed()) return;
   for (const path of records) {
     const interrupted = await readRecord(data, path);
     if (!interrupted || (await follow(interrupted))) await data.fs.delete(path);

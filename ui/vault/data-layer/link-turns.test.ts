@@ -36,6 +36,7 @@ async function startWith(lateLink: string) {
   const first = await open({
     "Work/Plan.md": noteText("plan", "Plan", "# Goals"),
     "Known.md": noteText("known", "Known", "[[Work/Plan#Goals]]"),
+    "Bare.md": "No header",
   });
   await first.data.shutdown();
   const fs = first.fs.restart();
@@ -91,6 +92,57 @@ it("lets the known links follow a heading when the vault is closed before its sc
   scan.release();
   await closed;
   expect(await text("Known.md")).toContain("[[Work/Plan#Aims]]");
+});
+
+it("makes a note that no link can mean, and adopts a file, while the scan of a start runs and a rename waits for it", async () => {
+  const { data, text, scan } = await startWith("");
+  const renamed = data.rename("plan", "Road");
+  await scan.reached;
+  await data.create("note", { title: "Idea" }, "At once", "");
+  expect(await text("Idea.md")).toContain("At once");
+  const adopted = await data._adoptBareFile("Bare.md", "", "Bare.md");
+  expect((await data.get(adopted))?.content).toContain("No header");
+  scan.release();
+  await renamed;
+});
+
+it("makes the changes that wait for the scan when the vault is closed before it is through", async () => {
+  const { data, text, scan } = await startWith("");
+  const changed = Promise.all([data.rename("plan", "Road"), data.create("note", { title: "Known" }, "Words", "Home")]);
+  await scan.reached;
+  const closed = data.shutdown();
+  await letOthersRun();
+  scan.release();
+  await closed;
+  expect(await text("Known.md")).toContain("[[Work/Road#Goals]]");
+  expect(await text("Home/Known.md")).toContain("Words");
+  await changed;
+});
+
+it("goes on with the links of an interrupted rename after a start that was closed during its scan", async () => {
+  const first = await open({ "Plan.md": noteText("plan", "Plan", ""), "A.md": noteText("a", "A", "[[Plan]]") });
+  await first.data.index.saveVaultIndex();
+  await first.data._referenceSources().ensurePrepared();
+  const rewrite = holdAt(first.fs, "A.md");
+  const renamed = first.data.rename("plan", "Road").catch(() => {});
+  await rewrite.reached;
+  const fs = first.fs.restart();
+  onTestFinished(() => {
+    rewrite.release();
+    return renamed;
+  });
+
+  const scan = holdAt(fs, "Road.md");
+  const second = await open(fs, { deferSourceReconciliation: true });
+  await scan.reached;
+  await letOthersRun();
+  const closed = second.data.shutdown();
+  await letOthersRun();
+  scan.release();
+  await closed;
+
+  const { text } = await open(fs.restart());
+  await expect.poll(() => text("A.md"), { timeout: 10_000 }).toContain("[[Road]]");
 });
 
 const restore = async (data: Data, noteId: string) => {

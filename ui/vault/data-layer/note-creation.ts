@@ -13,11 +13,24 @@ import { createIndexChangeBatch, recordAffectedType, recordNoteCreated } from ".
 import type { IndexChangeBatch } from "../index/changes";
 import { baseNameOf } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
+import { inLinkTurn, isLinkTurnFree } from "./link-turns";
 import { readNoteFile, writeNoteBytesVerified } from "./note-files";
 import { knownFolder } from "./note-names";
 import { indexWrittenNote, startClock } from "./note-store";
-import type { CreateNoteOptions, NewNoteFile, NoteFields } from "./operations/notes";
+import type { CreateNoteOptions, NewNoteFile, NoteFields, NoteOperations } from "./operations/notes";
 import { WorkspacePolicyError } from "./workspace-context";
+
+/** Whoever makes a note wants to write in it: it waits for a scan or a move only if links may come to mean it. */
+export function createNoteInTurn(
+  data: DataLayerInternals,
+  ...args: Parameters<NoteOperations["create"]>
+): Promise<string> {
+  const title = titleOf(args[1]);
+  const isTitleInUse =
+    data.index.listNotesByTitle(title).length > 0 || data.index.links.linkSourcesForTitle(title).length > 0;
+  const create = () => createNote(data, ...args);
+  return isTitleInUse || isLinkTurnFree(data) ? inLinkTurn(data, create) : create();
+}
 
 export async function createNote(
   data: DataLayerInternals,

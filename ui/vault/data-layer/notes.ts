@@ -1,6 +1,12 @@
 import type { DataLayerInternals } from "./internals";
-import { inLinkTurn } from "./link-turns";
-import { adoptBareFile, createNote, registerPathDefinitions, subdirForType, writeNewNote } from "./note-creation";
+import {
+  adoptBareFile,
+  createNote,
+  createNoteInTurn,
+  registerPathDefinitions,
+  subdirForType,
+  writeNewNote,
+} from "./note-creation";
 import {
   keepNoteVersion,
   snapshotNote,
@@ -32,7 +38,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),
     _snapshotSidecar: (...args) => snapshotSidecar(data, ...args),
     _versionRetentionDays: () => versionRetentionDays(data),
-    create: (...args) => inLinkTurn(data, () => createNote(data, ...args)),
+    create: (...args) => createNoteInTurn(data, ...args),
     _createNote: (...args) => createNote(data, ...args),
     getSubdirForType: (type) => subdirForType(data, type),
     _writeNewNote: (...args) => writeNewNote(data, ...args),
