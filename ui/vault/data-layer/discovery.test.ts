@@ -99,3 +99,19 @@ it("lets a search begin only once the vault was compared with the index", async 
   await data.reconcileSearchSources(() => {});
   expect(titles(vault)).toEqual(["Changed while closed"]);
 });
+
+it("calls off the search for references when it is closed, and finds them at the next start", async () => {
+  const first = await open({ "img/a.png": "png" });
+  await first.data.shutdown();
+  const disk = first.fs.restart();
+  for (let at = 0; at < 40; at += 1) await disk.write(`${at}.md`, bytes(noteText(`n${at}`, `${at}`, "![](img/a.png)")));
+  const second = await open(disk, { deferSourceReconciliation: true });
+  const search = vi.spyOn(second.data._referenceSources(), "ensurePrepared");
+  await second.data.reconcileStartupSources();
+  await second.data.shutdown();
+  await expect(search.mock.results[0]!.value).rejects.toMatchObject({ name: "AbortError" });
+
+  const references = (await open(disk.restart())).data._referenceSources();
+  await references.ensurePrepared();
+  expect(references.query([{ kind: "path", path: "img/a.png" }]).rows).toHaveLength(40);
+});

@@ -61,8 +61,8 @@ class Lifecycle {
   private owesScan = false;
   private scan: Promise<void> | null = null;
   private scanTimer: ReturnType<typeof setTimeout> | null = null;
-  /** Moves with every rest, which ends a scan that runs. */
-  private rests = 0;
+  /** Every rest ends a scan that runs, and the search for references that follows it. */
+  private untilRest = new AbortController();
   private observerStart: AbortController | null = null;
 
   constructor(private readonly data: DataLayerInternals) {}
@@ -157,11 +157,12 @@ class Lifecycle {
   }
 
   private async scanVault(): Promise<void> {
-    const { data, rests } = this;
+    const { data } = this;
+    const { signal } = this.untilRest;
     const assertWorkspace = data.workspace.guard();
     const check = () => {
       assertWorkspace();
-      if (this.rests !== rests) throw abortError("Startup replay cancelled");
+      if (signal.aborted) throw abortError("Startup replay cancelled");
     };
     const report = (status: MaintenanceStatus) => data.deps.onMaintenanceStatus?.(status);
     report({ kind: "indexing", reason: "startup-reconciliation", scanned: 0 });
@@ -182,8 +183,8 @@ class Lifecycle {
     // The index is as the disk by now. References follow on their own time.
     const references = data._referenceSources();
     const referencesReady = data.deps.trustPersistedReferenceFreshness
-      ? references.ensurePrepared()
-      : references.flush();
+      ? references.ensurePrepared({ signal })
+      : references.flush({ signal });
     referencesReady.then(
       () => report({ kind: "idle", reason: "startup-reconciliation" }),
       (error) => {
@@ -192,7 +193,7 @@ class Lifecycle {
       },
     );
     // That compares every file with what is known of its references, so no other program's change is missing.
-    const covered = references.ensurePrepared().then(() => {
+    const covered = references.ensurePrepared({ signal }).then(() => {
       check();
       references.markDiscoveryCovered();
     });
@@ -224,7 +225,8 @@ class Lifecycle {
 
   private async rest(save = true): Promise<void> {
     const { data } = this;
-    this.rests += 1;
+    this.untilRest.abort();
+    this.untilRest = new AbortController();
     this.callOffScan();
     this.observerStart?.abort();
     data.deps.observer?.stop();

@@ -269,3 +269,19 @@ it("leaves nothing to do for the next start when progress was saved in the middl
   await index.ensurePrepared();
   expect(vault.storedProgress).toEqual([]);
 });
+
+it("saves what is unfinished now, and doesn't run after an analysis that goes on", async () => {
+  const names = Array.from({ length: 20 }, (_, number) => `${number}.md`);
+  const vault = new TestVault(Object.fromEntries(names.map((name) => [name, ""])));
+  const index = new ReferenceIndex(vault);
+  await index.ensurePrepared();
+  const save = vault.saveProgress;
+  vault.saveProgress = async (pending) => {
+    await save(pending);
+    const next = names.shift();
+    if (next) index.invalidate(next);
+  };
+  index.invalidate(names.shift()!);
+  await index.flushPersistedProgress();
+  expect(vault.storedProgress).toEqual(["0.md"]);
+});

@@ -360,10 +360,10 @@ export class ReferenceIndex {
     return this.saver.persistProgress();
   }
 
-  /** Saves at once what would be saved in a while. */
+  /** Saves at once what would be saved in a while. An analysis that goes on isn't waited for. */
   async flushPersistedProgress(): Promise<void> {
     await this.saver.persist();
-    await this.saver.persistProgress();
+    await this.saver.persistProgress(true);
   }
 
   startBackground(): void {
