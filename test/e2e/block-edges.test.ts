@@ -59,6 +59,30 @@ it.each([
   await expect.poll(body).toBe(`Above\n${block}\n\ntext`);
 });
 
+it("shows the caret at the start of columns below an empty line", async () => {
+  const { page } = await openNote(`a\n\n${columns}\n\nb`);
+  for (const key of ["End", "ArrowRight", "ArrowRight"]) await page.keyboard.press(key);
+  const { x, y } = (await page.locator(".cm-block-edge").boundingBox())!;
+  const look = (caret: "hide" | "initial") => page.screenshot({ caret, clip: { x, y, width: 2, height: 16 } });
+  // It blinks.
+  await expect.poll(async () => (await look("initial")).equals(await look("hide")), { interval: 1 }).toBe(false);
+});
+
+it("leaves no strip of code above a diagram at whose start the caret was left", async () => {
+  const { page } = await openNote("a\n\n```mermaid\ngraph LR\nA-->B\n```");
+  for (const key of ["ArrowDown", "ArrowDown"]) await page.keyboard.press(key);
+  await page.getByText("graph LR").waitFor();
+  await page.getByRole("textbox", { name: "Note text" }).blur();
+  expect(await page.locator(".cm-block-edge").evaluate((line) => line.clientHeight)).toBe(0);
+});
+
+it.each([table, `${table}\n\ntext`])("types over all of a note that begins with a table: %j", async (text) => {
+  const { page, body } = await openNote(text);
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type("new");
+  await expect.poll(body).toBe("new");
+});
+
 it("puts a pasted picture above the table at whose start the caret stands", async () => {
   const { page, body } = await openNote(table);
   await page.getByRole("textbox", { name: "Note text" }).evaluate((text) => {

@@ -24,11 +24,14 @@ export function allowsBlockWidget(state: EditorState, from: number, to: number):
   return blockRangeFilter(state)(from, to);
 }
 
-/** The edge of a block at which the caret stands. What `drawBlock` made holds only while this stays the same. */
+/**
+ * The edge of a block at which the caret stands, or at which a selection that holds the block begins. What `drawBlock`
+ * made holds only while this stays the same.
+ */
 export function caretEdge(state: EditorState, { from, to }: TextRange): "from" | "to" | null {
-  const { head, empty } = state.selection.main;
-  if (!empty || (head !== from && head !== to) || state.readOnly) return null;
-  return head === from ? "from" : "to";
+  const { main } = state.selection;
+  if (main.from === from && (main.empty || main.to >= to)) return state.readOnly ? null : "from";
+  return main.from === to && main.empty && !state.readOnly ? "to" : null;
 }
 
 /**
@@ -59,8 +62,8 @@ export function roomBesideBlocks(
 ): Extension {
   // Before the text arrives, as an input method would lose its place if its text were moved.
   const openLine = (view: EditorView) => {
-    const { head } = view.state.selection.main;
-    const block = blockAt(view.state, head);
+    const { head, empty } = view.state.selection.main;
+    const block = empty ? blockAt(view.state, head) : null;
     const edge = block && caretEdge(view.state, block);
     if (!edge) return;
     const anchor = edge === "from" ? head : head + gap.length;
@@ -82,8 +85,11 @@ export function roomBesideBlocks(
       const gaps: { from: number; insert: string }[] = [];
       transaction.changes.iterChanges((from, to, fromB, toB, text) => {
         const block = from === to ? blockAt(transaction.startState, from) : null;
-        if (block?.from === from && text.line(text.lines).length > 0) gaps.push({ from: toB, insert: gap });
-        if (block?.to === from && text.line(1).length > 0) gaps.push({ from: fromB, insert: gap });
+        if (!block) return;
+        const isAbove = block.from === from;
+        // The line breaks that the text brings along count towards the gap.
+        const breaks = (isAbove ? /\n*$/ : /^\n*/).exec(text.toString())![0].length;
+        if (breaks < gap.length) gaps.push({ from: isAbove ? toB : fromB, insert: gap.slice(breaks) });
       });
       return gaps.length > 0 ? [transaction, { changes: gaps, sequential: true }] : transaction;
     }),

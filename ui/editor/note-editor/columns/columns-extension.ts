@@ -109,7 +109,9 @@ const protectColumnMarkers = EditorState.transactionFilter.of((transaction) => {
   if (!lost) return transaction;
   // That a line can't be joined to the columns is plain to see.
   if (transaction.changes.touchesRange(lost.sourceRange.from, lost.sourceRange.to)) return [];
-  return refuseEdit("That would leave code or HTML without an end, and the columns below would become a part of it.");
+  return refuseEdit(
+    "That would leave code or HTML without an end, and the columns below would become a part of it. For a new code block, type /code.",
+  );
 });
 
 function touchesMarker(transaction: Transaction, { regions }: ColumnsDocument): boolean {

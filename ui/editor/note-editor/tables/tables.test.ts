@@ -147,6 +147,31 @@ it("shows a table as text while it is typed, and where something was found in it
   expect(isDrawn()).toBe(false);
 });
 
+const small = "| a | b |\n| - | - |\n| 1 | 2 |";
+
+it.each([
+  ["ArrowRight", 0, "a"],
+  ["Delete", 0, "a"],
+  ["ArrowLeft", small.length, "1"],
+  ["Backspace", small.length, "1"],
+])("leads from the edge of a table into a cell with %s", (key, anchor, cell) => {
+  const { getView, getContent } = open(small);
+  getView().dispatch({ selection: { anchor } });
+  getView().contentDOM.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+  expect(document.querySelector(".cm-table-cell-editor .cm-content")?.textContent).toBe(cell);
+  expect(getContent()).toBe(small);
+});
+
+it.each([
+  [0, "- item\n", `- item\n\n${small}`],
+  [0, "text\n\n", `text\n\n${small}`],
+  [small.length, `\n${small}`, `${small}\n\n${small}`],
+])("keeps an empty line between a table and what is pasted at %i: %j", (from, insert, expected) => {
+  const { getView, getContent } = open(small);
+  getView().dispatch({ changes: { from, insert }, userEvent: "input.paste" });
+  expect(getContent()).toBe(expected);
+});
+
 it("edits a property that a cell names in its place, and lets go of it with the cell", () => {
   const snapshot = { revision: 1, values: { rating: 4 } };
   const write = vi.fn(async () => ({ status: "written", revision: 2 }));

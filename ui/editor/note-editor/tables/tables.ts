@@ -137,14 +137,15 @@ function deleteBeside(view: EditorView, forward: boolean): boolean {
   return doc.lineAt(selection.main.head).text.trim() !== "" && enterBeside(view, forward);
 }
 
-/** From the end of the line above a table, or the start of the one below, the next step leads into a cell. */
+/** From the edge of a table, the end of the line above or the start of the one below, the next step leads into a cell. */
 function enterBeside(view: EditorView, forward: boolean): boolean {
   const { doc, selection } = view.state;
   const { head, empty } = selection.main;
   const line = doc.lineAt(head);
-  if (!empty || view.state.readOnly || head !== (forward ? line.to : line.from)) return false;
-  const table = tableAt(view.state, forward ? line.to + 1 : line.from - 1);
-  if (!table || isShownAsText(view.state, table) || (head >= table.from && head <= table.to)) return false;
+  if (!empty || view.state.readOnly) return false;
+  const edge = head === (forward ? line.to : line.from) ? head + (forward ? 1 : -1) : head;
+  const table = tableAt(view.state, edge);
+  if (!table || isShownAsText(view.state, table) || edge !== (forward ? table.from : table.to)) return false;
   editTable(view, table.from, forward);
   return true;
 }
