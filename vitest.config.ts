@@ -1,5 +1,5 @@
 import { defineConfig } from "vitest/config";
-import { PATIENCE_MS } from "./test/patience";
+import { PATIENCE_MS } from "./test/patience.ts";
 
 const limits = { testTimeout: 90_000, hookTimeout: 90_000, expect: { poll: { timeout: PATIENCE_MS } } };
 

@@ -80,7 +80,11 @@ it("shows a file from elsewhere as it is, and makes it a note when somebody writ
   const bread = page.getByText("bread", { exact: true });
   await bread.waitFor();
   expect(await application.read("Old list.md")).toBe("bread\n");
-  await bread.click();
+  await bread.hover();
+  await page.mouse.down();
+  const focused = await page.evaluate(() => document.activeElement?.textContent?.trim());
+  expect(focused, "The caret of the note around stays out of it").toBe("bread");
+  await page.mouse.up();
   await page.getByRole("textbox", { name: "Embedded text of Old list" }).waitFor();
   await page.keyboard.press("End");
   await page.keyboard.type(" and jam");

@@ -31,7 +31,9 @@ export async function showBareFile(element: HTMLElement, options: BareFileOption
     element.replaceChildren(transclusionMessage(reference, part));
     return;
   }
-  const text = buildElement("div", { class: "cm-transclusion-text" });
+  // A press takes the focus from the note around. Else its caret comes to the embed's line when this text gives way to
+  // an editor, and there the embed is shown as its source.
+  const text = buildElement("div", { class: "cm-transclusion-text", tabindex: -1 });
   text.addEventListener("click", (event) => {
     const { target } = event;
     if (!(target instanceof Element && target.closest("a, button, input, .md-wikilink, .md-tag-pill"))) onPress(event);
