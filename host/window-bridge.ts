@@ -71,7 +71,8 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
     readBounded: call(VAULT_IPC.readBounded, 3),
     readMany: (identity, paths) => call<PackedReadings>(VAULT_IPC.readMany, 2)(identity, Array.from(paths)),
     writeNew: (identity, path, bytes) => call<void>(VAULT_IPC.writeNew, 3)(identity, path, copyOf(bytes)),
-    write: (identity, path, bytes, options) => call<void>(VAULT_IPC.write, 3)(identity, path, copyOf(bytes, options)),
+    write: (identity, path, bytes, options) =>
+      call<void>(VAULT_IPC.write, options?.replaces ? 4 : 3)(identity, path, copyOf(bytes, options), options?.replaces),
     delete: call(VAULT_IPC.delete, 2),
     mkdir: call(VAULT_IPC.mkdir, 2),
     deleteDir: call(VAULT_IPC.deleteDir, 3),

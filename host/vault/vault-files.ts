@@ -88,10 +88,12 @@ export class VaultFiles {
     return Promise.all(files.map((file, index) => readings[index] ?? readAlone(file)));
   }
 
-  write(file: unknown, bytes: unknown): Promise<void> {
+  write(file: unknown, bytes: unknown, replaced?: unknown): Promise<void> {
     const path = normalizeVaultPath(file);
     const content = requireBytes(bytes);
-    return changing("write", path, () => this.fs.write(path, content));
+    const { size, modifiedAt } = Object(replaced);
+    const options = replaced ? { replaces: { size: Number(size), modifiedAt: Number(modifiedAt) } } : {};
+    return changing("write", path, () => this.fs.write(path, content, options));
   }
 
   writeNew(file: unknown, bytes: unknown): Promise<void> {

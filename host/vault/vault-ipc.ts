@@ -106,7 +106,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
         const readings = await files.readMany(paths);
         return packReadings(readings.map((each) => (each instanceof Error ? toChannelError(each).message : each)));
       }),
-    write: (identity, file, bytes) => on(identity, (files) => files.write(file, bytes)),
+    write: (identity, file, bytes, replaced) => on(identity, (files) => files.write(file, bytes, replaced)),
     writeNew: (identity, file, bytes) => on(identity, (files) => files.writeNew(file, bytes)),
     delete: (identity, file) => on(identity, (files) => files.delete(file)),
     mkdir: (identity, folder) => on(identity, (files) => files.mkdir(folder)),

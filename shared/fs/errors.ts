@@ -54,6 +54,11 @@ export function alreadyExistsError(): Error {
   return new DOMException("File already exists", "AlreadyExistsError");
 }
 
+/** The error of a write that finds another file than it was to replace. */
+export function fileChangedError(): Error {
+  return Object.assign(new Error("The file was changed meanwhile."), { name: "FileChangedError" });
+}
+
 export function readCancelledError(): Error {
   return new DOMException("The read was cancelled.", "AbortError");
 }

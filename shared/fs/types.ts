@@ -103,6 +103,11 @@ export interface FileReading {
 export interface VaultWriteOptions {
   /** The storage may take the memory behind the bytes away from the caller: copying many megabytes holds up the window. */
   readonly handOver?: boolean;
+  /**
+   * The file as the caller last saw it. A storage that other programs write to looks once more at the last moment, and
+   * fails with a "FileChangedError" rather than replace something else.
+   */
+  readonly replaces?: Pick<VaultFsStat, "size" | "modifiedAt">;
 }
 
 export interface VaultListOptions {

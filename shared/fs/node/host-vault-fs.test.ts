@@ -165,3 +165,12 @@ it("creates files where the disk has no hard links, and still replaces none", as
   await expect(vault.writeNew("a.md", bytes("two"))).rejects.toMatchObject({ name: "AlreadyExistsError" });
   expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["one", ["a.md"]]);
 });
+
+it("replaces a file only while it is the one that the caller saw", async () => {
+  await vault.write("a.md", bytes("first"));
+  await vault.write("a.md", bytes("second"), { replaces: (await vault.stat("a.md"))! });
+  const saving = vault.write("a.md", bytes("third"), { replaces: (await vault.stat("a.md"))! });
+  fs.appendFileSync(path.join(root, "a.md"), " and outside");
+  await expect(saving).rejects.toMatchObject({ name: "FileChangedError" });
+  expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["second and outside", ["a.md"]]);
+});

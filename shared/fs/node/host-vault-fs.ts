@@ -2,7 +2,7 @@ import fs from "node:fs";
 import { join, sep } from "node:path";
 import { promisify } from "node:util";
 import { atomicWrite } from "../atomic-write";
-import { alreadyExistsError, fileNotFoundError, readCancelledError } from "../errors";
+import { alreadyExistsError, fileChangedError, fileNotFoundError, readCancelledError } from "../errors";
 import { folderOf, isPortableVaultPath, joinPath, splitPath } from "../paths";
 import { tempName } from "../temp-names";
 import type {
@@ -13,6 +13,7 @@ import type {
   VaultFsEntry,
   VaultFsStat,
   VaultListOptions,
+  VaultWriteOptions,
   VaultWriterGrant,
 } from "../types";
 import { MAX_READ_MANY_FILE_BYTES } from "../types";
@@ -118,11 +119,17 @@ export class HostVaultFs implements IVaultFs {
     });
   }
 
-  async write(path: string, bytes: Uint8Array): Promise<void> {
+  async write(path: string, bytes: Uint8Array, { replaces }: VaultWriteOptions = {}): Promise<void> {
     await this.checkNewName(path);
     await this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
       const inFolder = {
-        rename: (from: string, to: string) => rename(folder.entry(from), folder.entry(to)),
+        async rename(from: string, to: string) {
+          if (!replaces) return rename(folder.entry(from), folder.entry(to));
+          // Without a pause between the look and the step, in which another program could write.
+          const now = fs.lstatSync(folder.entry(to), { throwIfNoEntry: false });
+          if (now?.size !== replaces.size || now.mtimeMs !== replaces.modifiedAt) throw fileChangedError();
+          fs.renameSync(folder.entry(from), folder.entry(to));
+        },
         delete: (temp: string) => unlink(folder.entry(temp)),
       };
       await atomicWrite(inFolder, (temp, data) => createFlushed(folder.entry(temp), data, stats?.mode), name, bytes);

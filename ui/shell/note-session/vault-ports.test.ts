@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { fileChangedError } from "../../../shared/fs/errors";
+import type { VaultWriteOptions } from "../../../shared/fs/types";
 import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
 import { PERSONAL_WORKSPACE, type WorkspaceContext } from "../../vault/data-layer/workspace-context";
 import { installActiveDataLayer, setActiveWorkspaceContext } from "../../vault/data-layer/workspace-scope";
@@ -27,6 +29,21 @@ describe("a session over a vault without an account", () => {
     registry.reset();
     await vault.data.shutdown();
     installActiveDataLayer(null);
+  });
+
+  it("joins what another program writes while the save is on its way", async () => {
+    const write = vault.fs.write.bind(vault.fs);
+    let isFirst = true;
+    vi.spyOn(vault.fs, "write").mockImplementation(async (path, bytes, options?: VaultWriteOptions) => {
+      if (path !== "Plan.md" || !isFirst) return write(path, bytes);
+      isFirst = false;
+      await write(path, new TextEncoder().encode(`${await vault.text(path)}outside\r\n`));
+      if (options?.replaces) throw fileChangedError();
+      return write(path, bytes);
+    });
+    lease.replaceRange(0, 0, "typed ");
+    await lease.flushPersistence();
+    expect(await vault.text("Plan.md")).toMatch(/typed .*last\r\noutside\r\n$/s);
   });
 
   const outside = async (path: string, text: string | null) => {

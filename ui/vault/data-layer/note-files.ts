@@ -1,4 +1,4 @@
-import type { IVaultFs } from "../../../shared/fs/types";
+import type { IVaultFs, VaultWriteOptions } from "../../../shared/fs/types";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
@@ -43,6 +43,7 @@ export async function writeNoteBytesVerified(
   path: string,
   bytes: Uint8Array,
   expectedSha256?: string | null,
+  options?: VaultWriteOptions,
 ): Promise<VerifiedNoteWrite> {
   if (expectedSha256 && fs.writeVerified) {
     const { sha256, modifiedAt, size } = await fs.writeVerified(path, bytes, expectedSha256);
@@ -51,7 +52,7 @@ export async function writeNoteBytesVerified(
     }
     return { lastModified: modifiedAt, size, verified: true };
   }
-  await fs.write(path, bytes);
+  await fs.write(path, bytes, options);
   // The file is written, whatever becomes of the question for its time.
   const stat = await fs.stat(path).catch(() => null);
   // Another program may have written since. A size that isn't the file's lets whoever looks next read it.

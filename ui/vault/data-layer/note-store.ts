@@ -1,4 +1,5 @@
 import { nextTurnIfLong } from "../../../shared/fs/next-turn";
+import type { VaultWriteOptions } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
 import { prepareLinks } from "../../note/links/link-destinations";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
@@ -151,7 +152,10 @@ export async function doUpdate(
   const bodyChanged = givenBody !== undefined || body !== file.content;
   const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
   const timing: MutationTiming = {};
-  const written = await writeNote(data, noteId, path, bytes, timing, options);
+  const condition = options.unlessFileChanges
+    ? { replaces: { size: file.size, modifiedAt: file.lastModified } }
+    : undefined;
+  const written = await writeNote(data, noteId, path, bytes, timing, options, condition);
 
   const indexClock = startClock(data);
   if (bodyChanged) await prepareLinks(body);
@@ -238,13 +242,14 @@ async function writeNote(
   bytes: Uint8Array,
   timing: MutationTiming,
   options: UpdateOptions,
+  condition?: VaultWriteOptions,
 ): Promise<WrittenNote> {
   data.index.markNoteWriteStarted(noteId);
   try {
     const hash = await hashOf(bytes);
     const written = await data._mutateSynced(
       [{ path, bytes }],
-      () => writeNoteBytesVerified(data.fs, path, bytes, hash),
+      () => writeNoteBytesVerified(data.fs, path, bytes, hash, condition),
       timing,
       options.syncCommitOptions,
     );

@@ -56,6 +56,8 @@ export interface NoteFileRead {
 }
 
 export interface UpdateOptions {
+  /** Fails with a "FileChangedError" when another program writes the file while the new one is on its way. */
+  readonly unlessFileChanges?: boolean;
   /** What the caller read in this same turn of the note's queue. */
   readonly preloadedNote?: { readonly meta: NoteMeta; readonly path: string; readonly note: NoteFileRead };
   readonly preloadedSourceReadMs?: number;
