@@ -5,6 +5,7 @@ import type { Extension } from "@codemirror/state";
 import { type KeyBinding, keymap } from "@codemirror/view";
 import { continueMarkupOnEnter, joinItemBackward, joinItemForward, leaveEmptyItem } from "./commands/continue-markup";
 import { bindEditorKeys } from "./editor-keys";
+import { parseBeforeCommands } from "./markdown/parse-progress";
 
 /**
  * Keys of the plain text editor that mean something else here: the window's own shortcuts, and commands
@@ -24,6 +25,7 @@ const textKeys: readonly KeyBinding[] = [...defaultKeymap, ...historyKeymap].fil
 
 /** The keys that every Markdown editor has. Menus and commands stand before them and hear a key first. */
 export const editorKeyBindings: Extension = [
+  parseBeforeCommands,
   keymap.of([...markdownKeys, ...textKeys]),
   bindEditorKeys({ indent: indentMore, outdent: indentLess }),
   indentUnit.of("    "),

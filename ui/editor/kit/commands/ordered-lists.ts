@@ -2,11 +2,9 @@ import { ensureSyntaxTree, syntaxTree } from "@codemirror/language";
 import { ChangeSet, type ChangeSpec, type EditorState, type Text } from "@codemirror/state";
 import type { SyntaxNode } from "@lezer/common";
 import type { TextRange } from "../contracts/view-modes";
+import { PARSE_MS } from "../markdown/parse-progress";
 import { indentWidth } from "../structure/list-lines";
 import { blocksAt, firstTextOffset } from "./block-ranges";
-
-/** How long a command may wait for the parser. */
-const PARSE_MS = 50;
 
 /** Where the marks of the other items of an ordered list stand, when a range lies in one. */
 export function orderedListSiblingMarks(state: EditorState, { from, to }: TextRange): number[] {

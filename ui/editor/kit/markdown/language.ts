@@ -3,6 +3,7 @@ import type { LanguageSupport } from "@codemirror/language";
 import { Autolink, type MarkdownConfig, Strikethrough, TaskList } from "@lezer/markdown";
 import { longText } from "./long-text";
 import { mathSyntax } from "./math-syntax";
+import { steadyParsing } from "./parse-progress";
 import { tableSyntax } from "./table-syntax";
 
 /** Only "#" makes headings. Whoever begins a list below a text would see it grow into one with the first "-". */
@@ -11,7 +12,7 @@ const headingsBySignOnly: MarkdownConfig = { remove: ["SetextHeading"] };
 /** The Markdown of notes: tables, tasks, strikethrough and math. Editors bring their own keys. */
 export const noteMarkdown: LanguageSupport = markdown({
   base: commonmarkLanguage,
-  extensions: [headingsBySignOnly, tableSyntax, TaskList, Strikethrough, Autolink, mathSyntax, longText],
+  extensions: [headingsBySignOnly, tableSyntax, TaskList, Strikethrough, Autolink, mathSyntax, longText, steadyParsing],
   addKeymap: false,
   completeHTMLTags: false,
   pasteURLAsLink: false,
