@@ -20,6 +20,9 @@ export default defineConfig({
           name: "e2e",
           include: ["test/e2e/**/*.test.ts"],
           environment: "node",
+          // A browser and its host keep two cores busy. More of them at once end no sooner.
+          maxWorkers: "50%",
+          sequence: { groupOrder: 1 },
           ...limits,
         },
       },

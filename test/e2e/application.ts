@@ -5,6 +5,7 @@ import os from "node:os";
 import path from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { onTestFinished } from "vitest";
+import { endLeftoverBrowser } from "../../host/platform/leftover-browser";
 import { PATIENCE_MS } from "../patience";
 
 const root = path.resolve(import.meta.dirname, "../..");
@@ -46,6 +47,8 @@ export class Application {
         console.error(application.output);
       }
       await application.kill();
+      // It would write its profile into the folder once more.
+      await endLeftoverBrowser(path.join(application.userData, "browser"));
       await rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
     });
     await mkdir(application.vault);
