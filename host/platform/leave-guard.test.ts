@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { LeaveGuard } from "./leave-guard";
+import { BROWSER_ORIGIN } from "./origin";
 import type { PageSession } from "./page-session";
 
 it("asks the browser again to close a window when it was too busy to hear", async () => {
@@ -27,4 +28,25 @@ it("asks the browser again to close a window when it was too busy to hear", asyn
   vi.useRealTimers();
   expect(answers).toEqual([false, true]);
   expect([attempts, saved.mock.calls.length]).toEqual([3, 1]);
+});
+
+it("reloads, and doesn't close, a page that was slow to come out with its question", async () => {
+  vi.useFakeTimers();
+  const listeners = new Map<string, (params: unknown) => void>();
+  const emit = (event: string, params: unknown) => listeners.get(event)?.(params);
+  const sent: string[] = [];
+  const page = {
+    targetId: "page",
+    on: (event: string, listener: (params: unknown) => void) => listeners.set(event, listener),
+    send: async (method: string) => void sent.push(method),
+  };
+  new LeaveGuard(page as unknown as PageSession, () => {});
+
+  emit("Page.frameRequestedNavigation", { frameId: "page", url: `${BROWSER_ORIGIN}/`, reason: "reload" });
+  await vi.advanceTimersByTimeAsync(3_000);
+  emit("Page.javascriptDialogOpening", { type: "beforeunload", hasBrowserHandler: true });
+  emit("Page.javascriptDialogClosed", { result: false });
+  await vi.advanceTimersByTimeAsync(0);
+  vi.useRealTimers();
+  expect(sent).toEqual(["Page.handleJavaScriptDialog", "Page.reload"]);
 });

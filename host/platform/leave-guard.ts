@@ -37,7 +37,9 @@ export class LeaveGuard {
       if (frameId !== page.targetId) return;
       const destination = { url, reload: reason === "reload" };
       this.destination = destination;
-      // Some requests lead nowhere, and nothing tells: a mail address, a download.
+      // Its question comes however long that takes, and must not be taken for the closing of the window.
+      if (destination.reload) return;
+      // Other requests may lead nowhere, and nothing tells: a mail address, a download.
       setTimeout(() => {
         if (this.destination === destination) this.destination = null;
       }, REQUEST_MS).unref();

@@ -3,11 +3,13 @@ import { readFileSync, readlinkSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 
-const PATIENCE_MS = 3_000;
+/** Only a browser that hangs takes this long to end. */
+const PATIENCE_MS = 10_000;
 
 /**
- * Ends the browser that a killed host left on its profile. It would end by itself a moment later, but until
- * then a new browser would hand its window over to it. The caller must hold the instance lock.
+ * Sees the browser out that a killed host left on its profile: until it has ended, a new browser would hand its
+ * window over to it. It ends by itself, and a signal would cut short its writing of what the page stored last, such
+ * as the open tabs. The caller must hold the instance lock.
  */
 export async function endLeftoverBrowser(profile: string): Promise<void> {
   if (process.platform === "win32") return; // The profile's lock is no file there.
@@ -21,9 +23,8 @@ export async function endLeftoverBrowser(profile: string): Promise<void> {
   const pid = Number(owner.slice(dash + 1));
   const started = Date.now();
   while (owner.slice(0, dash) === os.hostname() && runsOn(pid, profile)) {
-    const late = Date.now() - started > PATIENCE_MS;
     try {
-      process.kill(pid, late ? "SIGKILL" : "SIGTERM");
+      if (Date.now() - started > PATIENCE_MS) process.kill(pid, "SIGKILL");
     } catch {
       break;
     }
