@@ -27,7 +27,6 @@ export async function mount(container: HTMLElement, ctx: PageContext): Promise<P
     if (!data) throw new Error("No vault is open.");
     return data;
   });
-  await page.load();
   // A note that was deleted since the last visit has to be here.
   let isStale = false;
   let reloading: ReturnType<typeof setTimeout> | undefined;
@@ -43,6 +42,8 @@ export async function mount(container: HTMLElement, ctx: PageContext): Promise<P
     if (container.checkVisibility()) reloading = setTimeout(comeBack, REDRAW_MS);
   });
   const stopListening = ctx.onNavigate(comeBack);
+  // Only now: a deletion may end while the list is read.
+  await page.load();
   return {
     focus: comeBack,
     destroy() {

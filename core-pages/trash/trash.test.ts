@@ -1,8 +1,12 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { TrashEntry } from "../../ui/vault/data-layer/operations/history";
 import { describeEntry, formatAge } from "./entry-text";
-import { TrashPage } from "./index";
+import { mount, TrashPage } from "./index";
+
+const data = vi.hoisted(() => ({ listTrash: vi.fn(), onVaultChange: vi.fn() }));
+vi.mock("../../ui/shell/workspace-vault", () => ({ openVaultData: () => data }));
 
 const MINUTE = 60_000;
 const DAY = 1440 * MINUTE;
@@ -95,4 +99,13 @@ it("doesn't show again what is restored while the list is being read", async () 
   finishReading();
   await loaded;
   expect(rows()).toEqual(["b"]);
+});
+
+it("shows a note whose deletion ends while the trash is read for the first time", async () => {
+  data.listTrash.mockResolvedValueOnce([]).mockResolvedValue([entry("late")]);
+  const mounting = mount(document.body, { setTitle() {}, onNavigate: () => () => {} } as unknown as PageContext);
+  for (const [listener] of data.onVaultChange.mock.calls) listener({ changes: [{ kind: "deleted" }] });
+  const instance = await mounting;
+  await expect.poll(rows).toEqual(["late"]);
+  instance.destroy?.();
 });
