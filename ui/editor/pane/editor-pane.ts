@@ -6,6 +6,7 @@ import { itemTypePresentation } from "../../note/types/presentation";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
+import { claimFocus } from "../../shell/kit/focus";
 import { hasOpenKeyLayer } from "../../shell/kit/key-layers";
 import { NoteSessionAcquisitionError } from "../../shell/note-session/errors";
 import type { NoteSessionLease } from "../../shell/note-session/lease";
@@ -88,7 +89,7 @@ class NotePane implements EditorPane {
   private endSession = () => {};
   private authority: NoteSessionAuthority | null = null;
   private isLockedBySync = false;
-  private wantsFocus = false;
+  private wantsFocus = () => false;
   private isDestroyed = false;
 
   private toldType = "";
@@ -252,7 +253,7 @@ class NotePane implements EditorPane {
   }
 
   focus(): void {
-    this.wantsFocus = true;
+    this.wantsFocus = claimFocus();
     this.editor?.focus();
   }
 
@@ -476,10 +477,7 @@ class NotePane implements EditorPane {
       requestAnimationFrame(() => {
         if (!this.isDestroyed && this.session === session) this.scrollToLine(line, how);
       });
-    } else if (this.wantsFocus && !hasOpenKeyLayer()) {
-      // What is typed into a dialog that was opened meanwhile stays there.
-      editor.focus();
-    }
+    } else if (this.wantsFocus()) editor.focus();
     this.find.scheduleRefresh();
     for (const listener of [...this.readOnlyListeners]) listener(this.isReadOnly());
     // What nobody waits for comes after the text.

@@ -1,3 +1,5 @@
+import { hasOpenKeyLayer } from "./key-layers";
+
 const FOCUSABLE =
   'a[href], button, input:not([type="hidden"]), select, textarea, summary, [contenteditable="true"], [tabindex]';
 
@@ -36,5 +38,21 @@ export function rememberFocus(): () => void {
     if (before instanceof HTMLElement && before !== document.body && before.isConnected) {
       before.focus({ preventScroll: true });
     }
+  };
+}
+
+let lastClaim = 0;
+
+/**
+ * For what is to get the focus once it has loaded. The answer tells whether it may still take it: not after a later
+ * claim, nor from a dialog or a text that somebody has gone on to, whose keys would end up in the wrong place.
+ */
+export function claimFocus(): () => boolean {
+  const claim = ++lastClaim;
+  const before = document.activeElement;
+  return () => {
+    const now = document.activeElement;
+    const isTypingElsewhere = now !== before && now?.matches('input, textarea, [contenteditable="true"]');
+    return claim === lastClaim && !isTypingElsewhere && !hasOpenKeyLayer();
   };
 }

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { FileTree } from "./file-tree";
 import { movableInto, moveInto } from "./moves";
+import { type PanelActionPorts, PanelActions } from "./panel-actions";
 import type { PanelItem } from "./panel-items";
 import { TestPanelVault } from "./test-panel-vault";
 
@@ -58,6 +59,22 @@ it("keeps a name that is being typed while the vault changes around it", async (
   input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   input.dispatchEvent(new FocusEvent("blur"));
   expect(commit.mock.calls).toEqual([["Half a name", false]]);
+});
+
+it.each([
+  ["gives a new folder the focus", false],
+  ["leaves the focus in a name that was begun while a new folder was made", true],
+])("%s", async (_, goesOn) => {
+  const createFolder = async (path: string) => void vault.folders.push(path);
+  new PanelActions({ tree, vault: () => ({ createFolder }) } as unknown as PanelActionPorts).newFolder("");
+  const input = document.activeElement as HTMLInputElement;
+  input.value = "Seeds";
+  input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  if (goesOn) tree.editName("meta:Plan", "File name", () => {});
+  const next = document.activeElement;
+  await settle();
+  expect(shown()).toContain("Seeds");
+  expect(document.activeElement).toBe(goesOn ? next : rowOf("Seeds"));
 });
 
 it("doesn't try a refused name again when somebody leaves it", () => {

@@ -99,12 +99,14 @@ export class PanelActions {
     const { tree } = this.ports;
     const create = async (name: string, wentOn: boolean) => {
       const path = joinPath(parent, name);
+      const focused = document.activeElement;
       try {
         if (tree.tree?.folder(path)) throw new Error("A folder already exists with that name");
         await this.ports.vault()?.createFolder(path);
         expandPath(tree.view, path);
         await tree.refresh();
-        tree.focusRow(folderKey(path));
+        // Whoever has gone on meanwhile may be typing elsewhere.
+        if (document.activeElement === focused) tree.focusRow(folderKey(path));
       } catch (error) {
         console.error("[file-panel] Failed to create folder:", error);
         showToast({ message: `Could not create folder: ${messageOf(error)}` });
