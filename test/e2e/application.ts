@@ -1,5 +1,4 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
@@ -108,6 +107,8 @@ export class Application {
     const page = this.browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error("The browser shows no page.");
     page.setDefaultTimeout(PATIENCE_MS);
+    // The question before a reload is the host's to answer. Without a listener the driver would try to be first.
+    page.on("dialog", () => {});
     this.page = page;
   }
 
@@ -119,6 +120,16 @@ export class Application {
   /** Ends the host without warning, as a power cut would. */
   async kill(): Promise<void> {
     await this.end("SIGKILL");
+  }
+
+  /** Holds the host still, as a slow disk would: nothing that the page asks for meanwhile arrives before the end. */
+  async whileHostWaits(work: () => Promise<void>): Promise<void> {
+    this.host?.kill("SIGSTOP");
+    try {
+      await work();
+    } finally {
+      this.host?.kill("SIGCONT");
+    }
   }
 
   async restart(): Promise<void> {
@@ -146,7 +157,9 @@ export class Application {
 
   /** A vault file's text, or `null` when there is none. */
   async read(name: string): Promise<string | null> {
-    const file = path.join(this.vault, name);
-    return existsSync(file) ? readFile(file, "utf8") : null;
+    return readFile(path.join(this.vault, name), "utf8").catch((error: NodeJS.ErrnoException) => {
+      if (error.code === "ENOENT") return null;
+      throw error;
+    });
   }
 }

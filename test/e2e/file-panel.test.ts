@@ -36,16 +36,18 @@ it("keeps the vault's folder and its tree in step, whoever changes them", async 
   await exists("Orchard/Seeds").toBe(true);
   await row("Seeds").waitFor();
 
+  // A drag that rests on the folder opens it, and shows the other Plan.
+  const plan = row("Plan").and(page.locator('[data-row-key="meta:garden"]'));
   // A taken name: first nothing happens, then both notes are there with their own texts.
-  await row("Plan").dragTo(row("House"));
+  await plan.dragTo(row("House"));
   await page.getByRole("button", { name: "Cancel" }).click();
   expect(await application.read("Orchard/Plan.md")).toContain("The text of garden");
-  await row("Plan").dragTo(row("House"));
+  await plan.dragTo(row("House"));
   await page.getByRole("button", { name: "Keep both" }).click();
   await expect.poll(() => application.read("House/Plan-2.md")).toContain("The text of garden");
   expect(await application.read("House/Plan.md")).toContain("The text of house");
 
-  await row("House").click();
+  if ((await row("House").getAttribute("aria-expanded")) === "false") await row("House").click();
   await choose("a,b.pdf", "Move to…");
   await page.keyboard.type("seeds");
   await page.keyboard.press("Enter");

@@ -23,9 +23,12 @@ it("brings an earlier text back, and keeps the one it replaces", async () => {
   await page.keyboard.type("A better one.");
   // Nobody has waited for the text to be saved.
   await page.getByRole("button", { name: "History" }).click();
-  await page.getByRole("complementary", { name: "History" }).getByRole("button", { name: "Edited" }).click();
+  const history = page.getByRole("complementary", { name: "History" });
+  await history.getByRole("button", { name: "Edited" }).click();
   await expect.poll(() => page.getByLabel("Text of this version").innerText()).toContain("The first thought.");
   await page.getByRole("button", { name: "Restore this version" }).click();
+  // It says "Restoring…" until the note is opened anew.
+  await history.waitFor({ state: "detached" });
   await expect.poll(() => text.innerText()).toContain("The first thought.");
   expect(await application.read("Plan.md")).toContain("The first thought.");
   const versions = await readdir(path.join(application.vault, ".quimbel/versions/plan"));
@@ -50,7 +53,7 @@ it("puts deleted notes back as they were, also in a small window", async () => {
   await page.locator('[data-nav="notes"]').click();
   await page.getByRole("treeitem", { name: "Plan" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
-  await page.getByRole("button", { name: "Delete" }).last().click();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
   await expect.poll(() => application.read("Plan.md")).toBeNull();
 
   await page.locator('[data-nav="trash"]').click();
@@ -67,7 +70,7 @@ it("puts deleted notes back as they were, also in a small window", async () => {
   await page.getByText("Nothing in trash.").waitFor();
   await page.getByRole("treeitem", { name: "Plan" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
-  await page.getByRole("button", { name: "Delete" }).last().click();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
   await page.getByRole("button", { name: "Restore Plan" }).waitFor();
 });
 

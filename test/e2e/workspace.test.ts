@@ -55,6 +55,29 @@ it("makes a note by keys alone, with the caret in it", async () => {
   expect(await application.read("inbox/Why not-.md")).toContain("Because");
 });
 
+it("leaves the keys to whoever has gone on while a note was being read", async () => {
+  const application = await startInVault();
+  const { page } = application;
+  const editor = page.getByRole("textbox", { name: "Note text" });
+  await page.getByRole("treeitem", { name: "River" }).waitFor();
+  await application.whileHostWaits(async () => {
+    await page.getByRole("treeitem", { name: "Garden" }).click();
+    await page.getByRole("button", { name: "Search files and folders" }).click();
+    await page.keyboard.type("ri");
+  });
+  await editor.getByText("Roses").waitFor();
+  await page.keyboard.type("ver");
+  expect(await page.getByRole("search").getByLabel("Search files and folders").inputValue()).toBe("river");
+
+  // Of two panes that wait for their text, the later one is meant.
+  await application.whileHostWaits(async () => {
+    await page.getByRole("treeitem", { name: "River" }).click();
+    await page.keyboard.press("Control+\\");
+  });
+  await expect.poll(() => editor.count()).toBe(2);
+  expect(await editor.last().evaluate((text) => text === document.activeElement)).toBe(true);
+});
+
 it("reaches everything by typing, also while the pointer rests on a tab", async () => {
   const application = await startInVault();
   const { page } = application;
@@ -72,6 +95,8 @@ it("reaches everything by typing, also while the pointer rests on a tab", async 
   // Another note in the same tab, without the pointer's help.
   await page.getByRole("treeitem", { name: "Garden" }).dispatchEvent("click");
   await expect.poll(() => location.innerText()).toContain("Garden.md");
+  // A note's commands come with its text.
+  await page.getByRole("textbox", { name: "Note text" }).getByText("Roses").waitFor();
   await find("bullet");
   await expect.poll(() => rows(application)).toEqual(["Bullet"]);
   await page.keyboard.press("Escape");
@@ -92,8 +117,8 @@ it("says that it was updated when a page is no longer where this window looks fo
   await page.getByText("This page failed to load").waitFor();
   await page.unroute(/page-trash/);
   await page.getByRole("status").getByRole("button", { name: "Reload" }).click();
-  await page.getByRole("tab", { name: "Trash" }).waitFor();
-  await expect.poll(() => page.getByText("This page failed to load").count()).toBe(0);
+  await page.getByText("Nothing in trash.").waitFor();
+  expect(await tabs(application)).toEqual(["Trash"]);
 });
 
 it("says when the vault's drive is missing, and goes on where one was once it is back", async () => {
