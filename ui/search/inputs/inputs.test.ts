@@ -145,3 +145,18 @@ it("has one help at a time, which Escape closes without closing more", () => {
   document.removeEventListener("keydown", dialog, true);
   expect([opened(), dialog.mock.calls.length]).toEqual([0, 0]);
 });
+
+it("hides the suggestions soon after the input is left, unless one is back by then", ({ onTestFinished }) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { input, rows, type } = openInput();
+  input.focus();
+  input.blur();
+  input.focus();
+  type("Stage:d");
+  vi.runAllTimers();
+  expect(rows()).toEqual(["Stage:done"]);
+  input.blur();
+  vi.runAllTimers();
+  expect(rows()).toEqual([]);
+});

@@ -227,7 +227,9 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
   const hideSoon = () => {
     blurTimer = setTimeout(hide, BLUR_DELAY_MS);
   };
+  const stay = () => clearTimeout(blurTimer);
   input.addEventListener("input", refresh);
+  input.addEventListener("focus", stay);
   input.addEventListener("blur", hideSoon);
   return {
     menu,
@@ -238,6 +240,7 @@ export function createSearchQueryAutocomplete(options: SearchQueryAutocompleteOp
       clearTimeout(blurTimer);
       hide();
       input.removeEventListener("input", refresh);
+      input.removeEventListener("focus", stay);
       input.removeEventListener("blur", hideSoon);
       if (!options.menu) menu.remove();
     },
