@@ -50,6 +50,21 @@ it("makes a note of the vault's own type from a template, with the caret where i
   await saved("meetings/Monday.md").not.toMatch(/^(template|target-type):/m);
 });
 
+it("writes what is typed right after a new note's title into that note", async () => {
+  const { application, page, saved } = await start();
+  await page.keyboard.press("Alt+N");
+  await page.getByRole("textbox", { name: "Title" }).fill("Monday");
+  // All keys come before the file is made.
+  const input = await page.context().newCDPSession(page);
+  await Promise.all(
+    [..."\r- one\rtwo"].map((text) =>
+      input.send("Input.dispatchKeyEvent", { type: "keyDown", text, key: text === "\r" ? "Enter" : text }),
+    ),
+  );
+  await saved("inbox/Monday.md").toMatch(/\n---\n- one\n- two$/);
+  expect(await application.read("Plan.md")).toBe(files["Plan.md"]);
+});
+
 it("edits a property within the text that names it", async () => {
   const { page, saved } = await start();
   await page.keyboard.press("Control+End");
@@ -156,10 +171,16 @@ it("moves selected text into other notes, and makes tasks of lines", async () =>
 
 it("changes a note's tags by a key, and tells what a deletion would break", async () => {
   const { application, page, saved } = await start();
+  // Whoever knows the key types before the dialog has loaded.
+  let load = () => {};
+  const typed = new Promise<void>((resolve) => {
+    load = resolve;
+  });
+  await page.route(/note-tags-dialog/, (route) => typed.then(() => route.continue()));
   await page.keyboard.press("Control+Alt+t");
-  await page.getByRole("dialog", { name: "Edit tags" }).waitFor();
   await page.keyboard.type("home ");
   await page.keyboard.press("Enter");
+  load();
   await saved("Plan.md").toMatch(/^tags: \[work, home\]$/m);
 
   await page.getByRole("treeitem", { name: "Road" }).click({ button: "right" });

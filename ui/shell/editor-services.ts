@@ -11,6 +11,7 @@ import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates, type NoteTemplates } from "../note-actions/templates";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
+import { openWhenLoaded } from "./kit/keep-typing";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
 
 type Documents = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced">;
@@ -30,10 +31,10 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
       holdActiveNoteOpen,
       templates,
       extraction: () => loadExtraction(vault, templates),
-      pickItem: async (items, options) => {
-        const { showTemplatePickerDialog } = await import("./dialogs/template-picker");
-        return showTemplatePickerDialog(items, options);
-      },
+      pickItem: (items, options) =>
+        openWhenLoaded(import("./dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
+          showTemplatePickerDialog(items, options),
+        ),
     }),
     () => void tags.dispose(),
     installPreviewServices({ propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue } }),

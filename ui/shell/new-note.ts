@@ -6,7 +6,7 @@ import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates } from "../note-actions/templates";
 import type { QuickNoteResult } from "./dialogs/new-note-request";
 import { keepTyping } from "./kit/keep-typing";
-import { markRecentlyCreatedNote } from "./kit/new-note-focus";
+import { markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";
 import type { NewFileDialogOptions } from "./workspace-renderer/records/page-context";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
@@ -44,6 +44,8 @@ export async function createNoteFromShell(
     handOverTyping();
   }
   const request = await asking;
+  // The focus is back in the note from before, but the first words are meant for the new one.
+  const handOverWords = keepTyping();
   try {
     if (!request) return;
     if (openVaultData() !== data) throw new Error("Another vault was opened meanwhile.");
@@ -55,11 +57,14 @@ export async function createNoteFromShell(
       return;
     }
     markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
+    const settled = whenNewNoteSettles();
     if (onCreated) onCreated({ id });
     else open(id);
+    await settled;
   } catch (error) {
     showToast({ message: `Could not create “${request?.title}”: ${messageOf(error)}` });
   } finally {
     linkPlace?.release();
+    handOverWords();
   }
 }

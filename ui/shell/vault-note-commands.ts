@@ -1,5 +1,6 @@
 import type { FrontmatterValue } from "../note/text/records";
 import type { CommandTable } from "./commands";
+import { openWhenLoaded } from "./kit/keep-typing";
 import { showToast } from "./kit/toast";
 import { showFolderPickerDialog } from "./navigation-drawer/placement-picker";
 import { createNoteCommands } from "./note-commands";
@@ -26,8 +27,10 @@ export function provideNoteCommands(table: CommandTable, activeParams: () => Pag
       const result = await writeNoteProperty(noteId, key, value as FrontmatterValue, context);
       if (result.status === "conflict") throw new Error("They were changed elsewhere meanwhile.");
     },
-    showNoteTagsDialog: async (options) =>
-      (await import("../editor/pane/note-tags-dialog")).showNoteTagsDialog(options),
+    showNoteTagsDialog: (options) =>
+      openWhenLoaded(import("../editor/pane/note-tags-dialog"), ({ showNoteTagsDialog }) =>
+        showNoteTagsDialog(options),
+      ),
     showFolderPickerDialog,
     showToast,
   });

@@ -76,6 +76,24 @@ it("chooses among 20,000 notes by keyboard, and draws only those in view", async
   expect(document.querySelector(".reference-picker__popover")).toBeNull();
 });
 
+it.each([
+  ["chooses by an Enter that came before the notes", "", [["b"]]],
+  ["forgets that Enter when the filter is changed after it", "pl", []],
+])("%s", async (_, later, chosen) => {
+  const onChange = vi.fn();
+  const picker = new ReferencePicker({ loadCandidates: async () => [note("a", "Plan"), note("b", "Road")], onChange });
+  document.body.append(picker.el);
+  picker.open();
+  const filter = document.querySelector<HTMLInputElement>(".reference-picker__filter")!;
+  const type = (value: string) => Object.assign(filter, { value }).dispatchEvent(new Event("input"));
+  type("ro");
+  press(filter, "Enter");
+  if (later) type(later);
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Loading files…"));
+  expect(onChange.mock.calls).toEqual(chosen);
+  picker.destroy();
+});
+
 it("doesn't claim that nothing matches while it has no notes to look through", async () => {
   const picker = new ReferencePicker({ loadCandidates: () => Promise.reject(new Error("No search")) });
   document.body.append(picker.el);

@@ -202,6 +202,8 @@ class PickerPopup {
   private found: readonly ReferenceCandidate[] = [];
   private shared: ReadonlySet<string> = new Set();
   private isLoaded = false;
+  /** Enter came before the candidates did, and means the best match. */
+  private isConfirmed = false;
   private selected = 0;
   private listHeight = MIN_LIST_HEIGHT;
 
@@ -217,7 +219,10 @@ class PickerPopup {
       "aria-controls": this.listId,
       autocomplete: "off",
       spellcheck: "false",
-      onInput: () => this.isLoaded && this.search(),
+      onInput: () => {
+        this.isConfirmed = false;
+        if (this.isLoaded) this.search();
+      },
       onKeydown: (event) => this.takeKey(event),
     });
     this.list = buildElement(
@@ -278,6 +283,7 @@ class PickerPopup {
       this.all = all;
       this.shared = sharedTitles(all);
       this.search();
+      if (this.isConfirmed) this.choose(0);
     } catch {
       if (!signal.aborted) this.tell("error", "Could not load files");
     }
@@ -361,6 +367,7 @@ class PickerPopup {
     const count = Math.max(1, this.found.length);
     if (event.key === "ArrowDown") this.select((this.selected + 1) % count);
     else if (event.key === "ArrowUp") this.select((this.selected - 1 + count) % count);
+    else if (event.key === "Enter" && !this.isLoaded) this.isConfirmed = true;
     else if ((event.key === "Enter" || (event.key === "Tab" && !event.shiftKey)) && this.found[this.selected]) {
       this.choose(this.selected);
     } else return;

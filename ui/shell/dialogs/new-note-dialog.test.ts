@@ -95,6 +95,59 @@ describe("the new-note dialog", () => {
     });
   });
 
+  describe("while its template is read", () => {
+    async function openWithSlowTemplate() {
+      let arrive = () => {};
+      const read = new Promise<void>((resolve) => {
+        arrive = resolve;
+      });
+      const answer = open({
+        defaultType: "meeting",
+        defaultTemplates: { meeting: "agenda" },
+        async loadTemplateForCreation({ title }) {
+          await read;
+          const template = {
+            id: "agenda",
+            frontmatter: { people: 2 },
+            body: `# ${title}`,
+            cursorOffset: null,
+            targetType: null,
+          };
+          return { status: "resolved", template };
+        },
+      });
+      await vi.waitFor(() => expect(document.body.textContent).toContain("Loading template…"));
+      await settle();
+      return { answer, arrive };
+    }
+    const enter = () => field("Title").dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+
+    it("takes an Enter, and makes the note once the template is there", async () => {
+      const { answer, arrive } = await openWithSlowTemplate();
+      fill("Title", "Monday");
+      enter();
+      await settle();
+      arrive();
+      await vi.waitFor(() => expect(confirm()).toBeNull());
+      expect(await answer).toMatchObject({ body: "# Monday", fields: { people: 2 } });
+    });
+
+    it.each([
+      ["", "2"],
+      ["4", "4"],
+    ])("leaves the keyboard in a field that holds %j", async (typed, shown) => {
+      const { answer, arrive } = await openWithSlowTemplate();
+      field("people").focus();
+      if (typed) fill("people", typed);
+      arrive();
+      await vi.waitFor(() => expect(confirm().disabled).toBe(false));
+      expect(document.activeElement).toBe(field("people"));
+      expect(field("people").value).toBe(shown);
+      document.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+      await answer;
+    });
+  });
+
   it("shows the templates of the last type only", async () => {
     const answers: ((list: { id: string; title: string }[]) => void)[] = [];
     const answer = open({ listTemplates: () => new Promise((resolve) => answers.push(resolve)) });

@@ -134,7 +134,7 @@ class NewNoteDialog {
       ...options,
       subject: () => ({ type: this.type, typeChain: this.typeChain(), title: this.title.value.trim() }),
       isClosed: () => this.shell.isClosed(),
-      onChange: () => this.replan({ redraw: true }),
+      onChange: () => this.takeTemplate(),
     });
     this.templateRow = createRow("Template", this.template.element);
 
@@ -242,6 +242,7 @@ class NewNoteDialog {
     const { defaultTemplates } = this.options;
     const own = ownValue(defaultTemplates, this.type);
     void this.template.showFor(own !== undefined ? own : this.resolved.template);
+    this.drawFields();
   }
 
   private drawTypes(): void {
@@ -286,13 +287,19 @@ class NewNoteDialog {
 
   // The plan of a note whose type the vault defines.
 
-  private replan({ redraw = false } = {}): void {
+  private replan(): void {
     // The first template is asked for while the dialog is being built.
     if (!this.confirm || this.shell.isClosed()) return;
-    if (redraw) this.commitControls();
     this.plan = this.resolved.custom ? this.makePlan() : null;
-    if (redraw) this.drawFields();
     this.showStatus();
+  }
+
+  /** A template comes at any moment, so the fields stay under the person's hands and only take its values. */
+  private takeTemplate(): void {
+    this.replan();
+    for (const [key, control] of this.controls) {
+      if (!this.edits.has(key) && !this.errors.has(key)) control.update(this.fieldValue(key));
+    }
   }
 
   private makePlan(): NewNotePlan {
@@ -351,7 +358,7 @@ class NewNoteDialog {
       const control = createPropertyControlAdapter(
         cell,
         field,
-        this.plan ? this.plan.fields[key] : this.edits.has(key) ? this.edits.get(key) : this.queryValue(key),
+        this.fieldValue(key),
         (_, value) => {
           if (this.shell.isClosed()) return;
           this.edits.set(key, value ?? "");
@@ -375,10 +382,12 @@ class NewNoteDialog {
     const count = this.controls.size;
     this.fieldSection.element.hidden = count === 0;
     this.fieldSection.setLabel(`${this.lookOf(this.type).label} fields`);
+    this.showStatus();
   }
 
-  private queryValue(key: string): unknown {
-    return ownValue(this.options.queryDefaults?.values, key);
+  private fieldValue(key: string): unknown {
+    if (this.plan) return this.plan.fields[key];
+    return this.edits.has(key) ? this.edits.get(key) : ownValue(this.options.queryDefaults?.values, key);
   }
 
   private problems(): readonly string[] {

@@ -38,6 +38,7 @@ export class TemplateChoice {
   resolution: TemplateResolutionState | null = null;
   private loadedFor = "";
   private generation = 0;
+  private onLoaded = () => {};
 
   constructor(private readonly ports: TemplateChoicePorts) {}
 
@@ -64,8 +65,13 @@ export class TemplateChoice {
     await this.resolve();
   }
 
-  /** Templates hold the note's title, which may have been typed since. */
+  /** Waits for a template that is being read. It holds the note's title, which may have been typed since. */
   async followTitle(): Promise<void> {
+    if (this.isLoading) {
+      await new Promise<void>((resolve) => {
+        this.onLoaded = resolve;
+      });
+    }
     if (this.resolution?.status === "resolved" && this.loadedFor !== this.ports.subject().title) await this.resolve();
   }
 
@@ -83,6 +89,7 @@ export class TemplateChoice {
     }
     this.isLoading = false;
     this.ports.onChange();
+    this.onLoaded();
   }
 
   private begin(): () => boolean {

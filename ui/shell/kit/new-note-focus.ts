@@ -26,6 +26,17 @@ export function takeNewNoteCaret(noteId: string, now = Date.now()): number | nul
   return note && note.until >= now ? note.caret : null;
 }
 
+let tellSettled = () => {};
+
+/** Waits until the note that was just created has its caret, or won't get it. */
+export function whenNewNoteSettles(): Promise<void> {
+  tellSettled();
+  return new Promise((resolve) => {
+    tellSettled = resolve;
+    setTimeout(resolve, NEW_FOR_MS);
+  });
+}
+
 export function isOutlineViewEnabled(): boolean {
   try {
     return localStorage.getItem(OUTLINE_VIEW_KEY) !== "disabled";
@@ -54,9 +65,13 @@ export function focusNewNoteEditor(
 ): void {
   let focused: FocusableEditor | null = null;
   let left = FRAMES_WITHOUT_EDITOR;
+  const settle = tellSettled;
 
   const step = (): void => {
-    if (!isCurrent()) return;
+    if (!isCurrent()) {
+      settle();
+      return;
+    }
     const editor = getEditor();
     if (editor && editor !== focused && !hasOpenKeyLayer()) {
       if (!focused) left = FRAMES_AFTER_FOCUS;
@@ -67,6 +82,7 @@ export function focusNewNoteEditor(
       if (editor.state.selection.main.head === 0) editor.dispatch({ selection: { anchor: place, head: place } });
       editor.focus();
     }
+    if (editor || left === 0) settle();
     if (left-- > 0) nextFrame(step);
   };
   nextFrame(step);

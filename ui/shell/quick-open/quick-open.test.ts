@@ -197,6 +197,14 @@ describe("Quick Open", () => {
     expect(searchVault).toHaveBeenCalledOnce();
   });
 
+  it("opens no row of an earlier text while a query waits for its search", () => {
+    const { run } = start({ searchVault: async () => [] });
+    type("plan");
+    type("plan type:task");
+    press("Enter");
+    expect(run).not.toHaveBeenCalled();
+  });
+
   it("shows marked excerpts as text", async () => {
     const excerpt = "a <mark>hit</mark> and <img src=x>";
     start({ searchVault: async () => [{ title: "A", type: "note", excerpt, target: { kind: "note", noteId: "1" } }] });

@@ -86,6 +86,8 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   );
   document.body.append(overlay);
 
+  /** The rows are those of an earlier text. */
+  let isOutdated = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let leave = () => {};
 
@@ -123,6 +125,7 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     }
     // What no name holds may stand in a text. Enter must not open what was found before.
     if (!isSearch) showSearching();
+    isOutdated = true;
     timer = setTimeout(() => void search(query, searchVault), SEARCH_DELAY_MS);
   }
 
@@ -159,6 +162,7 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   }
 
   function show(entries: QuickOpenRows, hasExcerpts = false): void {
+    isOutdated = false;
     list.show(entries, hasExcerpts);
     showFooter();
     markActive();
@@ -208,7 +212,7 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
         return () => move(-list.pageSize);
       case "Enter":
         if (event.shiftKey || onFooter) return handOver;
-        return () => list.active && choose(list.active);
+        return () => !isOutdated && list.active && choose(list.active);
       case "Escape":
         return close;
       case "Tab":

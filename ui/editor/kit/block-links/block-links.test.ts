@@ -100,6 +100,14 @@ it("shows what the last query found, and picks by keys", async () => {
   expect(element.isConnected).toBe(false);
 });
 
+it("picks by an Enter that came before the blocks", async () => {
+  const onPick = vi.fn();
+  const dataModule = { ...fakeVault(), search: async () => [{ id: "a" }] };
+  const { element } = BlockPicker({ scope: "vault", heading: "Link", initialQuery: "item", dataModule, onPick });
+  element.querySelector("input")!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  await vi.waitFor(() => expect(onPick.mock.calls.map(([{ label }]) => label)).toEqual(["item"]));
+});
+
 it("gives an address words that can't break its link", async () => {
   const view = openMarkedEditor("at https://a.example/x(1) now|");
   view.focus = () => {};

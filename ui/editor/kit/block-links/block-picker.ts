@@ -42,6 +42,8 @@ export function BlockPicker(options: BlockPickerOptions): BlockPickerHandle {
   let selectedKey: string | null = null;
   let loading = new AbortController();
   let isLoading = false;
+  /** What was typed when an Enter came before any block did. It means the best match. */
+  let confirmedQuery: string | null = null;
 
   const shell = openModalFrame({ testIdPrefix: "block-picker", onKey: handleKey, onCancel: end });
   const listId = uniqueElementId("block-picker-list");
@@ -88,6 +90,8 @@ export function BlockPicker(options: BlockPickerOptions): BlockPickerHandle {
       isLoading = false;
       loaded = items;
       show();
+      if (confirmedQuery === search.value) confirm();
+      confirmedQuery = null;
     } catch {
       if (signal.aborted) return;
       isLoading = false;
@@ -137,11 +141,12 @@ export function BlockPicker(options: BlockPickerOptions): BlockPickerHandle {
   function handleKey(event: KeyboardEvent): boolean {
     const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
     const isOnButton = event.target instanceof HTMLButtonElement && event.target.getAttribute("role") !== "option";
-    const isConfirm = event.key === "Enter" && !event.isComposing && !isOnButton && selectedKey !== null;
+    const isConfirm = event.key === "Enter" && !event.isComposing && !isOnButton;
     if (step === 0 && !isConfirm) return false;
     event.preventDefault();
     event.stopPropagation();
-    if (isConfirm) confirm();
+    if (isConfirm && isLoading && selectedKey === null) confirmedQuery = search.value;
+    else if (isConfirm) confirm();
     else {
       const index = shown.findIndex(({ key }) => key === selectedKey);
       const next = shown[Math.max(0, Math.min(index + step, shown.length - 1))];
