@@ -48,13 +48,14 @@ it("writes the properties that were changed, whatever is opened next", async () 
   // A save may put the header's lines in another order.
   expect(linesOf(await application.read("Plan.md")).sort()).toEqual(linesOf(expected).sort());
 
+  await page.getByRole("textbox", { name: "Note text" }).getByText("Long.").waitFor();
   const title = page.getByRole("textbox", { name: "Filename header" });
   await title.fill("Long road");
   await title.press("Enter");
+  await page.getByText('Renamed "Road" to "Long road" and updated 1 incoming link.').waitFor();
   await expect.poll(() => application.read("Plan.md")).toContain("[[Long road]]");
   expect(await application.read("Long road.md")).toContain("title: Long road");
   expect(await application.read("Road.md")).toBeNull();
-  await page.getByText('Renamed "Road" to "Long road" and updated 1 incoming link.').waitFor();
 });
 
 it("finds text without touching it, shows the way to headings, and saves a deleted note again", async () => {

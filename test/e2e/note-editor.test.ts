@@ -24,10 +24,11 @@ it("changes in a file what was typed, and takes it back step by step", async () 
 
   await page.getByText("A paragraph that others link to.").click();
   await page.keyboard.press("End");
-  await page.keyboard.type(" More");
+  // In one piece: a pause between two letters would begin another step.
+  await page.keyboard.insertText(" More");
   await expect.poll(savedBody).toBe(body.replace("to.", "to. More"));
   await page.keyboard.press("Enter");
-  await page.keyboard.type("and more");
+  await page.keyboard.insertText("and more");
   await expect.poll(savedBody).toBe(body.replace("to. <!--^=abcdefgh-->", "to. More\r\nand more <!--^=abcdefgh-->"));
 
   for (let step = 0; step < 3; step += 1) await page.keyboard.press("Control+z");

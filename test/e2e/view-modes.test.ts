@@ -38,7 +38,8 @@ it("folds and focuses parts of a note, and edits lists and headings by keys", as
   await page.keyboard.press("End");
   await page.keyboard.press("Enter");
   await page.keyboard.press("Tab");
-  await page.keyboard.type("Gravel");
+  // In one piece: a pause between two letters would begin another step of undo.
+  await page.keyboard.insertText("Gravel");
   await line("Water").click();
   await page.keyboard.press("Alt+ArrowUp");
   await page.keyboard.press("Tab");

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
-import { expect, it } from "vitest";
-import { inKindOf } from "./pane-properties";
+import { expect, it, vi } from "vitest";
+import { createPropertyEditorHost } from "../properties/property-editor-host";
+import { inKindOf, PaneProperties, type PanePropertiesPorts } from "./pane-properties";
 
 it.each([
   ["a number", 4, "5", 5],
@@ -10,4 +11,31 @@ it.each([
   ["items of several kinds", ["a", 2], ["a", "2", "7"], ["a", 2, "7"]],
 ])("keeps the kind of a value that is edited as text: %s", (_, before, typed, stored) => {
   expect(inKindOf(before, typed)).toEqual(stored);
+});
+
+it("draws its rows anew only once the menu of one has closed", async () => {
+  const editProperty = vi.fn();
+  const host = createPropertyEditorHost();
+  const properties = new PaneProperties({
+    noteId: "a",
+    data: {},
+    controls: () => ({ host }),
+    isReadOnly: () => false,
+    getNoteType: () => "note",
+    onRendered() {},
+    editProperty,
+  } as unknown as PanePropertiesPorts);
+  const container = document.body.appendChild(document.createElement("div"));
+  const label = (key: string) => container.querySelector<HTMLElement>(`[data-property-key="${key}"] .prop-label`);
+  properties.takeValue("room", "Blue");
+  await properties.render(container);
+  label("room")!.click();
+  properties.takeValue("floor", 2);
+  properties.refresh();
+  document.querySelector<HTMLElement>('[data-label="edit property"]')?.click();
+  expect(editProperty).toHaveBeenCalledExactlyOnceWith("room");
+  await properties.rendered;
+  expect(label("floor")).not.toBeNull();
+  properties.destroy();
+  host.destroy();
 });

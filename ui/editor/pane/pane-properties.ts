@@ -89,6 +89,12 @@ export class PaneProperties {
       await this.order;
       if (this.isDestroyed || generation !== this.generation) return this.panel;
     }
+    // A row's menu would go with the row, from under the pointer.
+    const menuClosing = this.panel?.whenMenuCloses();
+    if (menuClosing) {
+      await menuClosing;
+      if (this.isDestroyed || generation !== this.generation) return this.panel;
+    }
     const focused = this.panel?.getFocusedRow() ?? null;
     // What is being typed in a row is kept, and so is the place of whoever types.
     if (focused !== null) commitFocusedControl();

@@ -37,6 +37,8 @@ export interface PropertyPanel {
   focusRow(key: string): boolean;
   /** The row that the keyboard is in. */
   getFocusedRow(): string | null;
+  /** Null while no row's menu is open. */
+  whenMenuCloses(): Promise<void> | null;
   destroy(): void;
 }
 
@@ -185,6 +187,7 @@ export function createPropertyPanel(options: PropertyPanelOptions): PropertyPane
       return true;
     },
     getFocusedRow: () => [...rows].find(([, { rowEl }]) => rowEl.contains(document.activeElement))?.[0] ?? null,
+    whenMenuCloses: () => [...rows.values()].map((row) => row.whenMenuCloses()).find(Boolean) ?? null,
     destroy() {
       for (const row of rows.values()) row.cleanup();
       rows.clear();

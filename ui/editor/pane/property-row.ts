@@ -18,6 +18,8 @@ export interface PropertyRow {
   readonly rowEl: HTMLElement;
   readonly control: PropertyControlAdapter;
   update(value: unknown): void;
+  /** Null while its menu isn't open. */
+  whenMenuCloses(): Promise<void> | null;
   cleanup(): void;
 }
 
@@ -58,10 +60,13 @@ export function createPropertyRow(field: PropertyFieldSpec, value: unknown, opti
     entries.push({ label: "Remove property", icon: "delete", danger: true, onSelect: () => onRemove(key) });
   }
   let menu: PopoverHandle | null = null;
+  let menuClosing: Promise<void> | null = null;
   const showMenu = (event: Event, anchor: HTMLElement) => {
     event.preventDefault();
     event.stopPropagation();
-    menu = openMenu({ anchor, label: `Actions for ${name}`, entries });
+    menuClosing = new Promise((onClose) => {
+      menu = openMenu({ anchor, label: `Actions for ${name}`, entries, onClose });
+    });
   };
   if (entries.length > 0) {
     label.classList.add("prop-label--clickable");
@@ -85,6 +90,7 @@ export function createPropertyRow(field: PropertyFieldSpec, value: unknown, opti
       control.update(next);
       style(next);
     },
+    whenMenuCloses: () => (menu?.isClosed() ? null : menuClosing),
     cleanup() {
       menu?.close();
       control.destroy();

@@ -44,6 +44,16 @@ beforeEach(() => {
 });
 
 describe("changing property definitions", () => {
+  it("edits a definition as it was last saved, also while that is on its way to the file", async () => {
+    void store.savePropertyDefinition("mood", { type: "list", label: "Spirits" });
+    const edited = await editPropertyDefinition(
+      "mood",
+      { openPropertyConfigPanel: async (_, { key, def }) => ({ name: key, def }), showPromptDialog: async () => null },
+      store,
+    );
+    expect(edited?.def).toEqual({ type: "list", label: "Spirits" });
+  });
+
   it("loses none of the changes that overlap", async () => {
     await Promise.all([
       store.savePropertyDefinition("isbn", { type: "text" }),

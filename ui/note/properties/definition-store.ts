@@ -82,6 +82,11 @@ export class PropertyDefinitionStore {
     }
   }
 
+  /** Waits until the copy holds the changes that are on their way to the file. */
+  whenChangesEnd(): Promise<void> {
+    return this.data.lockPropertyDefs(async () => {});
+  }
+
   /** The custom definitions as last loaded, at once. */
   getPropertyDefinitionsSnapshot(): PropertyDefinitions {
     return this.definitions;

@@ -31,6 +31,8 @@ export async function editPropertyDefinition(
   dialogs: PropertyEditorDialogs,
   store: PropertyDefinitionStore = getPropertyDefinitionStore(),
 ): Promise<EditedProperty | null> {
+  // Saving what was there before would take the last change back.
+  await store.whenChangesEnd();
   if (store.getBuiltinPropertyConfig(key)) {
     const def = builtinPropertyDefinition(key, store) ?? {};
     return dialogs.openPropertyConfigPanel(new Set(), { key, def, builtin: true });

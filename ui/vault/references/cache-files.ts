@@ -27,8 +27,11 @@ export class ReferenceCacheFiles {
   constructor(private readonly ports: ReferenceCachePorts) {}
 
   async *loadRecords(): AsyncGenerator<ReferenceSourceRecord, void, void> {
-    for (let shard = 0; shard < SHARDS; shard += 1) {
-      const document = await this.readJson(shardPath(shard), "Reference cache shard exceeds its limit");
+    // Asked together, this is one question to the host. A small vault has few of these files.
+    const paths = Array.from({ length: SHARDS }, (_, shard) => shardPath(shard));
+    const found = await Promise.all(paths.map((path) => this.ports.fs.stat(path)));
+    for (const path of paths.filter((_, shard) => found[shard])) {
+      const document = await this.readJson(path, "Reference cache shard exceeds its limit");
       if (document !== undefined) yield* readReferenceRecords(document);
     }
   }

@@ -1,5 +1,5 @@
 import "fake-indexeddb/auto";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { ReferenceCacheFiles, referenceShard } from "./cache-files";
 import type { ReferenceSourceRecord } from "./records";
@@ -48,6 +48,15 @@ describe("reference records as files of the vault", () => {
     expect(await pathsOf(cache.loadRecords())).toEqual(["notes/a.md"]);
     await cache.saveProgress(["b.md"]);
     expect(await cache.loadProgress()).toEqual({ pending: ["b.md"] });
+  });
+
+  it("looks for all its files at once, for the first rename of a start waits for that", async () => {
+    const fs = new MemoryVaultFs();
+    const stat = vi.spyOn(fs, "stat");
+    const loading = pathsOf(cacheOf(fs).cache.loadRecords());
+    expect(stat).toHaveBeenCalledTimes(128);
+    await loading;
+    expect(stat).toHaveBeenCalledTimes(128);
   });
 
   it("tells of a damaged file, and replaces it with the next save", async () => {
