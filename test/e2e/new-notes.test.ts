@@ -40,6 +40,8 @@ it("makes a note of the vault's own type from a template, with the caret where i
   await page.getByLabel("People").fill("4");
   // What the template says of the title follows the one that is typed last.
   await page.getByRole("textbox", { name: "Title" }).fill("Monday");
+  // On a busy machine, keys come before the next frame does.
+  await page.evaluate(() => Object.assign(window, { requestAnimationFrame: () => 0 }));
   await page.keyboard.press("Enter");
   const focused = () => page.evaluate(() => document.activeElement?.textContent);
   await expect.poll(focused).toContain("is where it goes on");

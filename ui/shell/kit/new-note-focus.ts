@@ -65,26 +65,34 @@ export function focusNewNoteEditor(
 ): void {
   let focused: FocusableEditor | null = null;
   let left = FRAMES_WITHOUT_EDITOR;
-  const settle = tellSettled;
+  const settled = tellSettled;
+  const settle = (): void => {
+    document.removeEventListener("focusin", lookSoon);
+    settled();
+  };
 
-  const step = (): void => {
-    if (!isCurrent()) {
-      settle();
-      return;
-    }
-    const editor = getEditor();
-    if (editor && editor !== focused && !hasOpenKeyLayer()) {
+  const look = (): void => {
+    const editor = isCurrent() ? getEditor() : null;
+    if (!editor) return;
+    if (editor !== focused && !hasOpenKeyLayer()) {
       if (!focused) left = FRAMES_AFTER_FOCUS;
       // In a replacement, writing goes on where it had come to.
       const place = Math.min(focused?.state.selection.main.head ?? caret, editor.state.doc.length);
       focused = editor;
-      // Who was faster than this frame has the caret behind the first letters, where the next ones belong.
+      // Who was faster than this has the caret behind the first letters, where the next ones belong.
       if (editor.state.selection.main.head === 0) editor.dispatch({ selection: { anchor: place, head: place } });
       editor.focus();
     }
-    if (editor || left === 0) settle();
-    if (left-- > 0) nextFrame(step);
+    settle();
   };
+  const lookSoon = () => queueMicrotask(look);
+  const step = (): void => {
+    look();
+    if (isCurrent() && left-- > 0) nextFrame(step);
+    else settle();
+  };
+  // An editor that takes the focus by itself may hear keys before the next frame.
+  document.addEventListener("focusin", lookSoon);
   nextFrame(step);
 }
 
