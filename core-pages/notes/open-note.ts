@@ -134,7 +134,12 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     receive(params) {
       const { lineNumber, highlightLine, zoomLine, propertiesOpen } = params;
       if (typeof lineNumber === "number") {
-        pane.scrollToLine(lineNumber, { highlight: isOn(highlightLine), ...(isOn(zoomLine) && { zoom: true }) });
+        pane.scrollToLine(lineNumber, {
+          highlight: isOn(highlightLine),
+          ...(isOn(zoomLine) && { zoom: true }),
+          // Who writes on while the pointer rests on a link must not write into the note it leads to.
+          ...(ctx.floatingPane?.isPreview && { focus: false }),
+        });
       }
       if (propertiesOpen === true) pane.showProperties();
       for (const extra of extras) extra.receive?.(params);

@@ -36,3 +36,21 @@ it("doesn't take a note for its own backlink", async () => {
   await badge.click();
   await expect.poll(() => page.locator(".backlink-title:visible").allInnerTexts()).toEqual(["Other"]);
 });
+
+it("leaves the keys with who writes when the preview of a link to a heading appears", async () => {
+  // So long that its heading is drawn only once the preview has gone there.
+  const plan = `---\nid: plan\ntitle: Plan\n---\n${"Some day.\n\n".repeat(500)}## Goals\n`;
+  const application = await Application.start({
+    files: { "Plan.md": plan, "Other.md": "---\nid: other\ntitle: Other\n---\n[[Plan#Goals]]\n" },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: /Other/ }).click();
+  await page.getByRole("textbox", { name: "Note text" }).press("Control+End");
+  await page.locator(".cm-wikilink").hover();
+  await page.getByRole("dialog", { name: "Plan" }).locator(".cm-line", { hasText: "Goals" }).waitFor();
+  await page.keyboard.type("And so on");
+  await expect.poll(() => application.read("Other.md")).toContain("[[Plan#Goals]]\nAnd so on");
+  expect(await application.read("Plan.md")).toBe(plan);
+});

@@ -99,7 +99,10 @@ export interface NoteEditorView {
   insertAtCursor(text: string): boolean;
   insertBlankLineAtStart(): void;
   getTopVisibleLine(): number;
-  scrollToLine(line: number, options?: { readonly zoom?: boolean; readonly highlight?: boolean }): boolean;
+  scrollToLine(
+    line: number,
+    options?: { readonly zoom?: boolean; readonly highlight?: boolean; readonly focus?: boolean },
+  ): boolean;
   /** Null when nothing is being composed. */
   whenCompositionEnded(signal?: AbortSignal): Promise<void> | null;
   setOutlinePresentation(on: boolean): boolean;

@@ -18,7 +18,11 @@ export function topVisibleLine(view: EditorView): number {
 const flashEnds = new WeakMap<EditorView, ReturnType<typeof setTimeout>>();
 
 /** Shows a line, counted from 0, at the top, whatever hid it. */
-export function scrollToLine(view: EditorView, line: number, { zoom = false, highlight = false } = {}): boolean {
+export function scrollToLine(
+  view: EditorView,
+  line: number,
+  { zoom = false, highlight = false, focus = true } = {},
+): boolean {
   if (!Number.isFinite(line)) return false;
   const lineNumber = Math.max(0, Math.min(Math.floor(line), view.state.doc.lines - 1));
   const { from } = view.state.doc.line(lineNumber + 1);
@@ -47,6 +51,6 @@ export function scrollToLine(view: EditorView, line: number, { zoom = false, hig
       setTimeout(() => view.dispatch({ effects: flashLine.of(null) }), FLASH_MS),
     );
   }
-  view.focus();
+  if (focus) view.focus();
   return true;
 }

@@ -186,6 +186,8 @@ export type PropertyEditAction = (noteId: string, key: string, values: Values, r
 export interface ScrollToLineOptions {
   readonly highlight?: boolean;
   readonly zoom?: boolean;
+  /** False leaves the keyboard where it is. */
+  readonly focus?: boolean;
 }
 
 /** One note, open for editing. Until its session is there, what concerns the text does nothing. */

@@ -204,7 +204,7 @@ class Controller implements ColumnsController {
 
   scrollToSourceLine(
     line: number,
-    options: { readonly highlight?: boolean; readonly zoom?: boolean } = {},
+    options: { readonly highlight?: boolean; readonly zoom?: boolean; readonly focus?: boolean } = {},
     attempt = 0,
   ): boolean {
     const parent = this.findParent();
@@ -231,7 +231,7 @@ class Controller implements ColumnsController {
       }
       this.setActive(record.key);
       record.editor.scrollToLine(line - column.contentRange.lineStart, options);
-      record.editor.focus();
+      if (options.focus !== false) record.editor.focus();
       return true;
     }
     return false;

@@ -98,7 +98,10 @@ export interface ColumnsController extends EditorColumnsController {
   /** From a column to an offset of the note. */
   moveColumnTextToParent(request: ColumnsMoveRequest): ColumnsOperationResult;
   /** True when the line, counted from 0, stands in a column, which then shows it. */
-  scrollToSourceLine(line: number, options?: { readonly highlight?: boolean; readonly zoom?: boolean }): boolean;
+  scrollToSourceLine(
+    line: number,
+    options?: { readonly highlight?: boolean; readonly zoom?: boolean; readonly focus?: boolean },
+  ): boolean;
   destroy(): void;
 }
 

@@ -115,6 +115,10 @@ export class FloatingPane implements FloatingPaneHandle {
     this.titleEdit = titleEl && beginTitleEdit ? { element: titleEl, begin: beginTitleEdit } : null;
   }
 
+  get isPreview(): boolean {
+    return this.record.hover;
+  }
+
   holdOpen(): () => void {
     return this.ports.holdOpen();
   }

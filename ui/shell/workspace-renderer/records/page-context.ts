@@ -75,6 +75,8 @@ export interface PluginNoteAction {
 
 /** What a page in a floating pane gets besides its context. */
 export interface FloatingPaneHandle {
+  /** It came with the pointer and goes with it. */
+  readonly isPreview: boolean;
   /**
    * Puts the page's own bar in place of the pane's title. A click on `titleEl` while it is read-only starts
    * `beginTitleEdit`.
