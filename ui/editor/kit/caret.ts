@@ -41,6 +41,13 @@ function placesCaret(transaction: Transaction): boolean {
 export const caretTracking: Extension = [
   caretField,
   EditorView.focusChangeEffect.of((_, focused) => setCaretState.of({ focused })),
+  EditorView.domEventObservers({
+    // When a dialog returns the focus, the browser puts its caret at the start of the text. The editor would move it
+    // back only later: too late for a quick key, and not at all after a pause of the machine.
+    focus(_, view) {
+      if (view.root.activeElement === view.contentDOM) view.focus();
+    },
+  }),
   ViewPlugin.define((view) => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const hold = (event: PointerEvent) => {
@@ -57,16 +64,22 @@ export const caretTracking: Extension = [
       clearTimeout(timer);
       timer = setTimeout(release, SECOND_PRESS_MS);
     };
+    // The editor tells of its focus only after a while. Where a key leads depends on which marks show.
+    const beforeKey = () => {
+      release();
+      if (view.state.field(caretField).focused || !view.hasFocus) return;
+      view.dispatch({ effects: setCaretState.of({ focused: true }) });
+    };
     const { ownerDocument } = view.dom;
     view.contentDOM.addEventListener("pointerdown", hold, true);
-    view.contentDOM.addEventListener("keydown", release, true);
+    view.contentDOM.addEventListener("keydown", beforeKey, true);
     ownerDocument.addEventListener("pointerup", releaseSoon);
     ownerDocument.addEventListener("pointercancel", releaseSoon);
     return {
       destroy() {
         clearTimeout(timer);
         view.contentDOM.removeEventListener("pointerdown", hold, true);
-        view.contentDOM.removeEventListener("keydown", release, true);
+        view.contentDOM.removeEventListener("keydown", beforeKey, true);
         ownerDocument.removeEventListener("pointerup", releaseSoon);
         ownerDocument.removeEventListener("pointercancel", releaseSoon);
       },
