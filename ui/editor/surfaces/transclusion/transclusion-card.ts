@@ -37,6 +37,8 @@ export class TransclusionCard {
   private loading = new AbortController();
   /** What is shown: another key means another text. */
   private shown: string | null = null;
+  /** The text comes when the file is a note, and then with the caret in it. */
+  private isAdopting = false;
   private endContent = () => {};
   private stopWatching = () => {};
 
@@ -180,7 +182,7 @@ export class TransclusionCard {
 
   /** A title may lead to another note by now, or to one at last. */
   private followVault(): void {
-    if (this.findSource().key !== this.shown) void this.load();
+    if (!this.isAdopting && this.findSource().key !== this.shown) void this.load();
   }
 
   private findSource(): { readonly key: string | null; readonly noteId: string | null; readonly file?: BareFileMeta } {
@@ -193,12 +195,15 @@ export class TransclusionCard {
   /** Makes a file a note, so that it can be written in. */
   private async adopt(file: BareFileMeta, { clientX, clientY }: MouseEvent): Promise<void> {
     if (this.view.state.readOnly) return;
+    this.isAdopting = true;
     try {
       await getWorkspaceScope().dataLayer?.adoptAndOpen(file);
     } catch (error) {
       const text = messageOf(error);
       showToast({ message: `“${this.title}” can't be edited here.`, detail: { label: "Why?", text } });
       return;
+    } finally {
+      this.isAdopting = false;
     }
     await this.load();
     this.text?.focusAt(clientX, clientY);
