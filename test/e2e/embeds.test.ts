@@ -53,7 +53,8 @@ it("edits embedded notes where they stand", async () => {
   await page.keyboard.press("End");
   await page.keyboard.type(" holds");
   await expect.poll(() => read("Rules.md")).toBe("First rule holds ^rule-one\n\nSecond\n");
-  await page.keyboard.press("Control+z");
+  // A pause between two letters begins another step.
+  for (const _ of " holds") await page.keyboard.press("Control+z");
   await expect.poll(() => read("Rules.md")).toBe("First rule ^rule-one\n\nSecond\n");
 
   await page.getByRole("link", { name: "Open “Trip” in full editor" }).waitFor();

@@ -23,7 +23,7 @@ it("shows pictures of the vault, resizes them and takes pasted ones", async () =
   const image = text.getByRole("img", { name: "lake.png" });
   await image.hover();
   await writeFile(`${application.vault}/lake.png`, await draw(420), "base64");
-  await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBe(420);
+  await expect.poll(() => image.evaluate((element) => element.clientWidth)).toBe(420);
   const handle = await text.locator(".cm-image-embed-resize-handle").boundingBox();
   const [x, y] = [handle!.x + 5, handle!.y + 5];
   await page.mouse.move(x, y);
