@@ -73,7 +73,8 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
     writeNew: (identity, path, bytes) => call<void>(VAULT_IPC.writeNew, 3)(identity, path, copyOf(bytes)),
     write: (identity, path, bytes, options) =>
       call<void>(VAULT_IPC.write, options?.replaces ? 4 : 3)(identity, path, copyOf(bytes, options), options?.replaces),
-    delete: call(VAULT_IPC.delete, 2),
+    delete: (identity, path, condition) =>
+      call<void>(VAULT_IPC.delete, condition?.replaces ? 3 : 2)(identity, path, condition?.replaces),
     mkdir: call(VAULT_IPC.mkdir, 2),
     deleteDir: call(VAULT_IPC.deleteDir, 3),
     supportsNativeDirectoryMove: call(VAULT_IPC.supportsNativeDirectoryMove, 1),

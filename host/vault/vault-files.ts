@@ -5,6 +5,7 @@ import { joinPath } from "../../shared/fs/paths";
 import type {
   FileReading,
   VaultBytes,
+  VaultCondition,
   VaultDeleteDirOptions,
   VaultFsEntry,
   VaultFsStat,
@@ -91,9 +92,7 @@ export class VaultFiles {
   write(file: unknown, bytes: unknown, replaced?: unknown): Promise<void> {
     const path = normalizeVaultPath(file);
     const content = requireBytes(bytes);
-    const { size, modifiedAt } = Object(replaced);
-    const options = replaced ? { replaces: { size: Number(size), modifiedAt: Number(modifiedAt) } } : {};
-    return changing("write", path, () => this.fs.write(path, content, options));
+    return changing("write", path, () => this.fs.write(path, content, conditionOf(replaced)));
   }
 
   writeNew(file: unknown, bytes: unknown): Promise<void> {
@@ -108,9 +107,9 @@ export class VaultFiles {
   }
 
   /** Another entry that only looks like the path isn't this path, so nothing is deleted then. */
-  async delete(file: unknown): Promise<void> {
+  async delete(file: unknown, replaced?: unknown): Promise<void> {
     const path = normalizeVaultPath(file);
-    await unlessAbsent(() => this.fs.delete(path));
+    await unlessAbsent(() => this.fs.delete(path, conditionOf(replaced)));
   }
 
   async deleteDir(folder: unknown, options: VaultDeleteDirOptions = {}): Promise<void> {
@@ -233,6 +232,11 @@ function lookalikeError(operation: string, requestedPath: string): PathIdentityE
     requestedPath,
     message: `Vault ${operation} target differs in case or form from an existing entry: ${requestedPath}`,
   });
+}
+
+function conditionOf(replaced: unknown): VaultCondition {
+  const { size, sha256 } = Object(replaced);
+  return replaced ? { replaces: { size: Number(size), sha256: String(sha256) } } : {};
 }
 
 function requireBytes(value: unknown): Uint8Array {

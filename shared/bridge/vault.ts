@@ -1,5 +1,6 @@
 import type {
   VaultBytes,
+  VaultCondition,
   VaultDeleteDirOptions,
   VaultFsEntry,
   VaultFsStat,
@@ -50,7 +51,7 @@ export interface VaultFileBridge {
   readMany(identity: string, paths: readonly string[]): Promise<PackedReadings>;
   writeNew(identity: string, path: string, bytes: Uint8Array): Promise<void>;
   write(identity: string, path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<void>;
-  delete(identity: string, path: string): Promise<void>;
+  delete(identity: string, path: string, condition?: VaultCondition): Promise<void>;
   mkdir(identity: string, path: string): Promise<void>;
   deleteDir(identity: string, path: string, options?: VaultDeleteDirOptions): Promise<void>;
   supportsNativeDirectoryMove(identity: string): Promise<boolean>;

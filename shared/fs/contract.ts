@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { sha256Hex } from "../json/digest";
 import { isTempFile } from "./temp-names";
 import type { IVaultFs, VaultFsEntry } from "./types";
 
@@ -191,6 +192,24 @@ const CONTRACT: readonly ContractCase[] = [
       for (const seen of await Promise.all(reads)) expect(versions.includes(seen)).toBe(true);
       await Promise.all(writes);
       expect((await paths(fs.list(""))).filter(isTempFile)).toEqual([]);
+    },
+  ],
+  [
+    "replaces or removes a file only while it holds what the caller read",
+    async (fs) => {
+      const read = (content: string) => ({ replaces: { size: content.length, sha256: sha256Hex(content) } });
+      const changed = { name: "FileChangedError" };
+      await fs.write("a.md", bytes("one"));
+      await fs.write("a.md", bytes("two"), read("one"));
+      for (const old of ["one", "tw"]) {
+        await expect(fs.write("a.md", bytes("three"), read(old))).rejects.toMatchObject(changed);
+        await expect(fs.delete("a.md", read(old))).rejects.toMatchObject(changed);
+      }
+      expect(await text(fs, "a.md")).toBe("two");
+      await fs.delete("a.md", read("two"));
+      await fs.delete("a.md", read("two"));
+      await expect(fs.write("a.md", bytes("three"), read("two"))).rejects.toMatchObject(changed);
+      expect(await paths(fs.list(""))).toEqual([]);
     },
   ],
   [

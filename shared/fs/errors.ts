@@ -55,8 +55,12 @@ export function alreadyExistsError(): Error {
 }
 
 /** The error of a write that finds another file than it was to replace. */
-export function fileChangedError(): Error {
-  return Object.assign(new Error("The file was changed meanwhile."), { name: "FileChangedError" });
+export function fileChangedError(message = "The file was changed meanwhile."): Error {
+  return Object.assign(new Error(message), { name: "FileChangedError" });
+}
+
+export function isFileChangedError(error: unknown): boolean {
+  return isErrorNamed(error, "FileChangedError");
 }
 
 export function readCancelledError(): Error {

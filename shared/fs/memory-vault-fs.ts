@@ -1,9 +1,17 @@
+import { sha256Hex } from "../json/digest";
 import { atomicWrite } from "./atomic-write";
-import { alreadyExistsError, fileNotFoundError, PathIdentityError, readCancelledError } from "./errors";
+import {
+  alreadyExistsError,
+  fileChangedError,
+  fileNotFoundError,
+  PathIdentityError,
+  readCancelledError,
+} from "./errors";
 import { folderOf } from "./paths";
 import type {
   IVaultFs,
   VaultBytes,
+  VaultCondition,
   VaultDeleteDirOptions,
   VaultFsEntry,
   VaultFsStat,
@@ -80,6 +88,11 @@ export class MemoryVaultFs implements IVaultFs {
     return next;
   }
 
+  /** Writes a file as another program does: at once, and without a step. */
+  put(path: string, content: string | Uint8Array): void {
+    this.putFile(path, toBytes(content));
+  }
+
   /** Every file with its content as text, in the order of their paths. */
   texts(): Record<string, string> {
     const files = [...this.disk.nodes.values()].filter((node) => node.kind === "file");
@@ -131,9 +144,13 @@ export class MemoryVaultFs implements IVaultFs {
     this.putFile(path, toBytes(bytes));
   }
 
-  async write(path: string, bytes: Uint8Array): Promise<void> {
+  async write(path: string, bytes: Uint8Array, condition?: VaultCondition): Promise<void> {
     this.checkIdentity("write", path);
-    await atomicWrite(this, (temp, data) => this.rawWrite(temp, data), path, bytes);
+    const steps = {
+      rename: (from: string, to: string) => this.rename(from, to, condition),
+      delete: (temp: string) => this.delete(temp),
+    };
+    await atomicWrite(steps, (temp, data) => this.rawWrite(temp, data), path, bytes);
   }
 
   /** Grows the file step by step, as a real storage does. */
@@ -145,11 +162,13 @@ export class MemoryVaultFs implements IVaultFs {
     }
   }
 
-  async delete(path: string): Promise<void> {
+  async delete(path: string, condition?: VaultCondition): Promise<void> {
     await this.step("delete", path);
     const node = this.find(path);
     if (node?.kind === "dir") throw new Error(`Not a file: ${path}`);
-    if (node) this.disk.nodes.delete(this.key(path));
+    if (!node) return;
+    this.checkCondition(path, condition);
+    this.disk.nodes.delete(this.key(path));
   }
 
   async mkdir(path: string): Promise<void> {
@@ -169,18 +188,23 @@ export class MemoryVaultFs implements IVaultFs {
     for (const node of [folder, ...below]) this.disk.nodes.delete(this.key(node.path));
   }
 
-  async rename(from: string, to: string): Promise<void> {
+  async rename(from: string, to: string, condition?: VaultCondition): Promise<void> {
     const source = this.checkMove("rename", from, to);
     if (source.kind !== "file") throw new Error(`Not a file: ${from}`);
     if (this.options.renameCopies) {
+      this.checkCondition(to, condition);
       await this.rawWrite(to, source.bytes);
       await this.delete(from);
       return;
     }
     await this.step("rename", from);
+    this.checkCondition(to, condition);
     if (this.key(from) !== this.key(to) && this.find(to)?.kind === "dir") throw new Error(`Not a file: ${to}`);
+    // With what was written to it until this step.
+    const present = this.find(from);
+    const { bytes, modifiedAt } = present?.kind === "file" ? present : source;
     this.disk.nodes.delete(this.key(from));
-    this.putFile(to, source.bytes, source.modifiedAt);
+    this.putFile(to, bytes, modifiedAt);
   }
 
   async renameDir(from: string, to: string): Promise<void> {
@@ -248,6 +272,11 @@ export class MemoryVaultFs implements IVaultFs {
   private find(path: string): Node | null {
     const node = this.disk.nodes.get(this.key(path));
     return node?.path === normalize(path) ? node : null;
+  }
+
+  private checkCondition(path: string, { replaces }: VaultCondition = {}): void {
+    const node = this.find(path);
+    if (replaces && (node?.kind !== "file" || sha256Hex(node.bytes) !== replaces.sha256)) throw fileChangedError();
   }
 
   private checkIdentity(operation: string, path: string): void {

@@ -28,7 +28,7 @@ export interface IVaultFs {
    */
   rawWrite?(path: string, bytes: Uint8Array): Promise<void>;
   /** Removes a file; a missing one is fine. */
-  delete(path: string): Promise<void>;
+  delete(path: string, condition?: VaultCondition): Promise<void>;
   /** Creates a folder with missing parents; an existing one and the root are fine. */
   mkdir(path: string): Promise<void>;
   /** Removes a folder; a missing one is fine, the root is refused, and so is a filled one unless `recursive`. */
@@ -55,7 +55,12 @@ export interface IVaultFs {
   /** The storage's own atomic replace. */
   writeAtomicDirect?(path: string, bytes: Uint8Array): Promise<void>;
   /** An atomic write that fails unless what was stored has the expected SHA-256 (hexadecimal). */
-  writeVerified?(path: string, bytes: Uint8Array, expectedSha256: string): Promise<VerifiedWriteResult>;
+  writeVerified?(
+    path: string,
+    bytes: Uint8Array,
+    expectedSha256: string,
+    condition?: VaultCondition,
+  ): Promise<VerifiedWriteResult>;
   copyVerified?(from: string, to: string, expectedSha256: string): Promise<VerifiedWriteResult>;
   /** Hash, size and time of a stored file, without its bytes. */
   hashFile?(path: string): Promise<VerifiedWriteResult>;
@@ -100,14 +105,18 @@ export interface FileReading {
   readonly sha256?: string;
 }
 
-export interface VaultWriteOptions {
+export interface VaultCondition {
+  /**
+   * What the caller read in the file. The storage looks once more at the last moment, and fails with a
+   * "FileChangedError" rather than replace or remove anything else. Times play no part: some disks keep them too
+   * coarsely to tell two writes apart, and some tell another one at each look.
+   */
+  readonly replaces?: { readonly size: number; readonly sha256: string };
+}
+
+export interface VaultWriteOptions extends VaultCondition {
   /** The storage may take the memory behind the bytes away from the caller: copying many megabytes holds up the window. */
   readonly handOver?: boolean;
-  /**
-   * The file as the caller last saw it. A storage that other programs write to looks once more at the last moment, and
-   * fails with a "FileChangedError" rather than replace something else.
-   */
-  readonly replaces?: Pick<VaultFsStat, "size" | "modifiedAt">;
 }
 
 export interface VaultListOptions {

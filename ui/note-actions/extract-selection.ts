@@ -9,6 +9,7 @@ import type { ExtractionChoice, ExtractionHeading } from "../shell/dialogs/extra
 import type { QuickNoteOptions, QuickNoteResult } from "../shell/dialogs/new-note-request";
 import { showToast } from "../shell/kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { liveBodyText } from "../vault/live/file-bytes";
 import { createRequestedNote } from "./create-note";
 import type { NoteTemplates } from "./templates";
 
@@ -119,15 +120,21 @@ export async function performExtraction(
   // Fails before anything is made when a block can't go along.
   if (hasBlocks) copyNoteBlocksForText(sourceBlocks, null, selectedText);
 
-  const { targetId, body } = await openDestination();
+  const { targetId, insertInto } = await openDestination();
   let movedIds: readonly string[] = [];
   if (hasBlocks) {
     const copy = copyNoteBlocksForText(sourceBlocks, await data.getNoteBlocks(targetId), selectedText);
     movedIds = copy.blockIds;
     if (copy.changed) await data.putNoteBlocks(targetId, copy.targetBlocks, SOURCE);
   }
-  await data.applyStructuralBody(targetId, body, SOURCE);
-  if ((await data.get(targetId))?.content !== body) {
+  let body: string | undefined;
+  const change = (current: string) => {
+    body = insertInto(current);
+    return body;
+  };
+  await data.applyStructuralBody(targetId, change, SOURCE);
+  const written = await data.get(targetId);
+  if (!written || body === undefined || liveBodyText(written.content) !== liveBodyText(body)) {
     throw new Error("The extracted content could not be verified in the destination.");
   }
 
@@ -153,19 +160,19 @@ export async function performExtraction(
   }
   return { status: "extracted", targetId };
 
-  async function openDestination(): Promise<{ readonly targetId: string; readonly body: string }> {
+  async function openDestination(): Promise<{ readonly targetId: string; insertInto(body: string): string }> {
     if (destination.kind === "existing") {
       const note = await data.get(destination.targetId);
       if (!note) throw new Error(`Could not find destination file "${destination.targetTitle}".`);
       const { heading, placement } = destination;
-      return { targetId: note.id, body: insertExtractedText(note.content, selectedText, heading, placement) };
+      return { targetId: note.id, insertInto: (text) => insertExtractedText(text, selectedText, heading, placement) };
     }
     const title = destination.targetTitle.trim();
     if (title === "") throw new Error("Enter a file name.");
     const plain = { type: "note", subdir: data.getSubdirForType("note"), templateId: null, insertLink: false };
     const wanted = { ...(destination.createOptions ?? plain), title };
     const { id } = await createRequestedNote(data, templates, wanted, { body: "", origin: SOURCE.source });
-    return { targetId: id, body: selectedText };
+    return { targetId: id, insertInto: () => selectedText };
   }
 }
 

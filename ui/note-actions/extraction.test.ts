@@ -42,8 +42,8 @@ describe("moving text to another note", () => {
     const blocks: Record<string, unknown> = { source: { version: 1, blocks: { s1: block("s1", "a") } } };
     const data = {
       get: async (id: string) => (id in bodies ? { id, content: bodies[id] } : null),
-      applyStructuralBody: vi.fn(async (id: string, body: string) => {
-        bodies[id] = body;
+      applyStructuralBody: vi.fn(async (id: string, change: (body: string) => string) => {
+        bodies[id] = change(bodies[id]!);
       }),
       getNoteBlocks: async (id: string) => blocks[id] ?? null,
       putNoteBlocks: async (id: string, value: unknown) => {

@@ -4,6 +4,7 @@ import { settingsReader } from "../vault/settings/settings";
 import { appLifecycle } from "../vault/startup/app-lifecycle";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { isDesktop } from "./desktop";
+import { showToast } from "./kit/toast";
 import { startupProgress } from "./startup/startup-progress";
 import { requestVaultFolder } from "./vault-folder";
 
@@ -15,7 +16,15 @@ export const windowVault: VaultData = createVaultData({
   startup: startupProgress,
   desktopVault: () => getDesktopPlatform()?.vault ?? null,
   requestVaultFolder,
-  dataLayerExtras: () => ({ settings: settingsReader }),
+  dataLayerExtras: () => ({
+    settings: settingsReader,
+    onLinksLeftBehind(path) {
+      showToast({
+        message: `The links in "${path}" could not be updated: another program keeps changing it.`,
+        duration: 8000,
+      });
+    },
+  }),
 });
 
 /** Tells the vaults of this device apart, for what the interface keeps for each. */

@@ -3,6 +3,7 @@ import fs from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { sha256Hex } from "../../json/digest";
 import { describeVaultFs } from "../contract";
 import { isPortableVaultPath } from "../paths";
 import { HostVaultFs } from "./host-vault-fs";
@@ -168,8 +169,8 @@ it("creates files where the disk has no hard links, and still replaces none", as
 
 it("replaces a file only while it is the one that the caller saw", async () => {
   await vault.write("a.md", bytes("first"));
-  await vault.write("a.md", bytes("second"), { replaces: (await vault.stat("a.md"))! });
-  const saving = vault.write("a.md", bytes("third"), { replaces: (await vault.stat("a.md"))! });
+  await vault.write("a.md", bytes("second"), { replaces: { size: 5, sha256: sha256Hex("first") } });
+  const saving = vault.write("a.md", bytes("third"), { replaces: { size: 6, sha256: sha256Hex("second") } });
   fs.appendFileSync(path.join(root, "a.md"), " and outside");
   await expect(saving).rejects.toMatchObject({ name: "FileChangedError" });
   expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["second and outside", ["a.md"]]);

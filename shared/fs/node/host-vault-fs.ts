@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import fs from "node:fs";
 import { join, sep } from "node:path";
 import { promisify } from "node:util";
@@ -9,6 +10,7 @@ import type {
   FileReading,
   IVaultFs,
   VaultBytes,
+  VaultCondition,
   VaultDeleteDirOptions,
   VaultFsEntry,
   VaultFsStat,
@@ -125,9 +127,7 @@ export class HostVaultFs implements IVaultFs {
       const inFolder = {
         async rename(from: string, to: string) {
           if (!replaces) return rename(folder.entry(from), folder.entry(to));
-          // Without a pause between the look and the step, in which another program could write.
-          const now = fs.lstatSync(folder.entry(to), { throwIfNoEntry: false });
-          if (now?.size !== replaces.size || now.mtimeMs !== replaces.modifiedAt) throw fileChangedError();
+          assertStillHolds(folder.entry(to), replaces);
           fs.renameSync(folder.entry(from), folder.entry(to));
         },
         delete: (temp: string) => unlink(folder.entry(temp)),
@@ -137,9 +137,15 @@ export class HostVaultFs implements IVaultFs {
     });
   }
 
-  async delete(path: string): Promise<void> {
+  async delete(path: string, { replaces }: VaultCondition = {}): Promise<void> {
     await this.tree.checkSpelling(path);
-    await ignoreMissing(this.tree.at(path, {}, ({ at }) => unlink(at)));
+    await ignoreMissing(
+      this.tree.at(path, {}, async ({ at, stats }) => {
+        if (!replaces || !stats) return unlink(at);
+        assertStillHolds(at, replaces);
+        fs.unlinkSync(at);
+      }),
+    );
   }
 
   async mkdir(path: string): Promise<void> {
@@ -308,6 +314,17 @@ function withoutDoubles(entries: fs.Dirent[]): fs.Dirent[] {
   if (entries.every((entry) => isComposed(entry.name))) return entries;
   const names = new Set(entries.map((entry) => entry.name));
   return entries.filter((entry) => isComposed(entry.name) || !names.has(entry.name.normalize("NFC")));
+}
+
+/** Waits for nothing, and neither may the step after it: in a pause, another program could write. */
+function assertStillHolds(path: string, { size, sha256 }: NonNullable<VaultCondition["replaces"]>): void {
+  const hasSize = () => {
+    const stats = fs.lstatSync(path, { throwIfNoEntry: false });
+    return stats?.isFile() === true && stats.size === size;
+  };
+  const hasContent = () => createHash("sha256").update(fs.readFileSync(path)).digest("hex") === sha256;
+  // A long file may grow while it is compared.
+  if (!(hasSize() && hasContent() && hasSize())) throw fileChangedError();
 }
 
 /** Creates a file and has its bytes on stable storage before it returns. A file it can't finish is gone again. */

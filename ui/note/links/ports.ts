@@ -116,6 +116,8 @@ export interface LinkRewritePort extends LinkResolutionPort {
       readonly origin: string;
       readonly sessionId: string;
       readonly bindingRewrites?: readonly LinkBindingRewrite[];
+      /** Makes the same change in a body that is no longer the one that was read. Null where nothing is to change. */
+      redo(body: string): { readonly newBody: string; readonly bindingRewrites?: readonly LinkBindingRewrite[] } | null;
     },
   ): Promise<void>;
   shouldSkipSource?(sourceId: string): boolean;

@@ -103,7 +103,13 @@ export async function rewriteBodies(
     const { newBody, bindingRewrites, sideEffects = 0 } = rewritten;
     progress?.onProgress?.(result.sourcesRewritten + 1, sourceId);
     try {
-      await port.writeBody(sourceId, newBody, { origin, sessionId, ...(bindingRewrites ? { bindingRewrites } : {}) });
+      const redo = (current: string) => rewrite(sourceId, current);
+      await port.writeBody(sourceId, newBody, {
+        origin,
+        sessionId,
+        redo,
+        ...(bindingRewrites ? { bindingRewrites } : {}),
+      });
     } catch (error) {
       warn(warnings.write, { sourceId, error });
       continue;

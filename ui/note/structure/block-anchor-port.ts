@@ -39,7 +39,8 @@ export interface BlockAnchorPort {
   readBody(noteId: string): Promise<string | null>;
   isOpen(noteId: string): boolean;
   insertIntoLiveBody(noteId: string, offset: number, text: string): void | Promise<void>;
-  writeClosedBody(noteId: string, body: string): Promise<void>;
+  /** `change` runs on the body as it is then, and again when another program comes in between. */
+  writeClosedBody(noteId: string, change: (body: string) => string): Promise<void>;
 }
 
 /** The origin under which anchors are written. */

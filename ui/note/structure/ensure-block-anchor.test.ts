@@ -32,9 +32,9 @@ function note(body: string | null, owner: "file" | "live" | "surface" = "file") 
       state.writes.push("live");
       insert(offset, text);
     },
-    async writeClosedBody(_, text) {
+    async writeClosedBody(_, change) {
       state.writes.push("file");
-      state.body = text;
+      state.body = change(state.body!);
     },
   };
   const ensure = (lineStart: number, lineEnd = lineStart, options?: EnsureAnchorOptions) =>

@@ -70,10 +70,17 @@ async function anchorAnyBlock(port: BlockAnchorPort, noteId: string, block: Bloc
   if (body === null) throw new Error(`ensureBlockAnchor: note not found: ${noteId}`);
   const { value, insert } = anchorBlock(body, block);
   if (!insert) return value;
-  const { offset, text } = insert;
-  if (port.isOpen(noteId)) await port.insertIntoLiveBody(noteId, offset, text);
-  else await port.writeClosedBody(noteId, body.slice(0, offset) + text + body.slice(offset));
-  return value;
+  if (port.isOpen(noteId)) {
+    await port.insertIntoLiveBody(noteId, insert.offset, insert.text);
+    return value;
+  }
+  let id = value;
+  await port.writeClosedBody(noteId, (current) => {
+    const { value: found, insert: added } = current === body ? { value, insert } : anchorBlock(current, block);
+    id = found;
+    return added ? current.slice(0, added.offset) + added.text + current.slice(added.offset) : current;
+  });
+  return id;
 }
 
 function anchorBlock(body: string, location: BlockLocation): BodyMutation<string> {

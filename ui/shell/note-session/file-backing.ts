@@ -35,6 +35,8 @@ export class FileBacking {
   /** When the oldest change that isn't saved was made. */
   private pendingSince: number | null = null;
   private write: Promise<void> | null = null;
+  /** The text that `write` saves. */
+  private writing = "";
   private confirmation: Promise<void> | null = null;
   private error: Error | null = null;
   /** The last write failed, and would fail again: the text is still the same. */
@@ -150,6 +152,14 @@ export class FileBacking {
       this.handedOut = this.owner.body.text;
       return this.handedOut;
     },
+    takeInFile: (fileBody) => {
+      const written = liveBodyText(fileBody);
+      if (sameInFile(written, this.saved)) return true;
+      // Until a save is over, nobody knows which text another program has started from.
+      if (this.write) return sameInFile(written, this.writing);
+      this.takeIn(fileBody);
+      return true;
+    },
     applyBody: (text) => {
       const next = liveBodyText(text);
       const base = this.handedOut ?? this.saved;
@@ -212,6 +222,7 @@ export class FileBacking {
       this.publishView();
       return;
     }
+    this.writing = text;
     this.write = this.save(text, revision, kind).then(() => {
       this.write = null;
       if (this.disposed) return;

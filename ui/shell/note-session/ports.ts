@@ -70,6 +70,8 @@ export interface FileBackedWriteOptions {
 /** The open body as the data layer works on it. */
 export interface NoteBodySession {
   getBody(): string;
+  /** Joins the text with the file's, as read in this turn of the note. False when that has to wait for a save. */
+  takeInFile(fileBody: string): boolean;
   /** Takes a text over that the caller writes to the file. What was typed meanwhile stays. */
   applyBody(text: string): void;
   /** The same for a text that the caller doesn't write: the session saves it. */

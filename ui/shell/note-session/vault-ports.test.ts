@@ -1,6 +1,4 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { fileChangedError } from "../../../shared/fs/errors";
-import type { VaultWriteOptions } from "../../../shared/fs/types";
 import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
 import { PERSONAL_WORKSPACE, type WorkspaceContext } from "../../vault/data-layer/workspace-context";
 import { installActiveDataLayer, setActiveWorkspaceContext } from "../../vault/data-layer/workspace-scope";
@@ -31,19 +29,31 @@ describe("a session over a vault without an account", () => {
     installActiveDataLayer(null);
   });
 
-  it("joins what another program writes while the save is on its way", async () => {
-    const write = vault.fs.write.bind(vault.fs);
-    let isFirst = true;
-    vi.spyOn(vault.fs, "write").mockImplementation(async (path, bytes, options?: VaultWriteOptions) => {
-      if (path !== "Plan.md" || !isFirst) return write(path, bytes);
-      isFirst = false;
-      await write(path, new TextEncoder().encode(`${await vault.text(path)}outside\r\n`));
-      if (options?.replaces) throw fileChangedError();
-      return write(path, bytes);
-    });
-    lease.replaceRange(0, 0, "typed ");
+  it.each([
+    ["a save", async () => {}, "[[Hub]]"],
+    ["a property", () => vault.data.update("n1", { price: 2 }), "price: 2"],
+    ["a renamed link", () => vault.data.rename("hub", "Road"), "[[Road]]"],
+    ["a moved picture", () => vault.data.moveVaultFile("photo.png", "img"), "img/photo.png"],
+  ])("joins typed text with what another program writes before and during %s", async (_, write, expected) => {
+    await outside("Hub.md", noteText("hub", "Hub"));
+    await outside("photo.png", "png");
+    lease.replaceRange(0, 0, "[[Hub]] ![](photo.png)\n");
     await lease.flushPersistence();
-    expect(await vault.text("Plan.md")).toMatch(/typed .*last\r\noutside\r\n$/s);
+    const append = (line: string) => vault.fs.put("Plan.md", vault.fs.texts()["Plan.md"] + line);
+    lease.replaceRange(0, 0, "typed ");
+    // No watcher tells of either.
+    append("before\r\n");
+    vault.fs.beforeStep = ({ operation, path }) => {
+      if (operation !== "rename" || !path.includes("Plan.md")) return;
+      vault.fs.beforeStep = null;
+      append("during\r\n");
+    };
+    await write();
+    await lease.flushPersistence();
+    const text = await vault.text("Plan.md");
+    expect(text).toMatch(/\ntyped \[\[.*\r\nfirst\r\nlast\r\nbefore\r\nduring\r\n$/);
+    expect(text).toContain(expected);
+    expect(lease.getCurrent().body).toMatch(/^typed \[\[.*\nfirst\nlast\nbefore\nduring\n$/);
   });
 
   const outside = async (path: string, text: string | null) => {

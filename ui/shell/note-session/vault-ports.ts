@@ -1,5 +1,4 @@
 import { messageOf } from "../../../shared/error-message";
-import { isErrorNamed } from "../../../shared/fs/errors";
 import { recordFrom } from "../../note/properties/plain-data";
 import { noteFileText } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
@@ -22,9 +21,6 @@ import {
   ownDataLayerOf,
   subscribeWorkspaceAuthority,
 } from "./workspace-authority";
-
-/** A file that another program changes during this many saves in a row counts as one that can't be saved. */
-const MAX_SAVE_TRIES = 5;
 
 /** What a data layer may offer open notes beyond plain reading and writing. Locked notes need the first three. */
 interface EditorOperations {
@@ -129,26 +125,18 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
         await data.updateFromEditor(noteId, {}, body);
         return;
       }
-      for (let tries = 1; ; tries += 1) {
-        try {
-          return await data.update(
-            noteId,
-            {},
-            body,
-            "manual",
-            { origin, sessionId: historySession(identity) },
-            {
-              unlessFileChanges: true,
-              precondition(_meta, _frontmatter, fileBody) {
-                if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
-              },
-            },
-          );
-        } catch (error) {
-          // The next try reads what the other program wrote.
-          if (tries === MAX_SAVE_TRIES || !isErrorNamed(error, "FileChangedError")) throw error;
-        }
-      }
+      await data.update(
+        noteId,
+        {},
+        body,
+        "manual",
+        { origin, sessionId: historySession(identity) },
+        {
+          precondition(_meta, _frontmatter, fileBody) {
+            if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
+          },
+        },
+      );
     },
     watchFileBackedNote(noteId, callback, identity) {
       const data: EditorDataLayer = dataLayerOf(identity);

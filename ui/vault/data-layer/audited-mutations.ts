@@ -21,6 +21,7 @@ import type { IndexChangeBatch } from "../index/changes";
 import { type AuditedNote, presenceOf, readAuditedNote } from "./audited-note";
 import type { DataLayerInternals } from "./internals";
 import { parseNoteFile, readNoteFile } from "./note-files";
+import { joinedBody } from "./open-bodies";
 import type {
   AuditedBodyChange,
   AuditedMutationOptions,
@@ -89,7 +90,7 @@ async function changeNote(
   const changes = changesOf(file, edits);
   const isCurrent = propertiesRevision === audit.expectedPropertiesRevision;
   const session = bodyChange ? data._openBodySession(noteId) : null;
-  const body = session?.getBody() ?? file.content;
+  const body = session ? joinedBody(session, file.content) : file.content;
   const newBody = bodyChange && bodyChange.next !== body ? bodyChange.next : undefined;
   if (changes.length === 0 && newBody === undefined) {
     return unchanged(isCurrent || options.acceptAlreadyApplied?.() ? "unchanged" : "stale");
@@ -117,10 +118,14 @@ async function changeNote(
         ...(changeRunId !== undefined && { changeRunId }),
         linkBindingRewrites: bodyChange?.bindingRewrites ?? [],
         precondition(_meta, current, content) {
-          if (content !== file.content || !jsonEqual(current, frontmatter)) throw new StaleNoteError();
+          const replacesOtherBody = newBody !== undefined && content !== file.content;
+          if (replacesOtherBody || !jsonEqual(current, frontmatter)) throw new StaleNoteError();
         },
         beforeWrite() {
           hasBegun = true;
+        },
+        onFileChanged() {
+          hasBegun = false;
         },
       },
     );

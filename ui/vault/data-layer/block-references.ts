@@ -1,7 +1,7 @@
 import type { LinkTargetPort } from "../../note/links/resolve-link-target";
 import { BLOCK_ANCHOR_ORIGIN, type BlockAnchorPort } from "../../note/structure/block-anchor-port";
 import type { DataLayerInternals } from "./internals";
-import { editLiveBody } from "./open-bodies";
+import { editLiveBody, reviseBody } from "./open-bodies";
 import { currentBody } from "./structural-bodies";
 
 /** How blocks are found and get their ids, whoever has the note's text at the moment. */
@@ -29,12 +29,7 @@ export function blockReferencePort(data: DataLayerInternals): BlockAnchorPort & 
       const insert = (body: string) => body.slice(0, offset) + text + body.slice(offset);
       if (!(await editLiveBody(data, noteId, insert, BLOCK_ANCHOR_ORIGIN))) throw new Error("The note is not open.");
     },
-    async writeClosedBody(noteId, body) {
-      await data._doUpdate(noteId, {}, body, BLOCK_ANCHOR_ORIGIN, BLOCK_ANCHOR_ORIGIN);
-      const session = data._openBodySession(noteId);
-      session?.applyBody(body);
-      session?.markPersisted?.(body);
-    },
+    writeClosedBody: (noteId, change) => reviseBody(data, noteId, change, BLOCK_ANCHOR_ORIGIN),
     resolveNoteIdByTitle: (target) => data.resolveTitle(target),
     isNoteTitle: (title) => data.isNoteTitle(title),
     resolveNoteIdForWikilink: (target, options) => data._resolveWikilinkNoteId(target, options),

@@ -1,6 +1,8 @@
 /** An open note whose editor saves to the file by itself. */
 export interface FileBackedBodySession {
   getBody(): string;
+  /** Joins the text with the file's, as read in this turn of the note. False when that has to wait for a save. */
+  takeInFile?(fileBody: string): boolean;
   /** Takes over what the file holds now. What was typed since the last `getBody` stays. */
   applyBody(text: string): void;
   /** Takes over a change of the last `getBody` that the session saves itself, like typing. */

@@ -34,6 +34,8 @@ export interface DataLayerDeps {
   /** Hears every note that was written, for the search index. Private notes too: the receiver leaves them out. */
   onNoteChanged?(noteId: string, title: string, body: string): void;
   onNoteDeleted?(noteId: string): void;
+  /** Hears of a file whose links could not follow a change, because another program keeps writing it. */
+  onLinksLeftBehind?(path: string): void;
 
   /** Hears how long things took: `name` such as "perf:data-update", and the phases in whole milliseconds. */
   onTiming?(name: string, detail: Readonly<Record<string, unknown>>): void;

@@ -1,3 +1,4 @@
+import { isFileChangedError } from "../../../shared/fs/errors";
 import type { LinkRewritePort } from "../../note/links/ports";
 import { LINK_MAINTENANCE_ORIGIN } from "../../note/links/source-rewrites";
 import type { IndexChangeBatch } from "../index/changes";
@@ -5,7 +6,7 @@ import { notePath } from "../index/path-rules";
 import type { DataLayerInternals } from "./internals";
 import { readNoteFile } from "./note-files";
 import { requireNote } from "./note-store";
-import { writeWithOpenEditor } from "./open-bodies";
+import { inBodyTurn, reviseNote } from "./open-bodies";
 import type { UpdateOptions } from "./operations/notes";
 
 /** Reads and writes the notes whose links are kept right. Every note is written in a turn of its own. */
@@ -27,26 +28,30 @@ export function linkRewritePort(
       read.set(sourceId, { meta, path, note });
       return note.content;
     },
-    async writeBody(sourceId, body, { sessionId, bindingRewrites = [] }) {
+    async writeBody(sourceId, newBody, { sessionId, bindingRewrites, redo }) {
       const meta = requireNote(data, sourceId);
       data._assertNoteMutation(meta, "update");
       const known = read.get(sourceId);
       read.delete(sourceId);
-      const isOpen = data._openBodySession(sourceId) !== null;
-      // With a condition, the file is read once more just before it is replaced, for what other programs wrote.
-      const precondition = (_meta: unknown, _frontmatter: unknown, current: string) => {
-        if (!isOpen && current !== known?.note.content) throw new Error("Reference source changed during refactor");
-      };
-      await writeWithOpenEditor(data, sourceId, body, () =>
-        data._lockedWrite(sourceId, () =>
-          data._doUpdate(sourceId, {}, body, changeOrigin, changeOrigin, sessionId, changeSet, {
-            linkBindingRewrites: bindingRewrites,
-            precondition,
-            // Whatever had its turn before may have written, moved or locked the note.
-            ...(known?.meta === data.index.getNoteMeta(sourceId) && { preloadedNote: known }),
-          }),
-        ),
-      );
+      try {
+        await inBodyTurn(data, sourceId, () => {
+          // Whatever had its turn before may have written, moved or locked the note. An editor takes in no old text.
+          const isFresh = known?.meta === data.index.getNoteMeta(sourceId) && !data._openBodySession(sourceId);
+          const options = {
+            origin: changeOrigin,
+            sessionId,
+            batch: changeSet,
+            ...(isFresh && { preloadedNote: known }),
+          };
+          return reviseNote(data, sourceId, options, (body) => {
+            const change = body === known?.note.content ? { newBody, bindingRewrites } : redo(body);
+            return change && { body: change.newBody, linkBindingRewrites: change.bindingRewrites };
+          });
+        });
+      } catch (error) {
+        if (isFileChangedError(error)) data.deps.onLinksLeftBehind?.(notePath(meta));
+        throw error;
+      }
     },
     resolveTitleNow: (target) => data.index.lookupNoteIdByTitle(target),
     resolveWikilinkNow: (sourceId, target) =>

@@ -1,3 +1,4 @@
+import { isFileChangedError } from "../../../shared/fs/errors";
 import { Slices } from "../../../shared/slices";
 import { LinkMaintenance, type LinkMaintenanceOptions } from "../../note/links/link-maintenance";
 import { linkIntentKey } from "../../note/links/link-text";
@@ -58,7 +59,7 @@ export interface LinkRewrite {
   readonly progress?: LinkRewriteProgress | undefined;
 }
 
-/** A note that is written by somebody else at the same moment is tried so often. */
+/** A note that can't be read or written, as while another program replaces it, is tried so often. */
 const MAX_TRIES = 4;
 
 /** So many notes are written at the same time. */
@@ -95,7 +96,7 @@ export async function rewriteRemembered(
   }
 }
 
-/** Runs `rewrite` again with the notes that somebody else wrote meanwhile. False when some are left in the end. */
+/** Runs `rewrite` again with the notes that it failed on. False when some are left in the end. */
 export async function rewriteAll(
   data: DataLayerInternals,
   port: LinkRewritePort,
@@ -103,22 +104,28 @@ export async function rewriteAll(
   rewrite: (sourceIds: readonly string[], port: LinkRewritePort) => Promise<unknown>,
 ): Promise<boolean> {
   let left = sourceIds;
+  const failures = new Map<string, unknown>();
   for (let tries = 1; left.length > 0 && tries <= MAX_TRIES; tries += 1) {
-    const failed = new Set<string>();
-    await rewrite(left, withFailures(data, port, failed));
-    left = [...failed];
+    for (const sourceId of left) failures.delete(sourceId);
+    await rewrite(left, withFailures(data, port, failures));
+    // A file that never rests has had its tries.
+    left = [...failures].flatMap(([sourceId, error]) => (isFileChangedError(error) ? [] : [sourceId]));
   }
-  return left.length === 0;
+  return failures.size === 0;
 }
 
 /** Takes note of the notes that can't be read or written, but for those where that won't change. */
-function withFailures({ index }: DataLayerInternals, port: LinkRewritePort, failed: Set<string>): LinkRewritePort {
+function withFailures(
+  { index }: DataLayerInternals,
+  port: LinkRewritePort,
+  failures: Map<string, unknown>,
+): LinkRewritePort {
   const watch = async <T>(sourceId: string, work: Promise<T>): Promise<T> => {
     try {
       return await work;
     } catch (error) {
       const note = index.getNoteMeta(sourceId);
-      if (note && !note.locked) failed.add(sourceId);
+      if (note && !note.locked) failures.set(sourceId, error);
       throw error;
     }
   };

@@ -288,7 +288,7 @@ export class ModelRun {
   }
 
   private putOutside(path: string, text: string): void {
-    (this.fs as unknown as { putFile(path: string, bytes: Uint8Array): void }).putFile(path, encode(text));
+    this.fs.put(path, text);
     for (const word of wordsIn(text)) this.words.add(word);
   }
 

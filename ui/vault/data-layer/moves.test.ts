@@ -149,7 +149,7 @@ it("moves 500 notes with one event, one save of the index and one pass over the 
   expect(await vault.text("Index.md")).toContain("[[Out/N499]]");
 });
 
-it("reads each note that links to a renamed one to change it and to check it, and writes it once", async () => {
+it("reads and writes each note that links to a renamed one once", async () => {
   const paths = Array.from({ length: 40 }, (_, number) => `N${number}.md`);
   const { data, fs } = await open({
     ...Object.fromEntries(paths.map((path) => [path, noteText(path, path, "[[Plan]] [[Plan|again]]")])),
@@ -161,7 +161,7 @@ it("reads each note that links to a renamed one to change it and to check it, an
   await data.rename("plan", "Road");
   const counts = ({ mock }: typeof reads | typeof writes) =>
     new Set(paths.map((path) => mock.calls.filter(([each]) => each === path).length));
-  expect([counts(reads), counts(writes)]).toEqual([new Set([2]), new Set([1])]);
+  expect([counts(reads), counts(writes)]).toEqual([new Set([1]), new Set([1])]);
 });
 
 it("keeps what another program writes between the reading of a link and its rewriting", async () => {

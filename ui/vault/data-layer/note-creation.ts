@@ -18,6 +18,7 @@ import { readNoteFile, writeNoteBytesVerified } from "./note-files";
 import { knownFolder } from "./note-names";
 import { indexWrittenNote, startClock } from "./note-store";
 import type { CreateNoteOptions, NewNoteFile, NoteFields, NoteOperations } from "./operations/notes";
+import { ifStill, untilReplaced } from "./replacing";
 import { WorkspacePolicyError } from "./workspace-context";
 
 /** Whoever makes a note wants to write in it: it waits for a scan or a move only if links may come to mean it. */
@@ -159,9 +160,6 @@ export function addFolders(data: DataLayerInternals, batch: IndexChangeBatch, su
   }
 }
 
-/** The file changed this often while it was adopted. */
-const MAX_ADOPTIONS = 5;
-
 export async function adoptBareFile(
   data: DataLayerInternals,
   path: string,
@@ -170,23 +168,23 @@ export async function adoptBareFile(
   changeSet?: IndexChangeBatch,
 ): Promise<string> {
   const newId = data.createId();
-  for (let tries = 1; ; tries += 1) {
+  let keptFor: string | undefined;
+  return untilReplaced(path, async () => {
     const file = await readNoteFile(data.fs, path);
     if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
     const id = usableId(data, file.frontmatter["id"]) ?? newId;
     await registerMissingDefinitions(data, file.frontmatter);
-    const adopted = await data._lockedWrite(id, async () => {
-      const retentionDays = data._versionRetentionDays();
-      await data.history.writeHistorySnapshot(id, file.rawText, "adopt", { retentionDays });
-      const now = await data.fs.stat(path);
-      if (now?.modifiedAt !== file.lastModified || now.size !== file.size) return false;
+    await data._lockedWrite(id, async () => {
+      // What another program adds meanwhile stays in the file.
+      if (keptFor !== id) await data.keepNoteVersion(id, file.rawText, "adopt");
+      keptFor = id;
 
       const frontmatter = adoptedHeader(file.frontmatter, id, baseNameOf(filename), file.lastModified || data.now());
       const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, file.content));
-      const hash = await hashOf(bytes);
+      const [hash, condition] = await Promise.all([hashOf(bytes), ifStill(file.rawText)]);
       data.index.markNoteWriteStarted(id);
       const written = await data
-        ._mutateSynced([{ path, bytes }], () => writeNoteBytesVerified(data.fs, path, bytes, hash))
+        ._mutateSynced([{ path, bytes }], () => writeNoteBytesVerified(data.fs, path, bytes, hash, condition))
         .catch((error) => {
           data.index.markNoteWriteFailed(id);
           throw error;
@@ -201,11 +199,9 @@ export async function adoptBareFile(
       recordNoteCreated(batch, meta);
       if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
       data.deps.onNoteChanged?.(id, meta.title, file.content);
-      return true;
     });
-    if (adopted) return id;
-    if (tries === MAX_ADOPTIONS) throw new Error(`This file keeps changing: ${path}`);
-  }
+    return id;
+  });
 }
 
 /** The id a file has already, unless a note has it or it can't be one. */

@@ -1,4 +1,4 @@
-import type { IVaultFs, VaultWriteOptions } from "../../../shared/fs/types";
+import type { IVaultFs, VaultCondition } from "../../../shared/fs/types";
 import { decodeUtf8 } from "../../note/text/decode-utf8";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { isLockedNoteHeader } from "../locked/records/locked-note-file";
@@ -21,7 +21,7 @@ export async function readNoteFile(fs: Pick<IVaultFs, "read" | "stat">, path: st
   const [bytes, stat] = await Promise.all([fs.read(path), fs.stat(path)]);
   const note = parseNoteFile(bytes);
   if (isLockedNoteHeader(note.frontmatter)) throw new NoteLockedError(path);
-  return { ...note, lastModified: stat?.modifiedAt ?? 0, size: stat?.size ?? bytes.length };
+  return { ...note, lastModified: stat?.modifiedAt ?? 0, size: bytes.length };
 }
 
 export function parseNoteFile(bytes: Uint8Array): Pick<NoteFileRead, "frontmatter" | "content" | "rawText" | "isUtf8"> {
@@ -43,16 +43,16 @@ export async function writeNoteBytesVerified(
   path: string,
   bytes: Uint8Array,
   expectedSha256?: string | null,
-  options?: VaultWriteOptions,
+  condition?: VaultCondition,
 ): Promise<VerifiedNoteWrite> {
   if (expectedSha256 && fs.writeVerified) {
-    const { sha256, modifiedAt, size } = await fs.writeVerified(path, bytes, expectedSha256);
+    const { sha256, modifiedAt, size } = await fs.writeVerified(path, bytes, expectedSha256, condition);
     if (sha256.toLowerCase() !== expectedSha256.toLowerCase()) {
       throw new Error(`Verified note write hash mismatch for ${path}`);
     }
     return { lastModified: modifiedAt, size, verified: true };
   }
-  await fs.write(path, bytes, options);
+  await fs.write(path, bytes, condition);
   // The file is written, whatever becomes of the question for its time.
   const stat = await fs.stat(path).catch(() => null);
   // Another program may have written since. A size that isn't the file's lets whoever looks next read it.

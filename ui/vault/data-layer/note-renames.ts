@@ -1,5 +1,5 @@
 import { joinPath } from "../../../shared/fs/paths";
-import type { VaultFsStat } from "../../../shared/fs/types";
+import type { VaultCondition, VaultFsStat } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
 import { recordFrom } from "../../note/properties/plain-data";
 import { decodeNoteText } from "../../note/text/decode-utf8";
@@ -13,10 +13,11 @@ import type { NoteMeta } from "../index/records";
 import type { LiveDocPathChange } from "./deps";
 import type { DataLayerInternals } from "./internals";
 import { withRenameRecord } from "./interrupted-renames";
-import { NoteLockedError, parseNoteFile } from "./note-files";
+import { NoteLockedError, parseNoteFile, readNoteFile } from "./note-files";
 import { isSameEntry, probeNoteFile } from "./note-names";
-import { readToReplace } from "./note-store";
-import type { FreeFilename, NoteFileRead } from "./operations/notes";
+import { assertWritable, UNKNOWN_WRITE } from "./note-store";
+import type { FreeFilename } from "./operations/notes";
+import { ifStill, untilReplaced } from "./replacing";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "./vault-files";
 import { WorkspacePolicyError } from "./workspace-context";
 
@@ -49,8 +50,11 @@ export async function renameNoteFile(
 
 interface RenamedNote {
   readonly bytes: Uint8Array;
-  /** The old file, as it was when its text was kept. */
+  readonly oldText: string;
+  /** The old file, as it was when its text was read. */
   readonly kept: Pick<VaultFsStat, "size" | "modifiedAt">;
+  /** None for a live note, whose text isn't from its file. */
+  readonly condition: VaultCondition;
   readonly body: string;
   readonly oldBody: string;
   readonly updated: string | undefined;
@@ -67,16 +71,25 @@ async function renameTo(
   const oldPath = notePath(meta);
   const live = await data.live.beginLiveDocPathChange(noteId, oldPath, newPath);
   let replaces = false;
+  let isKept = true;
   let note: RenamedNote;
   try {
-    note = await retitle(data, noteId, meta, newTitle, live);
-    if (newPath !== oldPath && !isSameEntry(oldPath, newPath)) {
-      replaces = await data._reconcileSameIdCollider(noteId, newPath, meta.updated ?? "");
-    }
-    index.markNoteWriteStarted(noteId);
-    await moveWritten(data, { noteId, from: oldPath, to: newPath }, note, replaces).catch((error) => {
-      index.markNoteWriteFailed(noteId);
-      throw error;
+    note = await untilReplaced(oldPath, async (isFirst) => {
+      const renamed = await retitle(data, noteId, meta, newTitle, live);
+      // What another program adds meanwhile stays in the file.
+      if (isFirst) await data._snapshotNote(noteId, meta, "rename", renamed.oldText);
+      isKept = isFirst;
+      const collides =
+        newPath !== oldPath &&
+        !isSameEntry(oldPath, newPath) &&
+        (await data._reconcileSameIdCollider(noteId, newPath, meta.updated ?? ""));
+      replaces ||= collides;
+      index.markNoteWriteStarted(noteId);
+      await moveWritten(data, { noteId, from: oldPath, to: newPath }, renamed, collides).catch((error) => {
+        index.markNoteWriteFailed(noteId);
+        throw error;
+      });
+      return renamed;
     });
   } catch (error) {
     live?.abort();
@@ -86,15 +99,21 @@ async function renameTo(
   // From here on the note is renamed. A time that can't be told is found by the next look at the vault.
   const stat = await fs.stat(newPath).catch(() => null);
   const lastModified = stat?.modifiedAt ?? data.now();
-  const size = stat?.size ?? note.bytes.length;
+  const size = note.bytes.length;
+  const { replaces: old } = note.condition;
+  const isIndexed = !old || index.getSourceFingerprint(oldPath)?.hash === old.sha256;
   if (newPath !== oldPath) data._recordFileMove(oldPath, newPath);
   const { updated, body, oldBody } = note;
   const patch = () =>
     index.patchNoteMeta(noteId, { title: newTitle, filename, lastModified, ...(updated !== undefined && { updated }) });
   if (live && updated !== undefined) await live.commit(note.bytes, { title: newTitle, updated }, patch);
   else patch();
-  data.ownWrites.set(noteId, { lastModified, size });
-  index.setSourceFingerprint(newPath, { size, modifiedAt: lastModified, hash: await hashOf(note.bytes) });
+  data.ownWrites.set(noteId, isKept ? { lastModified, size } : UNKNOWN_WRITE);
+  // What another program wrote just before is still to be read, at the file's own event.
+  index.setSourceFingerprint(
+    newPath,
+    isIndexed ? { size, modifiedAt: lastModified, hash: await hashOf(note.bytes) } : null,
+  );
   index.recordNoteWriteTime(noteId, lastModified);
   if (body !== oldBody) {
     await data._reconcileLinkBindingsForBodyChange(noteId, oldBody, body);
@@ -104,7 +123,7 @@ async function renameTo(
   return replaces;
 }
 
-/** The note's text under its new title; the old one is in History by then. */
+/** The note's text under its new title. */
 async function retitle(
   data: DataLayerInternals,
   noteId: string,
@@ -117,24 +136,24 @@ async function retitle(
     if (live || !data.lockedNotes) throw new NoteLockedError(path);
     const kept = await statOf(data, path);
     const bytes = await data.fs.read(path);
-    await data._snapshotNote(noteId, meta, "rename", parseNoteFile(bytes).rawText);
     return {
+      oldText: parseNoteFile(bytes).rawText,
       kept,
+      condition: await ifStill(bytes),
       bytes: await data.lockedNotes.retitledBytes(bytes, newTitle),
       body: "",
       oldBody: "",
       updated: undefined,
     };
   }
-  const keep = ({ rawText }: Pick<NoteFileRead, "rawText">) => data._snapshotNote(noteId, meta, "rename", rawText);
   let file: ReturnType<typeof parseNoteFile>;
   let kept: RenamedNote["kept"];
   if (live) {
     kept = await statOf(data, path);
     file = parseNoteFile(live.bytes);
-    await keep(file);
   } else {
-    const read = await readToReplace(data, noteId, path, { keep });
+    const read = await readNoteFile(data.fs, path);
+    assertWritable(read, noteId, path);
     kept = { size: read.size, modifiedAt: read.lastModified };
     file = read;
   }
@@ -142,7 +161,8 @@ async function retitle(
   const frontmatter = recordFrom([...Object.entries(file.frontmatter), ["title", newTitle], ["updated", updated]]);
   const body = live ? file.content : data._normalizeBlockIdsForWrite(file.content);
   const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
-  return { bytes, kept, body, oldBody: file.content, updated };
+  const condition = live ? {} : await ifStill(file.rawText);
+  return { bytes, oldText: file.rawText, kept, condition, body, oldBody: file.content, updated };
 }
 
 async function statOf(data: DataLayerInternals, path: string): Promise<RenamedNote["kept"]> {
@@ -152,13 +172,13 @@ async function statOf(data: DataLayerInternals, path: string): Promise<RenamedNo
 async function moveWritten(
   data: DataLayerInternals,
   rename: { readonly noteId: string; readonly from: string; readonly to: string },
-  { bytes, kept }: RenamedNote,
+  { bytes, kept, condition }: RenamedNote,
   replaces: boolean,
 ): Promise<void> {
   const { fs } = data;
   const { noteId, from, to } = rename;
   if (from === to) {
-    await data._mutateSynced([{ path: to, bytes }], () => fs.write(to, bytes));
+    await data._mutateSynced([{ path: to, bytes }], () => fs.write(to, bytes, condition));
     return;
   }
   const entries = [
@@ -167,7 +187,7 @@ async function moveWritten(
   ];
   await data._mutateSynced(entries, async () => {
     if (isSameEntry(from, to)) {
-      await fs.write(from, bytes);
+      await fs.write(from, bytes, condition);
       await fs.rename(from, to);
       return;
     }
@@ -175,11 +195,11 @@ async function moveWritten(
       if (replaces) await fs.write(to, bytes);
       else await fs.writeNew(to, bytes);
       try {
-        const now = await fs.stat(from);
+        const now = condition.replaces ? null : await fs.stat(from);
         if (now && (now.size !== kept.size || now.modifiedAt !== kept.modifiedAt)) {
           await data.keepNoteVersion(noteId, decodeNoteText(await fs.read(from)), "rename");
         }
-        await fs.delete(from);
+        await fs.delete(from, condition);
       } catch (error) {
         await fs.delete(to).catch(() => {});
         throw error;

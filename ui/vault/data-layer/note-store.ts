@@ -1,6 +1,8 @@
+import { isFileChangedError } from "../../../shared/fs/errors";
 import { nextTurnIfLong } from "../../../shared/fs/next-turn";
-import type { VaultWriteOptions } from "../../../shared/fs/types";
+import type { VaultCondition } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
+import { jsonEqual } from "../../../shared/json/values";
 import { prepareLinks } from "../../note/links/link-destinations";
 import { ownValue, recordFrom } from "../../note/properties/plain-data";
 import { patchNoteFile } from "../../note/text/note-file";
@@ -14,8 +16,16 @@ import { isCustomPropertyEntry } from "../index/property-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerInternals } from "./internals";
 import { NoteLockedError, readNoteFile, type VerifiedNoteWrite, writeNoteBytesVerified } from "./note-files";
-import type { ChangeOrigin, NoteFields, NoteFileRead, NoteRecord, UpdateOptions } from "./operations/notes";
+import type {
+  ChangeOrigin,
+  NoteFields,
+  NoteFileRead,
+  NoteRecord,
+  NoteRevision,
+  UpdateOptions,
+} from "./operations/notes";
 import type { MutationTiming } from "./operations/writes";
+import { ifStill, untilReplaced } from "./replacing";
 import { noteNotFoundError } from "./workspace";
 import { WorkspacePolicyError } from "./workspace-context";
 
@@ -99,8 +109,7 @@ export async function doUpdate(
   const batch = changeSet ?? createIndexChangeBatch(origin);
   const before = requireNote(data, noteId);
   data._assertNoteMutation(before, "update");
-  const changedKeys = Object.keys(givenFields);
-  const finish = async (bodyChanged: boolean) => {
+  const finish = async (bodyChanged: boolean, changedKeys = Object.keys(givenFields)) => {
     const after = data.index.getNoteMeta(noteId) ?? before;
     recordNoteUpdate(batch, before, after, {
       changedKeys,
@@ -132,46 +141,62 @@ export async function doUpdate(
     throw new Error(`Preloaded note path changed before update: ${preloadedNote.path} !== ${path}`);
   }
   const costs = { sourceReadMs: options.preloadedSourceReadMs ?? 0, snapshotMs: 0 };
-  const file = await readToReplace(data, noteId, path, {
-    file: preloadedNote?.note,
-    // A condition holds for the whole text, not for its time.
-    isThorough: options.precondition !== undefined,
-    costs,
-    async keep({ frontmatter, content, rawText }, isForeign) {
-      options.precondition?.(meta, frontmatter, content);
-      if (options.skipSnapshot) return;
-      // A session keeps one version of what it replaces itself, but every text that somebody else wrote meanwhile.
-      if (sessionId === undefined || isForeign) await data._snapshotNote(noteId, meta, source, rawText);
-      else await data._snapshotNoteForSession(noteId, meta, source, sessionId, rawText);
-    },
-  });
-  options.beforeWrite?.();
-
-  const frontmatter = overlay(file.frontmatter, fields, noteId, new Date(data.now()).toISOString());
-  const body = data._normalizeBlockIdsForWrite(givenBody ?? file.content);
-  const bodyChanged = givenBody !== undefined || body !== file.content;
-  const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
   const timing: MutationTiming = {};
-  const condition = options.unlessFileChanges
-    ? { replaces: { size: file.size, modifiedAt: file.lastModified } }
-    : undefined;
-  const written = await writeNote(data, noteId, path, bytes, timing, options, condition);
+  let kept: NoteFileRead | undefined;
+  const result = await untilReplaced(path, async (isFirst) => {
+    const readClock = startClock(data);
+    const file = (isFirst ? preloadedNote?.note : undefined) ?? (await readNoteFile(data.fs, path));
+    costs.sourceReadMs += readClock();
+    assertWritable(file, noteId, path);
+    options.precondition?.(meta, file.frontmatter, file.content);
+    const change: NoteRevision | null = options.revise ? options.revise(file) : { fields, body: givenBody };
+    if (!change) return null;
+
+    // Another try adds a version only if it replaces something that the other program wrote.
+    if (!kept || replacesNews(change, file, kept)) {
+      const keepClock = startClock(data);
+      // A session keeps one version of what it replaces itself, but every text that somebody else wrote meanwhile.
+      if (!isFirst || !options.skipSnapshot) {
+        await (sessionId === undefined || isForeign(data, noteId, file)
+          ? data._snapshotNote(noteId, meta, source, file.rawText)
+          : data._snapshotNoteForSession(noteId, meta, source, sessionId, file.rawText));
+      }
+      costs.snapshotMs += keepClock();
+      kept = file;
+    }
+    options.beforeWrite?.();
+
+    const frontmatter = overlay(file.frontmatter, change.fields ?? {}, noteId, new Date(data.now()).toISOString());
+    const body = data._normalizeBlockIdsForWrite(change.body ?? file.content);
+    const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
+    const condition = await ifStill(file.rawText);
+    const isIndexed = data.index.getSourceFingerprint(path)?.hash === condition.replaces.sha256;
+    const written = await writeNote(data, noteId, path, bytes, timing, options, condition);
+    return { file, change, frontmatter, body, written, isIndexed };
+  });
+  if (!result) return;
+  const { file, change, frontmatter, body, written, isIndexed } = result;
 
   const indexClock = startClock(data);
+  const bodyWritten = change.body !== undefined || body !== file.content;
+  // After this write, the index takes the file for known: also what another program wrote just before.
+  const bodyChanged = bodyWritten || !isIndexed;
   if (bodyChanged) await prepareLinks(body);
   const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, body);
   indexWrittenNote(data, batch, after, bodyChanged ? body : null, written);
-  if (bodyChanged) {
+  // The other program's words are in the file, but in no version yet.
+  if (kept !== file) data.ownWrites.set(noteId, UNKNOWN_WRITE);
+  if (bodyWritten) {
     await nextTurnIfLong(body);
     const oldBody = file.content;
     await data._reconcileLinkBindingsForBodyChange(noteId, oldBody, body, {
-      bindingRewrites: options.linkBindingRewrites ?? [],
+      bindingRewrites: change.linkBindingRewrites ?? options.linkBindingRewrites ?? [],
     });
-    if (givenBody !== undefined) {
+    if (change.body !== undefined) {
       data._afterLockedWrite(noteId, () => data._followHeadingRenames(noteId, oldBody, body, origin));
     }
   }
-  await finish(bodyChanged);
+  await finish(bodyChanged, Object.keys({ ...givenFields, ...change.fields }));
   const newTitle = data.index.getNoteMeta(noteId)?.title ?? before.title;
   data.deps.onNoteChanged?.(noteId, newTitle, body);
 
@@ -242,7 +267,7 @@ async function writeNote(
   bytes: Uint8Array,
   timing: MutationTiming,
   options: UpdateOptions,
-  condition?: VaultWriteOptions,
+  condition: VaultCondition,
 ): Promise<WrittenNote> {
   data.index.markNoteWriteStarted(noteId);
   try {
@@ -257,75 +282,28 @@ async function writeNote(
   } catch (error) {
     data.index.markNoteWriteFailed(noteId);
     data.ownWrites.set(noteId, UNKNOWN_WRITE);
+    if (isFileChangedError(error)) options.onFileChanged?.();
     throw error;
   }
 }
 
-/** A change of the file by another program while it is kept is met this often before we give up. */
-const MAX_READS = 5;
-
-export interface ReadToReplaceOptions {
-  /** Puts the text where nobody loses it. `isForeign` says that it isn't what was last written here. */
-  keep(file: NoteFileRead, isForeign: boolean): Promise<void>;
-  /** What was read already. */
-  readonly file?: NoteFileRead | undefined;
-  /** Compares the whole text in the end, not only the file's time. */
-  readonly isThorough?: boolean;
-  readonly costs?: { sourceReadMs: number; snapshotMs: number };
-}
-
-/** Reads a note's file in order to write it anew: what it gives is kept, and was still there after that. */
-export async function readToReplace(
-  data: DataLayerInternals,
-  noteId: string,
-  path: string,
-  options: ReadToReplaceOptions,
-): Promise<NoteFileRead> {
-  const { keep, isThorough = false, costs = { sourceReadMs: 0, snapshotMs: 0 } } = options;
-  let file = options.file;
-  for (let reads = 1; ; reads += 1) {
-    if (!file) {
-      const readClock = startClock(data);
-      file = await readNoteFile(data.fs, path);
-      costs.sourceReadMs += readClock();
-    }
-    assertWritable(file, noteId, path);
-    const keepClock = startClock(data);
-    await keep(file, isForeign(data, noteId, file));
-    costs.snapshotMs += keepClock();
-    // What another program wrote since is neither in History nor checked yet.
-    const now = await readAgain(data, path, file, isThorough);
-    if (!now) return file;
-    if (reads === MAX_READS) throw new Error(`The file of this note keeps changing: ${path}`);
-    file = now;
-    data.ownWrites.set(noteId, UNKNOWN_WRITE);
-  }
+/** Whether a change takes anything from `file` that wasn't in `kept` yet. */
+function replacesNews({ fields = {}, body, keepsText }: NoteRevision, file: NoteFileRead, kept: NoteFileRead): boolean {
+  if (body !== undefined && !keepsText && file.content !== kept.content) return true;
+  return Object.keys(fields).some(
+    (key) => !jsonEqual(ownValue(file.frontmatter, key), ownValue(kept.frontmatter, key)),
+  );
 }
 
 /** After a failure nobody knows what the file holds. */
-const UNKNOWN_WRITE = { lastModified: -1, size: -1 };
+export const UNKNOWN_WRITE = { lastModified: -1, size: -1 };
 
 function isForeign(data: DataLayerInternals, noteId: string, file: NoteFileRead): boolean {
   const own = data.ownWrites.get(noteId);
   return own !== undefined && (own.lastModified !== file.lastModified || own.size !== file.size);
 }
 
-/** The file as it is now, if it is no longer what was read. */
-async function readAgain(
-  data: DataLayerInternals,
-  path: string,
-  file: NoteFileRead,
-  thorough: boolean,
-): Promise<NoteFileRead | null> {
-  if (!thorough) {
-    const stat = await data.fs.stat(path);
-    if (stat && stat.modifiedAt === file.lastModified && stat.size === file.size) return null;
-  }
-  const now = await readNoteFile(data.fs, path);
-  return now.rawText === file.rawText ? null : now;
-}
-
-function assertWritable(file: NoteFileRead, noteId: string, path: string): void {
+export function assertWritable(file: NoteFileRead, noteId: string, path: string): void {
   if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
   const { id } = file.frontmatter;
   // Another program may have put another note here. Its text must not be taken for this one's.

@@ -1,23 +1,68 @@
+import { fileChangedError } from "../../../shared/fs/errors";
+import type { NoteFrontmatter } from "../../note/text/records";
+import type { IndexChangeBatch } from "../index/changes";
 import { applyTextEdits, diffTextToEdits } from "../live/text-edits";
+import type { FileBackedBodySession } from "./body-sessions";
 import type { DataLayerInternals } from "./internals";
+import type { NoteRevision, UpdateOptions } from "./operations/notes";
+
+/** Runs `work` in the note's turn, while an editor that has it open saves nothing. Not to be called in a turn. */
+export function inBodyTurn<T>(data: DataLayerInternals, noteId: string, work: () => Promise<T>): Promise<T> {
+  const session = data._openBodySession(noteId);
+  const run = () => data._lockedWrite(noteId, work);
+  return session ? session.withPersistencePaused(run) : run();
+}
+
+export interface ReviseOptions extends Pick<UpdateOptions, "preloadedNote" | "skipSnapshot"> {
+  /** Names the change in History and in the feed. */
+  readonly origin: string;
+  readonly sessionId?: string | undefined;
+  readonly batch?: IndexChangeBatch | undefined;
+}
 
 /**
- * Writes a new body of a note that an editor may have open: `write` changes the file, and the editor takes the change
- * over. Not to be called in a turn of the note.
+ * Changes a note from what it holds, with what is typed in an open editor, which then takes the change over. `revise`
+ * runs again when another program comes in between. To be called in `inBodyTurn`.
  */
-export async function writeWithOpenEditor(
+export async function reviseNote(
   data: DataLayerInternals,
   noteId: string,
-  body: string,
-  write: () => Promise<void>,
+  { origin, sessionId, batch, ...options }: ReviseOptions,
+  revise: (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null,
 ): Promise<void> {
   const session = data._openBodySession(noteId);
-  if (!session) return write();
-  await session.withPersistencePaused(async () => {
-    await write();
-    session.applyBody(body);
-    session.markPersisted?.(body);
+  let newBody: string | undefined;
+  await data._doUpdate(noteId, {}, undefined, origin, origin, sessionId, batch, {
+    ...options,
+    revise({ content, frontmatter }) {
+      const body = session ? joinedBody(session, content) : content;
+      const change = revise(body, frontmatter);
+      newBody = change?.body;
+      return change && { ...change, keepsText: body === content };
+    },
   });
+  if (newBody === undefined) return;
+  session?.applyBody(newBody);
+  session?.markPersisted?.(newBody);
+}
+
+/** The same for a change of the body alone. */
+export function reviseBody(
+  data: DataLayerInternals,
+  noteId: string,
+  change: (body: string) => string,
+  origin: string,
+): Promise<void> {
+  return reviseNote(data, noteId, { origin }, (body) => {
+    const next = change(body);
+    return next === body ? null : { body: next };
+  });
+}
+
+/** The text of an open note, once it has taken in what its file holds. The watcher may not have told it yet. */
+export function joinedBody(session: FileBackedBodySession, fileBody: string): string {
+  if (session.takeInFile?.(fileBody) === false) throw fileChangedError();
+  return session.getBody();
 }
 
 /** Changes the body of a live note in small edits. False when the note isn't live. */

@@ -1,3 +1,4 @@
+import { isFileChangedError } from "../../../shared/fs/errors";
 import { fileNameOf } from "../../../shared/fs/paths";
 import { hashOf } from "../../../shared/json/digest";
 import { type PlainObject, readNumber } from "../../../shared/json/values";
@@ -15,24 +16,13 @@ import { pathAfterMoves, type ReferenceRepairPlan } from "../references/repair-p
 import type { DataLayerInternals } from "./internals";
 import { parseNoteFile, readNoteFile } from "./note-files";
 import { requireNote } from "./note-store";
-import { editLiveBody } from "./open-bodies";
+import { editLiveBody, inBodyTurn, reviseNote } from "./open-bodies";
 import type { FileMove } from "./operations/moves";
 import { referencePathOf } from "./reference-sources";
+import { ifStill, untilReplaced } from "./replacing";
 
 /** Names these changes in History and in the feed. */
 export const REFERENCE_REPAIR_ORIGIN = "reference-repair";
-
-/** A source that another program writes at the same time is tried so often. */
-const MAX_TRIES = 3;
-
-/** Somebody wrote the source after it was read. */
-class SourceChangedError extends Error {
-  override readonly name = "SourceChangedError";
-
-  constructor() {
-    super("Reference source changed during repair");
-  }
-}
 
 /**
  * Lets the references of one source follow moved files. It changes only what still says what the plan expects, so a
@@ -51,21 +41,15 @@ export async function applyReferenceRewrite(
   const batch = changeSet ?? createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
   const { noteId, format, path: oldPath } = record.source;
   const path = pathAfterMoves(oldPath, moves);
-  const rewrite = () => {
-    // The note may have got another name than was planned, and a file without a note may be one by now.
-    const note = (noteId === undefined ? null : data.index.getNoteMeta(noteId)) ?? data.index.getNoteMetaByPath(path);
-    if (format !== "markdown") return rewriteDocument(data, note, record.source, path, edits, batch);
-    if (!note) return rewriteBareFile(data, path, edits, batch);
-    return rewriteNote(data, note.id, edits, batch, record.revision);
-  };
+  // The note may have got another name than was planned, and a file without a note may be one by now.
+  const note = (noteId === undefined ? null : data.index.getNoteMeta(noteId)) ?? data.index.getNoteMetaByPath(path);
   try {
-    for (let tries = 1; ; tries += 1) {
-      try {
-        return await rewrite();
-      } catch (error) {
-        if (!(error instanceof SourceChangedError) || tries === MAX_TRIES) throw error;
-      }
-    }
+    if (format !== "markdown") await rewriteDocument(data, note, record.source, path, edits, batch);
+    else if (note) await rewriteNote(data, note.id, edits, batch, record.revision);
+    else await rewriteBareFile(data, path, edits, batch);
+  } catch (error) {
+    if (isFileChangedError(error)) data.deps.onLinksLeftBehind?.(path);
+    throw error;
   } finally {
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   }
@@ -99,41 +83,22 @@ async function rewriteNote(
   plannedRevision: string,
 ): Promise<void> {
   const isLive = await editLiveBody(data, noteId, (body) => withBodyEdits(body, edits), REFERENCE_REPAIR_ORIGIN);
-  const session = isLive ? null : data._openBodySession(noteId);
-  const rewrite = () =>
-    data._lockedWrite(noteId, async () => {
-      const file = await readNoteFile(data.fs, notePath(requireNote(data, noteId)));
-      // What is typed in an open note may not be in its file yet.
-      const body = session?.getBody() ?? file.content;
+  await inBodyTurn(data, noteId, async () => {
+    const meta = requireNote(data, noteId);
+    const path = notePath(meta);
+    const note = await readNoteFile(data.fs, path);
+    // The move has rewritten the note's wikilinks, and kept what it held before. One version is enough.
+    const { lastModified, size } = data.ownWrites.get(noteId) ?? {};
+    const isOwn = lastModified === note.lastModified && size === note.size;
+    const skipSnapshot = isOwn && (await hashOf(new TextEncoder().encode(note.rawText))) !== plannedRevision;
+    const options = { origin: REFERENCE_REPAIR_ORIGIN, batch, skipSnapshot, preloadedNote: { meta, path, note } };
+    await reviseNote(data, noteId, options, (body, frontmatter) => {
       const next = isLive ? body : withBodyEdits(body, edits);
-      const fields = propertyEdits(file.frontmatter, edits);
-      if (next === body && Object.keys(fields).length === 0) return;
-      const newBody = next === body ? undefined : next;
-      // The move has rewritten the note's wikilinks, and kept what it held before. One version is enough.
-      const { lastModified, size } = data.ownWrites.get(noteId) ?? {};
-      const isOwn = lastModified === file.lastModified && size === file.size;
-      const skipSnapshot = isOwn && (await hashOf(new TextEncoder().encode(file.rawText))) !== plannedRevision;
-      await data._doUpdate(
-        noteId,
-        fields,
-        newBody,
-        REFERENCE_REPAIR_ORIGIN,
-        REFERENCE_REPAIR_ORIGIN,
-        undefined,
-        batch,
-        {
-          skipSnapshot,
-          precondition(_meta, frontmatter, content) {
-            const isSame = Object.keys(fields).every((key) => frontmatter[key] === file.frontmatter[key]);
-            if (content !== file.content || !isSame) throw new SourceChangedError();
-          },
-        },
-      );
-      if (newBody === undefined) return;
-      session?.applyBody(newBody);
-      session?.markPersisted?.(newBody);
+      const fields = propertyEdits(frontmatter, edits);
+      if (next !== body) return { fields, body: next };
+      return Object.keys(fields).length === 0 ? null : { fields };
     });
-  await (session ? session.withPersistencePaused(rewrite) : rewrite());
+  });
 }
 
 /** Rewrites a Markdown file that is no note, and has no History. */
@@ -190,23 +155,26 @@ async function rewriteDocument(
   await (note ? data._lockedWrite(note.id, rewrite) : data._lockedVaultConfigWrite(path, rewrite));
 }
 
-/** Replaces a file's text if nobody else did meanwhile. The old one stays in the trash. True when it is another one. */
-async function replaceText(data: DataLayerInternals, path: string, change: (text: string) => string): Promise<boolean> {
+/** Changes a file's text. The old one stays in the trash. True when it is another one. */
+function replaceText(data: DataLayerInternals, path: string, change: (text: string) => string): Promise<boolean> {
   const { fs, workspace } = data;
-  // Without the file there is nothing left to follow.
-  if (!(await fs.stat(path))) return false;
-  workspace.policy.assertCanMutate(path, "update");
-  const old = await fs.read(path);
-  const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(old);
-  const next = change(text);
-  if (next === text) return false;
-  const source = REFERENCE_REPAIR_ORIGIN;
-  await data.preserveSyncPreimage({ path, bytes: old, source, reason: source, retention: "safety-trash" });
-  const now = await fs.read(path);
-  if (now.length !== old.length || now.some((byte, index) => byte !== old[index])) throw new SourceChangedError();
-  const bytes = new TextEncoder().encode(next);
-  await data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes));
-  return true;
+  return untilReplaced(path, async (isFirst) => {
+    // Without the file there is nothing left to follow.
+    if (!(await fs.stat(path))) return false;
+    workspace.policy.assertCanMutate(path, "update");
+    const old = await fs.read(path);
+    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(old);
+    const next = change(text);
+    if (next === text) return false;
+    const source = REFERENCE_REPAIR_ORIGIN;
+    // What another program adds meanwhile stays in the file.
+    if (isFirst)
+      await data.preserveSyncPreimage({ path, bytes: old, source, reason: source, retention: "safety-trash" });
+    const bytes = new TextEncoder().encode(next);
+    const condition = await ifStill(old);
+    await data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes, condition));
+    return true;
+  });
 }
 
 function withBodyEdits(body: string, edits: readonly ReferenceRepairEdit[]): string {

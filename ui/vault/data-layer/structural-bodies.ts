@@ -1,19 +1,20 @@
 import { convertPlainBlockIds } from "../../note/structure/anchor-tokens";
 import type { DataLayerInternals } from "./internals";
-import { editLiveBody, writeWithOpenEditor } from "./open-bodies";
+import { editLiveBody, inBodyTurn, reviseBody } from "./open-bodies";
 
 const BLOCK_ID_CONVERSION = "block-id-conversion";
 
 export async function applyStructuralBody(
   data: DataLayerInternals,
   noteId: string,
-  given: string,
+  change: (body: string) => string,
   { source }: { readonly source: string },
 ): Promise<void> {
   data.assertCanMutateNoteById(noteId, "update");
-  const body = data._normalizeBlockIdsForWrite(given);
-  if (await editLiveBody(data, noteId, () => body, source)) return;
-  await writeWithOpenEditor(data, noteId, body, () => data.update(noteId, {}, body, source, source));
+  const edit = (body: string) => data._normalizeBlockIdsForWrite(change(body));
+  if (await editLiveBody(data, noteId, edit, source)) return;
+  data.triggerDeferredScan();
+  await inBodyTurn(data, noteId, () => reviseBody(data, noteId, edit, source));
 }
 
 export async function convertBlockIdsInVault(
@@ -28,10 +29,8 @@ export async function convertBlockIdsInVault(
     assertWorkspace();
     scanned += 1;
     const body = locked ? null : await currentBody(data, id);
-    if (body === null) continue;
-    const next = convertPlainBlockIds(body);
-    if (next === body) continue;
-    await applyStructuralBody(data, id, next, { source: BLOCK_ID_CONVERSION });
+    if (body === null || convertPlainBlockIds(body) === body) continue;
+    await applyStructuralBody(data, id, convertPlainBlockIds, { source: BLOCK_ID_CONVERSION });
     converted += 1;
   }
   return { scanned, converted };

@@ -1,3 +1,4 @@
+import { jsonEqual } from "../../../shared/json/values";
 import type { FrontmatterValue } from "../../note/text/records";
 import { declaredNoteType } from "../../note/types/type-names";
 import { completionTimestamp } from "../../routines/records/completion-inputs";
@@ -70,8 +71,15 @@ async function completeOccurrence(
 
   const next = { ...rule, count: plan.nextCount, completedUntil: plan.nextCompletedUntil, enabled: !seriesEnded };
   const fields: NoteFields = nextDue === null ? { status: "done" } : { status: "todo", due: nextDue };
-  const preloadedNote = { meta, path, note };
-  await writeTask(data, noteId, { ...fields, repeat: storedRule(next) }, source, options, { preloadedNote });
+  await writeTask(data, noteId, { ...fields, repeat: storedRule(next) }, source, options, {
+    preloadedNote: { meta, path, note },
+    // Another date would be another occurrence than the one that was completed.
+    precondition(_meta, current) {
+      if (!jsonEqual(current["due"], due) || !jsonEqual(current["repeat"], repeat)) {
+        throw new Error("The date or the repeat of this task was changed meanwhile.");
+      }
+    },
+  });
   return { nextDue, seriesEnded };
 }
 

@@ -6,6 +6,7 @@ import type {
   FileReading,
   IVaultFs,
   VaultBytes,
+  VaultCondition,
   VaultDeleteDirOptions,
   VaultFsEntry,
   VaultFsStat,
@@ -66,8 +67,8 @@ export class DesktopVaultFs implements IVaultFs {
     return this.bridge.write(this.session.identity, path, bytes, options);
   }
 
-  delete(path: string): Promise<void> {
-    return this.bridge.delete(this.session.identity, path);
+  delete(path: string, condition?: VaultCondition): Promise<void> {
+    return this.bridge.delete(this.session.identity, path, condition);
   }
 
   mkdir(path: string): Promise<void> {

@@ -70,8 +70,8 @@ export function createMemoryVaultBridge(fs: IVaultFs, identity: string): MemoryV
       return packReadings(await Promise.all(paths.map((path, index) => readings?.[index] ?? readAlone(path))));
     }),
     writeNew: served("writeNew", (path, bytes) => fs.writeNew(path, bytes)),
-    write: served("write", (path, bytes) => fs.write(path, bytes)),
-    delete: served("delete", (path) => fs.delete(path)),
+    write: served("write", (path, bytes, options) => fs.write(path, bytes, options)),
+    delete: served("delete", (path, condition) => fs.delete(path, condition)),
     mkdir: served("mkdir", (path) => fs.mkdir(path)),
     deleteDir: served("deleteDir", (path, options) => fs.deleteDir(path, options)),
     supportsNativeDirectoryMove: served("supportsNativeDirectoryMove", async () => fs.supportsNativeDirectoryMove()),

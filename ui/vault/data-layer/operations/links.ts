@@ -68,8 +68,15 @@ export interface LinkOperations {
   ensureBlockAnchor(noteId: string, block: BlockLocation, options?: EnsureAnchorOptions): Promise<string>;
   getLinkNeighborhood(subject: LinkNeighborhoodSubject, options?: LinkNeighborhoodOptions): Promise<LinkNeighborhood>;
 
-  /** Replaces a note's whole body, in the open editor if there is one. `source` names the change in History. */
-  applyStructuralBody(noteId: string, body: string, options: { readonly source: string }): Promise<void>;
+  /**
+   * Changes a note's whole body, in the open editor if there is one. `change` runs again when another program comes in
+   * between. `source` names the change in History.
+   */
+  applyStructuralBody(
+    noteId: string,
+    change: (body: string) => string,
+    options: { readonly source: string },
+  ): Promise<void>;
   /** Turns block ids that are written as "^id" into hidden ones, in all notes. */
   normalizeObsidianBlockIdsInVault(): Promise<{ readonly scanned: number; readonly converted: number }>;
 

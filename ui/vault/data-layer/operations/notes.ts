@@ -55,17 +55,31 @@ export interface NoteFileRead {
   readonly size: number;
 }
 
+/** A change that was worked out from what a note holds. */
+export interface NoteRevision {
+  readonly fields?: NoteFields;
+  readonly body?: string;
+  /** The body was made from the file's, so that no words of the file go. */
+  readonly keepsText?: boolean;
+  readonly linkBindingRewrites?: readonly LinkBindingRewrite[];
+}
+
 export interface UpdateOptions {
-  /** Fails with a "FileChangedError" when another program writes the file while the new one is on its way. */
-  readonly unlessFileChanges?: boolean;
+  /**
+   * Works out the change from the file, in place of given fields and body, and anew when another program comes in
+   * between. Null leaves the note as it is.
+   */
+  readonly revise?: (file: NoteFileRead) => NoteRevision | null;
   /** What the caller read in this same turn of the note's queue. */
   readonly preloadedNote?: { readonly meta: NoteMeta; readonly path: string; readonly note: NoteFileRead };
   readonly preloadedSourceReadMs?: number;
-  /** Throws to call the update off. Runs on what was read, and again on the file just before it is written. */
+  /** Throws to call the update off. Runs on what was read, and again when the file has changed before it is written. */
   readonly precondition?: (meta: NoteMeta, frontmatter: NoteFrontmatter, body: string) => void;
   /** Keeps no version of the replaced text. Only for changes that lose no text. */
   readonly skipSnapshot?: boolean;
   readonly beforeWrite?: () => void;
+  /** The write after `beforeWrite` has not happened: another program came first. */
+  readonly onFileChanged?: () => void;
   readonly syncCommitOptions?: SyncCommitOptions;
   /** Links of the note that were rewritten, so that their bindings follow. */
   readonly linkBindingRewrites?: readonly LinkBindingRewrite[];

@@ -1,0 +1,156 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
+import { propertyAuditJournalPath } from "../audit/records/limits";
+import { createIndexChangeBatch } from "../index/change-batch";
+import type { PropertyAudit } from "./operations/audit";
+import { noteText, openTestVault, type TestVault } from "./test-vault";
+
+type Data = TestVault["data"];
+
+afterEach(() => vi.restoreAllMocks());
+
+const REPEAT = 'repeat: {"enabled":true,"frequency":"daily","start":"2026-05-01"}';
+const BODY = "First\n\n[[Hub]] [[Hub#Parts]] ![](photo.png)\n\n";
+const FILES = {
+  "A.md": noteText("a", "A", BODY, `type: task\ndue: 2026-05-01\nprice: 1\n${REPEAT}\n`),
+  "Hub.md": noteText("hub", "Hub", "# Parts\n"),
+  "Ids.md": noteText("ids", "Ids", "Text ^abcdefgh\n\n"),
+  "Bare.md": "![](other.png)\n\n",
+  "photo.png": "",
+  "other.png": "",
+};
+const AUDIT: PropertyAudit = {
+  expectedPropertiesRevision: "1",
+  propertiesRevision: (_meta, { price }) => String(price),
+  auditedProperties: { price: { eventId: "e1", actor: "automation", origin: "tabular-import", policyId: "prices" } },
+  changeOrigin: "import",
+};
+const changePrice = (data: Data) => data._mutateAuditedProperties("a", { price: 2 }, AUDIT);
+const completeTask = (data: Data) => data.completeTaskOccurrence("a", { completedAt: "2026-05-01T12:00:00" });
+
+/** The vault, and a way to its files for another program. */
+async function open(now?: () => number) {
+  const onLinksLeftBehind = vi.fn();
+  const vault = await openTestVault(now ? new MemoryVaultFs(FILES, { now }) : FILES, { onLinksLeftBehind });
+  await vault.data._referenceSources().ensurePrepared();
+  const change = (path: string, edit: (text: string) => string) => vault.fs.put(path, edit(vault.fs.texts()[path]!));
+  /** Runs `work` whenever the new text of A.md is about to take the place of the old. */
+  const beforeReplacing = (work: () => void) => {
+    vault.fs.beforeStep = ({ operation, path }) => {
+      if (operation === "rename" && path.includes("A.md")) work();
+    };
+  };
+  return { ...vault, change, beforeReplacing, onLinksLeftBehind };
+}
+
+/** What changes a file; its paths before and after; what it says afterwards. */
+const WRITERS: readonly (readonly [string, (data: Data) => Promise<unknown>, readonly string[], string])[] = [
+  ["a property", (data) => data.update("a", { price: 2 }), ["A.md"], "price: 2"],
+  ["a property with a history", changePrice, ["A.md"], "price: 2"],
+  ["a completed task", completeTask, ["A.md"], "due: 2026-05-02"],
+  ["a block's anchor", (data) => data.ensureBlockAnchor("a", { lineStart: 0, lineEnd: 0 }), ["A.md"], "First <!--^="],
+  ["hidden block ids", (data) => data.normalizeObsidianBlockIdsInVault(), ["Ids.md"], "<!--^=abcdefgh-->"],
+  ["links to a renamed note", (data) => data.rename("hub", "Road"), ["A.md"], "[[Road]]"],
+  ["links to a renamed heading", (data) => data.update("hub", {}, "# Bits\n"), ["A.md"], "[[Hub#Bits]]"],
+  ["a moved picture", (data) => data.moveVaultFile("photo.png", "img"), ["A.md"], "(img/photo.png)"],
+  ["a picture in a file without id", (data) => data.moveVaultFile("other.png", "img"), ["Bare.md"], "(img/other.png)"],
+  ["a file's first id", (data) => data._adoptBareFile("Bare.md", "", "Bare.md"), ["Bare.md"], "id: id-1"],
+  ["a new title", (data) => data.rename("a", "B"), ["A.md", "B.md"], "title: B"],
+  ["a title in other letter case", (data) => data.rename("a", "a"), ["A.md", "a.md"], "title: a"],
+];
+
+it.each(WRITERS)("keeps what another program adds at any moment of writing %s", async (_, write, paths, expected) => {
+  const run = async (step: number) => {
+    const { data, fs, change } = await open();
+    const events = vi.fn();
+    data.onVaultChange(events);
+    const start = fs.steps;
+    let isAdded = false;
+    fs.beforeStep = ({ index }) => {
+      if (index !== start + step) return;
+      change(paths.find((path) => path in fs.texts())!, (text) => `${text}[[Ids]]\n`);
+      isAdded = true;
+    };
+    await write(data);
+    fs.beforeStep = null;
+    const files = fs.texts();
+    const effects = {
+      events: events.mock.calls.length,
+      files: Object.keys(files).filter((path) => /^[^.]|versions\/|trash\//.test(path)).length,
+    };
+    // As the watcher does.
+    await data.index.reindexVaultPath(fs, paths.at(-1)!, "modified", createIndexChangeBatch());
+    const note = data.index.getNoteMetaByPath(paths.at(-1)!);
+    const isIndexed = !note || data.index.links.getOutgoingLinkMap(note.id).has("Ids");
+    await data.shutdown();
+    return { text: files[paths.at(-1)!], isAdded, effects, isIndexed };
+  };
+  const alone = await run(0);
+  for (let step = 1; ; step += 1) {
+    const { text, isAdded, effects, isIndexed } = await run(step);
+    if (!isAdded) return expect(step).toBeGreaterThan(5);
+    expect(text, `before step ${step}`).toContain("[[Ids]]\n");
+    expect(text, `before step ${step}`).toContain(expected);
+    // No second version, record or copy.
+    expect({ effects, isIndexed }, `before step ${step}`).toEqual({ effects: alone.effects, isIndexed: true });
+  }
+});
+
+it.each([
+  ["stands still", () => 1000],
+  ["differs at every look", null],
+])("tells a changed file from an unchanged one where its time %s", async (_, now) => {
+  const { data, fs, text, change, beforeReplacing } = await open(now ?? undefined);
+  const stat = fs.stat.bind(fs);
+  let time = 0;
+  if (!now) {
+    vi.spyOn(fs, "stat").mockImplementation(async (path) => {
+      const found = await stat(path);
+      return found && { ...found, modifiedAt: ++time };
+    });
+  }
+  beforeReplacing(() => change("A.md", (old) => old.replace("First", "Fresh")));
+  await data.update("a", { price: 2 });
+  expect(await text("A.md")).toMatch(/price: 2.*Fresh/s);
+  await data.shutdown();
+});
+
+it("keeps a version of the value that another program gave the same property", async () => {
+  const { data, text, versions, change, beforeReplacing } = await open();
+  beforeReplacing(() => change("A.md", (old) => old.replace("price: 1", "price: 7")));
+  await data.update("a", { price: 2 });
+  expect(await text("A.md")).toContain("price: 2");
+  expect(await versions("a")).toEqual([expect.stringContaining("price: 1"), expect.stringContaining("price: 7")]);
+  await data.shutdown();
+});
+
+it("calls off a change whose grounds another program has taken away", async () => {
+  const { data, text, change, beforeReplacing } = await open();
+  beforeReplacing(() => change("A.md", (old) => old.replace("price: 1", "price: 7")));
+  expect((await changePrice(data)).status).toBe("stale");
+  expect(await text(propertyAuditJournalPath("a"))).toBeNull();
+  beforeReplacing(() => change("A.md", (old) => old.replace("due: 2026-05-01", "due: 2026-06-01")));
+  await expect(completeTask(data)).rejects.toThrow("changed meanwhile");
+  expect(await text("A.md")).toContain("due: 2026-06-01\nprice: 7");
+  await data.shutdown();
+});
+
+it("gives up on a file that never rests, says so, and leaves it as the other program wrote it", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { data, text, change, beforeReplacing, onLinksLeftBehind } = await open();
+  let added = "";
+  beforeReplacing(() => {
+    added += "x";
+    change("A.md", (old) => `${old}x`);
+  });
+  await expect(data.update("a", { price: 2 })).rejects.toThrow("keeps changing");
+  await expect(changePrice(data)).rejects.toThrow("keeps changing");
+  expect(await text(propertyAuditJournalPath("a"))).toBeNull();
+  await data.rename("hub", "Road");
+  expect(onLinksLeftBehind).toHaveBeenCalledWith("A.md");
+  onLinksLeftBehind.mockClear();
+  await data.moveVaultFile("photo.png", "img");
+  expect(onLinksLeftBehind).toHaveBeenCalledWith("A.md");
+  expect(await text("A.md")).toBe(FILES["A.md"] + added);
+  await data.shutdown();
+});
