@@ -199,11 +199,11 @@ describe("renamed headings", () => {
   it("take the links to them along", async () => {
     vault.add("Plan", "# Goals");
     vault.add("a", "[[Plan#Goals|x]] [[Plan#Goals^b]] [[Other#Goals]] [[Plan]]");
-    await vault.maintenance.rewriteLinksForHeadingRenames("Plan", "# Goals", "# Aims", vault.port);
+    await vault.maintenance.rewriteLinksForHeadingRenames("Plan", [{ oldText: "Goals", newText: "Aims" }], vault.port);
     expect(vault.bodies.get("a")).toBe("[[Plan#Aims|x]] [[Plan#Goals^b]] [[Other#Goals]] [[Plan]]");
     vault.add("C# #1", "# Goals");
     vault.add("b", "[[C# #1#Goals|x]] [[C# #1]] [[C#Goals]]");
-    await vault.maintenance.rewriteLinksForHeadingRenames("C# #1", "# Goals", "# Aims", vault.port);
+    await vault.maintenance.rewriteLinksForHeadingRenames("C# #1", [{ oldText: "Goals", newText: "Aims" }], vault.port);
     expect(vault.bodies.get("b")).toBe("[[C# #1#Aims|x]] [[C# #1]] [[C#Goals]]");
   });
 });

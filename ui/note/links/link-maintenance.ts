@@ -1,6 +1,6 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { noteTitleKey } from "../title-key";
-import { detectHeadingRenames } from "./heading-renames";
+import type { HeadingRename } from "./heading-renames";
 import { replaceLinkHeading, replaceLinkTarget } from "./link-text";
 import type {
   LinkedNotes,
@@ -163,13 +163,12 @@ export class LinkMaintenance {
 
   async rewriteLinksForHeadingRenames(
     targetId: string,
-    oldBody: string,
-    newBody: string,
+    headings: readonly HeadingRename[],
     port: LinkRewritePort,
     options: Pick<LinkMaintenanceOptions, "sessionId" | "progress" | "sourceAllowlist"> = {},
   ): Promise<LinkRewriteResult> {
     const sessionId = options.sessionId ?? this.ports.createSessionId();
-    const renames = new Map(detectHeadingRenames(oldBody, newBody).map(({ oldText, newText }) => [oldText, newText]));
+    const renames = new Map(headings.map(({ oldText, newText }) => [oldText, newText]));
     const linking = [...renames.keys()].flatMap((heading) =>
       this.ports.index.listFragmentBacklinks(targetId, "heading", heading).map(({ source }) => source.id),
     );

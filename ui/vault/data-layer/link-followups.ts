@@ -1,4 +1,4 @@
-import { detectHeadingRenames } from "../../note/links/heading-renames";
+import { detectHeadingRenames, type HeadingRename } from "../../note/links/heading-renames";
 import type { LinkRewriteProgress } from "../../note/links/ports";
 import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../note/links/source-rewrites";
 import { createIndexChangeBatch } from "../index/change-batch";
@@ -24,7 +24,7 @@ export function headingRenames(data: DataLayerInternals) {
   };
   const isLinked = (noteId: string) =>
     data.index.links.getBacklinkSources(noteId).size > 0 || linkMaintenance(data).linksToOwnHeading(noteId);
-  const follow = async (noteId: string, oldBody: string, newBody: string): Promise<void> => {
+  const follow = async (noteId: string, renames: readonly HeadingRename[]): Promise<void> => {
     const maintenance = linkMaintenance(data);
     const batch = createIndexChangeBatch();
     try {
@@ -36,7 +36,7 @@ export function headingRenames(data: DataLayerInternals) {
         if (session?.editBody) session.editBody(body);
         else await port.writeBody(sourceId, body, ...about);
       };
-      await maintenance.rewriteLinksForHeadingRenames(noteId, oldBody, newBody, { ...port, writeBody }, options);
+      await maintenance.rewriteLinksForHeadingRenames(noteId, renames, { ...port, writeBody }, options);
     } catch (error) {
       console.warn("heading rename refactor failed; note update itself succeeded", error);
     } finally {
@@ -47,8 +47,10 @@ export function headingRenames(data: DataLayerInternals) {
     if (OWN_ORIGINS.includes(origin) || data.deps.settings?.get("wikilinks.autoUpdate") === false) return;
     const isFree = isLinkTurnFree(data);
     // While the scan or another change is at work, the index may not know all links to the note.
-    if ((isFree && !isLinked(noteId)) || detectHeadingRenames(oldBody, newBody).length === 0) return;
-    const followed = inLinkTurn(data, () => follow(noteId, oldBody, newBody));
+    if (isFree && !isLinked(noteId)) return;
+    const renames = detectHeadingRenames(oldBody, newBody);
+    if (renames.length === 0) return;
+    const followed = inLinkTurn(data, () => follow(noteId, renames));
     if (isFree) return followed;
     // A save waits for neither of them, and may even be a part of that change.
     followed.catch((error) => console.warn("Links could not follow a renamed heading", error));
