@@ -2,7 +2,14 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
-import { attachToWindow, type BuiltHost, buildHost, temporaryFolder, testEnvironment } from "./platform/testing";
+import {
+  attachToWindow,
+  type BuiltHost,
+  buildHost,
+  pageTitles,
+  temporaryFolder,
+  testEnvironment,
+} from "./platform/testing";
 
 /** Saves when the host asks for it, and takes a moment to do so. Its title tells how far it has come. */
 const INTERFACE = `quimbelNative.updates.onPrepareToQuit(async () => {
@@ -36,11 +43,8 @@ interface Running {
   readonly ended: Promise<{ code: number | null; output: string }>;
 }
 
-/** Asks the browser itself: the tests' driver would let every worker go that the browser holds back. */
 async function waitForTitle(userData: string, title: string): Promise<void> {
-  const [port] = (await readFile(path.join(userData, "browser/DevToolsActivePort"), "utf8")).split("\n");
-  const titles = async () => (await fetch(`http://127.0.0.1:${port}/json`)).text();
-  await vi.waitFor(async () => expect(await titles()).toContain(title));
+  await vi.waitFor(async () => expect((await pageTitles(userData)).join()).toContain(title));
 }
 
 /** Starts the host; settles when it has heard from its page or when it has ended without a window. */

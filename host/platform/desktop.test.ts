@@ -5,9 +5,10 @@ import type { Browser, Dialog, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { VAULT_IPC } from "../../shared/bridge/channels";
 import { registerAppProtocol } from "../application-scheme";
+import type { BrowserWindow } from "./browser-window";
 import { startDesktop } from "./desktop";
 import type { AppWindow, Desktop, NavigationPolicy, PrivateScheme, WindowOptions } from "./ports";
-import { attachToWindow, buildHost, temporaryFolder, testEnvironment } from "./testing";
+import { attachToWindow, buildHost, pageTitles, temporaryFolder, testEnvironment } from "./testing";
 
 const START_PAGE = `<!doctype html><html lang="en"><title>Start</title>
   <a target="_blank" href="https://aside.example/">aside</a><a href="mailto:someone@away.example">away</a>
@@ -178,18 +179,28 @@ describe("the window", () => {
 
   it("opens a sign-in window that goes only where it may", async () => {
     policy.mayOpenPopup.mockReturnValue(true);
-    const state = await page.evaluate(async () => {
-      const popup = globalThis.open(
-        "https://accounts.google.com/start",
-        "quimbel-calendar-oauth",
-        "popup,noopener=false",
-      );
-      return popup && { closed: popup.closed };
-    });
-    expect(state).toEqual({ closed: false });
-    expect(policy.mayOpenPopup).toHaveBeenCalledWith("https://accounts.google.com/start", "quimbel-calendar-oauth");
-    await vi.waitFor(() => expect(policy.mayPopupNavigate).toHaveBeenCalledWith("https://accounts.google.com/start"));
-    await Promise.all((browser.contexts()[0]?.pages() ?? []).slice(1).map((popup) => popup.close()));
+    const address = "https://accounts.google.com/start";
+    // One key opens it, the next closes it.
+    await page.evaluate((url) => {
+      const open = () => {
+        const popup = globalThis.open(url, "quimbel-calendar-oauth", "popup,noopener=false");
+        const close = () => {
+          document.title = popup?.closed === false ? "It was open" : "It was closed";
+          popup?.close();
+        };
+        addEventListener("keydown", close, { once: true });
+      };
+      addEventListener("keydown", open, { once: true });
+    }, address);
+    const pressKey = () => (window as BrowserWindow).pressKeys({ key: "x", code: "KeyX", keyCode: 88 });
+    // The driver would let the new page go before the host has decided.
+    await browser.close();
+    await pressKey();
+    await vi.waitFor(() => expect(policy.mayPopupNavigate).toHaveBeenCalledWith(address));
+    await pressKey();
+    await vi.waitFor(async () => expect(await pageTitles(userData)).toEqual(["It was open"]));
+    ({ browser, page } = await attachToWindow(userData));
+    expect(policy.mayOpenPopup).toHaveBeenCalledWith(address, "quimbel-calendar-oauth");
   });
 
   it("acts on a menu's item where the user was", async () => {

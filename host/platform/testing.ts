@@ -52,10 +52,22 @@ export async function temporaryFolder(): Promise<{ path: string; remove(): Promi
 
 export const testEnvironment = { ...process.env, QUIMBEL_HEADLESS: "1", QUIMBEL_TEST_PORT: "1" };
 
+async function debuggingAddress(userData: string): Promise<{ host: string; socket: string }> {
+  const [port, socket = ""] = (await readFile(path.join(userData, "browser/DevToolsActivePort"), "utf8")).split("\n");
+  return { host: `127.0.0.1:${port}`, socket };
+}
+
+/** Asks the browser itself: the tests' driver would let every page and worker go that the browser holds back. */
+export async function pageTitles(userData: string): Promise<string[]> {
+  const { host } = await debuggingAddress(userData);
+  const targets = (await (await fetch(`http://${host}/json`)).json()) as { type: string; title: string }[];
+  return targets.filter(({ type }) => type === "page").map(({ title }) => title);
+}
+
 /** Takes hold of the page in the window of a host that was started with `testEnvironment`. */
 export async function attachToWindow(userData: string): Promise<{ browser: Browser; page: Page }> {
-  const [port, address] = (await readFile(path.join(userData, "browser/DevToolsActivePort"), "utf8")).split("\n");
-  const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`);
+  const { host, socket } = await debuggingAddress(userData);
+  const browser = await chromium.connectOverCDP(`ws://${host}${socket}`);
   const page = browser.contexts()[0]?.pages()[0];
   if (!page) throw new Error("The browser shows no page.");
   page.setDefaultTimeout(20_000);
