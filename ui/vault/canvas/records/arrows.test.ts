@@ -70,7 +70,8 @@ describe("arrow props", () => {
   });
 
   it("leaves a fitted arrow the same to the last bit, so that loading a canvas changes nothing", () => {
-    const number = fc.double({ min: -1e6, max: 1e6, noNaN: true });
+    // A file holds a negative zero as 0.
+    const number = fc.double({ min: -1e6, max: 1e6, noNaN: true }).map((value) => value || 0);
     const point = fc.record({ x: number, y: number });
     fc.assert(
       fc.property(fc.array(point, { minLength: 2, maxLength: 5 }), number, (points, x) => {
