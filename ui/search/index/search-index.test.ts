@@ -67,7 +67,7 @@ it("lets everybody look again once it knows the tags of many new notes", async (
   }
   data.index.commitIndexChanges(batch);
   expect(index.getInlineTags("n7")).toBeUndefined();
-  await vi.waitFor(() => expect(events.at(-1)).toBe(true), 5000);
+  await vi.waitFor(() => expect(events.at(-1)).toBe(true));
   expect([...(index.getInlineTags("n7") ?? [])]).toEqual(["new"]);
 });
 

@@ -142,7 +142,7 @@ it("goes on with the links of an interrupted rename after a start that was close
   await closed;
 
   const { text } = await open(fs.restart());
-  await expect.poll(() => text("A.md"), { timeout: 10_000 }).toContain("[[Road]]");
+  await expect.poll(() => text("A.md")).toContain("[[Road]]");
 });
 
 const restore = async (data: Data, noteId: string) => {

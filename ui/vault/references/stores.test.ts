@@ -44,7 +44,8 @@ describe("reference records as files of the vault", () => {
     const { cache, written } = cacheOf(fs);
     await cache.save([recordOf("notes/a.md"), recordOf("a.md")], []);
     await cache.save([], ["a.md"]);
-    expect(written).toEqual(["101.json", "47.json", "47.json"]);
+    // The files of one save are written side by side.
+    expect(written.sort()).toEqual(["101.json", "47.json", "47.json"]);
     expect(await pathsOf(cache.loadRecords())).toEqual(["notes/a.md"]);
     await cache.saveProgress(["b.md"]);
     expect(await cache.loadProgress()).toEqual({ pending: ["b.md"] });
