@@ -160,9 +160,8 @@ export class FileBacking {
       this.takeIn(fileBody);
       return true;
     },
-    applyBody: (text) => {
+    applyBody: (text, base = this.handedOut ?? this.saved) => {
       const next = liveBodyText(text);
-      const base = this.handedOut ?? this.saved;
       this.fileNowHolds(next);
       this.handedOut = next;
       if (!sameInFile(this.mergeIn(base, next), next)) this.scheduleSave();

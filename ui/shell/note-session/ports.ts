@@ -72,8 +72,8 @@ export interface NoteBodySession {
   getBody(): string;
   /** Joins the text with the file's, as read in this turn of the note. False when that has to wait for a save. */
   takeInFile(fileBody: string): boolean;
-  /** Takes a text over that the caller writes to the file. What was typed meanwhile stays. */
-  applyBody(text: string): void;
+  /** Takes a text over that the caller writes to the file. What was typed since `base` stays. */
+  applyBody(text: string, base?: string): void;
   /** The same for a text that the caller doesn't write: the session saves it. */
   editBody(text: string): void;
   /** The session saves nothing while `work` runs. */

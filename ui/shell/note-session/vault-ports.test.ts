@@ -56,6 +56,22 @@ describe("a session over a vault without an account", () => {
     expect(lease.getCurrent().body).toMatch(/^typed \[\[.*\nfirst\nlast\nbefore\nduring\n$/);
   });
 
+  it("keeps what is typed while links are rewritten, whoever looks at the text meanwhile", async () => {
+    await outside("Hub.md", noteText("hub", "Hub"));
+    lease.replaceRange(0, 0, "[[Hub]]\n");
+    await lease.flushPersistence();
+    vault.fs.beforeStep = ({ operation, path }) => {
+      if (operation !== "rename" || !path.includes("Plan.md")) return;
+      vault.fs.beforeStep = null;
+      lease.replaceBody(`${lease.getCurrent().body}typed`);
+      // As the index of references does.
+      vault.data._openBodySession("n1")!.getBody();
+    };
+    await vault.data.rename("hub", "Road");
+    await lease.flushPersistence();
+    expect(await vault.text("Plan.md")).toContain("[[Road]]\r\nfirst\r\nlast\r\ntyped");
+  });
+
   const outside = async (path: string, text: string | null) => {
     if (text === null) await vault.fs.delete(path);
     else await vault.fs.write(path, new TextEncoder().encode(text));

@@ -136,7 +136,7 @@ async function changeNote(
     throw error;
   }
   if (newBody !== undefined) {
-    session?.applyBody(newBody);
+    session?.applyBody(newBody, body);
     session?.markPersisted?.(newBody);
   }
   await (journal ? journal.finish(publish) : publish());

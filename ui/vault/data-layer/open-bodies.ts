@@ -31,18 +31,19 @@ export async function reviseNote(
   revise: (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null,
 ): Promise<void> {
   const session = data._openBodySession(noteId);
+  let body = "";
   let newBody: string | undefined;
   await data._doUpdate(noteId, {}, undefined, origin, origin, sessionId, batch, {
     ...options,
     revise({ content, frontmatter }) {
-      const body = session ? joinedBody(session, content) : content;
+      body = session ? joinedBody(session, content) : content;
       const change = revise(body, frontmatter);
       newBody = change?.body;
       return change && { ...change, keepsText: body === content };
     },
   });
   if (newBody === undefined) return;
-  session?.applyBody(newBody);
+  session?.applyBody(newBody, body);
   session?.markPersisted?.(newBody);
 }
 
