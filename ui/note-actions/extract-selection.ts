@@ -165,7 +165,10 @@ export async function performExtraction(
       const note = await data.get(destination.targetId);
       if (!note) throw new Error(`Could not find destination file "${destination.targetTitle}".`);
       const { heading, placement } = destination;
-      return { targetId: note.id, insertInto: (text) => insertExtractedText(text, selectedText, heading, placement) };
+      return {
+        targetId: note.id,
+        insertInto: (text) => insertExtractedText(text, selectedText, heading && headingIn(text, heading), placement),
+      };
     }
     const title = destination.targetTitle.trim();
     if (title === "") throw new Error("Enter a file name.");
@@ -174,6 +177,16 @@ export async function performExtraction(
     const { id } = await createRequestedNote(data, templates, wanted, { body: "", origin: SOURCE.source });
     return { targetId: id, insertInto: () => selectedText };
   }
+}
+
+/** A chosen heading in the text as it is by now. Of several with its words, the nearest. */
+function headingIn(text: string, chosen: ExtractionHeading): ExtractionHeading {
+  const distance = ({ lineStart }: ExtractionHeading) => Math.abs(lineStart - chosen.lineStart);
+  const [found] = parseExtractionHeadings(text)
+    .filter((heading) => heading.text === chosen.text)
+    .sort((a, b) => distance(a) - distance(b));
+  if (!found) throw new Error(`The heading "${chosen.text}" is no longer in the destination.`);
+  return found;
 }
 
 export function insertExtractedText(

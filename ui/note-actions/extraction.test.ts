@@ -83,6 +83,18 @@ describe("moving text to another note", () => {
     expect(blocks["target"]).toMatchObject({ blocks: { s1: { id: "s1" } } });
   });
 
+  it("finds the chosen heading again in a text that has changed since, or leaves everything as it is", async () => {
+    const { bodies, ports, request } = setUp();
+    const heading = parseExtractionHeadings("# A\na\n# B")[0]!;
+    const underHeading = { ...request, destination: { ...request.destination, heading } };
+    bodies["target"] = "# B";
+    await expect(performExtraction(ports, underHeading)).rejects.toThrow("no longer");
+    expect(bodies).toEqual({ source: `${fenced}\nrest`, target: "# B" });
+    bodies["target"] = "```\nnew\ncode\n```\n# A\na\nmore\n# B";
+    await performExtraction(ports, underHeading);
+    expect(bodies["target"]).toContain(`more\n${fenced}\n# B`);
+  });
+
   it("removes nothing before the text has arrived", async () => {
     const { ports, request, data, removeFromSource, bodies } = setUp();
     vi.mocked(data.applyStructuralBody).mockImplementation(async () => {});
