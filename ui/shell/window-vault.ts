@@ -16,16 +16,21 @@ export const windowVault: VaultData = createVaultData({
   startup: startupProgress,
   desktopVault: () => getDesktopPlatform()?.vault ?? null,
   requestVaultFolder,
-  dataLayerExtras: () => ({
-    settings: settingsReader,
-    onLinksLeftBehind(path) {
-      showToast({
-        message: `The links in "${path}" could not be updated: another program keeps changing it.`,
-        duration: 8000,
-      });
-    },
-  }),
+  dataLayerExtras: () => ({ settings: settingsReader, onLinksLeftBehind: tellOfLinksLeftBehind }),
 });
+
+/** The files that a notice is about at the moment: wikilinks and paths fail one after the other. */
+const toldOf = new Set<string>();
+
+function tellOfLinksLeftBehind(path: string): void {
+  if (toldOf.has(path)) return;
+  toldOf.add(path);
+  showToast({
+    message: `The links in "${path}" could not be updated: another program keeps changing it.`,
+    duration: 8000,
+    onDismiss: () => toldOf.delete(path),
+  });
+}
 
 /** Tells the vaults of this device apart, for what the interface keeps for each. */
 export function activeVaultKey(): string {
