@@ -41,7 +41,8 @@ describe("walkVaultFiles", () => {
   });
 
   it("lets others run while it goes through many files", async () => {
-    const many = Object.fromEntries(Array.from({ length: 640 }, (_, index) => [`${index}.md`, ""]));
+    // Not each pause of the walk is a round of its own in the event loop.
+    const many = Object.fromEntries(Array.from({ length: 1280 }, (_, index) => [`${index}.md`, ""]));
     let turns = 0;
     let walking = true;
     const count = () => {
