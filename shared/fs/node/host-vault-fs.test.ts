@@ -167,6 +167,12 @@ it("creates files where the disk has no hard links, and still replaces none", as
   expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["one", ["a.md"]]);
 });
 
+it("brings no folder back for a file that was to be replaced in it", async () => {
+  const saving = vault.write("Gone/a.md", bytes("second"), { replaces: { size: 5, sha256: sha256Hex("first") } });
+  await expect(saving).rejects.toMatchObject({ name: "FileChangedError" });
+  expect(fs.readdirSync(root)).toEqual([]);
+});
+
 it("replaces a file only while it is the one that the caller saw", async () => {
   await vault.write("a.md", bytes("first"));
   await vault.write("a.md", bytes("second"), { replaces: { size: 5, sha256: sha256Hex("first") } });

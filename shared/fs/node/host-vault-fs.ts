@@ -123,6 +123,8 @@ export class HostVaultFs implements IVaultFs {
 
   async write(path: string, bytes: Uint8Array, { replaces }: VaultWriteOptions = {}): Promise<void> {
     await this.checkNewName(path);
+    // Its folder may be gone too, and is not to come back. The first look is quick, the second knows Unicode forms.
+    if (replaces && !fs.existsSync(join(this.root, path)) && !(await this.stat(path))) throw fileChangedError();
     await this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
       const inFolder = {
         async rename(from: string, to: string) {

@@ -76,11 +76,22 @@ async function anchorAnyBlock(port: BlockAnchorPort, noteId: string, block: Bloc
   }
   let id = value;
   await port.writeClosedBody(noteId, (current) => {
-    const { value: found, insert: added } = current === body ? { value, insert } : anchorBlock(current, block);
+    const { value: found, insert: added } =
+      current === body ? { value, insert } : anchorBlock(current, movedBlock(body, current, block));
     id = found;
     return added ? current.slice(0, added.offset) + added.text + current.slice(added.offset) : current;
   });
   return id;
+}
+
+/** Where a block of `body` stands in `current`: the only one with its text, or the one that still is in its place. */
+function movedBlock(body: string, current: string, { lineStart }: BlockLocation): BlockLocation {
+  const isInPlace = (block: MarkdownBlock) => block.lineStart === lineStart;
+  const meant = scanMarkdownBlocks(body).find(isInPlace);
+  const alike = scanMarkdownBlocks(current).filter(({ text }) => text === meant?.text);
+  const found = alike.length === 1 ? alike[0] : alike.find(isInPlace);
+  if (!found) throw new BlockAnchorError("source-changed");
+  return found;
 }
 
 function anchorBlock(body: string, location: BlockLocation): BodyMutation<string> {

@@ -7,6 +7,7 @@ import type { NoteMeta } from "../index/records";
 import { sameBytes } from "./file-comparison";
 import type { DataLayerInternals } from "./internals";
 import { requireNote } from "./note-store";
+import { assertNotEmptied, ifStill, untilReplaced } from "./replacing";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "./vault-files";
 
 /** Its origin tells open editors that the note wasn't deleted by another program. */
@@ -44,7 +45,13 @@ export async function trashNote(
 ): Promise<void> {
   data._assertLockedForNote(meta.id);
   const extraPaths =
-    meta.type === "ink" && data.ink ? await data.ink.trashPair(meta.id) : await trashPlainNote(data, meta, bytes);
+    meta.type === "ink" && data.ink
+      ? await data.ink.trashPair(meta.id)
+      : await untilReplaced(notePath(meta), async (isFirst) => {
+          const content = (isFirst ? bytes : undefined) ?? (await data.fs.read(notePath(meta)));
+          if (!isFirst) assertNotEmptied(content.length);
+          return trashPlainNote(data, meta, content);
+        });
   for (const path of extraPaths) {
     if (changeSet) recordPathChange(changeSet, path, "deleted");
     else data.index.notifyVaultFileChanged(path, "deleted");
@@ -52,11 +59,11 @@ export async function trashNote(
 }
 
 /** Copies a note with what belongs to it into the trash, then removes it. Gives the paths of the other files. */
-async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes?: Uint8Array): Promise<string[]> {
+async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes: Uint8Array): Promise<string[]> {
   const { fs } = data;
   const path = notePath(meta);
   const trashPath = `${TRASH_FOLDER}/${data._noteTrashFilename(meta, path)}`;
-  const note: TrashedFile = { path, trashPath, bytes: bytes ?? (await fs.read(path)) };
+  const note: TrashedFile = { path, trashPath, bytes };
   const extras: TrashedFile[] = [];
   for (const [suffix, content] of await data._readAttachedSidecars(meta)) {
     extras.push({
@@ -78,7 +85,7 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes?: 
       const gone: TrashedFile[] = [];
       try {
         for (const file of files) {
-          await fs.delete(file.path);
+          await fs.delete(file.path, await ifStill(file.bytes));
           gone.unshift(file);
         }
       } catch (error) {

@@ -1,3 +1,4 @@
+import { fileChangedError } from "../../../shared/fs/errors";
 import { joinPath } from "../../../shared/fs/paths";
 import type { VaultCondition, VaultFsStat } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
@@ -17,7 +18,7 @@ import { NoteLockedError, parseNoteFile, readNoteFile } from "./note-files";
 import { isSameEntry, probeNoteFile } from "./note-names";
 import { assertWritable, UNKNOWN_WRITE } from "./note-store";
 import type { FreeFilename } from "./operations/notes";
-import { ifStill, untilReplaced } from "./replacing";
+import { assertNotEmptied, ifStill, untilReplaced } from "./replacing";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "./vault-files";
 import { WorkspacePolicyError } from "./workspace-context";
 
@@ -78,6 +79,7 @@ async function renameTo(
       const renamed = await retitle(data, noteId, meta, newTitle, live);
       // What another program adds meanwhile stays in the file.
       if (isFirst) await data._snapshotNote(noteId, meta, "rename", renamed.oldText);
+      else assertNotEmptied(renamed.oldText.length);
       isKept = isFirst;
       const collides =
         newPath !== oldPath &&
@@ -195,13 +197,15 @@ async function moveWritten(
       if (replaces) await fs.write(to, bytes);
       else await fs.writeNew(to, bytes);
       try {
-        const now = condition.replaces ? null : await fs.stat(from);
-        if (now && (now.size !== kept.size || now.modifiedAt !== kept.modifiedAt)) {
+        const now = await fs.stat(from);
+        // Another program has moved or deleted the note: the new file would be a second one.
+        if (!now && condition.replaces) throw fileChangedError();
+        if (now && !condition.replaces && (now.size !== kept.size || now.modifiedAt !== kept.modifiedAt)) {
           await data.keepNoteVersion(noteId, decodeNoteText(await fs.read(from)), "rename");
         }
         await fs.delete(from, condition);
       } catch (error) {
-        await fs.delete(to).catch(() => {});
+        await fs.delete(to, await ifStill(bytes)).catch(() => {});
         throw error;
       }
     });

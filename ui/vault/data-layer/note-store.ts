@@ -25,7 +25,7 @@ import type {
   UpdateOptions,
 } from "./operations/notes";
 import type { MutationTiming } from "./operations/writes";
-import { ifStill, untilReplaced } from "./replacing";
+import { assertNotEmptied, ifStill, untilReplaced } from "./replacing";
 import { noteNotFoundError } from "./workspace";
 import { WorkspacePolicyError } from "./workspace-context";
 
@@ -147,6 +147,7 @@ export async function doUpdate(
     const readClock = startClock(data);
     const file = (isFirst ? preloadedNote?.note : undefined) ?? (await readNoteFile(data.fs, path));
     costs.sourceReadMs += readClock();
+    if (!isFirst) assertNotEmptied(file.size);
     assertWritable(file, noteId, path);
     options.precondition?.(meta, file.frontmatter, file.content);
     const change: NoteRevision | null = options.revise ? options.revise(file) : { fields, body: givenBody };
@@ -166,7 +167,7 @@ export async function doUpdate(
     }
     options.beforeWrite?.();
 
-    const frontmatter = overlay(file.frontmatter, change.fields ?? {}, noteId, new Date(data.now()).toISOString());
+    const frontmatter = overlay(file.frontmatter, change.fields ?? {}, meta, new Date(data.now()).toISOString());
     const body = data._normalizeBlockIdsForWrite(change.body ?? file.content);
     const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
     const condition = await ifStill(file.rawText);
@@ -312,14 +313,16 @@ export function assertWritable(file: NoteFileRead, noteId: string, path: string)
   }
 }
 
-function overlay(current: NoteFrontmatter, fields: NoteFields, noteId: string, now: string): NoteFrontmatter {
+function overlay(current: NoteFrontmatter, fields: NoteFields, meta: NoteMeta, now: string): NoteFrontmatter {
   const { content: _, ...changes } = fields;
   const merged = recordFrom<FrontmatterValue | undefined>([
     ...Object.entries(current),
     ...Object.entries(changes),
-    ["id", noteId],
+    ["id", meta.id],
     ["updated", now],
   ]);
+  // Another program may have dropped it, and a file without one is no note.
+  if (typeof merged["title"] !== "string") merged["title"] = meta.title;
   for (const key of Object.keys(merged)) if (merged[key] === undefined) delete merged[key];
   return merged;
 }

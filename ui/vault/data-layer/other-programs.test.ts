@@ -135,6 +135,89 @@ it("calls off a change whose grounds another program has taken away", async () =
   await data.shutdown();
 });
 
+it("anchors the block that was meant when another program moves it, and no other when it is gone", async () => {
+  const { data, text, change, beforeReplacing } = await open();
+  beforeReplacing(() => change("A.md", (old) => old.replace(/(Top\n\n)?First/, "Top\n\nFirst")));
+  const id = await data.ensureBlockAnchor("a", { lineStart: 0, lineEnd: 0 });
+  expect(await text("A.md")).toContain(`Top\n\nFirst <!--^=${id}-->`);
+  beforeReplacing(() => change("A.md", (old) => old.replace("Top\n\n", "Other\n\n")));
+  await expect(data.ensureBlockAnchor("a", { lineStart: 0, lineEnd: 0 })).rejects.toMatchObject({
+    code: "source-changed",
+  });
+  await data.shutdown();
+});
+
+it.each(["A.md", "A.blocks.json"])(
+  "has in the trash what another program adds to %s on the way there",
+  async (path) => {
+    for (let step = 1; ; step += 1) {
+      const { data, fs, change } = await open();
+      fs.put("A.blocks.json", "{}");
+      const start = fs.steps;
+      let isAdded = false;
+      fs.beforeStep = ({ index }) => {
+        if (index !== start + step || !(path in fs.texts())) return;
+        change(path, (text) => `${text}added`);
+        isAdded = true;
+      };
+      await data.delete_("a");
+      const files = fs.texts();
+      await data.shutdown();
+      if (!isAdded) return expect(step).toBeGreaterThan(5);
+      expect(files[`.quimbel/trash/a__${path}`], `before step ${step}`).toContain("added");
+      expect(Object.keys(files).filter((name) => name.startsWith("A."))).toEqual([]);
+    }
+  },
+);
+
+it.each<[string, (data: Data) => Promise<unknown>]>([
+  ["a property", (data) => data.update("a", { price: 2 })],
+  ["a new title", (data) => data.rename("a", "B")],
+  ["the trash", (data) => data.delete_("a")],
+])("leaves a file to the program that has just emptied it to write it anew: %s", async (_, write) => {
+  const { data, fs, text } = await open();
+  fs.beforeStep = ({ operation, path }) => {
+    if (/^(rename|delete)$/.test(operation) && /^[^/]*A\.md/.test(path)) fs.put("A.md", "");
+  };
+  await expect(write(data)).rejects.toThrow("keeps changing");
+  expect([await text("A.md"), await text("B.md")]).toEqual(["", null]);
+  await data.shutdown();
+});
+
+it("keeps a note a note when another program has written it without its header", async () => {
+  const { data, text, change, beforeReplacing } = await open();
+  beforeReplacing(() => change("A.md", () => "Only this"));
+  await data.update("a", { price: 2 });
+  expect(await text("A.md")).toMatch(/title: A\n.*Only this/s);
+  await data.shutdown();
+});
+
+it("makes no second note of one that another program moves while it is renamed", async () => {
+  const { data, fs, text } = await open();
+  fs.beforeStep = async ({ path }) => {
+    if (!path.includes("versions/")) return;
+    fs.beforeStep = null;
+    await fs.rename("A.md", "Z.md");
+  };
+  await expect(data.rename("a", "B")).rejects.toThrow("not found");
+  expect([await text("B.md"), await text("Z.md")]).toEqual([null, FILES["A.md"]]);
+  await data.shutdown();
+});
+
+it("takes back the new file of a rename only while nobody has written to it", async () => {
+  const { data, fs, versions, change } = await open();
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation !== "delete" || path !== "A.md") return;
+    fs.beforeStep = null;
+    change("A.md", (old) => `${old}in the old`);
+    change("B.md", (old) => `${old}in the new`);
+  };
+  await data.rename("a", "B");
+  expect(fs.texts()["B.md"]).toContain("in the old");
+  expect((await versions("a")).join()).toContain("in the new");
+  await data.shutdown();
+});
+
 it("gives up on a file that never rests, says so, and leaves it as the other program wrote it", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const { data, text, change, beforeReplacing, onLinksLeftBehind } = await open();

@@ -13,6 +13,14 @@ export async function ifStill(read: Uint8Array | string): Promise<Required<Vault
 }
 
 /**
+ * For the tries after the first. Many programs empty a file and then write it: replaced or removed in between, it would
+ * take all that they write with it.
+ */
+export function assertNotEmptied(size: number): void {
+  if (size === 0) throw fileChangedError();
+}
+
+/**
  * Runs `attempt`, which reads a file and writes it under `ifStill`, again for as long as another program comes in
  * between. What follows from the write belongs after this call. The last failure is a "FileChangedError" too.
  */
