@@ -30,8 +30,7 @@ it("asks the browser again to close a window when it was too busy to hear", asyn
   expect([attempts, saved.mock.calls.length]).toEqual([3, 1]);
 });
 
-it("reloads, and doesn't close, a page that was slow to come out with its question", async () => {
-  vi.useFakeTimers();
+function guardPage() {
   const listeners = new Map<string, (params: unknown) => void>();
   const emit = (event: string, params: unknown) => listeners.get(event)?.(params);
   const sent: string[] = [];
@@ -40,13 +39,38 @@ it("reloads, and doesn't close, a page that was slow to come out with its questi
     on: (event: string, listener: (params: unknown) => void) => listeners.set(event, listener),
     send: async (method: string) => void sent.push(method),
   };
-  new LeaveGuard(page as unknown as PageSession, () => {});
+  return {
+    guard: new LeaveGuard(page as unknown as PageSession, () => {}),
+    sent,
+    reload: () =>
+      emit("Page.frameRequestedNavigation", { frameId: "page", url: `${BROWSER_ORIGIN}/`, reason: "reload" }),
+    /** The browser's question, which ends with "stay". */
+    async ask() {
+      emit("Page.javascriptDialogOpening", { type: "beforeunload", hasBrowserHandler: true });
+      emit("Page.javascriptDialogClosed", { result: false });
+      await vi.advanceTimersByTimeAsync(0);
+    },
+  };
+}
 
-  emit("Page.frameRequestedNavigation", { frameId: "page", url: `${BROWSER_ORIGIN}/`, reason: "reload" });
+it("reloads, and doesn't close, a page that was slow to come out with its question", async () => {
+  vi.useFakeTimers();
+  const { sent, reload, ask } = guardPage();
+  reload();
   await vi.advanceTimersByTimeAsync(3_000);
-  emit("Page.javascriptDialogOpening", { type: "beforeunload", hasBrowserHandler: true });
-  emit("Page.javascriptDialogClosed", { result: false });
-  await vi.advanceTimersByTimeAsync(0);
+  await ask();
   vi.useRealTimers();
   expect(sent).toEqual(["Page.handleJavaScriptDialog", "Page.reload"]);
+});
+
+it("closes, and doesn't reload, a window whose user has called off a reload", async () => {
+  vi.useFakeTimers();
+  const { guard, sent, reload, ask } = guardPage();
+  guard.onAsk(async () => false);
+  await guard.leave(async () => reload());
+  await ask();
+  await vi.advanceTimersByTimeAsync(3_000);
+  await ask();
+  vi.useRealTimers();
+  expect(sent).toEqual(["Page.handleJavaScriptDialog", "Page.close"]);
 });

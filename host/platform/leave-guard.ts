@@ -60,7 +60,8 @@ export class LeaveGuard {
     });
     page.on("Page.javascriptDialogClosed", ({ result }) => {
       this.questionClosed();
-      if (this.state === "ask-user" && !result) this.state = "staying";
+      // The user stays, and the next question is about something else.
+      if (this.state === "ask-user" && !result) this.reset();
     });
   }
 
@@ -107,7 +108,7 @@ export class LeaveGuard {
     this.state = "allowed";
   }
 
-  /** Another page has taken the place of the one that was asked. */
+  /** Forgets the attempt to leave, as when another page has taken the place of the one that was asked. */
   reset(): void {
     this.state = "staying";
     this.destination = null;
