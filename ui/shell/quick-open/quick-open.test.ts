@@ -184,10 +184,8 @@ describe("Quick Open", () => {
   it("looks into the texts for what no name holds, and keeps what it found there", async () => {
     const found: QuickOpenEntry = { title: "Walk", type: "note", target: { kind: "note", noteId: "1" } };
     const searchVault = vi.fn(async () => [found]);
-    const { run, quickOpen } = start({ searchVault });
+    const { quickOpen } = start({ searchVault });
     type("harbour");
-    press("Enter");
-    expect(run).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(200);
     quickOpen.refresh();
     expect(shown()).toEqual(["Walk"]);
@@ -197,12 +195,21 @@ describe("Quick Open", () => {
     expect(searchVault).toHaveBeenCalledOnce();
   });
 
-  it("opens no row of an earlier text while a query waits for its search", () => {
-    const { run } = start({ searchVault: async () => [] });
+  it.each([
+    ["a query", "plan type:task", () => {}, ["Walk"]],
+    ["a word that no name holds", "harbour", () => {}, ["Walk"]],
+    ["a text that is typed on", "harbour", () => type("harbours"), []],
+    ["a list that is closed", "harbour", () => press("Escape"), []],
+  ])("keeps an early Enter for the best match, never an earlier row: %s", async (_, query, goOn, opened) => {
+    const found: QuickOpenEntry = { title: "Walk", type: "note", target: { kind: "note", noteId: "1" } };
+    const { run } = start({ searchVault: async () => [found] });
     type("plan");
-    type("plan type:task");
+    type(query);
     press("Enter");
-    expect(run).not.toHaveBeenCalled();
+    press("Enter");
+    goOn();
+    await vi.advanceTimersByTimeAsync(200);
+    expect(run.mock.calls.map(([{ title }]) => title)).toEqual(opened);
   });
 
   it("shows marked excerpts as text", async () => {

@@ -88,6 +88,8 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
 
   /** The rows are those of an earlier text. */
   let isOutdated = false;
+  /** Enter came before the rows did, and means the best match. */
+  let isConfirmed = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let leave = () => {};
 
@@ -115,6 +117,7 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
 
   function build(): void {
     clearTimeout(timer);
+    isConfirmed = false;
     const query = input.value;
     const { searchVault } = ports;
     const isSearch = isSearchQuery(query);
@@ -166,6 +169,12 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     list.show(entries, hasExcerpts);
     showFooter();
     markActive();
+    if (isConfirmed) confirm();
+  }
+
+  function confirm(): void {
+    isConfirmed = isOutdated;
+    if (!isOutdated && list.active) choose(list.active);
   }
 
   function showFooter(): void {
@@ -212,7 +221,7 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
         return () => move(-list.pageSize);
       case "Enter":
         if (event.shiftKey || onFooter) return handOver;
-        return () => !isOutdated && list.active && choose(list.active);
+        return confirm;
       case "Escape":
         return close;
       case "Tab":
