@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
 import { Application } from "./application";
 
@@ -30,6 +31,16 @@ async function start(more: Readonly<Record<string, string>> = {}) {
   await page.getByRole("textbox", { name: "Note text" }).click();
   const saved = (path: string) => expect.poll(() => application.read(path).catch(() => ""));
   return { application, page, saved };
+}
+
+/** Keeps a script of the application from loading until the answer is called. */
+async function holdBack(page: Page, script: RegExp): Promise<() => void> {
+  let load = () => {};
+  const loading = new Promise<void>((resolve) => {
+    load = resolve;
+  });
+  await page.route(script, (route) => loading.then(() => route.continue()));
+  return load;
 }
 
 it("makes a note of the vault's own type from a template, with the caret where it goes on", async () => {
@@ -65,6 +76,59 @@ it("writes what is typed right after a new note's title into that note", async (
   );
   await saved("inbox/Monday.md").toMatch(/\n---\n- one\n- two$/);
   expect(await application.read("Plan.md")).toBe(files["Plan.md"]);
+});
+
+it("sorts a title and the first words that are all typed before the dialog has loaded", async () => {
+  const { application, page, saved } = await start();
+  const load = await holdBack(page, /new-note-dialog/);
+  await page.keyboard.press("Alt+N");
+  await page.keyboard.type("Monday\n- one\n");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("two");
+  load();
+  await saved("inbox/Monday.md").toMatch(/\n---\n- one\n\s+- two$/);
+  expect(await application.read("Plan.md")).toBe(files["Plan.md"]);
+});
+
+it("keeps the first words out of the title while the template is read", async () => {
+  const { application, page, saved } = await start();
+  await page.keyboard.press("Alt+N");
+  await page.getByRole("radio", { name: "Meeting" }).click();
+  await page.getByLabel("Template").getByText("Agenda").waitFor({ state: "attached" });
+  await application.whileHostWaits(async () => {
+    await page.getByLabel("Template").selectOption("Agenda");
+    await page.getByRole("textbox", { name: "Title" }).fill("Monday");
+    await page.keyboard.type("\nHere");
+  });
+  await saved("meetings/Monday.md").toContain("# Monday\n\nHere is where it goes on");
+});
+
+it("writes nothing into the note from before while a new one is made, and leaves a dialog its keys", async () => {
+  const { application, page, saved } = await start();
+  await page.keyboard.press("Alt+N");
+  await page.getByRole("textbox", { name: "Title" }).fill("Monday");
+  await application.whileHostWaits(async () => {
+    await page.keyboard.type("\nFirst");
+    // As an input method or the clipboard gives it.
+    await page.keyboard.insertText("é");
+    expect(await page.getByRole("textbox", { name: "Note text" }).innerText()).not.toContain("é");
+    await page.keyboard.press("Control+k");
+    await page.getByRole("combobox", { name: "Quick Open" }).waitFor();
+    await page.keyboard.type("road");
+  });
+  await saved("inbox/Monday.md").toContain("title: Monday");
+  await page.getByText("What you typed was not written: “First”").waitFor();
+  expect(await page.getByRole("combobox", { name: "Quick Open" }).inputValue()).toBe("road");
+});
+
+it("tells what was typed for a note that could not be made", async () => {
+  const { application, page } = await start({ inbox: "A file where the folder would be." });
+  await page.keyboard.press("Alt+N");
+  await page.getByRole("textbox", { name: "Title" }).fill("Monday");
+  await application.whileHostWaits(() => page.keyboard.type("\nFirst"));
+  await page.getByText("Could not create “Monday”").waitFor();
+  expect(await page.locator(".cm-content:focus").innerText()).not.toContain("First");
+  await page.getByText("What you typed was not written: “First”").waitFor();
 });
 
 it("edits a property within the text that names it", async () => {
@@ -174,11 +238,7 @@ it("moves selected text into other notes, and makes tasks of lines", async () =>
 it("changes a note's tags by a key, and tells what a deletion would break", async () => {
   const { application, page, saved } = await start();
   // Whoever knows the key types before the dialog has loaded.
-  let load = () => {};
-  const typed = new Promise<void>((resolve) => {
-    load = resolve;
-  });
-  await page.route(/note-tags-dialog/, (route) => typed.then(() => route.continue()));
+  const load = await holdBack(page, /note-tags-dialog/);
   await page.keyboard.press("Control+Alt+t");
   await page.keyboard.type("home ");
   await page.keyboard.press("Enter");

@@ -5,6 +5,7 @@ import type { LinkPlace } from "../note-actions/link-place";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates } from "../note-actions/templates";
 import type { QuickNoteResult } from "./dialogs/new-note-request";
+import { rememberFocus } from "./kit/focus";
 import { keepTyping } from "./kit/keep-typing";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "./kit/new-note-focus";
 import { showToast } from "./kit/toast";
@@ -25,7 +26,7 @@ export async function createNoteFromShell(
   // Whoever knows the key types the title at once.
   const handOverTyping = keepTyping();
   let linkPlace: LinkPlace | null;
-  let asking: Promise<QuickNoteResult | null>;
+  let asking: Promise<QuickNoteResult | null> | undefined;
   try {
     const [{ showQuickNoteDialog }, { findLinkPlace }] = await Promise.all([
       import("./dialogs/new-note-dialog"),
@@ -41,18 +42,23 @@ export async function createNoteFromShell(
       showInsertLinkOption: linkPlace !== null,
     });
   } finally {
-    handOverTyping();
+    handOverTyping(asking !== undefined);
   }
   const request = await asking;
   // The focus is back in the note from before, but the first words are meant for the new one.
   const handOverWords = keepTyping();
+  const restoreFocus = rememberFocus();
+  let hasCaret = false;
   try {
     if (!request) return;
+    // What can't be held, such as a paste or an input method's word, must not change that note either.
+    if (!request.insertLink) leaveText();
     if (openVaultData() !== data) throw new Error("Another vault was opened meanwhile.");
     const { id, cursorOffset } = await createRequestedNote(data, templates, request);
     const meta = request.insertLink ? data.getDerivedReadableMetaById(id) : null;
     // Whoever leaves a link goes on writing where they are.
     if (meta && linkPlace?.insert(meta)) {
+      hasCaret = true;
       onCreated?.({ id });
       return;
     }
@@ -60,11 +66,20 @@ export async function createNoteFromShell(
     const settled = whenNewNoteSettles();
     if (onCreated) onCreated({ id });
     else open(id);
-    await settled;
+    hasCaret = await settled;
   } catch (error) {
+    if (document.activeElement === document.body) restoreFocus();
     showToast({ message: `Could not create “${request?.title}”: ${messageOf(error)}` });
   } finally {
     linkPlace?.release();
-    handOverWords();
+    handOverWords(hasCaret);
   }
+}
+
+function leaveText(): void {
+  const text = document.activeElement;
+  if (!(text instanceof HTMLElement && text.isContentEditable)) return;
+  text.blur();
+  // The browser would still write where its caret is.
+  getSelection()?.removeAllRanges();
 }

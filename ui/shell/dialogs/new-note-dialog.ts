@@ -13,6 +13,7 @@ import { type NewNotePlan, planNewNote } from "../../note-actions/new-note-plan"
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { buildElement } from "../kit/build-element";
 import { createButton } from "../kit/controls";
+import { keepTyping } from "../kit/keep-typing";
 import { type ModalShellHandle, openModalFrame } from "../kit/modal-shell";
 import { FolderPathPicker } from "../navigation-drawer/folder-path-picker";
 import { createTypeDetails } from "./new-note-details";
@@ -62,6 +63,7 @@ class NewNoteDialog {
   private readonly controls = new Map<string, PropertyControlAdapter>();
   private plan: NewNotePlan | null = null;
   private isCreating = false;
+  private handOverTyping = (_hasCome: boolean) => {};
 
   constructor(
     private readonly options: QuickNoteOptions,
@@ -73,7 +75,10 @@ class NewNoteDialog {
     this.shell = openModalFrame({
       testIdPrefix: "quick-note",
       dismissOnPress: false,
-      onCancel: () => this.end(null),
+      onCancel: () => {
+        this.handOverTyping(false);
+        this.end(null);
+      },
       onKey: (event) => this.takeKey(event),
     });
     const { card, titleEl, body, footer } = this.shell;
@@ -428,12 +433,19 @@ class NewNoteDialog {
   private async create(): Promise<void> {
     if (this.shell.isClosed() || this.isCreating) return;
     this.isCreating = true;
+    // What follows the Enter is no part of the title, however long the template takes.
+    this.handOverTyping = keepTyping();
     try {
       this.commitControls();
       if (this.resolved.custom) await this.template.followTitle();
+      this.finish();
     } finally {
       this.isCreating = false;
+      this.handOverTyping(true);
     }
+  }
+
+  private finish(): void {
     if (this.shell.isClosed()) return;
     this.replan();
     const title = this.title.value.trim();

@@ -1,24 +1,42 @@
+import { hasOpenKeyLayer } from "./key-layers";
+import { showToast } from "./toast";
+
+/** Besides the letters. Escape isn't held: it must be able to end the wait. */
+const EDITING_KEYS = /^(Enter|Backspace|Delete|Tab|Home|End|Arrow\w+)$/;
+
 /** Where several wait, the keys are meant for what was asked for last. */
 let latest: unknown;
+/** What is left of the keys that are being handed over. */
+let rest: KeyboardEvent[] = [];
 
 /**
- * Takes what is typed while something that will hear it still loads. The answer ends that, and hands it to the
- * element that has the focus by then.
+ * Takes what is typed while something that will hear it still loads, unless the person goes on to something else.
+ * The answer ends that, and hands it to the element that has the focus by then. If what was waited for has not come,
+ * the keys would do harm there, and the text is shown instead.
  */
-export function keepTyping(): () => void {
-  const typed: KeyboardEvent[] = [];
+export function keepTyping(): (hasCome: boolean) => void {
+  // A key that is handed over may ask for the next thing to wait for, as Enter does after a new note's title.
+  const typed = rest.splice(0);
+  const wasInLayer = hasOpenKeyLayer();
   const take = (event: KeyboardEvent) => {
-    const isText = event.key.length === 1 || event.key === "Enter" || event.key === "Backspace";
-    if (latest !== take || !isText || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
+    if (latest !== take || !event.isTrusted || (hasOpenKeyLayer() && !wasInLayer)) return;
+    const isText = event.key.length === 1 || EDITING_KEYS.test(event.key);
+    if (!isText || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
     event.preventDefault();
     event.stopPropagation();
     typed.push(event);
   };
+  const stop = () => {
+    window.removeEventListener("keydown", take, { capture: true });
+    window.removeEventListener("pointerdown", stop, { capture: true });
+  };
   latest = take;
   window.addEventListener("keydown", take, { capture: true });
-  return () => {
-    window.removeEventListener("keydown", take, { capture: true });
-    void typeAgain(typed.splice(0));
+  window.addEventListener("pointerdown", stop, { capture: true });
+  return (hasCome) => {
+    stop();
+    if (hasCome) void typeAgain(typed.splice(0));
+    else tellUnwritten(typed.splice(0));
   };
 }
 
@@ -28,23 +46,38 @@ export async function openWhenLoaded<Loaded, Answer>(
   open: (loaded: Loaded) => Promise<Answer>,
 ): Promise<Answer> {
   const handOverTyping = keepTyping();
+  let answer: Promise<Answer> | undefined;
   try {
-    return open(await loading);
+    answer = open(await loading);
+    return answer;
   } finally {
-    handOverTyping();
+    handOverTyping(answer !== undefined);
   }
 }
 
-async function typeAgain(typed: readonly KeyboardEvent[]): Promise<void> {
-  for (const { key, code } of typed) {
+async function typeAgain(typed: KeyboardEvent[]): Promise<void> {
+  rest = typed;
+  while (typed.length > 0) {
+    // An editor observes its text, and must have heard of one key before the next. No real key gets in between.
+    await Promise.resolve();
+    const event = typed.shift();
+    if (!event) return;
+    const { key, code, shiftKey } = event;
     // Unlike a new value, this is heard as input and can be undone.
     if (key.length === 1) document.execCommand("insertText", false, key);
     else if (key === "Backspace") document.execCommand("delete");
     else {
-      const again = new KeyboardEvent("keydown", { key, code, bubbles: true, cancelable: true });
+      const again = new KeyboardEvent("keydown", { key, code, shiftKey, bubbles: true, cancelable: true });
       document.activeElement?.dispatchEvent(again);
     }
-    // An editor observes its text, and must have heard of this key before the next. No real key gets in between.
-    await Promise.resolve();
   }
+}
+
+function tellUnwritten(typed: readonly KeyboardEvent[]): void {
+  let text = "";
+  for (const { key } of typed) {
+    if (key === "Backspace") text = text.slice(0, -1);
+    else text += key.length === 1 ? key : " ";
+  }
+  if (text.trim()) showToast({ message: `What you typed was not written: “${text.trim()}”`, duration: 0 });
 }

@@ -26,14 +26,14 @@ export function takeNewNoteCaret(noteId: string, now = Date.now()): number | nul
   return note && note.until >= now ? note.caret : null;
 }
 
-let tellSettled = () => {};
+let tellSettled = (_hasCaret: boolean) => {};
 
-/** Waits until the note that was just created has its caret, or won't get it. */
-export function whenNewNoteSettles(): Promise<void> {
-  tellSettled();
+/** Waits until the note that was just created has its caret, or won't get it: then the answer is false. */
+export function whenNewNoteSettles(): Promise<boolean> {
+  tellSettled(false);
   return new Promise((resolve) => {
     tellSettled = resolve;
-    setTimeout(resolve, NEW_FOR_MS);
+    setTimeout(() => resolve(false), NEW_FOR_MS);
   });
 }
 
@@ -51,6 +51,7 @@ export interface FocusableEditor {
     readonly selection: { readonly main: { readonly head: number } };
     readonly doc: { readonly length: number };
   };
+  readonly hasFocus: boolean;
   dispatch(change: { selection: { anchor: number; head: number } }): void;
   focus(): void;
 }
@@ -68,13 +69,14 @@ export function focusNewNoteEditor(
   const settled = tellSettled;
   const settle = (): void => {
     document.removeEventListener("focusin", lookSoon);
-    settled();
+    settled(focused !== null && isCurrent());
   };
 
   const look = (): void => {
     const editor = isCurrent() ? getEditor() : null;
-    if (!editor) return;
-    if (editor !== focused && !hasOpenKeyLayer()) {
+    if (!editor && isCurrent()) return;
+    // One that comes after the last frame still gets its caret, but only if it takes the focus by itself.
+    if (editor && editor !== focused && !hasOpenKeyLayer() && (left >= 0 || editor.hasFocus)) {
       if (!focused) left = FRAMES_AFTER_FOCUS;
       // In a replacement, writing goes on where it had come to.
       const place = Math.min(focused?.state.selection.main.head ?? caret, editor.state.doc.length);
@@ -89,7 +91,6 @@ export function focusNewNoteEditor(
   const step = (): void => {
     look();
     if (isCurrent() && left-- > 0) nextFrame(step);
-    else settle();
   };
   // An editor that takes the focus by itself may hear keys before the next frame.
   document.addEventListener("focusin", lookSoon);

@@ -1,6 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { consumeRecentlyCreatedNote, focusNewNoteEditor, markRecentlyCreatedNote } from "./new-note-focus";
+import {
+  consumeRecentlyCreatedNote,
+  focusNewNoteEditor,
+  markRecentlyCreatedNote,
+  whenNewNoteSettles,
+} from "./new-note-focus";
 import { createNoteOpenButton } from "./note-open-button";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -47,6 +52,7 @@ it("focuses the editor of a new note when it comes, and never takes the caret fr
   };
   const editors = [0, 0, 3, 0].map((head) => ({
     state: { selection: { main: { head } }, doc: { length: 9 } },
+    hasFocus: false,
     dispatch: vi.fn(),
     focus: vi.fn(),
   }));
@@ -66,3 +72,22 @@ it("focuses the editor of a new note when it comes, and never takes the caret fr
   expect(frames).toEqual([]);
   vi.unstubAllGlobals();
 });
+
+it.each([true, false])(
+  "waits for a new note beyond its last frame; it takes the focus itself: %s",
+  async (hasFocus) => {
+    const frames: (() => void)[] = [];
+    vi.stubGlobal("requestAnimationFrame", (step: () => void) => frames.push(step));
+    const state = { selection: { main: { head: 0 } }, doc: { length: 9 } };
+    const late = { state, hasFocus, dispatch: vi.fn(), focus: vi.fn() };
+    let editor: typeof late | null = null;
+    const settled = whenNewNoteSettles();
+    focusNewNoteEditor(() => editor, { caret: 2 });
+    while (frames.length > 0) frames.shift()?.();
+    vi.unstubAllGlobals();
+    editor = late;
+    document.dispatchEvent(new Event("focusin"));
+    expect(await settled).toBe(hasFocus);
+    expect(late.dispatch).toHaveBeenCalledTimes(hasFocus ? 1 : 0);
+  },
+);
