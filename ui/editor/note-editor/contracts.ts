@@ -99,10 +99,7 @@ export interface NoteEditorView {
   insertAtCursor(text: string): boolean;
   insertBlankLineAtStart(): void;
   getTopVisibleLine(): number;
-  scrollToLine(
-    line: number,
-    options?: { readonly zoom?: boolean; readonly highlight?: boolean; readonly focus?: boolean },
-  ): boolean;
+  scrollToLine(line: number, options?: ScrollToLineOptions): boolean;
   /** Null when nothing is being composed. */
   whenCompositionEnded(signal?: AbortSignal): Promise<void> | null;
   setOutlinePresentation(on: boolean): boolean;
@@ -160,3 +157,10 @@ export type NoteEditorPosition = (typeof NOTE_EDITOR_POSITIONS)[number];
 export type NoteEditorEntry = Extension | ((context: NoteEditorContext) => Extension);
 
 export type NoteEditorEntries = { readonly [P in NoteEditorPosition]?: NoteEditorEntry };
+
+export interface ScrollToLineOptions {
+  readonly highlight?: boolean;
+  readonly zoom?: boolean;
+  /** False leaves the keyboard where it is. */
+  readonly focus?: boolean;
+}

@@ -7,7 +7,13 @@ import type { AskAi } from "../kit/contracts/kit-options";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
 import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
-import type { CreateEditorOptions, NoteEditorView, SelectionPositions, WatchedFlag } from "../note-editor/contracts";
+import type {
+  CreateEditorOptions,
+  NoteEditorView,
+  ScrollToLineOptions,
+  SelectionPositions,
+  WatchedFlag,
+} from "../note-editor/contracts";
 import type { PropertyDataApi } from "./note-property-write";
 import type { TypeChangeResult } from "./note-type-change";
 import type { OpenPropertyConfigPanel } from "./property-config";
@@ -182,13 +188,6 @@ export type PropertyRemoveAction = (
   refresh: () => void,
 ) => unknown;
 export type PropertyEditAction = (noteId: string, key: string, values: Values, refresh: () => void) => unknown;
-
-export interface ScrollToLineOptions {
-  readonly highlight?: boolean;
-  readonly zoom?: boolean;
-  /** False leaves the keyboard where it is. */
-  readonly focus?: boolean;
-}
 
 /** One note, open for editing. Until its session is there, what concerns the text does nothing. */
 export interface EditorPane {

@@ -20,18 +20,12 @@ import { followLinks } from "../kit/interactions/follow-links";
 import { uploadImageAsset } from "../kit/paste/insert-images";
 import { createNotePropertyPort } from "../kit/property-port";
 import { contentFilterReader } from "../kit/state-values";
-import type { NoteEditorView } from "../note-editor/contracts";
+import type { NoteEditorView, ScrollToLineOptions } from "../note-editor/contracts";
 import { createEditor } from "../note-editor/create-editor";
 import type { PropertyControlOptions, PropertyDialogRequest, PropertyEditorHost } from "../properties/contracts";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
 import { handleColumnsDrop } from "./column-drops";
-import type {
-  EditorPane,
-  EditorPaneOptions,
-  PaneColumnsController,
-  PaneFeatures,
-  ScrollToLineOptions,
-} from "./contracts";
+import type { EditorPane, EditorPaneOptions, PaneColumnsController, PaneFeatures } from "./contracts";
 import { FindBar } from "./find-bar";
 import { JournalExtras } from "./journal-extras";
 import { applyNoteFont } from "./note-font";

@@ -6,7 +6,7 @@ import { routeKeyToMenus } from "../../editor/kit/autocomplete/menu-host";
 import type { ContentFilterCriterion, ContentFilterSnapshot, TextRange } from "../../editor/kit/contracts/view-modes";
 import { getStructureIndex } from "../../editor/kit/structure/structure-index";
 import { focusLine, setFilterHeadingContext } from "../../editor/kit/view-effects";
-import type { NoteEditorView } from "../../editor/note-editor/contracts";
+import type { NoteEditorView, ScrollToLineOptions } from "../../editor/note-editor/contracts";
 import { shareUndoSteps } from "../../editor/note-editor/shared-text";
 import { type ColumnsDocument, type ColumnsRegion, parseColumnsDocument } from "../../note/structure/columns-document";
 import { mergeBodies } from "../../shell/note-session/merge-bodies";
@@ -202,11 +202,7 @@ class Controller implements ColumnsController {
     return "edits" in plan ? this.writes.applyColumnsTransaction(this.document().source, plan.edits) : plan;
   }
 
-  scrollToSourceLine(
-    line: number,
-    options: { readonly highlight?: boolean; readonly zoom?: boolean; readonly focus?: boolean } = {},
-    attempt = 0,
-  ): boolean {
+  scrollToSourceLine(line: number, options: ScrollToLineOptions = {}, attempt = 0): boolean {
     const parent = this.findParent();
     if (!parent || !Number.isSafeInteger(line) || line < 0 || line >= parent.state.doc.lines) return false;
     const { from } = parent.state.doc.line(line + 1);

@@ -2,7 +2,7 @@ import type * as Y from "yjs";
 import type { ColumnsController as EditorColumnsController } from "../../editor/kit/contracts/columns-controller";
 import type { PropertyPort } from "../../editor/kit/contracts/property-port";
 import type { ContentFilterCriterion } from "../../editor/kit/contracts/view-modes";
-import type { NoteEditorView, WatchedFlag } from "../../editor/note-editor/contracts";
+import type { NoteEditorView, ScrollToLineOptions, WatchedFlag } from "../../editor/note-editor/contracts";
 import type { ColumnsEditResult } from "../../note/structure/column-edits";
 import type { NoteSessionLease } from "../../shell/note-session/lease";
 
@@ -98,10 +98,7 @@ export interface ColumnsController extends EditorColumnsController {
   /** From a column to an offset of the note. */
   moveColumnTextToParent(request: ColumnsMoveRequest): ColumnsOperationResult;
   /** True when the line, counted from 0, stands in a column, which then shows it. */
-  scrollToSourceLine(
-    line: number,
-    options?: { readonly highlight?: boolean; readonly zoom?: boolean; readonly focus?: boolean },
-  ): boolean;
+  scrollToSourceLine(line: number, options?: ScrollToLineOptions): boolean;
   destroy(): void;
 }
 
