@@ -1,0 +1,23 @@
+import type { PreviewRenderer } from "./preview-renderer";
+
+/** How the preview page comes to a renderer. */
+export interface PreviewRendererEntry {
+  /** Loads the renderer's module, when a file first needs it. */
+  load(): Promise<PreviewRenderer>;
+  /** Said when the module or the renderer fails. Renderers report what is wrong with a file themselves. */
+  readonly failure: string;
+  /** Whether an error's own message, where it has one, says more than `failure`. */
+  readonly explainsErrors?: boolean;
+}
+
+/**
+ * The renderers of the preview page by the `loader` key of their viewers in `shared/asset-viewer-registry`.
+ * A new one needs only its line here. Modules are imported on demand: some bring large parsers.
+ */
+export const PREVIEW_RENDERERS: Readonly<Record<string, PreviewRendererEntry>> = {
+  "interactive-html": {
+    load: async () => (await import("./html-file-view")).renderHtmlFileView,
+    failure: "Could not open this file.",
+    explainsErrors: true,
+  },
+};
