@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
+import type { GenerateEvent } from "../shared/ai/local/ports";
 import * as tables from "../shared/bridge/channels";
-import type { GenerateEvent, LocalLlmBridge } from "../shared/bridge/local-llm";
+import type { LocalLlmBridge } from "../shared/bridge/local-llm";
 import type { QuimbelNative } from "../shared/bridge/objects";
 import type { BridgeTransport } from "../shared/bridge/transport";
 import { exposeBridge } from "./window-bridge";

@@ -1,3 +1,4 @@
+import type { GenerateEvent, GenerateRequest, GenerationHandle, ModelManagerEvent } from "../shared/ai/local/ports";
 import {
   APP_INFO_IPC,
   LOCAL_LLM_IPC,
@@ -9,8 +10,8 @@ import {
   UPDATE_IPC,
   VAULT_IPC,
 } from "../shared/bridge/channels";
-import type { GenerateEvent, GenerateRequest, GenerationHandle, LocalLlmBridge } from "../shared/bridge/local-llm";
-import type { LocalModelsBridge, ModelManagerEvent } from "../shared/bridge/local-models";
+import type { LocalLlmBridge } from "../shared/bridge/local-llm";
+import type { LocalModelsBridge } from "../shared/bridge/local-models";
 import type { QuimbelNative } from "../shared/bridge/objects";
 import type { PackedReadings } from "../shared/bridge/packed-readings";
 import type { PluginNetworkBridge } from "../shared/bridge/plugin-network";
