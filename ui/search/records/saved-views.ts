@@ -11,7 +11,7 @@ import {
   MAX_SAVED_VIEWS,
   SAVED_VIEWS_MARKER_KEY,
 } from "./constants";
-import { normalizeSearchConfig, type SearchConfig } from "./search-config";
+import { normalizeSearchConfig, type SearchConfig, withForeignFilters } from "./search-config";
 
 /** Where the navigation drawer files a view. The notes it finds stay where they are. */
 export type SavedViewParent =
@@ -156,14 +156,14 @@ export function createSavedViewRecord(id: string, input: SavedViewInput, timesta
     id,
     name: normalizeName(input.name),
     parent,
-    config,
+    config: withForeignFilters(config, input.config),
     defaultPresentationId,
     created: timestamp,
     updated: timestamp,
   };
 }
 
-/** The stored form of a Saved View after a change. */
+/** The stored form of a Saved View after a change. What the patch doesn't name stays as a later version wrote it. */
 export function updateSavedViewRecord(
   record: StoredSavedView,
   patch: Partial<SavedViewInput>,
@@ -172,8 +172,9 @@ export function updateSavedViewRecord(
   const { revision: _, ...stored } = record as SavedViewRecord;
   const parent = patch.parent === undefined ? stored.parent : normalizeSavedViewParent(patch.parent);
   if (!parent) throw new SavedViewError("saved-view-invalid", "Saved View parent is invalid.");
+  const isNewConfig = patch.config !== undefined;
   const config = normalizeSearchConfig(
-    patch.config === undefined ? stored.config : { ...stored.config, ...asPlainObject(patch.config) },
+    isNewConfig ? { ...stored.config, ...asPlainObject(patch.config) } : stored.config,
   );
   const wanted = patch.defaultPresentationId;
   if (wanted !== undefined && !hasView(config, wanted)) {
@@ -184,7 +185,7 @@ export function updateSavedViewRecord(
     ...stored,
     name: patch.name === undefined ? stored.name : normalizeName(patch.name),
     parent,
-    config,
+    config: isNewConfig ? withForeignFilters(config, stored.config) : stored.config,
     defaultPresentationId: wanted ?? kept,
     updated: timestamp,
   };
@@ -216,7 +217,10 @@ export function rewriteSavedViewFolderParents(
 /** A search as a note holds it: the fenced block for its text, and the entry of its blocks file. */
 export function createSearchWidgetBlock(config: unknown, activeView: string) {
   const id = `search-${crypto.randomUUID()}`;
-  const props = normalizeSearchConfig({ ...asPlainObject(cloneJson(config)), activeView });
+  const props = withForeignFilters(
+    normalizeSearchConfig({ ...asPlainObject(cloneJson(config)), activeView }),
+    cloneJson(config),
+  );
   return {
     markdown: `\`\`\`quimbel-search\n${JSON.stringify({ id })}\n\`\`\`\n`,
     blocks: { version: 1, blocks: { [id]: { id, type: "search-widget", props } } },

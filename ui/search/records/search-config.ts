@@ -18,6 +18,7 @@ export interface FilterPreset {
   /** An expression of the search language. */
   readonly query: string;
   readonly filters: readonly FieldComparison[];
+  readonly [member: string]: unknown;
 }
 
 export interface SearchColumn {
@@ -33,6 +34,7 @@ export interface SearchColumn {
 export interface SearchSort {
   readonly key: string;
   readonly dir: "asc" | "desc";
+  readonly [member: string]: unknown;
 }
 
 /** One layout of a search's results. */
@@ -64,7 +66,7 @@ export interface NewRowSettings {
   readonly suppressFolderConfirm?: true;
 }
 
-/** All that a search view stores about itself. */
+/** All that a search view stores about itself. What a later version added to it stays. */
 export interface SearchConfig extends NewRowSettings {
   readonly query: string;
   readonly filterPresets: readonly FilterPreset[];
@@ -74,6 +76,7 @@ export interface SearchConfig extends NewRowSettings {
   readonly defaultTemplate: string | null;
   /** Keys the view state of the search node. */
   readonly id?: string;
+  readonly [member: string]: unknown;
 }
 
 /** What each setting for new rows accepts. They once stood in the views. */
@@ -120,9 +123,11 @@ export function normalizeSearchConfig(value: unknown): SearchConfig {
     const id = uniqueText(view["id"], `view-${index + 1}`, viewIds);
     return normalizeView(view, id, presetIds);
   });
-  const { query, activeView, defaultTemplate, id } = value;
+  const { query, activeView, defaultTemplate, id, filterPresets: _presets, views: _views, ...others } = value;
+  for (const key of Object.keys(NEW_ROW_CHECKS)) delete others[key];
   const trimmedId = typeof id === "string" ? id.trim() : "";
   return {
+    ...cloneJson(others),
     query: typeof query === "string" ? query : fallback.query,
     filterPresets,
     activeView: typeof activeView === "string" && viewIds.has(activeView) ? activeView : views[0]!.id,
@@ -153,20 +158,55 @@ export function normalizeFilterPresets(value: unknown): FilterPreset[] {
   if (!Array.isArray(value)) return [];
   const ids = new Set<string>();
   const names = new Set<string>();
-  return value
-    .filter(isPlainObject)
-    .map((entry) => ({
-      entry,
-      query: typeof entry["query"] === "string" ? entry["query"].trim() : "",
-      filters: cloneJson(comparisonsOf(entry["filters"])),
-    }))
-    .filter(({ query, filters }) => query !== "" || filters.length > 0)
-    .map(({ entry, query, filters }, index) => ({
-      id: uniqueText(entry["id"], `filter-preset-${index + 1}`, ids),
-      name: uniqueText(entry["name"], `Filter ${index + 1}`, names),
-      query,
-      filters,
-    }));
+  return (
+    value
+      .filter(isPlainObject)
+      .map(({ id, name, query, filters, ...others }) => ({
+        id,
+        name,
+        query: typeof query === "string" ? query.trim() : "",
+        filters: Array.isArray(filters) ? filters : [],
+        others: cloneJson(others),
+      }))
+      // One that only a later version understands is not empty.
+      .filter(({ query, filters, others }) => query !== "" || filters.length > 0 || Object.keys(others).length > 0)
+      .map(({ id, name, query, filters, others }, index) => ({
+        ...others,
+        id: uniqueText(id, `filter-preset-${index + 1}`, ids),
+        name: uniqueText(name, `Filter ${index + 1}`, names),
+        query,
+        filters: cloneJson(comparisonsOf(filters)),
+      }))
+  );
+}
+
+/**
+ * A configuration with the filters of a stored one that this version can't read. They have no place among the
+ * filters that people see and change, and must not be lost when those are stored.
+ */
+export function withForeignFilters(config: SearchConfig, stored: unknown): SearchConfig {
+  const { views, filterPresets } = asPlainObject(stored);
+  return {
+    ...config,
+    views: config.views.map((view) => {
+      const filter = joinForeign(view.filter, storedEntry(views, view.id)["filter"]);
+      return filter === view.filter ? view : { ...view, filter };
+    }),
+    filterPresets: config.filterPresets.map((preset) => {
+      const filters = joinForeign(preset.filters, storedEntry(filterPresets, preset.id)["filters"]);
+      return filters === preset.filters ? preset : { ...preset, filters };
+    }),
+  };
+}
+
+function storedEntry(list: unknown, id: string): Readonly<PlainObject> {
+  return asPlainObject(Array.isArray(list) ? list.find((entry) => asPlainObject(entry)["id"] === id) : null);
+}
+
+function joinForeign(filters: readonly FieldComparison[], stored: unknown): readonly FieldComparison[] {
+  const foreign = Array.isArray(stored) ? stored.filter((entry) => !isComparison(entry)) : [];
+  const known = filters.filter(isComparison);
+  return foreign.length > 0 ? [...known, ...cloneJson(foreign)] : filters;
 }
 
 export type ParsedSearchConfig =
@@ -184,10 +224,20 @@ export function parseSearchConfig(text: unknown): ParsedSearchConfig {
 
 /** The text of a configuration: the same for equal ones, however their members are ordered. */
 export function serializeSearchConfig(config: unknown): string {
-  const { filterPresets, views, ...others } = normalizeSearchConfig(config);
+  const { query, activeView, defaultTemplate, id, filterPresets, views, ...others } = normalizeSearchConfig(config);
   return canonicalDocument({
-    ...others,
-    filterPresets: filterPresets.map((preset) => ({ ...preset, filters: sortMembers(preset.filters) })),
+    query,
+    activeView,
+    defaultTemplate,
+    id,
+    ...sortMembers(others),
+    filterPresets: filterPresets.map(({ id, name, query, filters, ...rest }) => ({
+      id,
+      name,
+      query,
+      filters: sortMembers(filters),
+      ...sortMembers(rest),
+    })),
     views: views.map((view) => {
       const { id, name, type, ...rest } = view;
       return { id, name, type, ...sortMembers(rest) };
@@ -228,13 +278,19 @@ function columnsOf(value: unknown): SearchColumn[] {
 function sortOf(value: unknown): SearchSort[] {
   if (!Array.isArray(value)) return [];
   return value.flatMap((entry) => {
-    const { key, dir } = asPlainObject(entry);
-    return typeof key === "string" && key.trim() ? [{ key, dir: dir === "desc" ? "desc" : "asc" } as const] : [];
+    const { key, dir, ...others } = asPlainObject(entry);
+    return typeof key === "string" && key.trim()
+      ? [{ ...others, key, dir: dir === "desc" ? "desc" : "asc" } as const]
+      : [];
   });
 }
 
 function comparisonsOf(value: unknown): FieldComparison[] {
-  return Array.isArray(value) ? value.filter((entry) => typeof asPlainObject(entry)["property"] === "string") : [];
+  return Array.isArray(value) ? value.filter(isComparison) : [];
+}
+
+function isComparison(value: unknown): value is FieldComparison {
+  return typeof asPlainObject(value)["property"] === "string";
 }
 
 /** A stored text when it is usable and not yet taken, else the fallback, numbered further until it is free. */

@@ -87,6 +87,36 @@ describe("saved searches", () => {
     );
   });
 
+  it("keeps what a later version wrote through a rename and an edit", async () => {
+    const { data, text } = await openTestVault({});
+    const view = await data.createSavedView({ name: "Reading", parent: { kind: "folder", path: "" }, config: CONFIG });
+    const path = ".quimbel/saved-views.json";
+    const document = JSON.parse((await text(path))!);
+    const foreign = { any: [{ property: "due" }] };
+    document.__schema = 2;
+    document[view.id].shared = true;
+    Object.assign(document[view.id].config, {
+      density: "calm",
+      filterPresets: [{ id: "p", name: "Soon", query: "", filters: [foreign], colour: "red" }],
+    });
+    Object.assign(document[view.id].config.views[0], { filter: [foreign], mood: "quiet" });
+    await data.fs.write(path, new TextEncoder().encode(JSON.stringify(document)));
+
+    const read = await data.getSavedView(view.id);
+    expect(read?.config.views[0]?.filter).toEqual([]);
+    const renamed = await data.updateSavedView(view.id, read!.revision, { name: "Books" });
+    const views = renamed.config.views.map((each) => ({ ...each, sort: [{ key: "title", dir: "asc" }] }));
+    await data.updateSavedView(view.id, renamed.revision, { config: { ...renamed.config, views } });
+
+    const stored = JSON.parse((await text(path))!);
+    expect(stored).toMatchObject({ __schema: 2, [view.id]: { name: "Books", shared: true } });
+    expect(stored[view.id].config).toMatchObject({
+      density: "calm",
+      filterPresets: [{ id: "p", name: "Soon", filters: [foreign], colour: "red" }],
+      views: [{ filter: [foreign], mood: "quiet", sort: [{ key: "title", dir: "asc" }] }],
+    });
+  });
+
   it("becomes a note with the same search, and comes back from the trash", async () => {
     const { data, text } = await open();
     const view = await data.createSavedView({ name: "Tasks", parent: WORK, config: CONFIG });

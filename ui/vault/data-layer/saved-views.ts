@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from "../../../shared/json/values";
+import { asPlainObject, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import {
   MAX_SAVED_VIEWS,
   SAVED_VIEWS_MARKER_KEY,
@@ -85,7 +85,8 @@ export function savedViewOperations(data: DataLayerInternals): SavedViewOperatio
       if (!data.workspace.isPersonal) data._assertWorkspaceMetadataMutation("metadata");
       return updateDocument(data, SAVED_VIEWS_PATH, async (document) => {
         const result = await change(document);
-        if (result.changed) document[SAVED_VIEWS_MARKER_KEY] = SAVED_VIEWS_MARKER_VALUE;
+        // A later version's number tells it how to read what it wrote.
+        if (result.changed) document[SAVED_VIEWS_MARKER_KEY] ??= SAVED_VIEWS_MARKER_VALUE;
         return result;
       });
     },
@@ -138,7 +139,8 @@ async function convertToNote(
 ): Promise<{ readonly id: string; readonly path: string }> {
   const source = "saved-view-conversion";
   const parent = await assertViewParent(data, view.parent);
-  const { markdown, blocks } = createSearchWidgetBlock(view.config, view.defaultPresentationId);
+  const { config = view.config } = asPlainObject(document[view.id]);
+  const { markdown, blocks } = createSearchWidgetBlock(config, view.defaultPresentationId);
   const folder = parent.kind === "folder" ? parent.path : undefined;
   const id = await data._createNote("note", { title: view.name }, markdown, folder, source, { failIfExists: true });
   await data.putNoteBlocks(id, blocks, { source });
