@@ -20,8 +20,9 @@ const LAYERS = [
   ["ui/shell/note-session", 6],
   ["ui/search", 6],
   ["ui/editor", 7],
-  ["ui/search/view", 8],
-  ["ui/search/layouts", 8],
+  // They use the shell's dialogs and what is done with notes.
+  ["ui/search/view", 9],
+  ["ui/search/layouts", 9],
   ["ui", 9],
   ["core-pages", 10],
   ["developer", 10],
