@@ -22,6 +22,10 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
       data._assertDerivedPathRead(path, "read");
       return options ? readBounded(data, path, options.maxBytes, options.signal) : data.fs.read(path);
     },
+    async statFile(path) {
+      data._assertDerivedPathRead(path, "read");
+      return data.fs.stat(path);
+    },
     async writeFile(path, bytes) {
       data.workspace.policy.assertCanMutate(path, "update");
       data._assertRawInkFileMutation(path, bytes);

@@ -1,3 +1,5 @@
+import type { VaultFsStat } from "../../../../shared/fs/types";
+
 export interface PluginCandidates {
   /** Names of folders, sorted. */
   readonly candidates: readonly string[];
@@ -26,6 +28,8 @@ export interface RawFileOperations {
    * The whole file. With a limit, a larger file and one that changes meanwhile fail with a `VaultReadError`.
    */
   readFile(path: string, options?: { readonly maxBytes: number; readonly signal?: AbortSignal }): Promise<Uint8Array>;
+  /** What is at the path; null when nothing is. A failure says nothing about whether the path is free. */
+  statFile(path: string): Promise<VaultFsStat | null>;
   writeFile(path: string, bytes: Uint8Array): Promise<void>;
   /** Fails where something is already. */
   writeFileNew(path: string, bytes: Uint8Array): Promise<void>;
