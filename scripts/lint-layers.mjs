@@ -15,6 +15,7 @@ const LAYERS = [
   ["ui/note", 2],
   // records (3)
   ["ui/shell/kit", 4],
+  ["ui/import", 4],
   ["ui/shell/startup", 4],
   ["ui/vault", 5],
   ["ui/shell/note-session", 6],
