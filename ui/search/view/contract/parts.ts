@@ -1,0 +1,210 @@
+import type { PropertyEditorHost } from "../../../editor/properties/contracts";
+import type { FieldComparison, SearchViewDefinition } from "../../records/search-config";
+import type { SearchTotal } from "../../result";
+import type {
+  CardCover,
+  CardField,
+  CardFieldOptions,
+  FieldChoice,
+  SearchColumnDef,
+  TableColumn,
+  ViewGroup,
+  ViewRow,
+} from "./columns";
+import type { TabularExportSnapshot } from "./export";
+import type { ViewPresentationOptions } from "./session";
+
+/**
+ * The families of operations of a view, by name. A family that may be missing isn't built yet: call it with `?.`, and
+ * take the question mark away when you add it to `parts.ts`.
+ */
+export interface SearchViewParts {
+  readonly columns: ColumnPart;
+  readonly table: TablePart;
+  readonly management: ManagementPart;
+  readonly editing?: EditingPart;
+  readonly filters?: FilterPart;
+  readonly toolbar?: ToolbarPart;
+  readonly menus?: MenuPart;
+  readonly cards?: CardPart;
+  readonly selection?: SelectionPart;
+  readonly bulk?: BulkPart;
+  readonly newRows?: NewRowPart;
+  readonly exports?: ExportPart;
+}
+
+/** Every family may hold things that end with the view. */
+export interface ViewPart {
+  dispose?(): void;
+}
+
+/** What keys mean, and what is shown of rows. */
+export interface ColumnPart extends ViewPart {
+  resolve(key: string): SearchColumnDef;
+  /** The columns of the shown table, in order. */
+  tableColumns(): readonly TableColumn[];
+  resolveCardProperty(row: ViewRow, key: string, options?: CardFieldOptions): CardField;
+  /** Draws a value into a table cell. */
+  renderCell(cell: HTMLElement, row: ViewRow, column: SearchColumnDef): void;
+  /** Changes exactly when the cell has to be drawn again. */
+  cellSignature(row: ViewRow, key: string): string;
+  /** Values as the rows hold them. */
+  rawValue(row: ViewRow, key: string): unknown;
+  presentationOptions(): ViewPresentationOptions;
+  footerCalculations(column: SearchColumnDef): readonly FieldChoice[];
+  groupTotals(rows: readonly ViewRow[]): readonly { readonly column: TableColumn; readonly total: SearchTotal }[];
+  /** The fields that rows can be sorted and grouped by, with values in the rows that are loaded. */
+  sortChoices(): readonly { readonly key: string; readonly label: string }[];
+  /** The first is the choice of no grouping. */
+  groupChoices(): readonly FieldChoice[];
+}
+
+export interface TablePart extends ViewPart {
+  /** Also for cards, boards and lists. */
+  createOpenButton(row: ViewRow, options?: { readonly openInPlace?: boolean }): HTMLButtonElement;
+  /** The element of a cell, if it is drawn. */
+  cellOf(id: string, key: string): HTMLElement | null;
+  /** Draws one cell anew and keeps its open button. */
+  redrawCell(id: string, key: string): void;
+  /** Brings a row into view, which also draws it. */
+  reveal(id: string): void;
+}
+
+/** What people do with views as a whole. */
+export interface ManagementPart extends ViewPart {
+  newView(): void;
+  renameView(viewId: string): Promise<void>;
+  duplicateView(viewId: string): void;
+  deleteView(viewId: string): Promise<void>;
+  setDefaultView(viewId: string): void;
+  switchLayout(type: string): Promise<void>;
+  layouts(): readonly { readonly type: string; readonly title: string }[];
+  setControlsMode(mode: "always" | "hover"): void;
+  setConfigurationEditing(isEditing: boolean): void;
+  editQuery(): Promise<void>;
+  editSource(): Promise<void>;
+  createSavedView(): Promise<void>;
+  setVisibleColumns(keys: readonly string[]): void;
+  addViewProperty(key: string): void;
+  openViewListMenu(event: MouseEvent, viewId: string): void;
+}
+
+/** Values that are changed where they are shown. */
+export interface EditingPart extends ViewPart {
+  /** While a cell is being edited, the view leaves it alone and puts off full renders. */
+  readonly activeEdit: { readonly id: string; readonly key: string } | null;
+  readonly host: PropertyEditorHost;
+  isCellEditable(row: ViewRow, column: SearchColumnDef): boolean;
+  startCellEdit(cell: HTMLElement, row: ViewRow, column: SearchColumnDef, event?: MouseEvent): void;
+  /** Ends the running edit and keeps what was typed. False when it can't be ended. */
+  endEdit(): boolean;
+  /** Changes the loaded row, so that the view shows the value at once. */
+  patchLocalRow(id: string, key: string, value: unknown): void;
+  /** Writes a value into the note. A failure is told in the view; with `throwOnError` also to the caller. */
+  commitCellValue(
+    id: string,
+    key: string,
+    value: unknown,
+    options?: { readonly throwOnError?: boolean },
+  ): Promise<void>;
+  rerenderAfterEdit(key: string): void;
+  /** Called for each new root: wires pills, and what else is pressed in cells. */
+  attach?(root: HTMLElement): void;
+  /** A text as a cell shows it. */
+  renderMarkdownCell?(
+    element: HTMLElement,
+    markdown: string,
+    options?: {
+      readonly block?: boolean;
+      readonly sourceNoteId?: string;
+      readonly onToggleLine?: (line: number) => void;
+    },
+  ): void;
+}
+
+export interface FilterPart extends ViewPart {
+  openFilterMenu(event: Event): void;
+  /** Appends the bar with the chips of the filters in force, or nothing. */
+  renderActiveFilters(container: HTMLElement, definition: SearchViewDefinition): void;
+  /** The rules by which the engine filters, and those that the view can't read are left as they are. */
+  presentationFilters?(definition: SearchViewDefinition): readonly FieldComparison[];
+}
+
+export interface ToolbarPart extends ViewPart {
+  renderToolbar(container: HTMLElement, definition: SearchViewDefinition, showNew: boolean): void;
+  /** The quick search in a bar of its own, where the toolbar is hidden. */
+  renderQuickBar(container: HTMLElement): void;
+  /** Before the root is emptied: takes the quick search out, with its text and caret. */
+  beforeRender(): void;
+  afterRender(): void;
+  openQuickSearch(): void;
+  openSortMenu(event: Event): void;
+  openGroupMenu(event: Event): void;
+  /** Hides the group whose button was pressed. */
+  openColumnMenu(event: Event, group: ViewGroup): void;
+  openHiddenGroupsMenu(event: Event): void;
+}
+
+export interface MenuPart extends ViewPart {
+  openViewMenu(event: MouseEvent): void;
+  openFieldsPicker(event: MouseEvent): void;
+  openTableColumnMenu(event: MouseEvent, column: TableColumn): void;
+  openLayoutMenu(event: MouseEvent): void;
+}
+
+/** What cards and lists need of rows beyond their properties. */
+export interface CardPart extends ViewPart {
+  resolveCardImage(row: ViewRow, setting: unknown): CardCover | null;
+  /** Brings the toolbar's "Expand all" up to date. */
+  syncExpandAllToggle(): void;
+  /** Lets go of what the cards in an element have started. Called before the element is emptied. */
+  releaseCards(element: HTMLElement): void;
+}
+
+export interface SelectionPart extends ViewPart {
+  readonly isSelecting: boolean;
+  readonly selectedIds: ReadonlySet<string>;
+  toggle(id: string): void;
+  setSelection(ids: Iterable<string>): void;
+  /** Ends the selecting as well. */
+  clear(): void;
+  /** Drops what isn't listed any more. */
+  keepOnly(ids: ReadonlySet<string>): void;
+  /** A click with Shift, Ctrl or Command on a row or cell. */
+  extendRowSelection(id: string, event: MouseEvent): void;
+  /** Brings marks and the selection bar up to date. */
+  refreshSelectionState(): void;
+  /** Fills the cell at the start of a table row: its handle and its circle. */
+  renderRowControls(cell: HTMLElement, rowElement: HTMLElement, row: ViewRow): void;
+  createRowDragHandle(rowElement: HTMLElement, row: ViewRow): HTMLElement;
+  canCreateInGroup(groupBy: string, groupKey: string): boolean;
+  moveRowsToGroup(ids: readonly string[], groupBy: string, groupKey: string): Promise<boolean>;
+  /** Stores a hand-made order for the rows of a group. */
+  setManualOrder(orderKey: string, ids: readonly string[]): void;
+  /** Called for each new root. */
+  attach(root: HTMLElement): void;
+}
+
+export interface BulkPart extends ViewPart {
+  /** True when the host's file menu has taken the event. */
+  offerFileContextMenu(event: MouseEvent, row: ViewRow): boolean;
+  openRowContextMenu(at: { readonly x: number; readonly y: number }, row: ViewRow): void;
+  hasRowActions(row: ViewRow): boolean;
+  /** The bar with what can be done to the selected rows. */
+  renderSelectionBar(container: HTMLElement): void;
+}
+
+export interface NewRowPart extends ViewPart {
+  /** A line for a new row stands open in the table. */
+  readonly isOpen: boolean;
+  canCreate(): boolean;
+  openDialog(options?: { readonly groupDefaults?: Readonly<Record<string, unknown>> }): Promise<void>;
+  openEntryLine(): Promise<void>;
+  renderEntryLine(table: HTMLTableElement, columns: readonly TableColumn[]): void;
+}
+
+export interface ExportPart extends ViewPart {
+  readonly isRunning: boolean;
+  buildSnapshot(): Promise<TabularExportSnapshot>;
+  run(format: "csv" | "xlsx"): Promise<void>;
+}
