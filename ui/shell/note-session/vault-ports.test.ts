@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { noteText, openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
-import { PERSONAL_WORKSPACE, type WorkspaceContext } from "../../vault/data-layer/workspace-context";
+import { PERSONAL_WORKSPACE, type WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
 import { installActiveDataLayer, setActiveWorkspaceContext } from "../../vault/data-layer/workspace-scope";
 import { createIndexChangeBatch } from "../../vault/index/change-batch";
 import type { NoteSessionLease } from "./lease";

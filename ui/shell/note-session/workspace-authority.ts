@@ -1,5 +1,5 @@
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import type { WorkspaceContext } from "../../vault/data-layer/workspace-context";
+import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
 import {
   assertWorkspaceScopeCurrent,
   getWorkspaceScope,

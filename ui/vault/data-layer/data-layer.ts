@@ -1,11 +1,11 @@
 import type { DataLayerDeps, LiveNotes } from "./deps";
 import { FAMILIES } from "./families";
 import type { DataLayerFrame, DataLayerInternals, VaultDataLayer } from "./internals";
-import { LifecyclePhases } from "./lifecycle-phases";
-import { NameReservations } from "./name-reservations";
-import { PERSONAL_WORKSPACE } from "./workspace-context";
-import { PERSONAL_POLICY } from "./workspace-policies";
-import { WorkspaceState } from "./workspace-state";
+import { LifecyclePhases } from "./lifecycle/lifecycle-phases";
+import { PERSONAL_WORKSPACE } from "./workspace/workspace-context";
+import { PERSONAL_POLICY } from "./workspace/workspace-policies";
+import { WorkspaceState } from "./workspace/workspace-state";
+import { NameReservations } from "./writing/name-reservations";
 
 /** Puts the data layer of a vault together. Call `init` before anything else. */
 export function createVaultDataLayer(deps: DataLayerDeps): VaultDataLayer {

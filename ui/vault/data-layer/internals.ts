@@ -2,8 +2,7 @@ import type { IVaultFs } from "../../../shared/fs/types";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
 import type { DataLayerDeps, LiveNotes, LockedNotes } from "./deps";
-import type { LifecyclePhases } from "./lifecycle-phases";
-import type { NameReservations } from "./name-reservations";
+import type { LifecyclePhases } from "./lifecycle/lifecycle-phases";
 import type { AssetOperations } from "./operations/assets";
 import type { AuditOperations } from "./operations/audit";
 import type { LinkBindingOperations } from "./operations/bindings";
@@ -22,8 +21,9 @@ import type { TaskOperations } from "./operations/tasks";
 import type { ViewOperations } from "./operations/views";
 import type { SharedScope, WorkspaceOperations } from "./operations/workspace";
 import type { WriteOperations } from "./operations/writes";
-import type { SyncWriteHook } from "./sync-write-hook";
-import type { WorkspaceState } from "./workspace-state";
+import type { WorkspaceState } from "./workspace/workspace-state";
+import type { NameReservations } from "./writing/name-reservations";
+import type { SyncWriteHook } from "./writing/sync-write-hook";
 
 /**
  * What every module of the data layer works on. The data layer is one object put together from families of

@@ -3,7 +3,7 @@ import { parseWikilinkTarget } from "../../note/links/wikilinks";
 import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerDeps } from "./deps";
-import { parseNoteFile } from "./note-files";
+import { parseNoteFile } from "./notes/note-files";
 import { openTestVault, type TestVault } from "./test-vault";
 
 /** Few, so that names clash all the time. */

@@ -1,5 +1,5 @@
 import type { VaultDataLayer } from "./internals";
-import { PERSONAL_WORKSPACE, type WorkspaceContext } from "./workspace-context";
+import { PERSONAL_WORKSPACE, type WorkspaceContext } from "./workspace/workspace-context";
 
 /** The open vault at one moment. Whoever keeps it asks before each use whether it is still current. */
 export interface WorkspaceScope {

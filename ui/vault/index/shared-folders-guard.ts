@@ -1,6 +1,6 @@
 import { isInFolder, splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
-import type { ManagedRoot, ObservedPath, WorkspacePolicy } from "../data-layer/workspace-context";
+import type { ManagedRoot, ObservedPath, WorkspacePolicy } from "../data-layer/workspace/workspace-context";
 import { canonicalPath } from "./path-rules";
 import type { ObservedChange } from "./ports";
 import {

@@ -1,6 +1,6 @@
 import { isInFolder, validateVaultRelativePath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsEntry } from "../../../shared/fs/types";
-import { type WorkspaceOperation, WorkspacePolicyError } from "../data-layer/workspace-context";
+import { type WorkspaceOperation, WorkspacePolicyError } from "../data-layer/workspace/workspace-context";
 import { isHiddenVaultPath } from "./path-rules";
 
 /** The path itself when it may travel between devices. */

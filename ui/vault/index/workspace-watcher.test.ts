@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { VaultWatchEvent } from "../../../shared/fs/types";
-import type { WorkspacePolicy } from "../data-layer/workspace-context";
-import { createSharedWorkspacePolicy } from "../data-layer/workspace-policies";
+import type { WorkspacePolicy } from "../data-layer/workspace/workspace-context";
+import { createSharedWorkspacePolicy } from "../data-layer/workspace/workspace-policies";
 import { noteText, openTestIndex } from "./test-index";
 import type { WorkspaceIssueStatus } from "./workspace-issues";
 import { createWorkspaceWatcher, type WorkspaceWatcher, type WorkspaceWatcherOptions } from "./workspace-watcher";

@@ -1,6 +1,6 @@
 import { VaultStorageUnavailableError } from "../../../shared/fs/errors";
 import type { IVaultFs, IVaultWatcher, VaultFsStat, VaultWatchEvent } from "../../../shared/fs/types";
-import type { ManagedRoot, WorkspacePolicy } from "../data-layer/workspace-context";
+import type { ManagedRoot, WorkspacePolicy } from "../data-layer/workspace/workspace-context";
 import { createIndexChangeBatch } from "./change-batch";
 import { ChangeQueue } from "./change-queue";
 import type { IndexChangeBatch } from "./changes";

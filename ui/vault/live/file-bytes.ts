@@ -1,4 +1,4 @@
-import { parseNoteFile } from "../data-layer/note-files";
+import { parseNoteFile } from "../data-layer/notes/note-files";
 import { applyFrontmatterToLiveMap } from "./live-fields";
 import type { LiveDoc } from "./ports";
 import { applyTextEdits, diffTextToEdits } from "./text-edits";

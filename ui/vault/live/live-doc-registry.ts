@@ -1,7 +1,7 @@
 import * as Y from "yjs";
 import { serializeNoteFile } from "../../note/text/note-file";
 import type { LiveNotes } from "../data-layer/deps";
-import { NoteLockedError } from "../data-layer/note-files";
+import { NoteLockedError } from "../data-layer/notes/note-files";
 import { notePath } from "../index/path-rules";
 import type { VaultIndex } from "../index/ports";
 import { type BodyWatch, watchLiveBody } from "./body-watch";

@@ -1,8 +1,8 @@
 import type { VaultIndexChangeEvent } from "../../index/changes";
 import type { NoteListFilter, NoteListRow } from "../../index/listings";
 import type { BareFileMeta, DuplicateNoteIdCandidate, NoteMeta } from "../../index/records";
-import type { FileBackedBodySession, SharedBodyAccess } from "../body-sessions";
 import type { InitializationStage } from "../deps";
+import type { FileBackedBodySession, SharedBodyAccess } from "../notes/body-sessions";
 import type { BareFileRef } from "./notes";
 
 export interface InitializationResult {

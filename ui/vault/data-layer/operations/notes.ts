@@ -2,7 +2,7 @@ import type { LinkBindingRewrite, LinkRewriteProgress } from "../../../note/link
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { BareFileMeta, HabitFields, NoteMeta } from "../../index/records";
-import type { SyncCommitOptions } from "../sync-write-hook";
+import type { SyncCommitOptions } from "../writing/sync-write-hook";
 
 /** Who makes a change. An editor adds its session, which then keeps one version of each note in History. */
 export type ChangeOrigin = string | { readonly origin: string; readonly sessionId: string };

@@ -5,7 +5,7 @@ import type { ReferenceQueryResult, ReferenceTarget } from "../../references/rec
 import type { ReferenceRecoveryRecord } from "../../references/recovery-record";
 import type { ReferenceIndex } from "../../references/reference-index";
 import type { ReferenceRepairPlan } from "../../references/repair-plan";
-import type { FileBackedBodySession } from "../body-sessions";
+import type { FileBackedBodySession } from "../notes/body-sessions";
 import type { FileMove } from "./moves";
 
 /** An open canvas or drawing, which may hold what its file doesn't. */

@@ -1,7 +1,7 @@
 import type { LinkTargetSpec } from "../../../note/links/records";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { NoteMeta } from "../../index/records";
-import type { WorkspaceContext, WorkspaceOperation, WorkspacePolicy } from "../workspace-context";
+import type { WorkspaceContext, WorkspaceOperation, WorkspacePolicy } from "../workspace/workspace-context";
 
 export type NoteStatus =
   | { readonly status: "ok"; readonly meta: NoteMeta }

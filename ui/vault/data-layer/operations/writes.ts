@@ -1,5 +1,5 @@
 import type { IVaultFs } from "../../../../shared/fs/types";
-import type { LocalWriteRecord, SyncCommitOptions, SyncWriteHook } from "../sync-write-hook";
+import type { LocalWriteRecord, SyncCommitOptions, SyncWriteHook } from "../writing/sync-write-hook";
 
 /** A file about to change; without bytes it is about to go. */
 export interface SyncedEntry {

@@ -1,0 +1,86 @@
+import { splitPath } from "../../../../shared/fs/paths";
+import { jsonEqual } from "../../../../shared/json/values";
+import type { NoteFrontmatter } from "../../../note/text/records";
+import { PropertyAuditError } from "../../audit/records/audit-error";
+import type { AuditJournalChange, PropertyPresence } from "../../audit/records/journal";
+import { buildNoteMeta } from "../../index/build-records";
+import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import { parseNoteFile, readNoteFile } from "../notes/note-files";
+import type { NoteFileRead } from "../operations/notes";
+
+/** A note whose properties are about to change, or were changing when the application ended. */
+export interface AuditedNote {
+  readonly meta: NoteMeta;
+  readonly path: string;
+  readonly file: NoteFileRead;
+}
+
+/**
+ * Reads a note by its id, at `recordedPath` when the index doesn't know it. A note that is open as a live document is
+ * written to its file first, so that the file is all there is to look at. The caller has the note's turn.
+ */
+export async function readAuditedNote(
+  data: DataLayerInternals,
+  noteId: string,
+  recordedPath: string | null,
+  { allowPrivate = false }: { readonly allowPrivate?: boolean } = {},
+): Promise<AuditedNote> {
+  const known = data.index.getNoteMeta(noteId);
+  if (known && recordedPath !== null && notePath(known) !== recordedPath) {
+    ambiguous("The audited note path changed while recovery data was active.");
+  }
+  const path = known ? notePath(known) : recordedPath;
+  if (path === null) {
+    return ambiguous("The audited note is no longer indexed and its recovery path is unavailable.");
+  }
+  const isAudited = ({ id, private: isPrivate }: NoteFrontmatter) =>
+    id === noteId && (allowPrivate || isPrivate !== true);
+  const live = data.live.getLiveBytes(noteId);
+  if (live) {
+    if (!isAudited(parseNoteFile(live).frontmatter)) ambiguous("The live note no longer has the audited identity.");
+    await saveLiveNote(data, noteId, path, live);
+  }
+  const file = await readNoteFile(data.fs, path).catch((error) =>
+    ambiguous("The audited note cannot be read at its recorded recovery path.", error),
+  );
+  if (!isAudited(file.frontmatter)) ambiguous("The recorded recovery path no longer contains the audited note.");
+  const { subdir, filename } = splitPath(path);
+  const meta = known ?? buildNoteMeta(file.frontmatter, filename, subdir, file.lastModified, file.content);
+  if (!known) data.index.upsertNoteMeta(meta);
+  return { meta, path, file };
+}
+
+/** Where a note stands with a change: null when some of its properties say neither the old nor the new. */
+export function positionOf(frontmatter: NoteFrontmatter, changes: readonly AuditJournalChange[]) {
+  const holds = (state: "before" | "after") =>
+    changes.every((change) => jsonEqual(presenceOf(frontmatter, change.property), change[state]));
+  return holds("after") ? "after" : holds("before") ? "before" : null;
+}
+
+export function presenceOf(frontmatter: NoteFrontmatter, property: string): PropertyPresence {
+  const value = Object.hasOwn(frontmatter, property) ? frontmatter[property] : undefined;
+  return value === undefined ? { present: false } : { present: true, value };
+}
+
+export function ambiguous(message: string, cause?: unknown): never {
+  const error = new PropertyAuditError("property-audit-recovery-ambiguous", message);
+  if (cause !== undefined) error.cause = cause;
+  throw error;
+}
+
+async function saveLiveNote(data: DataLayerInternals, noteId: string, path: string, live: Uint8Array): Promise<void> {
+  const saved = await data.fs.read(path).catch(() => null);
+  if (saved?.length === live.length && saved.every((byte, index) => byte === live[index])) return;
+  const change = await data.live.beginLiveDocPathChange(noteId, path, path);
+  if (!change) return ambiguous("The recovered live note cannot be attached to its durable write owner.");
+  const { bytes } = change;
+  try {
+    await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes));
+    await change.commit(bytes);
+  } catch (error) {
+    change.abort();
+    throw error;
+  }
+}

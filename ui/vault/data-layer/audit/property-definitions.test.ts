@@ -1,0 +1,24 @@
+import { expect, it } from "vitest";
+import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
+import { openTestVault } from "../test-vault";
+
+it("defines the properties of adopted files, and never replaces a definition", async () => {
+  const { data, text } = await openTestVault({
+    "Bare.md": "---\npages: 300\nmood: good\n---\nText",
+    [PROPERTY_DEFINITIONS_PATH]: '{"mood":{"type":"status"}}',
+  });
+  await data.adoptAndOpen(data.listBare()[0]!);
+  expect(await data.getPropertyDefs()).toMatchObject({ mood: { type: "status" }, pages: { type: "number" } });
+  const other = { mood: { type: "text" }, " x": { type: "text" }, "": { type: "text" } } as const;
+  const before = await text(PROPERTY_DEFINITIONS_PATH);
+  expect(await data.registerPropertyDefs(other)).toEqual([]);
+  expect(await text(PROPERTY_DEFINITIONS_PATH)).toBe(before);
+  await data.shutdown();
+});
+
+it("leaves a file alone that it can't read", async () => {
+  const { data, text } = await openTestVault({ [PROPERTY_DEFINITIONS_PATH]: "{ broken" });
+  await expect(data.registerPropertyDefs({ pages: { type: "number" } })).rejects.toThrow();
+  expect(await text(PROPERTY_DEFINITIONS_PATH)).toBe("{ broken");
+  await data.shutdown();
+});

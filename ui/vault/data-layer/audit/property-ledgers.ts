@@ -1,0 +1,107 @@
+import type { VaultBytes } from "../../../../shared/fs/types";
+import { PropertyAuditError } from "../../audit/records/audit-error";
+import { PROPERTY_AUDIT_FOLDER, PROPERTY_AUDIT_LIMITS, propertyAuditPath } from "../../audit/records/limits";
+import { assertAuditRecordAppendOnly } from "../../audit/records/merge";
+import {
+  parsePropertyAuditRecordBytes,
+  propertyAuditRevision,
+  serializePropertyAuditRecord,
+  validatePropertyAuditRecord,
+} from "../../audit/records/record";
+import { compactPropertyAuditRecord } from "../../audit/records/retention";
+import type { PropertyAuditRecord } from "../../audit/records/types";
+import type { DataLayerInternals } from "../internals";
+import type { PropertyAuditSnapshot } from "../operations/audit";
+
+/** Reads what is known of the history of a note's properties; null when there is none. */
+export async function readPropertyLedger(
+  data: DataLayerInternals,
+  noteId: string,
+): Promise<PropertyAuditSnapshot | null> {
+  const assertWorkspace = data.workspace.guard();
+  const path = propertyAuditPath(noteId);
+  const stat = await data.fs.stat(path);
+  assertWorkspace();
+  if (!stat) return null;
+  if (stat.kind !== "file") {
+    throw new PropertyAuditError("property-audit-invalid", "The property audit path is not an ordinary file.");
+  }
+  const { maxSerializedBytes } = PROPERTY_AUDIT_LIMITS.note;
+  if (stat.size > maxSerializedBytes) {
+    throw new PropertyAuditError(
+      "property-audit-record-limit",
+      "The stored property audit record is too large to read safely.",
+      "free-audit-capacity",
+      "note.maxSerializedBytes",
+    );
+  }
+  const bytes: VaultBytes = await data.fs.readBounded(path, maxSerializedBytes);
+  assertWorkspace();
+  return snapshotOf(parsePropertyAuditRecordBytes(bytes, noteId));
+}
+
+export async function writePropertyLedger(
+  data: DataLayerInternals,
+  noteId: string,
+  submitted: PropertyAuditRecord,
+  { expectedRevision }: { readonly expectedRevision?: string | null } = {},
+): Promise<PropertyAuditSnapshot> {
+  const assertWorkspace = data.workspace.guard();
+  const record = validatePropertyAuditRecord(submitted, noteId, true);
+  const compacted = compactPropertyAuditRecord(record);
+  const bytes = serializePropertyAuditRecord(compacted);
+  const next = snapshotOf(compacted);
+  const path = propertyAuditPath(noteId);
+  return data._lockedVaultConfigWrite(path, async () => {
+    assertWorkspace();
+    const current = await readPropertyLedger(data, noteId);
+    assertWorkspace();
+    if (expectedRevision !== undefined && expectedRevision !== (current?.revision ?? null)) {
+      throw new PropertyAuditError(
+        "property-audit-stale",
+        "Property audit history changed; reload it before retrying.",
+      );
+    }
+    assertAuditRecordAppendOnly(current?.record ?? null, record);
+    assertAuditRecordAppendOnly(current?.record ?? null, compacted);
+    if (current?.revision === next.revision) return current;
+    await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes));
+    assertWorkspace();
+    data.index.notifyVaultFileChanged(path, current ? "modified" : "created");
+    return next;
+  });
+}
+
+/** The histories of all notes, one after the other: together they may be more than fits into memory. */
+export async function* propertyLedgers(data: DataLayerInternals): AsyncGenerator<PropertyAuditSnapshot, void, void> {
+  const assertWorkspace = data.workspace.guard();
+  const { maxNotes } = PROPERTY_AUDIT_LIMITS.global;
+  let count = 0;
+  for await (const noteId of listJsonFiles(data, PROPERTY_AUDIT_FOLDER)) {
+    assertWorkspace();
+    count += 1;
+    if (count > maxNotes) {
+      throw new PropertyAuditError(
+        "property-audit-record-limit",
+        "The vault contains more property audit ledgers than can be projected safely.",
+        "free-audit-capacity",
+        "global.maxNotes",
+      );
+    }
+    const snapshot = await readPropertyLedger(data, noteId);
+    assertWorkspace();
+    if (snapshot) yield snapshot;
+  }
+}
+
+/** The names of the JSON files in a folder, without their ending. None where there is no folder. */
+export async function* listJsonFiles(data: DataLayerInternals, folder: string): AsyncGenerator<string, void, void> {
+  if (!(await data.fs.stat(folder))) return;
+  for await (const { path, kind } of data.fs.list(folder)) {
+    if (kind === "file" && path.endsWith(".json")) yield path.slice(folder.length + 1, -".json".length);
+  }
+}
+
+function snapshotOf(record: PropertyAuditRecord): PropertyAuditSnapshot {
+  return Object.freeze({ record, revision: propertyAuditRevision(record) });
+}

@@ -1,0 +1,188 @@
+import { isErrorNamed } from "../../../../shared/fs/errors";
+import { joinPath, normalizePathSegments, normalizeVaultPath } from "../../../../shared/fs/paths";
+import { classifyVaultPath } from "../../fs/classification";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import { isAssetPath } from "../../index/path-rules";
+import type { AssetLookup, AssetMeta } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import type { AssetOperations, AssetReferenceOptions } from "../operations/assets";
+import { AssetUrls } from "./asset-urls";
+import { indexedAssetOperations } from "./indexed-assets";
+import { propertyImageOperations } from "./property-images";
+
+/** Where files go that are dropped into a note without a folder of their own. */
+const UPLOADS_FOLDER = "assets";
+const HTML = /\.html?$/i;
+
+/** The files that notes embed and link to. */
+export function assetOperations(data: DataLayerInternals): AssetOperations {
+  const urls = new AssetUrls(data);
+  const list = new AssetList(data);
+  const resolvePath = async (reference: string, { sourceNoteId }: AssetReferenceOptions = {}) => {
+    const decoded = decodedReference(reference);
+    const readings = decoded === null ? [reference] : [reference, decoded];
+    const note = sourceNoteId ? data.index.getNoteMeta(sourceNoteId) : null;
+    for (const reading of note && !reference.startsWith("/") ? readings : []) {
+      // Only the very file: a name that fits elsewhere is found below.
+      const beside = normalizePathSegments(joinPath(note!.subdir, reading));
+      if (beside !== "" && (await resolveAssetPath(data, beside, () => list.read())) === beside) return beside;
+    }
+    for (const reading of readings) {
+      const path = await resolveAssetPath(data, reading, () => list.read());
+      if (path !== null) return path;
+    }
+    return null;
+  };
+  return {
+    ...indexedAssetOperations(data),
+    ...propertyImageOperations(data, urls),
+    resolveAssetSync(reference) {
+      const found = resolveAssetSync(data, reference);
+      const decoded = found.state === "missing" ? decodedReference(reference) : null;
+      return decoded === null ? found : resolveAssetSync(data, decoded);
+    },
+    resolveAssetPath: resolvePath,
+    async getAssetUrl(reference, options) {
+      try {
+        if (/^[a-z][a-z\d+.-]+:/i.test(reference)) return null;
+        const path = await resolvePath(reference, options);
+        return path === null ? null : await urls.get(path);
+      } catch {
+        return null;
+      }
+    },
+    listAssets: () => list.read(),
+    async listHtmlFiles() {
+      return data.workspace.isPersonal ? (await list.read()).filter(({ path }) => HTML.test(path)) : [];
+    },
+    saveAsset: (path, file) => saveAsset(data, path, file),
+    _clearAssetCaches: (path) => urls.forget(path),
+  };
+}
+
+/** The assets that this workspace may see. One look serves everybody until the index changes. */
+class AssetList {
+  private listed: { readonly state: string; readonly assets: readonly AssetMeta[] } | null = null;
+  private scan: Promise<void> | null = null;
+
+  constructor(private readonly data: DataLayerInternals) {}
+
+  async read(): Promise<readonly AssetMeta[]> {
+    const { data } = this;
+    if (!data.index.isAssetIndexComplete()) {
+      this.scan ??= this.scanAssets().finally(() => {
+        this.scan = null;
+      });
+      await this.scan;
+    }
+    const state = `${data.workspace.generation}:${data.index.getIndexRevision()}`;
+    if (this.listed?.state !== state) {
+      this.listed = { state, assets: data.index.listAssetMeta().filter(({ path }) => isReadableAsset(data, path)) };
+    }
+    return this.listed.assets;
+  }
+
+  private async scanAssets(): Promise<void> {
+    const { index, fs, workspace } = this.data;
+    if (workspace.isPersonal) return index.rescanVaultAssets(fs);
+    const active = workspace.policy.roots.filter(({ state = "active" }) => state === "active");
+    if (active.length > 0) {
+      const folders = active.map(({ localMountPath }) => localMountPath);
+      await index.rescanVaultAssets(fs, folders);
+    }
+  }
+}
+
+/** Whether a path is that of an asset that this workspace may see. */
+function isReadableAsset(data: DataLayerInternals, path: string): boolean {
+  // In their own vault, people may give files names that no other device takes.
+  const isAsset = data.workspace.isPersonal ? isAssetPath(path) : classifyVaultPath(path).category === "ordinary-asset";
+  if (!isAsset) return false;
+  try {
+    data.workspace.policy.assertCanRead(path, "asset");
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * What a reference says when its percent signs stand for other signs, as a link is written that follows a moved file:
+ * "#" and "|" would end it. Null when it says the same. A file may really be called as written, so that comes first.
+ */
+function decodedReference(reference: string): string | null {
+  if (!/%[\da-f]{2}/i.test(reference)) return null;
+  try {
+    return decodeURIComponent(reference);
+  } catch {
+    return null;
+  }
+}
+
+/** The path that a reference spells out; empty when it can't be one. */
+function pathOfReference(reference: string): string {
+  return normalizePathSegments(normalizeVaultPath(reference));
+}
+
+function resolveAssetSync(data: DataLayerInternals, reference: string): AssetLookup {
+  const path = pathOfReference(reference);
+  if (HTML.test(path)) return { state: "unknown" };
+  if (!isAssetPath(path) || (!data.workspace.isPersonal && path.includes("/") && !isReadableAsset(data, path))) {
+    return { state: "missing" };
+  }
+  const found = data.index.lookupAssetPath(path);
+  return found.state === "found" && !isReadableAsset(data, found.path) ? { state: "missing" } : found;
+}
+
+async function resolveAssetPath(
+  data: DataLayerInternals,
+  reference: string,
+  loadAssets: () => Promise<unknown>,
+): Promise<string | null> {
+  const { index, workspace } = data;
+  const path = pathOfReference(reference);
+  if (!isAssetPath(path) || (HTML.test(path) && !workspace.isPersonal)) return null;
+  // A file that has just come may not be in the index yet.
+  if (workspace.isPersonal || path.includes("/")) {
+    if (!isReadableAsset(data, path)) return null;
+    const isThere = index.getAssetMeta(path) !== null || !index.getIgnorePredicate()(path);
+    const stat = isThere ? await data.fs.stat(path) : null;
+    if (stat?.kind === "file" && !stat.symbolicLink) return path;
+  }
+  if (!index.isAssetIndexComplete()) await loadAssets();
+  const found = index.lookupAssetPath(path);
+  return found.state === "found" && isReadableAsset(data, found.path) ? found.path : null;
+}
+
+async function saveAsset(data: DataLayerInternals, given: string, file: Blob): Promise<void> {
+  const { fs, index, workspace } = data;
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  const named = normalizeVaultPath(given);
+  if (named === "" || named.endsWith("/") || named.split("/").some((name) => name === "." || name === "..")) {
+    throw new Error("Invalid asset path");
+  }
+  const path = named.includes("/") ? named : joinPath(UPLOADS_FOLDER, named);
+  workspace.policy.assertCanMutate(path, "asset");
+  data._assertRawInkFileMutation(path, bytes);
+  data._assertSharedIncomingNoteIdentity(path, bytes, "asset");
+  // Sync comes across the file as it does across those of other programs.
+  try {
+    await fs.writeNew(path, bytes);
+  } catch (error) {
+    if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
+    const old = await fs.read(path);
+    await data.preserveSyncPreimage({
+      path,
+      bytes: old,
+      source: "asset-upload",
+      reason: "replaced by an upload",
+      retention: "safety-trash",
+    });
+    await fs.write(path, bytes);
+  }
+  const batch = createIndexChangeBatch();
+  await index.reindexVaultPath(fs, path, "modified", batch, { authoritative: true });
+  await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  index.notifyVaultFileChanged(path);
+  data._clearAssetCaches(path);
+}

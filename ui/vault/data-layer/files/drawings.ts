@@ -1,0 +1,127 @@
+import { isErrorNamed } from "../../../../shared/fs/errors";
+import { normalizeVaultPath, splitPath } from "../../../../shared/fs/paths";
+import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { type DrawingScene, normalizeExcalidrawDocument } from "../../drawing/records/scene";
+import { notePath } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import { requireNote } from "../notes/note-store";
+import type { DrawingInput, SidecarOperations } from "../operations/sidecars";
+import { pathBesideNote } from "../vault-files";
+import { noteNotFoundError } from "../workspace/workspace";
+import type { WritingRuns } from "../writing/writing-runs";
+import { assertSharedSidecar } from "./shared-sidecars";
+
+type DrawingOperations = Pick<
+  SidecarOperations,
+  "_drawingPathOf" | "createDrawing" | "ingestExcalidraw" | "resolveDrawingPath" | "getDrawing" | "saveDrawingScene"
+>;
+
+export function drawingOperations(data: DataLayerInternals, runs: WritingRuns): DrawingOperations {
+  return {
+    _drawingPathOf: (meta) => meta.drawingFile ?? pathBesideNote(notePath(meta), DRAWING_FILE_SUFFIX),
+    createDrawing: (input) => createDrawing(data, input),
+    ingestExcalidraw: (path) => ingestExcalidraw(data, path),
+    resolveDrawingPath: async (noteId) => resolveDrawingPath(data, noteId),
+    getDrawing: (noteId) => getDrawing(data, noteId),
+    saveDrawingScene: (noteId, scene, { source = "manual" } = {}) =>
+      data._lockedWrite(noteId, () => saveScene(data, runs, noteId, scene, source)),
+  };
+}
+
+async function createDrawing(data: DataLayerInternals, { title, subdir, scene, tags }: DrawingInput): Promise<string> {
+  const bytes = encodeScene(normalizeExcalidrawDocument(scene ?? {}));
+  const id = await data.create("drawing", { title, ...(tags?.length && { tags: [...tags] }) }, "", subdir);
+  const wanted = data._drawingPathOf(requireNote(data, id));
+  const path = await writeSceneBeside(data, wanted, bytes);
+  if (path !== wanted) await data.update(id, { drawingFile: path }, undefined, "drawing-create");
+  return id;
+}
+
+/**
+ * Writes a new scene file and gives its path. The name may be taken, by the scene of a note that is gone or one that
+ * another program put there: then it gets a number.
+ */
+export async function writeSceneBeside(data: DataLayerInternals, wanted: string, bytes: Uint8Array): Promise<string> {
+  for (let number = 1; ; number += 1) {
+    const path =
+      number === 1 ? wanted : `${wanted.slice(0, -DRAWING_FILE_SUFFIX.length)}-${number}${DRAWING_FILE_SUFFIX}`;
+    try {
+      await data.writeFileNew(path, bytes);
+      return path;
+    } catch (error) {
+      if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
+    }
+  }
+}
+
+async function ingestExcalidraw(data: DataLayerInternals, given: string): Promise<string> {
+  const path = normalizeVaultPath(given);
+  if (!path.toLowerCase().endsWith(DRAWING_FILE_SUFFIX)) {
+    throw new Error("Only .excalidraw files can be ingested as drawings");
+  }
+  data.workspace.policy.assertCanMutate(path, "asset");
+  const bytes = await data.fs.read(path);
+  parseScene(path, bytes);
+  const { subdir, filename } = splitPath(path);
+  const title = filename.slice(0, -DRAWING_FILE_SUFFIX.length) || "Untitled Drawing";
+  const id = await data.create("drawing", { title }, "", subdir);
+  if (data._drawingPathOf(requireNote(data, id)) !== path) {
+    await data.update(id, { drawingFile: path }, undefined, "drawing-ingest");
+  }
+  data.index.notifyVaultFileChanged(path);
+  // The file stays as it is, but from now on sync has to take it along.
+  await data._mutateSynced([{ path, bytes }], async () => {});
+  return id;
+}
+
+function resolveDrawingPath(data: DataLayerInternals, noteId: string): string {
+  const meta = data.getDerivedReadableMetaById(noteId);
+  if (!meta) throw noteNotFoundError(noteId);
+  data._assertNoteRead(meta, "sidecar");
+  if (meta.type !== "drawing") throw new Error(`Note is not a drawing: ${noteId}`);
+  const path = data._drawingPathOf(meta);
+  data.workspace.policy.assertCanRead(path, "sidecar");
+  return path;
+}
+
+async function getDrawing(data: DataLayerInternals, noteId: string): Promise<DrawingScene> {
+  const path = resolveDrawingPath(data, noteId);
+  if (!(await data.fs.stat(path))) return normalizeExcalidrawDocument({});
+  const scene = parseScene(path, await data.fs.read(path));
+  assertSharedSidecar(data, path, scene);
+  return scene;
+}
+
+async function saveScene(
+  data: DataLayerInternals,
+  runs: WritingRuns,
+  noteId: string,
+  scene: unknown,
+  source: string,
+): Promise<void> {
+  const path = resolveDrawingPath(data, noteId);
+  data._assertNoteMutation(requireNote(data, noteId), "sidecar");
+  data.workspace.policy.assertCanMutate(path, "sidecar");
+  await runs.write(path, encodeScene(normalizeExcalidrawDocument(scene)), source, async () => {
+    const text = new TextDecoder().decode(await data.fs.read(path));
+    await data.history.writeHistorySnapshot(noteId, text, source, {
+      dedupKey: `${noteId}:${DRAWING_FILE_SUFFIX}`,
+      filenameTag: `drawing-${source}`,
+      retentionDays: data._versionRetentionDays(),
+    });
+  });
+}
+
+function parseScene(path: string, bytes: Uint8Array): DrawingScene {
+  let value: unknown;
+  try {
+    value = JSON.parse(new TextDecoder().decode(bytes));
+  } catch {
+    throw new Error(`Invalid Excalidraw JSON: ${path}`);
+  }
+  return normalizeExcalidrawDocument(value);
+}
+
+function encodeScene(scene: DrawingScene): Uint8Array {
+  return new TextEncoder().encode(JSON.stringify(scene, null, 2));
+}

@@ -1,0 +1,135 @@
+import { expect, it } from "vitest";
+import { noteText, openTestVault } from "../test-vault";
+
+const blob = (text: string, type = "") => new Blob([text], { type });
+
+it.each([
+  ["photo.png", { state: "found", path: "2023/photo.png", ambiguous: true }],
+  ["pics/photo.png", { state: "found", path: "2024/pics/photo.png", ambiguous: false }],
+  ["./a/../2023/photo.png", { state: "found", path: "2023/photo.png", ambiguous: false }],
+  ["a %231.png", { state: "found", path: "img/a #1.png", ambiguous: false }],
+  ["gone.png", { state: "missing" }],
+  ["../photo.png", { state: "missing" }],
+  ["page.html", { state: "unknown" }],
+])("finds the file that %s names", async (reference, expected) => {
+  const names = ["2023/photo.png", "2024/pics/photo.png", "mypics/photo.png", "img/a #1.png", "page.html"];
+  const { data } = await openTestVault(Object.fromEntries(names.map((name) => [name, name])));
+  expect(data.resolveAssetSync(reference)).toEqual(expected);
+  const path = "path" in expected ? expected.path : expected.state === "unknown" ? reference : null;
+  expect(await data.resolveAssetPath(reference)).toBe(path);
+});
+
+it.each([
+  ["../img/b%20c.png", "img/b c.png"],
+  ["b.png", "Notes/b.png"],
+  ["/b.png", "b.png"],
+  ["img/b c.png", "img/b c.png"],
+  ["../../b.png", null],
+])("finds the file that a Markdown link of a note names as %s", async (reference, expected) => {
+  const names = ["img/b c.png", "Notes/b.png", "b.png"];
+  const files = Object.fromEntries(names.map((name) => [name, name]));
+  const { data } = await openTestVault({ ...files, "Notes/N.md": noteText("n", "N") });
+  expect(await data.resolveAssetPath(reference, { sourceNoteId: "n" })).toBe(expected);
+});
+
+it("stores an upload, and keeps the file that had its name", async () => {
+  const { data, text } = await openTestVault();
+  await data.saveAsset("p.png", blob("one"));
+  const first = await data.getAssetUrl("p.png");
+  expect(first).toMatch(/^blob:/);
+  expect(await data.getAssetUrl("p.png")).toBe(first);
+  await data.saveAsset("p.png", blob("two"));
+  expect(await data.getAssetUrl("assets/p.png")).not.toBe(first);
+  expect(await text("assets/p.png")).toBe("two");
+  const [copy] = await data.listTrash();
+  expect(await text(`.quimbel/trash/sync/${copy?.trashFilename}`)).toBe("one");
+  await expect(data.saveAsset("../p.png", blob("x"))).rejects.toThrow("Invalid asset path");
+});
+
+it("takes pictures only for the values of a property", async () => {
+  const { data, text } = await openTestVault();
+  await expect(data.saveBooleanPropertyImage(blob("", "image/png"))).rejects.toThrow("between 1 and");
+  await expect(data.saveBooleanPropertyImage(blob("x", "image/svg+xml"))).rejects.toThrow("must be PNG");
+  const path = await data.saveBooleanPropertyImage(blob("x", "image/png"));
+  expect(await data.getBooleanPropertyImageUrl(path)).toMatch(/^blob:/);
+  await data.deleteBooleanPropertyImage(path);
+  await data.deleteBooleanPropertyImage(path);
+  expect(await text(path)).toBeNull();
+  await expect(data.deleteBooleanPropertyImage("Plan.md")).rejects.toThrow("Invalid Boolean property image path.");
+});
+
+it("reads no more than it was asked for, and nothing that changes meanwhile", async () => {
+  const { data, fs } = await openTestVault({ "a.txt": "four" });
+  expect((await data.readFile("a.txt", { maxBytes: 4 })).length).toBe(4);
+  await expect(data.readFile("a.txt", { maxBytes: 3 })).rejects.toMatchObject({ code: "size-limit" });
+  await expect(data.readFile("a.txt", { maxBytes: 0 })).rejects.toThrow("The file byte limit is invalid.");
+  await expect(data.readFile("../a.txt")).rejects.toMatchObject({ code: "invalid-path" });
+  await expect(data.readIndexedPluginAsset("a.txt", { maxBytes: 3 })).rejects.toMatchObject({ code: "size-limit" });
+  const read = fs.readBounded.bind(fs);
+  fs.readBounded = async (...args) => {
+    const bytes = await read(...args);
+    await fs.write("a.txt", new TextEncoder().encode("five!"));
+    return bytes;
+  };
+  await expect(data.readFile("a.txt", { maxBytes: 9 })).rejects.toMatchObject({ code: "unavailable" });
+});
+
+it("changes a plug-in's block only if it is what the plug-in has read", async () => {
+  const { data } = await openTestVault({ "Plan.md": noteText("a", "Plan") });
+  const block = { id: "b", type: "x:y", props: { version: 1, config: { n: 1 } } };
+  await data.putNoteBlocks("a", { version: 1, blocks: { b: block } });
+  const edit = (n: number, expected: number) =>
+    data.updatePluginBlockConfig("a", { blockId: "b", type: "x:y", expectedConfig: { n: expected }, config: { n } });
+  expect(await Promise.all([edit(2, 1), edit(3, 1)])).toEqual([{ status: "updated" }, { status: "stale" }]);
+  expect(await data.getNoteBlocks("a")).toMatchObject({ blocks: { b: { props: { version: 1, config: { n: 2 } } } } });
+  await expect(data.putSidecar("a", ".ink.json", "ink", {})).rejects.toThrow("conditional ink persistence");
+});
+
+it("finds a note's blocks at every moment of a rename", async () => {
+  const { data, fs } = await openTestVault({ "Plan.md": noteText("a", "Plan"), "Plan.blocks.json": '{"blocks":1}' });
+  const reads: Promise<unknown>[] = [];
+  let isReading = false;
+  fs.beforeStep = () => {
+    if (isReading) return;
+    isReading = true;
+    reads.push(data.getNoteBlocks("a"));
+    isReading = false;
+  };
+  await data.rename("a", "Road");
+  fs.beforeStep = null;
+  expect(new Set((await Promise.all(reads)).map((blocks) => JSON.stringify(blocks)))).toEqual(
+    new Set(['{"blocks":1}']),
+  );
+});
+
+it("gives a scene file a note, and leaves it where it is", async () => {
+  const { data } = await openTestVault({ "Art/Sketch.excalidraw": '{"elements":[1]}', "Art/Sketch.md": "taken" });
+  const id = await data.ingestExcalidraw("Art/Sketch.excalidraw");
+  expect(data.index.getNoteMeta(id)).toMatchObject({ title: "Sketch", subdir: "Art", type: "drawing" });
+  expect((await data.getDrawing(id)).elements).toEqual([1]);
+  await expect(data.ingestExcalidraw("Art/Sketch.md")).rejects.toThrow("Only .excalidraw files");
+});
+
+it("lets two views of a note keep their states", async () => {
+  const { data, fs } = await openTestVault({ "Plan.md": noteText("a", "Plan") });
+  await fs.write(".quimbel/view-state/a.json", new TextEncoder().encode("{ broken"));
+  await Promise.all(["x", "y"].map((key) => data.updateViewState("a", (state) => ({ ...state, [key]: 1 }))));
+  expect(await data.getViewState("a")).toEqual({ x: 1, y: 1 });
+  await expect(data.updateViewState("a", async () => ({}))).rejects.toThrow("must be synchronous");
+});
+
+it("removes the package of a plug-in, and nothing that only looks like one", async () => {
+  const { data, paths } = await openTestVault({
+    ".quimbel/plugins/shelf/manifest.json": '{"id":"shelf"}',
+    ".quimbel/plugins/shelf/main.js": "1",
+    ".quimbel/plugins/other/manifest.json": '{"id":"shelf"}',
+  });
+  expect(await data.listPersonalPluginCandidates(9)).toEqual({ candidates: ["other", "shelf"], overflow: false });
+  const listed = await data.listPersonalPluginPackage("shelf", { maxEntries: 1, maxBytes: 100 });
+  expect([listed.entries.length, listed.overflow]).toEqual([1, true]);
+  await expect(data.removePersonalPluginPackage("other")).rejects.toThrow("does not match its directory");
+  await expect(data.removePersonalPluginPackage("..")).rejects.toThrow("canonical plugin ID");
+  await data.removePersonalPluginPackage("shelf");
+  expect(await paths()).not.toContain(".quimbel/plugins/shelf/main.js");
+  expect(await paths()).toContain(".quimbel/plugins/other/manifest.json");
+});

@@ -1,0 +1,99 @@
+import { isErrorNamed } from "../../../../shared/fs/errors";
+import { normalizeVaultPath } from "../../../../shared/fs/paths";
+import { isInkSidecarPath } from "../../../ink/records/note-paths";
+import { noteTypeOf } from "../../../note/types/type-names";
+import { isNotePath } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import { parseNoteFile } from "../notes/note-files";
+import { VaultReadError } from "../operations/assets";
+import type { RawFileOperations } from "../operations/raw-files";
+import { ATTACHED_SIDECAR_SUFFIXES } from "../vault-files";
+import { isPlainFile, isSameFile } from "../writing/file-comparison";
+import { pluginPackageOperations } from "./plugin-packages";
+
+/** A larger file fits into no window's memory beside everything else. */
+const MAX_BOUNDED_READ = 256 * 1024 * 1024;
+
+/** Reads and writes files by their paths. */
+export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
+  return {
+    ...pluginPackageOperations(data),
+    async readFile(path, options) {
+      data._assertDerivedPathRead(path, "read");
+      return options ? readBounded(data, path, options.maxBytes, options.signal) : data.fs.read(path);
+    },
+    async statFile(path) {
+      data._assertDerivedPathRead(path, "read");
+      return data.fs.stat(path);
+    },
+    async writeFile(path, bytes) {
+      data.workspace.policy.assertCanMutate(path, "update");
+      data._assertRawInkFileMutation(path, bytes);
+      data._assertSharedIncomingNoteIdentity(path, bytes, "update");
+      await data._mutateSynced([{ path, bytes }], () => {
+        data._assertRawInkFileMutation(path, bytes);
+        return data.fs.write(path, bytes);
+      });
+      data.index.notifyVaultFileChanged(path);
+    },
+    async writeFileNew(path, bytes) {
+      data.workspace.policy.assertCanMutate(path, "create");
+      data._assertRawInkFileMutation(path, bytes);
+      await data._mutateSynced([{ path, bytes }], () => data.fs.writeNew(path, bytes));
+      data.index.notifyVaultFileChanged(path, "created");
+    },
+    onVaultFileChange: (path, listener) => data.index.subscribeVaultFile(path, listener),
+    _assertRawInkFileMutation: (path, bytes) => assertNoInkFile(data, path, bytes),
+  };
+}
+
+async function readBounded(
+  data: DataLayerInternals,
+  path: string,
+  maxBytes: number,
+  signal?: AbortSignal,
+): Promise<Uint8Array> {
+  if (!Number.isSafeInteger(maxBytes) || maxBytes < 1 || maxBytes > MAX_BOUNDED_READ) {
+    throw new VaultReadError("size-limit", "The file byte limit is invalid.");
+  }
+  /** To be called after each wait: file, workspace and caller may all be others by then. */
+  const check = () => {
+    signal?.throwIfAborted();
+    data._assertDerivedPathRead(path, "read");
+  };
+  const tooLarge = () => new VaultReadError("size-limit", "The file exceeds the preview byte limit.");
+  check();
+  const before = await data.fs.stat(path);
+  check();
+  if (!isPlainFile(before)) throw new VaultReadError("unavailable", "The file is unavailable.");
+  if (before.size > maxBytes) throw tooLarge();
+  const bytes = await data.fs.readBounded(path, maxBytes, signal).catch((error: unknown) => {
+    signal?.throwIfAborted();
+    throw isErrorNamed(error, "RangeError") ? tooLarge() : error;
+  });
+  check();
+  const after = await data.fs.stat(path);
+  check();
+  if (!isSameFile(before, after) || bytes.length !== before.size) {
+    throw new VaultReadError("unavailable", "The file changed or became unavailable during the read.");
+  }
+  return bytes;
+}
+
+const INK_REFUSAL = "Use the ink note API to change an ink wrapper or its owned files.";
+
+function assertNoInkFile(data: DataLayerInternals, given: string, bytes?: Uint8Array): void {
+  const path = normalizeVaultPath(given);
+  if (/[\\\p{Cc}]/u.test(path) || path.split("/").some((name) => name === "." || name === "..")) {
+    throw new Error("Invalid raw file path.");
+  }
+  const isInk = (notePath: string) => data.index.getNoteMetaByPath(notePath)?.type === "ink";
+  const suffix = ATTACHED_SIDECAR_SUFFIXES.find((ending) => path.toLowerCase().endsWith(ending));
+  const stem = suffix && path.slice(0, -suffix.length);
+  if (isInkSidecarPath(path) || isInk(path) || (stem && (isInk(`${stem}.md`) || isInk(`${stem}.markdown`)))) {
+    throw new Error(INK_REFUSAL);
+  }
+  if (bytes && isNotePath(path) && noteTypeOf(parseNoteFile(bytes).frontmatter) === "ink") {
+    throw new Error(INK_REFUSAL);
+  }
+}

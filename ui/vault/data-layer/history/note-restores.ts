@@ -1,0 +1,154 @@
+import { isErrorNamed } from "../../../../shared/fs/errors";
+import { splitPath } from "../../../../shared/fs/paths";
+import { hashOf } from "../../../../shared/json/digest";
+import { recordFrom } from "../../../note/properties/plain-data";
+import { patchNoteFile } from "../../../note/text/note-file";
+import { noteFilenameForTitle } from "../../../note/text/note-filename";
+import type { FrontmatterValue } from "../../../note/text/records";
+import { noteTypeOf } from "../../../note/types/type-names";
+import { buildNoteMeta } from "../../index/build-records";
+import { createIndexChangeBatch, recordNoteCreated, recordPathChange } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { notePath } from "../../index/path-rules";
+import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
+import type { DataLayerInternals } from "../internals";
+import { addFolders } from "../notes/note-creation";
+import { parseNoteFile } from "../notes/note-files";
+import { indexWrittenNote } from "../notes/note-store";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
+import { WorkspacePolicyError } from "../workspace/workspace-context";
+
+export const INK_RESTORE_REFUSAL = "Ink restoration requires its complete owned Trash bundle.";
+const TITLE_OF_NOTES_WITHOUT = "Restored note";
+
+/** Brings back a note that the vault no longer has. The caller has the note's turn. */
+export async function restoreNoteBytes(
+  data: DataLayerInternals,
+  noteId: string,
+  bytes: Uint8Array,
+  changeSet?: IndexChangeBatch,
+  originalPath?: string,
+  sidecars: ReadonlyMap<string, Uint8Array> = new Map(),
+): Promise<string> {
+  data._assertLockedForNote(noteId);
+  const note = restoredNote(data, noteId, bytes);
+  const { frontmatter, content, title } = note;
+  const present = data.index.getNoteMeta(noteId);
+  if (noteTypeOf(frontmatter) === "ink" || present?.type === "ink") throw new Error(INK_RESTORE_REFUSAL);
+  if (present) throw new NoteStillThereError(notePath(present));
+
+  const batch = changeSet ?? createIndexChangeBatch("restore");
+  const write = async (path: string) => {
+    const { subdir, filename } = splitPath(path);
+    data.workspace.policy.assertCanMutate(path, "restore");
+    const keepLinkTargets = await data._prepareCreateDisambiguation(title, subdir, noteId);
+    const files = [
+      { path, bytes: note.bytes },
+      ...[...sidecars].map(([suffix, content]) => ({ path: pathBesideNote(path, suffix), bytes: content })),
+    ];
+    const written = await writeAll(data, noteId, files);
+    const meta = buildNoteMeta(frontmatter, filename, subdir, written.lastModified, content);
+    addFolders(data, batch, subdir);
+    indexWrittenNote(data, batch, meta, content, { ...written, hash: await hashOf(note.bytes) });
+    if (content !== "") await data._reconcileLinkBindingsForBodyChange(noteId, "", content);
+    data.index.links.refreshLinksForTitle(noteId, null, meta.title);
+    for (const file of files.slice(1)) recordPathChange(batch, file.path, "created");
+    recordNoteCreated(batch, meta, { origin: "restore" });
+    if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    if (keepLinkTargets) data._afterLockedWrite(noteId, () => keepLinkTargets());
+    if (frontmatter["private"] !== true) data.deps.onNoteChanged?.(noteId, meta.title, content);
+    return path;
+  };
+  if (originalPath !== undefined) return writeAt(data, originalPath, write);
+  const folder = data.getSubdirForType(noteTypeOf(frontmatter));
+  return data._withFreeFilename(folder, noteFilenameForTitle(title), {}, ({ path }) => write(path));
+}
+
+/** The vault has this note already, so there is nothing to bring back. */
+class NoteStillThereError extends WorkspacePolicyError {
+  constructor(path: string) {
+    super("duplicate-note-identity", "restore", path);
+    this.message = `This note is still in the vault: ${path}`;
+  }
+}
+
+class PathTakenError extends WorkspacePolicyError {
+  constructor(path: string) {
+    super("duplicate-note-identity", "restore", path);
+    this.message = `Another file is there now: ${path}`;
+  }
+}
+
+/** The file as it was, but for what a note can't be without. */
+function restoredNote(data: DataLayerInternals, noteId: string, bytes: Uint8Array) {
+  const { frontmatter: before, content: text, rawText, isUtf8 } = parseNoteFile(bytes);
+  const title =
+    typeof before["title"] === "string" && before["title"] !== "" ? before["title"] : TITLE_OF_NOTES_WITHOUT;
+  const content = isLockedNoteHeader(before) ? text : data._normalizeBlockIdsForWrite(text);
+  const isWhole = before["id"] === noteId && before["title"] === title && content === text;
+  if (isWhole || !isUtf8) return { bytes, frontmatter: before, content: text, title };
+  const frontmatter = recordFrom<FrontmatterValue | undefined>([
+    ...Object.entries(before),
+    ["id", noteId],
+    ["title", title],
+  ]);
+  const patched = new TextEncoder().encode(patchNoteFile(rawText, frontmatter, content));
+  return { bytes: patched, frontmatter, content, title };
+}
+
+async function writeAt(
+  data: DataLayerInternals,
+  path: string,
+  write: (path: string) => Promise<string>,
+): Promise<string> {
+  await data.names.whenOpen(path);
+  const release = data.names.reserve(path);
+  if (!release) throw new PathTakenError(path);
+  try {
+    const beside = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => pathBesideNote(path, suffix));
+    const [taken] = (await data.fs.statMany([path, ...beside])).keys();
+    if (taken !== undefined) throw new PathTakenError(taken);
+    return await write(path);
+  } catch (error) {
+    // Some systems take the name for that of a file with other letter case.
+    const isTaken = isErrorNamed(error, "AlreadyExistsError") || isErrorNamed(error, "PathIdentityError");
+    throw isTaken ? new PathTakenError(path) : error;
+  } finally {
+    release();
+  }
+}
+
+interface RestoredFile {
+  readonly path: string;
+  readonly bytes: Uint8Array;
+}
+
+/** Creates the files, or none of them. */
+async function writeAll(
+  data: DataLayerInternals,
+  noteId: string,
+  files: readonly RestoredFile[],
+): Promise<{ readonly lastModified: number; readonly size: number }> {
+  const { fs, index } = data;
+  index.markNoteWriteStarted(noteId);
+  try {
+    await data._mutateSynced(files, async () => {
+      const written: string[] = [];
+      try {
+        for (const { path, bytes } of files) {
+          await fs.writeNew(path, bytes);
+          written.unshift(path);
+        }
+      } catch (error) {
+        for (const path of written) await fs.delete(path).catch(() => {});
+        throw error;
+      }
+    });
+  } catch (error) {
+    index.markNoteWriteFailed(noteId);
+    throw error;
+  }
+  const [note] = files;
+  const stat = await fs.stat(note!.path).catch(() => null);
+  return { lastModified: stat?.modifiedAt ?? data.now(), size: stat?.size ?? note!.bytes.length };
+}

@@ -1,0 +1,154 @@
+import { isErrorNamed, isMissingEntryError } from "../../../../shared/fs/errors";
+import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
+import { classifyVaultPath } from "../../fs/classification";
+import { DAY_MS, SYNC_TRASH_FOLDER } from "../../history/records/constants";
+import { formatSafetyTrashEntryName, parseSafetyTrashEntryName } from "../../history/records/trash-name";
+import {
+  archiveConflictReport,
+  type ConflictReportArchiveResult,
+  listSafetyTrashEntries,
+  type RetiredConflictReport,
+} from "../../history/safety-trash";
+import type { DataLayerInternals } from "../internals";
+import type { HistoryOperations, ReplacedFile } from "../operations/history";
+import { DUPLICATE_TRASH_FOLDER } from "../vault-files";
+import { deleteTrashFile } from "./trash-names";
+
+// Copies of files that are replaced or removed without the person having put them into the trash.
+
+const RETENTION_MS = 30 * DAY_MS;
+const PURGE_DELAY_MS = 60_000;
+
+type SafetyOperations = Pick<
+  HistoryOperations,
+  "preserveSyncPreimage" | "trashSyncDeletedPath" | "archiveSyncConflictReport" | "purgeExpiredSafetyTrash"
+>;
+
+export function safetyCopyOperations(data: DataLayerInternals): SafetyOperations {
+  purgeDaily(data);
+  return {
+    preserveSyncPreimage: (file) => preserve(data, file),
+    trashSyncDeletedPath: (path, bytes) => keepDeletedFile(data, path, bytes),
+    archiveSyncConflictReport: (report) => archiveReport(data, report),
+    async purgeExpiredSafetyTrash(now = data.now()) {
+      if (!data.workspace.isPersonal) data._assertWorkspaceMetadataMutation("delete");
+      const [sync, duplicates] = await Promise.all([
+        purge(data, SYNC_TRASH_FOLDER, now),
+        purge(data, DUPLICATE_TRASH_FOLDER, now),
+      ]);
+      return { sync, duplicates };
+    },
+  };
+}
+
+async function preserve(data: DataLayerInternals, file: ReplacedFile): Promise<void> {
+  const { path, bytes, source, retention, copyFromPath } = file;
+  data.workspace.policy.assertCanRead(path, "trash");
+  const text = decodeMarkdown(path, bytes);
+  const noteId = text === null ? null : noteIdOf(text, path, source);
+  if (text !== null && noteId !== null) {
+    await data.history.writeHistorySnapshot(noteId, text, source, {
+      retentionDays: data._versionRetentionDays(),
+      ...(copyFromPath !== undefined && { sourcePath: copyFromPath }),
+    });
+  }
+  if (retention === "safety-trash") await writeSafetyCopy(data, path, bytes);
+}
+
+/** Null for what is no text of a note. With its byte-order mark, so that nothing of the file is lost. */
+function decodeMarkdown(path: string, bytes: Uint8Array): string | null {
+  if (!/\.(?:md|markdown)$/i.test(path)) return null;
+  try {
+    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    return null;
+  }
+}
+
+function noteIdOf(text: string, path: string, source: string): string | null {
+  try {
+    const { id } = parseFrontmatter(text.replace(/^\ufeff/, "")).data;
+    return typeof id === "string" && id !== "" ? id : null;
+  } catch (error) {
+    console.warn("could not parse sync preimage for version snapshot", path, source, error);
+    return null;
+  }
+}
+
+async function writeSafetyCopy(data: DataLayerInternals, path: string, bytes: Uint8Array): Promise<void> {
+  // Two copies of one file in one millisecond are two copies all the same.
+  for (let timestamp = data.now(); ; timestamp += 1) {
+    const name = formatSafetyTrashEntryName({ version: "legacy", timestamp, originalPath: path });
+    try {
+      return await data.fs.writeNew(`${SYNC_TRASH_FOLDER}/${name}`, bytes);
+    } catch (error) {
+      if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
+    }
+  }
+}
+
+async function keepDeletedFile(data: DataLayerInternals, path: string, given?: Uint8Array | null): Promise<void> {
+  data.workspace.policy.assertCanRead(path, "trash");
+  if (given === null) return;
+  try {
+    await data.preserveSyncPreimage({
+      path,
+      bytes: given ?? (await data.fs.read(path)),
+      source: "sync-delete",
+      reason: "remote sync delete",
+      retention: "safety-trash",
+    });
+  } catch (error) {
+    if (!isMissingEntryError(error)) throw error;
+  }
+}
+
+const SHARED_REPORTS = new Set(["ordinary-note", "ordinary-asset", "note-sidecar"]);
+
+async function archiveReport(
+  data: DataLayerInternals,
+  report: RetiredConflictReport,
+): Promise<ConflictReportArchiveResult> {
+  const refused = { kind: "failure", code: "invalid-input", retryable: false } as const;
+  try {
+    data.workspace.policy.assertCanRead(report.reportPath, "trash");
+    const { category } = classifyVaultPath(report.reportPath);
+    if (!data.workspace.isPersonal && !SHARED_REPORTS.has(category)) return refused;
+  } catch {
+    return refused;
+  }
+  return archiveConflictReport(data.fs, report);
+}
+
+async function purge({ fs }: DataLayerInternals, folder: string, now: number): Promise<number> {
+  let count = 0;
+  try {
+    const expired: string[] = [];
+    for await (const { name } of listSafetyTrashEntries(fs, folder)) {
+      const parsed = parseSafetyTrashEntryName(name);
+      if (parsed && now - parsed.timestamp >= RETENTION_MS) expired.push(name);
+    }
+    for (const name of expired) {
+      await deleteTrashFile(fs, folder, name);
+      count += 1;
+    }
+  } catch {
+    // Mostly there is no such folder. What else stands in the way is met again tomorrow.
+  }
+  return count;
+}
+
+/** Once the vault has been open for a moment, and every day from then on. */
+function purgeDaily(data: DataLayerInternals): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const schedule = (delay: number) => {
+    timer = setTimeout(() => {
+      if (data.workspace.isPersonal) void data.purgeExpiredSafetyTrash();
+      schedule(DAY_MS);
+    }, delay);
+  };
+  data.phases.onChange((phase) => {
+    clearTimeout(timer);
+    if (phase === "active") schedule(PURGE_DELAY_MS);
+  });
+}

@@ -1,0 +1,147 @@
+import { isMissingEntryError } from "../../../../shared/fs/errors";
+import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
+import { parseSavedViewRecord } from "../../../search/records/saved-views";
+import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { HISTORY_FOLDER, SYNC_TRASH_FOLDER } from "../../history/records/constants";
+import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
+import { noteFolderName } from "../../history/records/version-name";
+import { type ListedSafetyTrashEntry, listSafetyTrashEntries } from "../../history/safety-trash";
+import { baseNameOf } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import { parseNoteFile } from "../notes/note-files";
+import type { TrashEntry } from "../operations/history";
+import { DUPLICATE_TRASH_FOLDER, pathBesideNote, SAVED_VIEW_TRASH_FOLDER, TRASH_FOLDER } from "../vault-files";
+import { canRead } from "../workspace/workspace-policies";
+import { parseNoteTrashName } from "./trash-names";
+
+/** So many files are read at once. */
+const READS_AT_ONCE = 16;
+
+/** Everything that can be brought back, the newest first. */
+export async function listTrash(data: DataLayerInternals): Promise<readonly TrashEntry[]> {
+  const { isPersonal } = data.workspace;
+  // A note that the index hasn't met yet must not look as if only its History were left.
+  if (isPersonal) await data._runDeferredScan();
+  const notes = await listNotes(data);
+  const lists = await Promise.all([
+    data.ink?.listTrash() ?? [],
+    listCopies(data, SYNC_TRASH_FOLDER, "sync-trash"),
+    listCopies(data, DUPLICATE_TRASH_FOLDER, "duplicate-trash"),
+    isPersonal ? listSavedViews(data) : [],
+    isPersonal ? listOrphans(data, new Set(notes.map(({ id }) => id))) : [],
+  ]);
+  const timeOf = ({ deletedAt, latestVersionAt }: TrashEntry) => deletedAt ?? latestVersionAt ?? 0;
+  return [...notes, ...lists.flat()]
+    .filter(
+      ({ originalPath }) =>
+        isPersonal || (originalPath !== undefined && canRead(data.workspace.policy, originalPath, "trash")),
+    )
+    .sort((a, b) => timeOf(b) - timeOf(a));
+}
+
+async function listNotes(data: DataLayerInternals): Promise<TrashEntry[]> {
+  const files = await filesOf(data, TRASH_FOLDER);
+  const names = new Set(files.map(({ name }) => name));
+  const notes = files.filter(({ name }) => /\.(?:md|markdown)$/i.test(name));
+  return readEach(notes, async ({ name, path, modifiedAt }) => {
+    const parsed = parseNoteTrashName(name);
+    if (!parsed) return null;
+    const { frontmatter } = parseNoteFile(await data.fs.read(path));
+    const { title } = frontmatter;
+    return {
+      kind: "note-trash",
+      trashFilename: name,
+      // A name without a folder is that of a note from the vault's root.
+      originalPath: parsed.originalPath ?? parsed.filename,
+      id: parsed.id,
+      type: declaredNoteType(frontmatter),
+      title: typeof title === "string" && title !== "" ? title : baseNameOf(parsed.filename),
+      deletedAt: Math.floor(modifiedAt),
+      ...(noteTypeOf(frontmatter) === "drawing" && {
+        hasDrawing: names.has(pathBesideNote(name, DRAWING_FILE_SUFFIX)),
+      }),
+    };
+  });
+}
+
+async function listCopies(
+  data: DataLayerInternals,
+  folder: string,
+  kind: "sync-trash" | "duplicate-trash",
+): Promise<TrashEntry[]> {
+  const entries: TrashEntry[] = [];
+  for (const { name, size } of await filesOf(data, folder)) {
+    const parsed = parseSafetyTrashEntryName(name);
+    if (!parsed) continue;
+    const { originalPath, timestamp: deletedAt } = parsed;
+    entries.push({ kind, trashFilename: name, originalPath, deletedAt, size });
+  }
+  return entries;
+}
+
+async function listSavedViews(data: DataLayerInternals): Promise<TrashEntry[]> {
+  return readEach(await filesOf(data, SAVED_VIEW_TRASH_FOLDER), async ({ name, path, modifiedAt }) => {
+    const id = name.replace(/\.json$/, "");
+    const view = parseSavedViewRecord(id, await data._readJson<unknown>(path, null));
+    if (!view) return null;
+    const type = view.config.views.find((candidate) => candidate.id === view.defaultPresentationId)?.type;
+    return {
+      kind: "saved-view-trash",
+      trashFilename: name,
+      id,
+      title: view.name,
+      deletedAt: Math.floor(modifiedAt),
+      ...(type !== undefined && { type }),
+    };
+  });
+}
+
+/** Notes of which nothing is left but their History, as when another program deleted them. */
+async function listOrphans(data: DataLayerInternals, trashed: ReadonlySet<string | undefined>): Promise<TrashEntry[]> {
+  // Few ids can't name a folder. Those are looked for only where a folder stands for one: there may be many notes.
+  let encoded: ReadonlySet<string> | null = null;
+  const isKnown = (folder: string) => {
+    if (data.index.getNoteMeta(folder)) return true;
+    if (!/^id-[0-9a-f]{64}$/.test(folder)) return false;
+    encoded ??= new Set(data.index.listNoteMeta().map(({ id }) => noteFolderName(id)));
+    return encoded.has(folder);
+  };
+  const ids: string[] = [];
+  try {
+    for await (const { kind, path } of data.fs.list(HISTORY_FOLDER)) {
+      const id = path.slice(HISTORY_FOLDER.length + 1);
+      if (kind === "dir" && !isKnown(id) && !trashed.has(id)) ids.push(id);
+    }
+  } catch (error) {
+    if (!isMissingEntryError(error)) throw error;
+  }
+  return readEach(ids, async (id) => {
+    const latest = await data._readLatestVersion(id);
+    if (!latest || latest.type === "ink") return null;
+    const { title, type, timestamp } = latest;
+    return { kind: "orphan-version", id, title, type, latestVersionAt: timestamp };
+  });
+}
+
+/** The files of a trash folder and of the entry folders in it. */
+async function filesOf(data: DataLayerInternals, folder: string): Promise<ListedSafetyTrashEntry[]> {
+  const files: ListedSafetyTrashEntry[] = [];
+  try {
+    for await (const file of listSafetyTrashEntries(data.fs, folder)) files.push(file);
+  } catch (error) {
+    if (!isMissingEntryError(error)) throw error;
+  }
+  return files;
+}
+
+/** Reads what there is. One damaged file must not hide the others. */
+async function readEach<T>(items: readonly T[], read: (item: T) => Promise<TrashEntry | null>): Promise<TrashEntry[]> {
+  const entries: TrashEntry[] = [];
+  for (let start = 0; start < items.length; start += READS_AT_ONCE) {
+    const some = items.slice(start, start + READS_AT_ONCE);
+    for (const entry of await Promise.all(some.map((item) => read(item).catch(() => null)))) {
+      if (entry) entries.push(entry);
+    }
+  }
+  return entries;
+}

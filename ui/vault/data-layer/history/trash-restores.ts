@@ -1,0 +1,189 @@
+import { SAVED_VIEWS_PATH } from "../../../search/records/constants";
+import { parseSavedViewRecord } from "../../../search/records/saved-views";
+import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { SYNC_TRASH_FOLDER } from "../../history/records/constants";
+import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
+import { historyVersionPath } from "../../history/records/version-name";
+import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
+import { notePath } from "../../index/path-rules";
+import { writeSceneBeside } from "../files/drawings";
+import type { DataLayerInternals } from "../internals";
+import { inLinkTurn } from "../links/link-turns";
+import { parseNoteFile } from "../notes/note-files";
+import type { TrashEntry } from "../operations/history";
+import {
+  ATTACHED_SIDECAR_SUFFIXES,
+  DUPLICATE_TRASH_FOLDER,
+  pathBesideNote,
+  SAVED_VIEW_TRASH_FOLDER,
+  TRASH_FOLDER,
+} from "../vault-files";
+import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { INK_RESTORE_REFUSAL, restoreNoteBytes } from "./note-restores";
+import { deleteTrashFile, parseNoteTrashName } from "./trash-names";
+
+/** Brings something back and takes it out of the trash. Until all of it is back, the trash keeps it. */
+export async function restoreTrashEntry(data: DataLayerInternals, entry: TrashEntry): Promise<string> {
+  if (data.workspace.isPersonal) data.triggerDeferredScan();
+  switch (entry.kind) {
+    case "note-trash":
+      return restoreNote(data, entry);
+    case "saved-view-trash":
+      return restoreSavedView(data, entry);
+    case "orphan-version":
+      return restoreOrphan(data, entry);
+    case "sync-trash":
+      return restoreCopy(data, SYNC_TRASH_FOLDER, entry);
+    case "duplicate-trash":
+      return restoreCopy(data, DUPLICATE_TRASH_FOLDER, entry);
+  }
+}
+
+/** The name of an entry's file. It comes from a list, and may lead nowhere else. */
+function trashNameOf(data: DataLayerInternals, { trashFilename: name = "" }: TrashEntry): string {
+  const isInside = name.split("/").every((part) => part !== "" && part !== "." && part !== "..");
+  const isPortable = !name.includes("\\") && name === name.normalize("NFC");
+  if (!isInside || (!data.workspace.isPersonal && !isPortable)) {
+    throw new WorkspacePolicyError("invalid-path", "restore", name);
+  }
+  return name;
+}
+
+async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise<string> {
+  const { fs, workspace } = data;
+  const name = trashNameOf(data, entry);
+  if (entry.type === "ink") {
+    if (!data.ink) throw new Error(INK_RESTORE_REFUSAL);
+    return data.ink.restoreTrash(entry);
+  }
+  const id = parseNoteTrashName(name)?.id;
+  if (id === undefined) throw new WorkspacePolicyError("invalid-path", "restore", name);
+  const { originalPath } = entry;
+  if (!workspace.isPersonal) {
+    if (originalPath === undefined) throw new WorkspacePolicyError("outside-authorized-root", "restore");
+    data._assertNoDuplicateNoteId(id, "restore");
+  }
+  const restore = async () => {
+    const bytes = await fs.read(`${TRASH_FOLDER}/${name}`);
+    const sidecars = new Map<string, Uint8Array>();
+    for (const suffix of ATTACHED_SIDECAR_SUFFIXES) {
+      const content = await readTrashed(data, pathBesideNote(name, suffix));
+      if (content) sidecars.set(suffix, content);
+    }
+    const drawingName = pathBesideNote(name, DRAWING_FILE_SUFFIX);
+    const drawing = entry.hasDrawing ? await readTrashed(data, drawingName) : null;
+
+    const batch = createIndexChangeBatch("restore");
+    try {
+      const path = await restoreNoteBytes(data, id, bytes, batch, originalPath, sidecars);
+      if (drawing) await restoreDrawing(data, id, path, drawing, batch);
+      for (const suffix of sidecars.keys()) await deleteTrashFile(fs, TRASH_FOLDER, pathBesideNote(name, suffix));
+      if (drawing) await deleteTrashFile(fs, TRASH_FOLDER, drawingName);
+      await deleteTrashFile(fs, TRASH_FOLDER, name);
+      return path;
+    } finally {
+      // Also after a failure: a note that is back has to be seen.
+      await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    }
+  };
+  // One turn for all of it: were the note deleted again meanwhile, its new copies would be taken for these.
+  return inLinkTurn(data, () => data._lockedWrite(id, restore));
+}
+
+async function readTrashed(data: DataLayerInternals, name: string): Promise<Uint8Array | null> {
+  const path = `${TRASH_FOLDER}/${name}`;
+  const stat = await data.fs.stat(path);
+  if (!stat) return null;
+  if (stat.kind !== "file") throw new Error(`Trash sidecar is not a file: ${path}`);
+  return data.fs.read(path);
+}
+
+async function restoreDrawing(
+  data: DataLayerInternals,
+  noteId: string,
+  path: string,
+  scene: Uint8Array,
+  batch: ReturnType<typeof createIndexChangeBatch>,
+): Promise<void> {
+  const wanted = pathBesideNote(path, DRAWING_FILE_SUFFIX);
+  const scenePath = await writeSceneBeside(data, wanted, scene);
+  recordPathChange(batch, scenePath, "created");
+  // Beside its note, a scene needs no mention.
+  const drawingFile = scenePath === wanted ? undefined : scenePath;
+  if (data.index.getNoteMeta(noteId)?.drawingFile === drawingFile) return;
+  await data._doUpdate(noteId, { drawingFile }, undefined, "restore", undefined, undefined, batch, {
+    skipSnapshot: true,
+  });
+}
+
+async function restoreSavedView(data: DataLayerInternals, entry: TrashEntry): Promise<string> {
+  const name = trashNameOf(data, entry);
+  const { id = "" } = entry;
+  const stored = await data._readJson<unknown>(`${SAVED_VIEW_TRASH_FOLDER}/${name}`, null).catch(() => null);
+  if (!parseSavedViewRecord(id, stored)) throw new Error("Invalid Saved View trash entry.");
+  await data._withSavedViewMutation((document) => {
+    if (Object.hasOwn(document, id) && parseSavedViewRecord(id, document[id])) {
+      throw new Error("A Saved View with this identity already exists.");
+    }
+    document[id] = stored;
+    return { changed: true, value: undefined };
+  });
+  await deleteTrashFile(data.fs, SAVED_VIEW_TRASH_FOLDER, name);
+  return SAVED_VIEWS_PATH;
+}
+
+async function restoreOrphan(data: DataLayerInternals, { id = "" }: TrashEntry): Promise<string> {
+  if (!data.workspace.isPersonal) throw new WorkspacePolicyError("outside-authorized-root", "restore");
+  const latest = await data._readLatestVersion(id);
+  if (!latest) throw new Error("no version snapshots to restore");
+  return data._restoreNoteBytes(id, await data.fs.read(historyVersionPath(id, latest.filename)));
+}
+
+async function restoreCopy(data: DataLayerInternals, folder: string, entry: TrashEntry): Promise<string> {
+  const name = trashNameOf(data, entry);
+  const path = parseSafetyTrashEntryName(name)?.originalPath;
+  if (path === undefined || path !== entry.originalPath) throw new Error("Invalid safety-trash restore identity.");
+  data.workspace.policy.assertCanMutate(path, "restore");
+  const bytes = await data.fs.read(`${folder}/${name}`);
+  const restore = () => restoreFile(data, path, bytes);
+  const noteId = data.index.getNoteMetaByPath(path)?.id;
+  await (noteId === undefined ? restore() : data._lockedWrite(noteId, restore));
+  await deleteTrashFile(data.fs, folder, name);
+  return path;
+}
+
+/** Writes a file back at its path. What is there by now goes into the safety trash. */
+async function restoreFile(data: DataLayerInternals, path: string, bytes: Uint8Array): Promise<void> {
+  const { fs, index } = data;
+  data._assertRawInkFileMutation(path, bytes);
+  data._assertSharedIncomingNoteIdentity(path, bytes, "restore");
+  assertNoteIsElsewhere(data, path, bytes);
+  if (await fs.stat(path)) {
+    await data.preserveSyncPreimage({
+      path,
+      bytes: await fs.read(path),
+      source: "restore",
+      reason: "replaced by a restored copy",
+      retention: "safety-trash",
+    });
+  }
+  await data._mutateSynced([{ path, bytes }], () => {
+    data._assertRawInkFileMutation(path, bytes);
+    return fs.write(path, bytes);
+  });
+  const batch = createIndexChangeBatch("restore");
+  await index.reindexVaultPath(fs, path, "created", batch, { authoritative: true });
+  await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  index.notifyVaultFileChanged(path);
+}
+
+/** Sync also removes a file when its note was moved on another device. The note must not be there twice. */
+function assertNoteIsElsewhere(data: DataLayerInternals, path: string, bytes: Uint8Array): void {
+  if (!/\.(?:md|markdown)$/i.test(path)) return;
+  const { id } = parseNoteFile(bytes).frontmatter;
+  const note = typeof id === "string" ? data.index.getNoteMeta(id) : null;
+  if (!note || notePath(note) === path) return;
+  const error = new WorkspacePolicyError("duplicate-note-identity", "restore", path);
+  error.message = `This note is in the vault under another path: ${notePath(note)}`;
+  throw error;
+}

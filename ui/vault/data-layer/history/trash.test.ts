@@ -1,0 +1,147 @@
+import { describe, expect, it } from "vitest";
+import { noteText, openTestVault } from "../test-vault";
+import { formatNoteTrashName, parseNoteTrashName } from "./trash-names";
+
+const PLAN = noteText("abc", "Plan", "Buy milk");
+
+describe("names in the trash", () => {
+  const long = `${"学".repeat(60)}/${"習".repeat(60)}.md`;
+
+  it.each([
+    ["abc", "Projects/Plan.md", "abc__Projects%2FPlan.md"],
+    ["abc", "Plan.md", "abc__Plan.md"],
+    ["abc", "To do.md", "abc__To%20do.md"],
+    ["a__b_", "x/y.md", "a%5F_b%5F__x%2Fy.md"],
+    ["../../x", "x/y.md", "..%2F..%2Fx__x%2Fy.md"],
+    ["abc", long, `abc.entry/${long}`],
+  ])("names note %s at %s, and reads that back", (id, path, name) => {
+    expect(formatNoteTrashName(id, path)).toBe(name);
+    const parsed = parseNoteTrashName(name);
+    expect([parsed?.id, parsed?.originalPath ?? parsed?.filename]).toEqual([id, path]);
+  });
+
+  it.each([
+    ["abc__50%", { id: "abc", filename: "50%" }],
+    ["__a.md", null],
+    ["abc__", null],
+    ["abc.md", null],
+  ])("reads %s", (name, expected) => expect(parseNoteTrashName(name)).toEqual(expected));
+});
+
+it("brings a note back with its blocks, to where it was", async () => {
+  const files = {
+    "Projects/Plan.md": PLAN,
+    "Projects/Plan.blocks.json": '{"blocks":{}}',
+    "Top.md": noteText("t", "Top"),
+  };
+  const { data, text, paths } = await openTestVault(files);
+  await data.delete_("abc");
+  await data.delete_("t");
+  expect((await paths()).filter((path) => !path.startsWith("."))).toEqual([]);
+
+  const entries = await data.listTrash();
+  expect(entries.map(({ kind, title, originalPath }) => [kind, title, originalPath])).toEqual([
+    ["note-trash", "Top", "Top.md"],
+    ["note-trash", "Plan", "Projects/Plan.md"],
+  ]);
+  for (const entry of entries) await data.restoreTrashEntry(entry);
+  expect(await text("Projects/Plan.md")).toBe(PLAN);
+  expect(await text("Projects/Plan.blocks.json")).toBe('{"blocks":{}}');
+  expect(data.index.getNoteMeta("t")?.subdir).toBe("");
+  expect(await data.listTrash()).toEqual([]);
+});
+
+it("keeps the trash's copy when another file has taken the place", async () => {
+  const { data, text } = await openTestVault({ "Plan.md": PLAN });
+  await data.delete_("abc");
+  await data.create("note", { title: "Plan" }, "New", "");
+  const [entry] = await data.listTrash();
+  await expect(data.restoreTrashEntry(entry!)).rejects.toMatchObject({ code: "duplicate-note-identity" });
+  expect(await text("Plan.md")).toContain("New");
+  expect(await data.listTrash()).toEqual([entry]);
+});
+
+it("never gives a note the blocks that it had when it was deleted before", async () => {
+  const { data, fs, paths } = await openTestVault({ "Plan.md": PLAN, "Plan.blocks.json": '{"old":1}' });
+  await data.delete_("abc");
+  // Another program puts the note back, without its blocks.
+  await fs.write("Plan.md", new TextEncoder().encode(PLAN));
+  await data.discoverExternalChanges();
+  await data.delete_("abc");
+  const entries = await data.listTrash();
+  await data.restoreTrashEntry(entries.find(({ kind }) => kind === "note-trash")!);
+  expect(await paths()).not.toContain("Plan.blocks.json");
+  const blocks = entries.find(({ kind }) => kind === "sync-trash");
+  expect(blocks?.originalPath).toBe("Plan.blocks.json");
+});
+
+it("brings a drawing back beside its note, and never over another scene", async () => {
+  const { data, fs, text } = await openTestVault();
+  const id = await data.createDrawing({ title: "Sketch", subdir: "", scene: { elements: [{ id: "a" }] } });
+  await data.delete_(id);
+  await fs.write("Sketch.excalidraw", new TextEncoder().encode("{}"));
+  const [entry] = await data.listTrash();
+  expect(entry).toMatchObject({ hasDrawing: true, type: "drawing" });
+  await data.restoreTrashEntry(entry!);
+  expect(await text("Sketch.excalidraw")).toBe("{}");
+  expect((await data.getDrawing(id)).elements).toEqual([{ id: "a" }]);
+});
+
+it("brings back a note that another program deleted, from its History", async () => {
+  const { data, fs, text } = await openTestVault({ "Plan.md": PLAN });
+  await data.update("abc", {}, "Buy bread");
+  await data.putNoteBlocks("abc", { blocks: {} });
+  await data.putNoteBlocks("abc", { blocks: { a: 1 } });
+  for (const path of ["Plan.md", "Plan.blocks.json"]) await fs.delete(path);
+  await data.discoverExternalChanges();
+  const [entry] = await data.listTrash();
+  expect(entry).toMatchObject({ kind: "orphan-version", id: "abc", title: "Plan" });
+  expect(await text(await data.restoreTrashEntry(entry!))).toContain("Buy milk");
+});
+
+it("keeps what a restored copy replaces", async () => {
+  const { data, text } = await openTestVault({ "a.txt": "one" });
+  const copy = { path: "a.txt", source: "sync-delete", reason: "", retention: "safety-trash" } as const;
+  await data.preserveSyncPreimage({ ...copy, bytes: new TextEncoder().encode("old") });
+  const [entry] = await data.listTrash();
+  await expect(data.restoreTrashEntry({ ...entry!, originalPath: "b.txt" })).rejects.toThrow("identity");
+  await data.restoreTrashEntry(entry!);
+  expect(await text("a.txt")).toBe("old");
+  const [replaced] = await data.listTrash();
+  await data.restoreTrashEntry(replaced!);
+  expect(await text("a.txt")).toBe("one");
+});
+
+it("clears safety copies after 30 days, not a moment earlier", async () => {
+  const { data, paths } = await openTestVault({
+    ".quimbel/trash/sync/1000__a.txt": "a",
+    ".quimbel/trash/sync/1001__a.txt": "a",
+    ".quimbel/trash/duplicates/1000.entry/x/b.txt": "b",
+    ".quimbel/trash/sync/notes.txt": "of somebody else",
+  });
+  expect(await data.purgeExpiredSafetyTrash(1000 + 30 * 86_400_000)).toEqual({ sync: 1, duplicates: 1 });
+  const left = (await paths()).filter((path) => path.startsWith(".quimbel/trash"));
+  expect(left).toEqual([".quimbel/trash/sync/1001__a.txt", ".quimbel/trash/sync/notes.txt"]);
+});
+
+it("loses no text, wherever the application dies while a note comes back", async () => {
+  for (let step = 0; ; step += 1) {
+    const vault = await openTestVault({ "Plan.md": PLAN, "Plan.blocks.json": "{}" });
+    await vault.data.delete_("abc");
+    const [entry] = await vault.data.listTrash();
+    let left = step;
+    vault.fs.beforeStep = () => {
+      left -= 1;
+      if (left < 0) throw new Error("died");
+    };
+    const isBack = await vault.data.restoreTrashEntry(entry!).then(
+      () => left >= 0,
+      () => false,
+    );
+    vault.fs.beforeStep = null;
+    const texts = await Promise.all((await vault.paths()).map(vault.text));
+    expect(texts.filter((text) => text === PLAN).length).toBeGreaterThan(0);
+    expect(texts).toContain("{}");
+    if (isBack) return;
+  }
+});

@@ -1,0 +1,52 @@
+import { expect, it } from "vitest";
+import { noteText, openTestVault } from "../test-vault";
+
+const PLAN = noteText("abc", "Plan", "One", "type: recipe\n");
+
+it("gives a note the text of a version, and can go back again", async () => {
+  const { data, text } = await openTestVault({ "Plan.md": PLAN });
+  await data.update("abc", {}, "Two", "ai-7");
+  await data.rename("abc", "Road");
+  const first = (await data.getVersions("abc")).find(({ source }) => source === "ai-7");
+  await data.restoreVersion("abc", first!.filename);
+  expect(await text("Plan.md")).toContain("One");
+  expect(await text("Road.md")).toBeNull();
+  const undo = (await data.getVersions("abc")).find(({ source }) => source === "restore");
+  await data.restoreVersion("abc", undo!.filename);
+  expect(await text("Road.md")).toContain("Two");
+});
+
+it("puts the version of a canvas into the canvas, not into the note", async () => {
+  const { data, text } = await openTestVault({ "Plan.md": PLAN });
+  await data.putCanvas("abc", { nodes: [1] });
+  await data.putCanvas("abc", { nodes: [2] });
+  const version = (await data.getVersions("abc")).find(({ source }) => source === "canvas-manual");
+  await data.restoreVersion("abc", version!.filename);
+  expect(await data.getCanvas("abc")).toEqual({ nodes: [1] });
+  expect(await text("Plan.md")).toBe(PLAN);
+});
+
+it("keeps what an editor replaces once, and always what others wrote", async () => {
+  const { data, fs, versions } = await openTestVault();
+  const id = await data.createDrawing({ title: "Sketch", subdir: "" });
+  const save = (n: number, source?: string) =>
+    data.saveDrawingScene(id, { elements: [n] }, { ...(source && { source }) });
+  for (const n of [1, 2, 3]) await save(n);
+  await save(4, "ai-1");
+  await save(5);
+  await fs.write("Sketch.excalidraw", new TextEncoder().encode('{"elements":["outside"]}'));
+  await save(6);
+  const kept = (await versions(id)).map((text) => JSON.parse(text).elements);
+  expect(kept).toEqual([[], [3], [4], ["outside"]]);
+  const outside = (await data.getVersions(id))[0]!;
+  await data.restoreVersion(id, outside.filename);
+  expect((await data.getDrawing(id)).elements).toEqual(["outside"]);
+});
+
+it.each(["../../../Plan.md", "Plan.md", "2026-05-01T10-00-00.000Z__ink-1.md"])(
+  "takes %s for no version",
+  async (filename) => {
+    const { data } = await openTestVault({ "Plan.md": PLAN });
+    await expect(data.restoreVersion("abc", filename)).rejects.toThrow("History version identity");
+  },
+);

@@ -1,0 +1,174 @@
+import { compareText, isPlainObject, jsonEqual } from "../../../../shared/json/values";
+import { inkSidecarPaths } from "../../../ink/records/note-paths";
+import type { NoteFrontmatter } from "../../../note/text/records";
+import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
+import { historyVersionPath, parseHistoryVersionName } from "../../history/records/version-name";
+import { listHistoryVersions, pruneHistoryVersions } from "../../history/versions";
+import { notePath } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import { parseNoteFile, readNoteFile } from "../notes/note-files";
+import { requireNote } from "../notes/note-store";
+import type { HistoryOperations, HistoryVersion, LatestVersion } from "../operations/history";
+import { SIDECAR_KINDS } from "../vault-files";
+import { WorkspacePolicyError } from "../workspace/workspace-context";
+
+type VersionOperations = Pick<
+  HistoryOperations,
+  "getVersions" | "restoreVersion" | "_readLatestVersion" | "getVersionHistoryRetentionDays"
+>;
+
+/** What notes held before. */
+export function versionOperations(data: DataLayerInternals): VersionOperations {
+  return {
+    getVersions: (noteId) => getVersions(data, noteId),
+    restoreVersion: (noteId, filename) => restoreVersion(data, noteId, filename),
+    _readLatestVersion: (noteId) => readLatestVersion(data, noteId),
+    getVersionHistoryRetentionDays: () => data._versionRetentionDays(),
+  };
+}
+
+async function getVersions(data: DataLayerInternals, noteId: string): Promise<readonly HistoryVersion[]> {
+  if (!data.workspace.isPersonal) return [];
+  const meta = data.index.getNoteMeta(noteId);
+  if (meta) data._assertNoteRead(meta, "read");
+  await pruneHistoryVersions(data.fs, noteId, { retentionDays: data._versionRetentionDays(), now: data.now() });
+  return listVersions(data, noteId);
+}
+
+async function listVersions(data: DataLayerInternals, noteId: string): Promise<readonly HistoryVersion[]> {
+  const listed = await listHistoryVersions(data.fs, noteId).catch(() => []);
+  return listed
+    .map(({ name, parsed }): HistoryVersion => {
+      const { source, timestamp } = parsed;
+      const sessionId = parsed.version === "legacy" ? parsed.sessionId : undefined;
+      return {
+        filename: name,
+        timestamp: new Date(timestamp).toISOString(),
+        source,
+        ...(isInkSource(source) && { artifact: "ink" as const }),
+        ...(sessionId !== undefined && { sessionId }),
+        preview: "",
+      };
+    })
+    .sort((a, b) => compareText(b.timestamp, a.timestamp) || compareText(a.filename, b.filename));
+}
+
+function isInkSource(source: string): boolean {
+  return /^ink-[0-9a-f]{64}$/.test(source);
+}
+
+async function readLatestVersion(data: DataLayerInternals, noteId: string): Promise<LatestVersion | null> {
+  try {
+    // Nothing expires here: this may be all that is left of a note.
+    for (const { filename, artifact, timestamp } of await listVersions(data, noteId)) {
+      if (artifact === "ink") continue;
+      const bytes = await data.fs.read(historyVersionPath(noteId, filename));
+      if (readSidecar(bytes)) continue;
+      const { frontmatter } = parseNoteFile(bytes);
+      const { title } = frontmatter;
+      return {
+        filename,
+        title: typeof title === "string" ? title : filename,
+        type: declaredNoteType(frontmatter),
+        timestamp: Date.parse(timestamp) || 0,
+      };
+    }
+  } catch {
+    // A History that can't be read has nothing to offer.
+  }
+  return null;
+}
+
+/** The versions of the files beside a note stand among its own. */
+function readSidecar(bytes: Uint8Array): object | null {
+  if (bytes[0] !== "{".charCodeAt(0)) return null;
+  try {
+    const value: unknown = JSON.parse(new TextDecoder().decode(bytes));
+    return isPlainObject(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+async function restoreVersion(data: DataLayerInternals, noteId: string, filename: string): Promise<void> {
+  const parsed = parseHistoryVersionName(filename);
+  if (parsed?.source.startsWith("ink-")) {
+    if (!isInkSource(parsed.source)) throw new Error("Invalid ink History version identity.");
+    if (!data.ink) throw new Error("The ink note is not available for restore.");
+    return data.ink.restoreVersion(noteId, filename);
+  }
+  const meta = data.index.getNoteMeta(noteId);
+  if (meta) data._assertNoteMutation(meta, "restore");
+  else if (!data.workspace.isPersonal) throw new WorkspacePolicyError("outside-authorized-root", "restore");
+  if (!parsed || /[/\\]/.test(filename)) {
+    if (data.workspace.isPersonal) throw new Error("Invalid History version identity.");
+    throw new WorkspacePolicyError("invalid-path", "restore", filename);
+  }
+  const bytes = await data.fs.read(historyVersionPath(noteId, filename));
+  const sidecar = readSidecar(bytes);
+  if (sidecar && parsed.source.startsWith("drawing-")) {
+    return data.saveDrawingScene(noteId, sidecar, { source: "restore" });
+  }
+  const restore = () =>
+    data._lockedWrite(noteId, async () => {
+      const kind = sidecar && sidecarKindOf(parsed.source);
+      if (kind) return data._putSidecar(noteId, SIDECAR_KINDS[kind], kind, sidecar, "restore");
+      return restoreText(data, noteId, bytes);
+    });
+  // The note gets its old title back, and its file the name that goes with it.
+  const title = sidecar ? undefined : parseNoteFile(bytes).frontmatter["title"];
+  if (!meta || typeof title !== "string") return restore();
+  await data._withInkReferenceChange(meta, title, undefined, restore);
+}
+
+function sidecarKindOf(source: string): keyof typeof SIDECAR_KINDS | null {
+  const kinds = Object.keys(SIDECAR_KINDS) as (keyof typeof SIDECAR_KINDS)[];
+  return kinds.find((kind) => source.startsWith(`${kind}-`)) ?? null;
+}
+
+async function restoreText(data: DataLayerInternals, noteId: string, bytes: Uint8Array): Promise<void> {
+  const { frontmatter, content } = parseNoteFile(bytes);
+  const meta = requireNote(data, noteId);
+  data._assertNoteMutation(meta, "restore");
+  const { inkFile, ...fields } = frontmatter;
+  const isInk = meta.type === "ink";
+  if (isInk || noteTypeOf(frontmatter) === "ink") {
+    const present = inkSidecarPaths(meta);
+    const restored = inkSidecarPaths({ ...meta, type: noteTypeOf(frontmatter), inkFile });
+    const isSamePair = present !== null && present.sidecarPath === restored?.sidecarPath;
+    if (!isSamePair || frontmatter["id"] !== noteId) {
+      throw new Error("Restoring ink ownership requires the matching wrapper and ink pair.");
+    }
+  }
+  const restored = isInk || inkFile === undefined ? fields : frontmatter;
+  for (let tries = 1; ; tries += 1) {
+    // One version of the whole note, taken before its title changes, so that the restore itself can be undone.
+    const before = await readNoteFile(data.fs, notePath(requireNote(data, noteId)));
+    await data._snapshotNote(noteId, meta, "restore", before.rawText);
+    try {
+      return await data._doUpdate(noteId, restored, content, "restore", undefined, undefined, undefined, {
+        skipSnapshot: true,
+        precondition: (_, current, body) => {
+          if (body !== before.content || !hasSameProperties(current, before.frontmatter)) throw new ChangedError();
+        },
+      });
+    } catch (error) {
+      if (!(error instanceof ChangedError) || tries === MAX_TRIES) throw error;
+    }
+  }
+}
+
+/** Another program changes the file while it is restored. This often we try to keep what it wrote. */
+const MAX_TRIES = 5;
+
+class ChangedError extends Error {
+  constructor() {
+    super("This note keeps changing, so that no version of it could be restored.");
+  }
+}
+
+/** But for what a new title changes. */
+function hasSameProperties(a: NoteFrontmatter, b: NoteFrontmatter): boolean {
+  const others = ({ title: _title, updated: _updated, ...rest }: NoteFrontmatter) => rest;
+  return jsonEqual(others(a), others(b));
+}

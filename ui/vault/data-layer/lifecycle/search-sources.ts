@@ -1,0 +1,81 @@
+import { joinPath } from "../../../../shared/fs/paths";
+import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
+import { parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import { notePath } from "../../index/path-rules";
+import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
+import type { DataLayerInternals } from "../internals";
+import { parseNoteFile } from "../notes/note-files";
+import type { OutgoingLinkTargets, SearchSourceOperations } from "../operations/search-sources";
+import { canRead } from "../workspace/workspace-policies";
+
+/** The vault as the search engine reads it. */
+export function searchSourceOperations(data: DataLayerInternals): SearchSourceOperations {
+  const { index } = data;
+  return {
+    getSearchRevision(noteId) {
+      const meta = index.getNoteMeta(noteId);
+      if (!meta) return null;
+      // The digest of the whole file: moving it changes nothing, and what an older version wrote is still good.
+      const { hash, size, modifiedAt } = index.getSourceFingerprint(notePath(meta)) ?? {};
+      return hash ?? `${modifiedAt ?? meta.lastModified}-${size ?? ""}`;
+    },
+    getFirstBodyImage: (noteId) => index.getFirstBodyImage(noteId),
+    readNoteBody: (noteId, options) => readNoteBody(data, noteId, options?.backgroundIo ?? false),
+    getSourceGeneration: () => index.getIndexRevision(),
+    getOutgoingLinkTargets: async (noteId) => outgoingLinkTargets(data, noteId),
+    onIndexedDocuments: (hook) => index.addIndexedDocumentHook(hook),
+    announceSearchIndex() {
+      const batch = createIndexChangeBatch("search-index");
+      batch.indexChanged = true;
+      index.commitIndexChanges(batch);
+    },
+    isOwnWrite: (noteId, modifiedAt) => data.ownWrites.get(noteId)?.lastModified === modifiedAt,
+  };
+}
+
+async function readNoteBody(data: DataLayerInternals, noteId: string, backgroundIo: boolean): Promise<string | null> {
+  const meta = data.getDerivedReadableMetaById(noteId);
+  if (!meta || meta.locked) return null;
+  if (!data.workspace.isPersonal) return (await data.get(noteId, { backgroundIo }))?.content ?? null;
+  try {
+    const bytes = await (backgroundIo ? data.backgroundFs : data.fs).read(notePath(meta));
+    const { frontmatter, content } = parseNoteFile(bytes);
+    return frontmatter["id"] === noteId && !isLockedNoteHeader(frontmatter) ? content : null;
+  } catch {
+    return null;
+  }
+}
+
+function outgoingLinkTargets(data: DataLayerInternals, noteId: string): OutgoingLinkTargets {
+  const { index } = data;
+  const meta = data.getDerivedReadableMetaById(noteId);
+  if (!meta) return { noteIds: [], paths: [] };
+  const noteIds = new Set<string>();
+  const paths = new Set<string>();
+  const addFile = (path: string) => {
+    const note = index.getNoteMetaByPath(path);
+    if (note) noteIds.add(note.id);
+    else if (index.getBareFile(path)) paths.add(path);
+    else {
+      const asset = index.lookupAssetPath(path);
+      if (asset.state !== "found") return false;
+      paths.add(asset.path);
+    }
+    return true;
+  };
+  for (const { targetId, raw } of index.links.getOutgoingLinks(noteId)) {
+    const { target } = parseWikilinkTarget(raw);
+    if (targetId !== null) noteIds.add(targetId);
+    else if (target !== "" && !addFile(target)) addFile(`${target}.md`);
+  }
+  for (const { destination, kind } of index.links.getFileReferenceSpecs(noteId)?.links ?? []) {
+    const local = kind.startsWith("markdown") ? parseLocalLinkDestination(destination) : null;
+    if (local && (local.root || !addFile(joinPath(meta.subdir, local.path)))) addFile(local.path);
+  }
+  noteIds.delete(noteId);
+  return {
+    noteIds: [...noteIds].filter((id) => data.getDerivedReadableMetaById(id)),
+    paths: [...paths].filter((path) => canRead(data.workspace.policy, path)),
+  };
+}

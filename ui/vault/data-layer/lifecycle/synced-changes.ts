@@ -1,0 +1,64 @@
+import { metrics } from "../../fs/metrics";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import type { DataLayerInternals } from "../internals";
+import type { SyncedPathChange } from "../operations/lifecycle";
+import { WorkspacePolicyError } from "../workspace/workspace-context";
+
+/** Takes files that sync has written or deleted into the index: one event and one save, however many there are. */
+export async function applySyncedPathChanges(
+  data: DataLayerInternals,
+  changes: readonly SyncedPathChange[],
+): Promise<void> {
+  if (changes.length === 0) return;
+  metrics.counter("data.sync_index_batches").inc();
+  metrics.counter("data.sync_index_changes").inc(changes.length);
+  const batch = createIndexChangeBatch("sync");
+  try {
+    for (const change of changes) await applyChange(data, change, batch);
+  } finally {
+    // What was taken in before a failure is in the index already, so everybody has to hear of it.
+    data.index.commitIndexChanges(batch);
+  }
+  for (const { path } of changes) {
+    if (!/\.links\.json$/i.test(path)) continue;
+    const meta = data.index.getNoteMetaByPath(path.replace(/\.links\.json$/i, ".md"));
+    if (meta) await data.sharedScope?.loadCollaborativeNoteLinks(meta, true);
+  }
+  const start = data.monotonicNow();
+  try {
+    await data.index.saveVaultIndex(data.fs, { throwOnError: true });
+  } finally {
+    metrics.counter("data.sync_index_save_calls").inc();
+    metrics.counter("data.sync_index_save_ms_total").inc(Math.max(0, Math.round(data.monotonicNow() - start)));
+  }
+}
+
+async function applyChange(
+  data: DataLayerInternals,
+  change: SyncedPathChange,
+  batch: ReturnType<typeof createIndexChangeBatch>,
+): Promise<void> {
+  const { path } = change;
+  data.workspace.policy.assertCanRead(path, "sync-apply");
+  const isMarkdown = /\.(?:md|markdown)$/i.test(path);
+  const isAdmitted = !isMarkdown || data.workspace.isPersonal || (data.sharedScope?.admitsNotePath(path) ?? true);
+  const isUpsert = change.kind === "upsert";
+  const bytes = isUpsert ? change.bytes : undefined;
+  if (isUpsert && isAdmitted && isMarkdown && !data.workspace.isPersonal) {
+    try {
+      const content = bytes ?? (await data.fs.read(path));
+      data._assertSharedIncomingNoteIdentity(path, content, "sync-apply");
+    } catch (error) {
+      if (error instanceof WorkspacePolicyError) throw error;
+    }
+  }
+  const stat = isUpsert && change.lastModified === undefined ? await data.fs.stat(path).catch(() => null) : null;
+  const modifiedAt = isUpsert ? (change.lastModified ?? stat?.modifiedAt ?? data.now()) : null;
+  const snapshot = isUpsert && bytes && { bytes, size: change.size ?? bytes.length, modifiedAt: modifiedAt! };
+  await data.index.reindexVaultPath(data.fs, path, isUpsert && isAdmitted ? "modified" : "deleted", batch, {
+    authoritative: true,
+    confirmedMissing: !isUpsert || !isAdmitted,
+    ...(snapshot && { snapshot }),
+  });
+  data.deps.observer?.markExpectedPathChange(path, { kind: change.kind, modifiedAt });
+}

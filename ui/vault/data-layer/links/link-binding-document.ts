@@ -1,0 +1,137 @@
+import { isMissingEntryError } from "../../../../shared/fs/errors";
+import { Slices } from "../../../../shared/slices";
+import {
+  LINK_BINDING_PREPARATION_MEMBER,
+  type LinkBindingSnapshot,
+  parseLinkBinding,
+  parseLinkBindingPreparation,
+} from "../../../note/links/link-bindings";
+import type { LinkBinding, LinkBindingPreparation } from "../../../note/links/records";
+import { LINK_BINDINGS_PATH } from "../../../note/registry-files";
+import { readSliced, type SlicedMember, writeSliced } from "../../index/sliced-json";
+import type { DataLayerInternals } from "../internals";
+
+const SCHEMA_MEMBER = "__schema";
+const SCHEMA = 1;
+
+/** What a change of the document works on. Nothing counts before it is on the disk. */
+export interface LinkBindingDraft {
+  get(key: string): LinkBinding | null;
+  put(binding: LinkBinding): void;
+  all(): Iterable<LinkBinding>;
+  readonly preparation: LinkBindingPreparation | null;
+  prepare(preparation: LinkBindingPreparation): void;
+}
+
+/** The file of all link bindings of a vault, and what it says. It may hold a hundred thousand of them. */
+export class LinkBindingDocument {
+  private members = new Map<string, unknown>();
+  private bindings = new Map<string, LinkBinding>();
+  private preparation: LinkBindingPreparation | null = null;
+  /** The file as it was read or written last; null before the first look, and where none is. */
+  private seen: string | null = null;
+
+  constructor(private readonly data: DataLayerInternals) {}
+
+  get isPrepared(): boolean {
+    return this.preparation !== null;
+  }
+
+  get(key: string): LinkBinding | null {
+    return this.bindings.get(key) ?? null;
+  }
+
+  snapshot(): LinkBindingSnapshot {
+    return { records: [...this.bindings.values()], byKey: this.bindings, preparation: this.preparation };
+  }
+
+  /** Takes over what sync or another program has written. True when there was something. */
+  refresh(): Promise<boolean> {
+    return this.inTurn(() => this.read());
+  }
+
+  /** Reads, changes and writes the document in one turn. Writes nothing when nothing was put. */
+  change<T>(work: (draft: LinkBindingDraft) => T): Promise<{ readonly value: T; readonly changed: boolean }> {
+    return this.inTurn(async () => {
+      await this.read();
+      const put = new Map<string, LinkBinding>();
+      let { preparation } = this;
+      const { bindings } = this;
+      const value = work({
+        get: (key) => put.get(key) ?? bindings.get(key) ?? null,
+        put: (binding) => void put.set(binding.key, binding),
+        *all() {
+          for (const [key, binding] of bindings) if (!put.has(key)) yield binding;
+          yield* put.values();
+        },
+        get preparation() {
+          return preparation;
+        },
+        prepare: (next) => {
+          preparation = next;
+        },
+      });
+      const changed = put.size > 0 || preparation !== this.preparation;
+      if (changed) await this.write(put, preparation);
+      return { value, changed };
+    });
+  }
+
+  private inTurn<T>(work: () => Promise<T>): Promise<T> {
+    return this.data._lockedVaultConfigWrite(LINK_BINDINGS_PATH, work);
+  }
+
+  private async read(): Promise<boolean> {
+    const state = await this.fileState();
+    if (state === this.seen) return false;
+    const document = state === null ? {} : await this.readFile();
+    const members = new Map(Object.entries(document));
+    const bindings = new Map<string, LinkBinding>();
+    const slices = new Slices();
+    for (const [name, value] of members) {
+      const binding = parseLinkBinding(name, value);
+      if (binding) bindings.set(name, binding);
+      if (slices.due()) await slices.rest();
+    }
+    this.members = members;
+    this.bindings = bindings;
+    this.preparation = parseLinkBindingPreparation(members.get(LINK_BINDING_PREPARATION_MEMBER));
+    this.seen = state;
+    return true;
+  }
+
+  private async readFile(): Promise<Record<string, unknown>> {
+    try {
+      return await readSliced(await this.data.fs.read(LINK_BINDINGS_PATH));
+    } catch (error) {
+      if (isMissingEntryError(error)) return {};
+      throw error;
+    }
+  }
+
+  private async write(
+    put: ReadonlyMap<string, LinkBinding>,
+    preparation: LinkBindingPreparation | null,
+  ): Promise<void> {
+    const { data } = this;
+    const members = new Map([...this.members, ...put, [SCHEMA_MEMBER, SCHEMA]]);
+    // What a later version keeps beside it stays.
+    const known = this.members.get(LINK_BINDING_PREPARATION_MEMBER);
+    if (preparation) {
+      const rest = typeof known === "object" && known !== null ? known : {};
+      members.set(LINK_BINDING_PREPARATION_MEMBER, { ...rest, ...preparation });
+    }
+    const bytes = await writeSliced(Array.from(members, ([name, value]): SlicedMember => ({ name, value })));
+    await data._mutateSynced([{ path: LINK_BINDINGS_PATH, bytes }], () => data.fs.write(LINK_BINDINGS_PATH, bytes));
+    this.members = members;
+    for (const [key, binding] of put) this.bindings.set(key, binding);
+    this.preparation = preparation;
+    this.seen = await this.fileState();
+    data.index.notifyVaultFileChanged(LINK_BINDINGS_PATH);
+  }
+
+  private async fileState(): Promise<string | null> {
+    const stat = await this.data.fs.stat(LINK_BINDINGS_PATH);
+    return stat && `${stat.modifiedAt}-${stat.size}`;
+  }
+}

@@ -1,0 +1,110 @@
+import { afterEach, expect, it, vi } from "vitest";
+import type { FileBackedBodySession } from "../notes/body-sessions";
+import { noteText, openTestVault, type TestVault } from "../test-vault";
+
+const opened: TestVault[] = [];
+const open = async (...args: Parameters<typeof openTestVault>) => {
+  const vault = await openTestVault(...args);
+  opened.push(vault);
+  return vault;
+};
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const { data } of opened.splice(0)) await data.shutdown();
+});
+
+it.each([
+  ["follow a renamed heading", "# Aims\n\n## Later", "[[Plan#Aims|x]] [[Plan#Later]]"],
+  ["stay when headings were swapped", "# Later\n\n## Goals", "[[Plan#Goals|x]] [[Plan#Later]]"],
+])("lets links to headings %s", async (_, body, expected) => {
+  const vault = await open({
+    "Plan.md": noteText("a", "Plan", "# Goals\n\n## Later"),
+    "A.md": noteText("b", "A", "[[Plan#Goals|x]] [[Plan#Later]]"),
+  });
+  await vault.data.update("a", {}, body);
+  expect(await vault.text("A.md")).toContain(expected);
+});
+
+it("leads a link without a title into its own note, through the rename of a heading and of the note", async () => {
+  const links = "[[#Goals]] [[Plan#Goals|x]] [[Other#Goals]]";
+  const { data, text } = await open({ "Plan.md": noteText("a", "Plan", `# Goals\n\n${links}`) });
+  await data.update("a", {}, `# Aims\n\n${links}`);
+  await data.rename("a", "Road");
+  expect(await text("Road.md")).toContain("[[#Aims]] [[Road#Aims|x]] [[Other#Goals]]");
+  const found = await data.resolveWikilinkTarget({ target: "", heading: "Aims" }, { sourceNoteId: "a" });
+  expect(found).toMatchObject({ kind: "heading", noteId: "a", lineStart: 0 });
+});
+
+it("keeps links on their notes when a new one takes the title, and lets dead links find it", async () => {
+  const vault = await open({
+    "Deep/Plan.md": noteText("a", "Plan", ""),
+    "A.md": noteText("b", "A", "[[Plan]] [[Road]]"),
+  });
+  const { data, text } = vault;
+  await data.create("note", { id: "new", title: "Plan" }, "", "");
+  await data.create("note", { id: "road", title: "Road" }, "", "");
+  expect(await text("A.md")).toContain("[[Deep/Plan]] [[Road]]");
+  expect(data.index.links.getOutgoingLinks("b").map(({ targetId }) => targetId)).toEqual(["a", "road"]);
+});
+
+it("rewrites links in an open note together with what is being typed there", async () => {
+  const vault = await open({ "Plan.md": noteText("a", "Plan", ""), "A.md": noteText("b", "A", "[[Plan]]") });
+  const { data, text } = vault;
+  let body = "[[Plan]] and more";
+  const session: FileBackedBodySession = {
+    getBody: () => body,
+    applyBody: (next) => {
+      body = next;
+    },
+    withPersistencePaused: (work) => work(),
+  };
+  data.registerFileBackedReferenceSession("b", session);
+  await data.rename("a", "Road");
+  expect(body).toBe("[[Road]] and more");
+  expect(await text("A.md")).toContain("[[Road]] and more");
+});
+
+it("finds the parts of notes that links name, and gives blocks an id", async () => {
+  const vault = await open({
+    "Work/Plan.md": noteText("a", "Plan", "# Goals\n\nFirst\n\nSecond <!--^=abcdefgh-->"),
+    "Bare.md": "no header",
+  });
+  const { data, text } = vault;
+  expect(data.resolveTitle("plan")).toBe("a");
+  expect(data.resolveBare("bare")).toMatchObject({ filename: "Bare.md" });
+  expect(await data.resolveWikilinkTarget({ target: "Plan", block: "abcdefgh" })).toMatchObject({ kind: "block" });
+  expect(await data.resolveWikilinkTarget({ target: "Plan", heading: "None" })).toMatchObject({ reason: "heading" });
+  const id = await data.ensureBlockAnchor("a", { lineStart: 2, lineEnd: 2 });
+  expect(await text("Work/Plan.md")).toContain(`First <!--^=${id}-->\n`);
+  expect(await data.resolveBlock("a", id)).toMatchObject({ lineStart: 2 });
+});
+
+it("turns plain block ids into hidden ones in the whole vault", async () => {
+  const vault = await open({
+    "A.md": noteText("a", "A", "Text ^abcdefgh\n"),
+    "B.md": noteText("b", "B", "Text"),
+  });
+  expect(await vault.data.normalizeObsidianBlockIdsInVault()).toEqual({ scanned: 2, converted: 1 });
+  expect(await vault.text("A.md")).toContain("Text <!--^=abcdefgh-->");
+});
+
+it("shows what links to a note or a block, and where their links lead", async () => {
+  const { data } = await open({
+    "Plan.md": noteText("a", "Plan", "# One\n\n[[B#x]] ![[B#x]]\n\n[[C]] <!--^=abcdefgh-->\n\n[[Plan]] [[none]]"),
+    "B.md": noteText("b", "B", "[[Plan]]\n[[Plan#^abcdefgh]]"),
+    "C.md": noteText("c", "C", "[[Plan]]"),
+  });
+  const whole = await data.getLinkNeighborhood({ kind: "note", noteId: "a" }, { limit: -3 });
+  expect(whole.incoming).toMatchObject({ total: 3, truncated: true, items: [{ note: { id: "b" }, count: 1 }] });
+  expect(whole.outgoing).toMatchObject({
+    total: 3,
+    items: [
+      { note: { id: "b" }, fragment: { kind: "heading", ref: "x" }, count: 2, types: ["wikilink", "transclusion"] },
+    ],
+  });
+  const block = await data.getLinkNeighborhood({ kind: "block", noteId: "a", blockId: "abcdefgh" });
+  expect(block.parent?.id).toBe("a");
+  expect(block.incoming.items).toMatchObject([{ note: { id: "b" }, sourceLines: [1] }]);
+  expect(block.outgoing.items).toMatchObject([{ note: { id: "c" }, sourceLines: [4] }]);
+  await expect(data.getLinkNeighborhood({ kind: "note", noteId: " " })).rejects.toThrow(TypeError);
+});

@@ -1,0 +1,205 @@
+import { noteTitleProblem } from "../../../../shared/fs/note-title";
+import { joinPath, splitPath } from "../../../../shared/fs/paths";
+import { inSlices } from "../../../../shared/slices";
+import { noteFilenameForTitle } from "../../../note/text/note-filename";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { baseNameOf, notePath } from "../../index/path-rules";
+import { prepareAhead } from "../../index/prepare-ahead";
+import type { NoteMeta } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import { prepareLinkMove } from "../links/moved-links";
+import { knownFolder } from "../notes/note-names";
+import { requireNote } from "../notes/note-store";
+import type { FileMove, MoveConflict, MoveFailure } from "../operations/moves";
+import { plannedNoteMoves } from "../references/reference-moves";
+import { folderPathOf } from "./folder-listings";
+import { moveFolderInto, rewritePlaces } from "./folder-moves";
+import { assertMovable } from "./note-moves";
+import { moveVaultFileCore } from "./vault-file-moves";
+
+/** So many notes move at the same time. */
+const MOVED_AT_ONCE = 16;
+
+export async function moveFiles(
+  data: DataLayerInternals,
+  given: readonly string[],
+  targetFolder: string,
+  options: { readonly onConflict?: "replace" | "keep-both" } = {},
+): Promise<readonly MoveFailure[]> {
+  const folder = knownFolder(data, folderPathOf(targetFolder));
+  const { onConflict } = options;
+  const failures = onConflict ? await resolveMoveConflicts(data, given, folder, onConflict) : [];
+  const failed = new Set(failures.map(({ item }) => item));
+  const items = withoutContents(
+    [...new Set(given)].filter((item) => !failed.has(item)).map((item) => selected(data, item)),
+  );
+  if (items.length === 0) return failures;
+  if (!data.workspace.isPersonal) for (const item of items) assertItemMovable(data, item, folder);
+  // Other moves may come first.
+  const present = () => items.map(({ item }) => selected(data, item));
+  const plan = () =>
+    present().flatMap(({ path, meta }) => {
+      const to = joinPath(folder, splitPath(path ?? "").filename);
+      if (meta) return plannedNoteMoves(data, meta, to);
+      return path ? [{ from: path, to }] : [];
+    });
+  return [...failures, ...(await data._runReferenceMove(plan, () => moveItems(data, present(), folder)))];
+}
+
+interface SelectedItem {
+  /** As the caller named it. */
+  readonly item: string;
+  readonly kind: "note" | "raw" | "folder";
+  /** Null for a note that isn't there. */
+  readonly path: string | null;
+  readonly meta: NoteMeta | null;
+}
+
+function selected(data: DataLayerInternals, item: string): SelectedItem {
+  const [, kind, path = ""] = /^(raw|folder):(.*)$/s.exec(item) ?? [];
+  if (kind) return { item, kind: kind as "raw" | "folder", path: folderPathOf(path), meta: null };
+  const meta = data.index.getNoteMeta(item);
+  return { item, kind: "note", path: meta && notePath(meta), meta };
+}
+
+/** What lies in a selected folder moves with it. */
+function withoutContents(items: readonly SelectedItem[]): SelectedItem[] {
+  const folders = new Set(items.flatMap(({ kind, path }) => (kind === "folder" && path ? [path] : [])));
+  return items.filter(({ path }) => {
+    for (let parent = splitPath(path ?? "").subdir; parent !== ""; parent = splitPath(parent).subdir) {
+      if (folders.has(parent)) return false;
+    }
+    return true;
+  });
+}
+
+/** In a shared workspace one refusal stops all, before anything moves. */
+function assertItemMovable(data: DataLayerInternals, { item, kind, path, meta }: SelectedItem, folder: string): void {
+  const to = joinPath(folder, splitPath(path ?? "").filename);
+  if (kind === "note") assertMovable(data, meta ?? requireNote(data, item), to);
+  else data.workspace.policy.assertCanMove(path ?? "", to, "move");
+}
+
+async function moveItems(
+  data: DataLayerInternals,
+  items: readonly SelectedItem[],
+  folder: string,
+): Promise<MoveFailure[]> {
+  const batch = createIndexChangeBatch();
+  const failures: MoveFailure[] = [];
+  const attempt = async <T>(item: string, work: Promise<T>): Promise<T | null> => {
+    try {
+      return await work;
+    } catch (reason) {
+      failures.push({ item, reason });
+      return null;
+    }
+  };
+  const of = (kind: SelectedItem["kind"]) => items.filter((item) => item.kind === kind);
+  try {
+    const folders: FileMove[] = [];
+    for (const { item, path } of of("folder")) {
+      const move = await attempt(item, moveFolderInto(data, path!, folder, batch));
+      if (move) folders.push(move);
+    }
+    const files: FileMove[] = [];
+    const move = ({ path }: SelectedItem) => moveVaultFileCore(data, path!, folder, batch);
+    for await (const { item, result } of prepareAhead(of("raw"), MOVED_AT_ONCE, move)) {
+      const to = await attempt(item.item, result);
+      if (to !== null && to !== item.path) files.push({ from: item.path!, to });
+    }
+    await rewritePlaces(data, folders, files);
+    await moveNotes(data, of("note"), folder, batch, attempt);
+    return failures;
+  } finally {
+    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  }
+}
+
+async function moveNotes(
+  data: DataLayerInternals,
+  items: readonly SelectedItem[],
+  folder: string,
+  batch: IndexChangeBatch,
+  attempt: (item: string, work: Promise<void>) => Promise<unknown>,
+): Promise<void> {
+  if (items.length === 0) return;
+  const { links } = data.index;
+  const link = await prepareLinkMove(
+    data,
+    items.flatMap(({ meta }) => (meta && meta.subdir !== folder && meta.type !== "ink" ? [meta] : [])),
+  );
+  const move = ({ item }: SelectedItem) =>
+    data._lockedWrite(item, () => data._moveFileCore(item, folder, { skipRefactor: true }, { changeSet: batch }));
+  links.beginLinkIndexBulk();
+  try {
+    for await (const { item, result } of prepareAhead(items, MOVED_AT_ONCE, move)) await attempt(item.item, result);
+  } finally {
+    await inSlices(links.endLinkIndexBulkInSteps());
+  }
+  await link?.rewrite(batch);
+}
+
+export async function findMoveConflicts(
+  data: DataLayerInternals,
+  items: readonly string[],
+  targetFolder: string,
+): Promise<readonly MoveConflict[]> {
+  const { index, fs } = data;
+  const folder = knownFolder(data, folderPathOf(targetFolder));
+  const moving = [...new Set(items)].flatMap((item) => {
+    const meta = /^(?:raw|folder):/.test(item) ? null : index.getNoteMeta(item);
+    return meta && meta.subdir !== folder ? [{ item, filename: meta.filename }] : [];
+  });
+  const present = await fs.statMany(moving.map(({ filename }) => joinPath(folder, filename)));
+  const seen = new Set<string>();
+  return moving.flatMap(({ item, filename }) => {
+    const path = joinPath(folder, filename);
+    const occupant = index.getNoteMetaByPath(path);
+    const occupantId = occupant && occupant.id !== item ? occupant.id : null;
+    const isOccupied = occupantId !== null || (!occupant && present.has(path));
+    const withinSelection = seen.has(filename.toLowerCase());
+    seen.add(filename.toLowerCase());
+    return isOccupied || withinSelection ? [{ item, filename, occupantId, withinSelection }] : [];
+  });
+}
+
+/** Makes way for notes that are about to move: the notes in their place go to the trash, or they get other titles. */
+async function resolveMoveConflicts(
+  data: DataLayerInternals,
+  items: readonly string[],
+  folder: string,
+  mode: "replace" | "keep-both",
+): Promise<MoveFailure[]> {
+  const chosen = new Set<string>();
+  const failures: MoveFailure[] = [];
+  for (const { item, occupantId, withinSelection } of await findMoveConflicts(data, items, folder)) {
+    try {
+      if (mode === "replace" && occupantId !== null && !withinSelection) await data.delete_(occupantId);
+      else await data.rename(item, await freeTitle(data, requireNote(data, item), folder, chosen));
+    } catch (reason) {
+      failures.push({ item, reason });
+    }
+  }
+  return failures;
+}
+
+/** A title whose file name is free where the note is and where it goes. */
+async function freeTitle(
+  { index, fs }: DataLayerInternals,
+  { title, subdir }: NoteMeta,
+  folder: string,
+  chosen: Set<string>,
+): Promise<string> {
+  const base = noteTitleProblem(title) === null ? title : baseNameOf(noteFilenameForTitle(title));
+  for (let number = 2; ; number += 1) {
+    const candidate = `${base}-${number}`;
+    const filename = noteFilenameForTitle(candidate);
+    const paths = [joinPath(folder, filename), joinPath(subdir, filename)];
+    if (chosen.has(filename.toLowerCase()) || paths.some((path) => index.getNoteMetaByPath(path))) continue;
+    if (await fs.stat(paths[0]!)) continue;
+    chosen.add(filename.toLowerCase());
+    return candidate;
+  }
+}

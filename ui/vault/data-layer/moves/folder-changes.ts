@@ -1,0 +1,154 @@
+import { isInFolder, splitPath } from "../../../../shared/fs/paths";
+import type { VaultFsStat } from "../../../../shared/fs/types";
+import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
+import { applyFavouritesEdit } from "../../favourites/edit";
+import { parseFavourites } from "../../favourites/replica";
+import { createIndexChangeBatch, recordFolderChange } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import type { DataLayerInternals } from "../internals";
+import { addFolders } from "../notes/note-creation";
+import { FAVOURITES_PATH } from "../vault-files";
+import { folderPathOf } from "./folder-listings";
+
+export async function createFolder(data: DataLayerInternals, folder: string): Promise<void> {
+  const batch = createIndexChangeBatch();
+  await createFolderIntoChangeSet(data, folder, batch);
+  await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+}
+
+export async function createFolderIntoChangeSet(
+  data: DataLayerInternals,
+  given: string,
+  batch: IndexChangeBatch,
+): Promise<void> {
+  const folder = folderPathOf(given);
+  if (folder === "") throw new Error("Invalid folder name");
+  data.workspace.policy.assertCanMutate(folder, "create");
+  await data._assertPhysicalFolderNameAvailable(folder);
+  if ((await data.fs.stat(folder))?.kind === "file") throw new Error("A file already exists with that name");
+  await data.fs.mkdir(folder);
+  addFolders(data, batch, folder);
+  recordFolderChange(batch, folder, "created");
+}
+
+export async function deleteFolder(data: DataLayerInternals, given: string): Promise<void> {
+  const { fs, index, workspace } = data;
+  const folder = folderPathOf(given);
+  if (folder === "") throw new Error("Cannot delete vault root");
+  workspace.policy.assertCanMutate(folder, "folder");
+  if (await data._hasFilePlacementsIn(folder)) throw new Error("Folder is not empty");
+  const stat = await fs.stat(folder);
+  if (!stat) throw new Error("Folder not found");
+  if (stat.kind !== "dir") throw new Error("Not a folder");
+
+  const isIgnored = index.getIgnorePredicate();
+  const folders = [folder];
+  const leftovers: string[] = [];
+  for await (const { kind, path, symbolicLink } of fs.list(folder, { recursive: true, includeSymbolicLinks: true })) {
+    if (kind === "dir") folders.push(path);
+    else if (symbolicLink || !isIgnored(path)) throw new Error("Folder is not empty");
+    else leftovers.push(path);
+  }
+  for (const path of leftovers) await keepLeftover(data, path);
+  await data._mutateSynced(
+    leftovers.map((path) => ({ path, bytes: null })),
+    async () => {
+      for (const path of leftovers) await fs.delete(path);
+      // One by one, the innermost first: whatever another program has put there meanwhile stays.
+      for (const path of folders.reverse()) await fs.deleteDir(path);
+    },
+  );
+  index.removeFolder(folder);
+  const batch = createIndexChangeBatch();
+  recordFolderChange(batch, folder, "deleted");
+  await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+}
+
+/** Files that file managers make anew whenever they show a folder. */
+const MADE_BY_FILE_MANAGERS = new Set([".ds_store", "thumbs.db", "desktop.ini"]);
+
+/** The vault doesn't show these files, but they may matter all the same, such as those of a hidden folder. */
+async function keepLeftover(data: DataLayerInternals, path: string): Promise<void> {
+  if (MADE_BY_FILE_MANAGERS.has(splitPath(path).filename.toLowerCase())) return;
+  const bytes = await data.fs.read(path);
+  await data.preserveSyncPreimage({
+    path,
+    bytes,
+    source: "user-delete",
+    reason: "user deleted folder",
+    retention: "safety-trash",
+  });
+}
+
+export async function deleteVaultFile(data: DataLayerInternals, given: string): Promise<void> {
+  const { index, workspace } = data;
+  const path = filePathOf(given);
+  data._assertRawInkFileMutation(path);
+  workspace.policy.assertCanMutate(path, "delete");
+  if (isInFolder(path, VAULT_CONFIG_FOLDER)) throw new Error("Cannot delete internal vault files");
+  data.triggerDeferredScan();
+  const note = index.getNoteMetaByPath(path);
+  const remove = () => removeFile(data, path);
+  await (note ? data._lockedWrite(note.id, remove) : remove());
+  const batch = createIndexChangeBatch();
+  await index.reindexVaultPath(data.fs, path, "deleted", batch, { confirmedMissing: true });
+  data._clearAssetCaches(path);
+  await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  if (!workspace.isPersonal) return;
+  await forgetFavourite(data, path).catch((error) => {
+    console.warn("File deleted; favourite cleanup could not be saved", error);
+  });
+}
+
+/** The path of a file that a caller names. */
+export function filePathOf(given: string, problem = "Invalid file path"): string {
+  const path = folderPathOf(given);
+  if (path === "" || path.split("/").some((name) => name === "." || name === "..")) throw new Error(problem);
+  return path;
+}
+
+export async function statFile(data: DataLayerInternals, path: string): Promise<VaultFsStat> {
+  const stat = await data.fs.stat(path);
+  if (!stat) throw new Error("File not found");
+  if (stat.kind !== "file") throw new Error("Not a file");
+  return stat;
+}
+
+/** The file changed this often while it was kept. */
+const MAX_COPIES = 5;
+
+async function removeFile(data: DataLayerInternals, path: string): Promise<void> {
+  const { fs } = data;
+  let stat = await statFile(data, path);
+  for (let copies = 1; ; copies += 1) {
+    const bytes = await fs.read(path);
+    data._assertRawInkFileMutation(path, bytes);
+    await data.preserveSyncPreimage({
+      path,
+      bytes,
+      source: "user-delete",
+      reason: "user deleted file",
+      retention: "safety-trash",
+    });
+    const now = await statFile(data, path);
+    if (now.modifiedAt === stat.modifiedAt && now.size === stat.size) break;
+    if (copies === MAX_COPIES) throw new Error(`This file keeps changing: ${path}`);
+    stat = now;
+  }
+  await data._mutateSynced([{ path, bytes: null }], () => {
+    data._assertRawInkFileMutation(path);
+    return fs.delete(path);
+  });
+}
+
+async function forgetFavourite(data: DataLayerInternals, path: string): Promise<void> {
+  await data._updateSettings(FAVOURITES_PATH, (current) => {
+    const unchanged = { bytes: null, value: undefined };
+    if (!current) return unchanged;
+    const { revision, groups, items } = parseFavourites(current);
+    const remaining = items.filter((item) => item.kind !== "asset" || item.path !== path);
+    if (remaining.length === items.length) return unchanged;
+    const next = { version: 2, groups, items: remaining } as const;
+    return { bytes: applyFavouritesEdit(current, { baseRevision: revision, next }), value: undefined };
+  });
+}

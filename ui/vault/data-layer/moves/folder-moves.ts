@@ -1,0 +1,220 @@
+import { isInFolder, joinPath, splitPath } from "../../../../shared/fs/paths";
+import { inSlices, Slices } from "../../../../shared/slices";
+import { createIndexChangeBatch, recordFolderChange } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { applyPathChangeToIndex } from "../../index/path-changes";
+import { notePath } from "../../index/path-rules";
+import type { LiveDocPathChange } from "../deps";
+import type { DataLayerInternals } from "../internals";
+import { prepareLinkMove } from "../links/moved-links";
+import { addFolders } from "../notes/note-creation";
+import { isSameEntry } from "../notes/note-names";
+import { withNoteTurns } from "../notes/note-turns";
+import type { FileMove } from "../operations/moves";
+import { folderPathOf } from "./folder-listings";
+
+export async function renameFolder(data: DataLayerInternals, given: string, newName: string): Promise<void> {
+  const from = folderPathOf(given);
+  if (from === "") throw new Error("Cannot rename vault root");
+  const name = newName.trim().replace(/^\/+|\/+$/g, "");
+  if (name === "" || name === "." || name === ".." || name.includes("/")) throw new Error("Invalid folder name");
+  const to = joinPath(splitPath(from).subdir, name);
+  if (to === from) return;
+  data.workspace.policy.assertCanMove(from, to, "rename");
+  await data._runReferenceMove(
+    () => [{ from, to }],
+    async () => {
+      await data._assertPhysicalFolderNameAvailable(to);
+      if (await isTaken(data, from, to)) throw new Error("A file or folder already exists with that name");
+      await moveFolderTo(data, from, to);
+    },
+  );
+}
+
+export async function moveFolder(data: DataLayerInternals, given: string, targetFolder: string): Promise<void> {
+  const from = folderPathOf(given);
+  const to = joinPath(folderPathOf(targetFolder), splitPath(from).filename);
+  if (from !== "" && to === from) return;
+  await data._runReferenceMove(
+    () => [{ from, to }],
+    async () => {
+      const batch = createIndexChangeBatch();
+      try {
+        const move = await moveFolderInto(data, from, folderPathOf(targetFolder), batch);
+        if (move) await rewritePlaces(data, [move]);
+      } finally {
+        await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+      }
+    },
+  );
+}
+
+/** Moves a folder with all it holds. Null when it is there already; the caller lets placements follow. */
+export async function moveFolderInto(
+  data: DataLayerInternals,
+  from: string,
+  targetFolder: string,
+  batch: IndexChangeBatch,
+): Promise<FileMove | null> {
+  if (from === "") throw new Error("Cannot move vault root");
+  const to = joinPath(targetFolder, splitPath(from).filename);
+  if (to === from) return null;
+  if (isInFolder(targetFolder, from)) throw new Error("Cannot move a folder into itself");
+  data.workspace.policy.assertCanMove(from, to, "move");
+  await data._assertPhysicalFolderNameAvailable(to);
+  if (await isTaken(data, from, to)) throw new Error("A file or folder already exists at the destination");
+  await moveFolderTo(data, from, to, batch);
+  return { from, to };
+}
+
+/**
+ * Places in the navigation name files and folders by their paths, saved views name folders. A failure is only logged:
+ * the files have moved.
+ */
+export async function rewritePlaces(
+  data: DataLayerInternals,
+  folders: readonly FileMove[],
+  files: readonly FileMove[] = [],
+): Promise<void> {
+  if (folders.length + files.length === 0) return;
+  try {
+    await data._rewriteFilePlacementPaths([...folders, ...files]);
+    for (const { from, to } of folders) await data._rewriteSavedViewFolderPaths(from, to);
+  } catch (error) {
+    console.warn("Places in the navigation could not follow moved files", error);
+  }
+}
+
+/** Where letter case doesn't count, a folder is found under its own new name. */
+async function isTaken({ fs }: DataLayerInternals, from: string, to: string): Promise<boolean> {
+  const { subdir } = splitPath(to);
+  if (subdir !== "" && !(await fs.stat(subdir))) return false;
+  for await (const { path } of fs.list(subdir, { includeSymbolicLinks: true })) {
+    if (isSameEntry(path, to) && path !== from) return true;
+  }
+  return false;
+}
+
+/** Without a batch it publishes its change itself, and lets placements follow. */
+async function moveFolderTo(
+  data: DataLayerInternals,
+  from: string,
+  to: string,
+  changeSet?: IndexChangeBatch,
+): Promise<void> {
+  const { fs, index } = data;
+  const stat = await fs.stat(from);
+  if (!stat) throw new Error("Folder not found");
+  if (stat.kind !== "dir") throw new Error("Not a folder");
+  if (!fs.supportsNativeDirectoryMove()) throw new Error("Directory rename is not supported by this filesystem");
+
+  const batch = changeSet ?? createIndexChangeBatch();
+  const notes = index.listNoteMeta().filter((meta) => isInFolder(notePath(meta), from));
+  const links = await prepareLinkMove(data, notes);
+  const newPath = (path: string) => to + path.slice(from.length);
+  const parent = splitPath(to).subdir;
+  await withNoteTurns(
+    data,
+    notes.map(({ id }) => id),
+    async () => {
+      const reopen = await data.names.closeFolder(from);
+      const open = await beginLiveMoves(data, from, newPath).catch((error) => {
+        reopen();
+        throw error;
+      });
+      // What the vault's observer sees meanwhile waits until the index knows of the move.
+      for (const { id } of notes) index.markNoteWriteStarted(id);
+      try {
+        if (parent !== "") await fs.mkdir(parent);
+        await fs.renameDir(from, to);
+        data._recordFileMove(from, to);
+        await moveInIndex(data, from, newPath, batch);
+      } catch (error) {
+        for (const { change } of open) change.abort();
+        throw error;
+      } finally {
+        for (const { id, lastModified } of notes) index.recordNoteWriteTime(id, lastModified);
+        reopen();
+      }
+      index.renameFolder(from, to);
+      addFolders(data, batch, parent);
+      recordFolderChange(batch, from, "deleted");
+      recordFolderChange(batch, to, "created");
+      for (const { path, change } of open) await finishLiveMove(data, newPath(path), change);
+    },
+  );
+  if (data.syncHook) await tellSync(data, from, to);
+  await links?.rewrite(batch);
+  if (changeSet) return;
+  await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  await rewritePlaces(data, [{ from, to }]);
+}
+
+interface LiveMove {
+  readonly path: string;
+  readonly change: LiveDocPathChange;
+}
+
+/** Takes the open notes of the folder along. Their next save would bring the old folder back. */
+async function beginLiveMoves(
+  data: DataLayerInternals,
+  from: string,
+  newPath: (path: string) => string,
+): Promise<LiveMove[]> {
+  const begun: LiveMove[] = [];
+  try {
+    for (const noteId of data.live.listOpenNoteIds()) {
+      const meta = data.index.getNoteMeta(noteId);
+      const path = meta && notePath(meta);
+      if (!path || !isInFolder(path, from)) continue;
+      const change = await data.live.beginLiveDocPathChange(noteId, path, newPath(path));
+      if (change) begun.push({ path, change });
+    }
+    return begun;
+  } catch (error) {
+    for (const { change } of begun) change.abort();
+    throw error;
+  }
+}
+
+async function finishLiveMove(data: DataLayerInternals, path: string, change: LiveDocPathChange): Promise<void> {
+  const { bytes } = change;
+  try {
+    await data._mutateSynced([{ path, bytes }], () => data.fs.write(path, bytes));
+    await change.commit(bytes);
+  } catch (error) {
+    // The folder has moved. The document writes itself again with its next change.
+    change.abort();
+    console.warn("An open note could not be taken along", path, error);
+  }
+}
+
+async function moveInIndex(
+  { index }: DataLayerInternals,
+  from: string,
+  newPath: (path: string) => string,
+  batch: IndexChangeBatch,
+): Promise<void> {
+  const paths = index.listIndexedPaths().filter((path) => isInFolder(path, from));
+  index.links.beginLinkIndexBulk();
+  try {
+    const slices = new Slices();
+    for (const oldPath of paths) {
+      const noteId = index.getNoteMetaByPath(oldPath)?.id;
+      applyPathChangeToIndex(index, batch, { oldPath, newPath: newPath(oldPath), ...(noteId && { noteId }) });
+      if (slices.due()) await slices.rest();
+    }
+  } finally {
+    await inSlices(index.links.endLinkIndexBulkInSteps());
+  }
+}
+
+/** The files have moved at once; sync knows them one by one. */
+async function tellSync(data: DataLayerInternals, from: string, to: string): Promise<void> {
+  for await (const { kind, path } of data.backgroundFs.walk(to)) {
+    if (kind !== "file") continue;
+    const bytes = await data.backgroundFs.read(path).catch(() => null);
+    const gone = { path: from + path.slice(to.length), bytes: null };
+    await data._mutateSynced(bytes ? [gone, { path, bytes }] : [gone], async () => {});
+  }
+}

@@ -1,0 +1,174 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { applyFavouritesEdit } from "../../favourites/edit";
+import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
+import { noteText, openTestVault, type TestVault } from "../test-vault";
+
+const opened: TestVault[] = [];
+const open = async (...args: Parameters<typeof openTestVault>) => {
+  const vault = await openTestVault(...args);
+  opened.push(vault);
+  return vault;
+};
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const { data } of opened.splice(0)) await data.shutdown();
+});
+
+const foldersIn = async ({ data }: TestVault, fromDisk = false) => {
+  const names: string[] = [];
+  const rest = [await data.listFolderTree({ refreshFromFilesystem: fromDisk })];
+  for (let node = rest.pop(); node; node = rest.pop()) {
+    if (node.path !== "") names.push(node.path);
+    rest.push(...node.children);
+  }
+  return names.sort();
+};
+
+it("creates folders that stay in the tree without a file, and deletes empty ones", async () => {
+  const vault = await open({ "Work/Plan.md": noteText("a", "Plan", "") });
+  const { data, fs, paths } = vault;
+  const events = vi.fn();
+  data.onVaultChange(events);
+  await data.createFolder("Work/2026/May");
+  expect(events).toHaveBeenCalledTimes(1);
+  expect(events.mock.calls[0]![0]).toMatchObject({ folderStructureChanged: true });
+  const all = ["Work", "Work/2026", "Work/2026/May"];
+  expect([await foldersIn(vault), await foldersIn(vault, true)]).toEqual([all, all]);
+
+  await fs.write("Work/2026/.draft/page.txt", new TextEncoder().encode("hidden, but mine"));
+  await fs.write("Work/2026/.DS_Store", new TextEncoder().encode("junk"));
+  await expect(data.deleteFolder("Work")).rejects.toThrow("Folder is not empty");
+  await data.deleteFolder("Work/2026");
+  expect([await foldersIn(vault), await foldersIn(vault, true)]).toEqual([["Work"], ["Work"]]);
+  const kept = (await paths()).filter((path) => path.startsWith(".quimbel/trash/"));
+  expect(kept).toHaveLength(1);
+  expect(await vault.text(kept[0]!)).toBe("hidden, but mine");
+});
+
+it.each([
+  ["", "Cannot delete vault root"],
+  ["Nowhere", "Folder not found"],
+  ["Plan.md", "Not a folder"],
+])("refuses to delete the folder %j", async (path, message) => {
+  const { data } = await open({ "Plan.md": noteText("a", "Plan", "") });
+  await expect(data.deleteFolder(path)).rejects.toThrow(message);
+});
+
+it("leaves what another program puts into a folder while it is deleted", async () => {
+  const { data, fs, text } = await open({ "Old/Plan.md": "x" });
+  await fs.delete("Old/Plan.md");
+  fs.beforeStep = async ({ operation }) => {
+    if (operation !== "deleteDir") return;
+    fs.beforeStep = null;
+    await fs.write("Old/New.md", new TextEncoder().encode("theirs"));
+  };
+  await expect(data.deleteFolder("Old")).rejects.toThrow();
+  expect(await text("Old/New.md")).toBe("theirs");
+});
+
+it("renames a folder with its notes, and takes links along that name it", async () => {
+  const vault = await open({
+    "Work/Plan.md": noteText("a", "Plan", "[[Work/Plan#Goals]] [[Other]]"),
+    "Work/photo.png": "png",
+    "Work/Deep/Other.md": noteText("b", "Other", ""),
+    "Index.md": noteText("c", "Index", "[[Work/Plan|p]] and [[Plan]] and [[Work/Deep/Other]]"),
+    "Far.md": noteText("d", "Far", "[[Plan]]"),
+  });
+  const { data, text, paths } = vault;
+  const events = vi.fn();
+  data.onVaultChange(events);
+  await data.renameFolder("Work", " Job/ ");
+  expect(events).toHaveBeenCalledTimes(1);
+  expect((await paths()).filter((path) => !path.startsWith("."))).toEqual([
+    "Far.md",
+    "Index.md",
+    "Job/Deep/Other.md",
+    "Job/Plan.md",
+    "Job/photo.png",
+  ]);
+  expect(await foldersIn(vault)).toEqual(["Job", "Job/Deep"]);
+  expect(data.index.getNoteMeta("b")).toMatchObject({ subdir: "Job/Deep" });
+  expect(data.index.getAssetMeta("Job/photo.png")).not.toBeNull();
+  expect(await text("Index.md")).toContain("[[Job/Plan|p]] and [[Plan]] and [[Job/Deep/Other]]");
+  expect(await text("Job/Plan.md")).toContain("[[Job/Plan#Goals]] [[Other]]");
+  await data.update("a", {}, "still writable");
+  expect(await text("Job/Plan.md")).toContain("still writable");
+  expect(await text("Work/Plan.md")).toBeNull();
+});
+
+it("keeps drawings with their scenes, wherever those are", async () => {
+  const drawing = (id: string, file: string) =>
+    `---\nid: ${id}\ntitle: Drawing ${id}\ntype: drawing\ndrawingFile: ${file}\n---\n`;
+  const { data, text } = await open({
+    "Work/Sketch.md": drawing("a", "Work/Sketch.excalidraw"),
+    "Work/Sketch.excalidraw": "{}",
+    "Far.md": drawing("b", "Work/Far.excalidraw"),
+    "Work/Far.excalidraw": "{}",
+  });
+  await data.renameFolder("Work", "Job");
+  expect(await text("Job/Sketch.md")).toContain("drawingFile: Job/Sketch.excalidraw");
+  expect(await text("Far.md")).toContain("drawingFile: Job/Far.excalidraw");
+  await data.renameVaultFile("Job/Far.excalidraw", "Near.excalidraw");
+  expect(await text("Far.md")).toContain("drawingFile: Job/Near.excalidraw");
+});
+
+it("lets a save that comes during a folder's move end up in the new folder", async () => {
+  const { data, fs, text } = await open({ "Work/Plan.md": noteText("a", "Plan", "old") });
+  let save: Promise<void> | null = null;
+  fs.beforeStep = ({ operation }) => {
+    if (operation === "renameDir") save = data.update("a", {}, "typed meanwhile");
+  };
+  await data.renameFolder("Work", "Job");
+  await save;
+  expect(await text("Job/Plan.md")).toContain("typed meanwhile");
+  expect(await fs.stat("Work")).toBeNull();
+});
+
+it.each([
+  ["a name that is taken", "Work", "Home", "A file or folder already exists with that name"],
+  ["a path for a name", "Work", "a/b", "Invalid folder name"],
+  ["the root", "", "x", "Cannot rename vault root"],
+])("refuses to rename a folder: %s", async (_, folder, name, message) => {
+  const { data } = await open({ "Work/Plan.md": noteText("a", "Plan", ""), "Home/x.png": "" });
+  await expect(data.renameFolder(folder, name)).rejects.toThrow(message);
+});
+
+it("changes the letter case of a folder's name, also where that doesn't count", async () => {
+  const files = { "work/Plan.md": noteText("a", "Plan", "text") };
+  const { data, text, paths } = await open(new MemoryVaultFs(files, { caseFolding: true }));
+  await data.renameFolder("work", "Work");
+  expect(await text("Work/Plan.md")).toContain("text");
+  expect((await paths()).filter((path) => /plan/i.test(path))).toContain("Work/Plan.md");
+  await data.update("a", {}, "new");
+  expect(await text("Work/Plan.md")).toContain("new");
+});
+
+it("moves a folder into one that isn't there yet", async () => {
+  const vault = await open({ "Work/Plan.md": noteText("a", "Plan", "text") });
+  await vault.data.moveFolder("Work", "Archive/2026");
+  expect(await vault.text("Archive/2026/Work/Plan.md")).toContain("text");
+  expect(await foldersIn(vault)).toEqual(["Archive", "Archive/2026", "Archive/2026/Work"]);
+  await expect(vault.data.moveFolder("Archive", "Archive/2026")).rejects.toThrow("Cannot move a folder into itself");
+});
+
+it("deletes a file with a copy, and takes it out of the favourites", async () => {
+  const empty = emptyFavouritesDocument();
+  const { revision, groups } = parseFavourites(empty);
+  const items = ["photo.png", "other.png"].map((path) => ({ id: path, kind: "asset", path }) as const);
+  const favourites = applyFavouritesEdit(empty, { baseRevision: revision, next: { version: 2, groups, items } });
+  const { data, text, paths } = await open({
+    "photo.png": "a picture",
+    ".quimbel/favourites.json": new TextDecoder().decode(favourites),
+  });
+  await data.deleteVaultFile("photo.png");
+  const left = parseFavourites(new TextEncoder().encode((await text(".quimbel/favourites.json"))!));
+  expect(left.items.map(({ id }) => id)).toEqual(["other.png"]);
+  expect(await text("photo.png")).toBeNull();
+  expect(data.index.getAssetMeta("photo.png")).toBeNull();
+  const [copy] = (await paths()).filter((path) => path.startsWith(".quimbel/trash/"));
+  expect(await text(copy!)).toBe("a picture");
+  await expect(data.deleteVaultFile("photo.png")).rejects.toThrow("File not found");
+  await expect(data.deleteVaultFile(".quimbel/favourites.json")).rejects.toThrow("Cannot delete internal vault files");
+  await expect(data.deleteVaultFile("../photo.png")).rejects.toThrow("Invalid file path");
+});

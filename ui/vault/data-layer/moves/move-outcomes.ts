@@ -1,0 +1,27 @@
+import { notePath } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import type { FileMove } from "../operations/moves";
+
+/** The notes among files that are about to move, by the files' paths. */
+export function notesAmong({ index }: DataLayerInternals, moves: readonly FileMove[]): Record<string, string> {
+  const notes = moves.flatMap(({ from }) => {
+    const note = index.getNoteMetaByPath(from);
+    return note ? [[from, note.id] as const] : [];
+  });
+  return Object.fromEntries(notes);
+}
+
+/**
+ * What became of a move in which the application ended: the move as it was made, null when it wasn't, and "unknown" when
+ * the file is in neither place. The index has to be current: a note may have got another name than was planned.
+ */
+export async function outcomeOf(
+  { fs, index }: DataLayerInternals,
+  { from, to }: FileMove,
+  notes: Readonly<Record<string, string>>,
+): Promise<FileMove | null | "unknown"> {
+  const note = Object.hasOwn(notes, from) ? index.getNoteMeta(notes[from]!) : null;
+  if (note) return notePath(note) === from ? null : { from, to: notePath(note) };
+  if (await fs.stat(from)) return null;
+  return (await fs.stat(to)) ? { from, to } : "unknown";
+}

@@ -1,0 +1,284 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { baseNameOf, notePath } from "../../index/path-rules";
+import { noteText, openTestVault, type TestVault } from "../test-vault";
+
+const opened: TestVault[] = [];
+const open = async (...args: Parameters<typeof openTestVault>) => {
+  const vault = await openTestVault(...args);
+  opened.push(vault);
+  return vault;
+};
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const { data } of opened.splice(0)) await data.shutdown();
+});
+const files = async ({ paths }: TestVault) => (await paths()).filter((path) => !path.startsWith(".quimbel"));
+
+it("lets every link follow a renamed note, also its own", async () => {
+  const vault = await open({
+    "Plan.md": noteText("a", "Plan", "[[Plan#Goals]] and [[A]]"),
+    "Plan.blocks.json": "{}",
+    "A.md": noteText("b", "A", "[[Plan#Goals|x]] ![[Plan]] [p](Plan.md) [[Plans]]"),
+  });
+  await vault.data.rename("a", "Road");
+  expect(await files(vault)).toEqual(["A.md", "Road.blocks.json", "Road.md"]);
+  expect(await vault.text("A.md")).toContain("[[Road#Goals|x]] ![[Road]] [p](Road.md) [[Plans]]");
+  expect(await vault.text("Road.md")).toContain("[[Road#Goals]] and [[A]]");
+});
+
+it("renames two notes that link to each other at the same time", async () => {
+  const vault = await open({
+    "One.md": noteText("a", "One", "[[Two]]"),
+    "Two.md": noteText("b", "Two", "[[One]]"),
+  });
+  await Promise.all([vault.data.rename("a", "Uno"), vault.data.update("b", { title: "Due" })]);
+  expect(await vault.text("Uno.md")).toContain("[[Due]]");
+  expect(await vault.text("Due.md")).toContain("[[Uno]]");
+});
+
+it.each([
+  ["keeps links on the note they mean", undefined, "[[Deep/New]]"],
+  ["leaves links alone where the person wants that", false, "[[New]]"],
+])("%s when another note takes its title", async (_, preserveLinkIntent, expected) => {
+  const settings = { get: (key: string) => (key === "wikilinks.preserveLinkIntent" ? preserveLinkIntent : undefined) };
+  const vault = await open(
+    {
+      "A.md": noteText("a", "A", "[[New]]"),
+      "Very/Deep/New.md": noteText("b", "New", ""),
+      "Old.md": noteText("c", "Old", ""),
+    },
+    { settings },
+  );
+  await vault.data.rename("c", "New");
+  expect(await vault.text("A.md")).toContain(expected);
+});
+
+it("moves a note with its files and its links", async () => {
+  const vault = await open({
+    "Plan.md": noteText("a", "Plan", "![](img/photo.png)"),
+    "Plan.canvas.json": "{}",
+    "img/photo.png": "png",
+    "A.md": noteText("b", "A", "[p](Plan.md) [[Plan]]"),
+    "Work/Plan.md": "another program's file",
+  });
+  await vault.data.moveFile("a", "Work");
+  expect(await files(vault)).toEqual([
+    "A.md",
+    "Work/Plan-2.canvas.json",
+    "Work/Plan-2.md",
+    "Work/Plan.md",
+    "img/photo.png",
+  ]);
+  expect(await vault.text("A.md")).toContain("[p](Work/Plan-2.md) [[Plan]]");
+  expect(await vault.text("Work/Plan-2.md")).toContain("![](../img/photo.png)");
+  expect(await vault.text("Work/Plan.md")).toBe("another program's file");
+});
+
+it("gives a note another title and folder at once", async () => {
+  const vault = await open({
+    "In/Plan.md": noteText("a", "Plan", ""),
+    "A.md": noteText("b", "A", "[[Plan]] [[In/Plan]]"),
+  });
+  await vault.data.renameAndMove("a", "Road", "Out");
+  expect(await files(vault)).toEqual(["A.md", "Out/Road.md"]);
+  expect(await vault.text("A.md")).toContain("[[Road]] [[Out/Road]]");
+});
+
+it("moves what is selected and tells what stays", async () => {
+  const vault = await open({
+    "Plan.md": noteText("a", "Plan", ""),
+    "In/Plan.md": noteText("b", "Plan", ""),
+    "photo.png": "mine",
+    "Folder/Deep/Note.md": noteText("c", "Note", ""),
+    "Target/photo.png": "theirs",
+  });
+  const items = ["a", "b", "raw:photo.png", "folder:Folder", "c", "gone", "folder:Target"];
+  const failures = await vault.data.moveFiles(items, "Target");
+  expect(failures.map(({ item, reason }) => [item, (reason as Error).message])).toEqual([
+    ["folder:Target", "Cannot move a folder into itself"],
+    ["gone", "Note not found: gone"],
+  ]);
+  expect(await files(vault)).toEqual([
+    "Target/Folder/Deep/Note.md",
+    "Target/Plan-2.md",
+    "Target/Plan.md",
+    "Target/photo-2.png",
+    "Target/photo.png",
+  ]);
+  expect(await vault.text("Target/photo.png")).toBe("theirs");
+});
+
+it.each([
+  ["replace" as const, ["Target/Plan.md"]],
+  ["keep-both" as const, ["Target/Plan-3.md", "Target/Plan.md"]],
+])("settles a clash of names: %s", async (onConflict, expected) => {
+  const vault = await open({
+    "Plan.md": noteText("a", "Plan", "moved"),
+    "Plan-2.md": noteText("c", "Plan-2", ""),
+    "Target/Plan.md": noteText("b", "Plan", "was there"),
+  });
+  const clash = { item: "a", filename: "Plan.md", occupantId: "b", withinSelection: false };
+  expect(await vault.data.findMoveConflicts(["a", "raw:x", "a"], "Target")).toEqual([clash]);
+  expect(await vault.data.moveFiles(["a"], "Target", { onConflict })).toEqual([]);
+  expect(await files(vault)).toEqual(["Plan-2.md", ...expected]);
+  const moved = onConflict === "replace" ? "Target/Plan.md" : "Target/Plan-3.md";
+  expect(await vault.text(moved)).toContain("moved");
+});
+
+it("moves 500 notes with one event, one save of the index and one pass over the links", async () => {
+  const notes = Array.from({ length: 500 }, (_, number) => `N${number}`);
+  const vault = await open({
+    ...Object.fromEntries(notes.map((name) => [`In/${name}.md`, noteText(name, name, "[[Index]]")])),
+    "Index.md": noteText("index", "Index", notes.map((name) => `[[In/${name}]]`).join("\n")),
+  });
+  const { data, fs } = vault;
+  const events = vi.fn();
+  data.onVaultChange(events);
+  const saves = vi.spyOn(data.index, "commitAndSaveIndexChanges");
+  await data._referenceSources().ensurePrepared();
+  const read = new Set<string>();
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation === "read" && path.endsWith(".md")) read.add(path);
+  };
+  expect(await data.moveFiles(notes, "Out")).toEqual([]);
+  fs.beforeStep = null;
+  expect(events).toHaveBeenCalledTimes(1);
+  expect(saves).toHaveBeenCalledTimes(1);
+  expect([...read]).toEqual(["Index.md"]);
+  expect(await vault.text("Index.md")).toContain("[[Out/N499]]");
+});
+
+it("reads and writes each note that links to a renamed one once", async () => {
+  const paths = Array.from({ length: 40 }, (_, number) => `N${number}.md`);
+  const { data, fs } = await open({
+    ...Object.fromEntries(paths.map((path) => [path, noteText(path, path, "[[Plan]] [[Plan|again]]")])),
+    "Plan.md": noteText("plan", "Plan", ""),
+  });
+  await data._referenceSources().ensurePrepared();
+  const reads = vi.spyOn(fs, "read");
+  const writes = vi.spyOn(fs, "write");
+  await data.rename("plan", "Road");
+  const counts = ({ mock }: typeof reads | typeof writes) =>
+    new Set(paths.map((path) => mock.calls.filter(([each]) => each === path).length));
+  expect([counts(reads), counts(writes)]).toEqual([new Set([1]), new Set([1])]);
+});
+
+it("keeps what another program writes between the reading of a link and its rewriting", async () => {
+  const vault = await open({ "Plan.md": noteText("a", "Plan", ""), "A.md": noteText("b", "A", "[[Plan]] one") });
+  const { data, fs } = vault;
+  await data._referenceSources().ensurePrepared();
+  const before = await fs.stat("A.md");
+  const stat = fs.stat.bind(fs);
+  // Neither size nor time tells of the change.
+  vi.spyOn(fs, "stat").mockImplementation(async (path) => (path === "A.md" ? before : stat(path)));
+  const keep = data._snapshotNoteForSession;
+  let isWritten = false;
+  vi.spyOn(data, "_snapshotNoteForSession").mockImplementation(async (...args) => {
+    if (args[0] === "b" && !isWritten) {
+      isWritten = true;
+      await fs.write("A.md", new TextEncoder().encode(noteText("b", "A", "[[Plan]] two")));
+    }
+    return keep(...args);
+  });
+  await data.rename("a", "Road");
+  expect(await vault.text("A.md")).toContain("[[Road]] two");
+});
+
+it("renames and moves files that are no notes", async () => {
+  const vault = await open({ "photo.png": "png", "A.md": noteText("a", "A", "![](photo.png)"), "b.png": "" });
+  const { data } = vault;
+  expect(await data.renameVaultFile("photo.png", "b.png")).toBe("b-2.png");
+  expect(await data.moveVaultFile("b-2.png", "img")).toBe("img/b-2.png");
+  expect(await vault.text("A.md")).toContain("![](img/b-2.png)");
+  await expect(data.renameVaultFile("img/b-2.png", "x/y.png")).rejects.toThrow("Invalid file name");
+  await expect(data.moveVaultFile(".quimbel/index.json", "")).rejects.toThrow("Cannot move internal vault files");
+});
+
+it("leaves everything where it is when a note can't be moved", async () => {
+  const vault = await open({ "Plan.md": noteText("a", "Plan", "text"), "A.md": noteText("b", "A", "[[Plan]]") });
+  const { data, fs } = vault;
+  fs.beforeStep = ({ operation, path }) => {
+    if (path === "Road.md" && operation !== "stat") throw new Error("The disk is full.");
+  };
+  await expect(data.rename("a", "Road")).rejects.toThrow("The disk is full.");
+  fs.beforeStep = null;
+  expect(await files(vault)).toEqual(["A.md", "Plan.md"]);
+  expect(await vault.text("A.md")).toContain("[[Plan]]");
+  await expect(data.rename("a", "Plan: two")).rejects.toThrow("Titles can't contain");
+  await expect(data.rename("a", "Plan [two")).rejects.toThrow("Other notes link to this one");
+});
+
+it.each([
+  ["renamed", (data: TestVault["data"]) => data.rename("a", "Road")],
+  ["moved", (data: TestVault["data"]) => data.moveFile("a", "Work")],
+])("never parts a note from its blocks when the application dies while it is %s", async (_, change) => {
+  const disk = { "Plan.md": noteText("a", "Plan", "Text"), "Plan.blocks.json": "blocks" };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(disk);
+    // Never shut down: it is dead.
+    const { data } = await openTestVault(fs);
+    const isDone = await Promise.race([change(data).then(() => true), fs.stopAt(step).then(() => false)]);
+    const later = await open(fs.restart());
+    const [blocks, note, ...others] = await files(later);
+    expect(others, `killed before step ${step}`).toEqual([]);
+    expect(blocks, `killed before step ${step}`).toBe(note!.replace(".md", ".blocks.json"));
+    if (isDone) break;
+  }
+});
+
+it.each([
+  ["a note is renamed", (data: TestVault["data"]) => data.rename("a", "Road"), /\[\[(Plan|Road)\|x\]\]/],
+  ["its folder is renamed", (data: TestVault["data"]) => data.renameFolder("Work", "Job"), /\[\[Plan\|x\]\]/],
+])("lets links follow at the next start when the application dies while %s", async (_, change, byTitle) => {
+  const disk = {
+    "Work/Plan.md": noteText("a", "Plan", "[[Work/Plan]]"),
+    "A.md": noteText("b", "A", "[[Plan|x]] [[Work/Plan]]"),
+    "B.md": noteText("c", "B", "[[Work/Plan]]"),
+  };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(disk);
+    const { data } = await openTestVault(fs);
+    await data.index.saveVaultIndex();
+    const isDone = await Promise.race([change(data).then(() => true), fs.stopAt(step).then(() => false)]);
+    const slowFs = fs.restart();
+    // Timers of others come first while one part of the vault still begins.
+    slowFs.beforeStep = ({ path }) => {
+      if (path.endsWith("reference-moves")) return new Promise((resolve) => setTimeout(resolve, 3));
+    };
+    const later = await open(slowFs, { deferSourceReconciliation: true });
+    const isLeft = async () => (await later.paths()).some((path) => path.includes("state/links/"));
+    await expect.poll(isLeft, { interval: 1, message: `killed before step ${step}` }).toBe(false);
+    await later.data.reconcileStartupSources();
+    const targets = () =>
+      ["a", "b", "c"].flatMap((id) => later.data.index.links.getOutgoingLinks(id).map(({ targetId }) => targetId));
+    await expect.poll(targets, { interval: 1, message: `killed before step ${step}` }).toEqual(["a", "a", "a", "a"]);
+    const place = () => baseNameOf(notePath(later.data.index.getNoteMeta("a")!));
+    const isCurrent = async () => (await later.text("B.md"))!.includes(`[[${place()}]]`);
+    await expect.poll(isCurrent, { interval: 1, message: `killed before step ${step}` }).toBe(true);
+    expect(await later.text("A.md")).toMatch(byTitle);
+    if (isDone) break;
+  }
+});
+
+it("moves files without waiting for what refers to them, which follows in the order of the moves", async () => {
+  const vault = await open(
+    {
+      "Plan.md": noteText("a", "Plan", "![](img/photo.png) [b](Work/B.md)"),
+      "Work/B.md": noteText("b", "B", "[p](../Plan.md) ![[photo.png]] [c](C.md)"),
+      "Work/C.md": noteText("c", "C", ""),
+      "C.md": noteText("d", "C", "[p](Plan.md)"),
+      "img/photo.png": "png",
+    },
+    { referencesBeforeMove: 0 },
+  );
+  const { data } = vault;
+  await data.moveFile("a", "Work");
+  await data.rename("a", "Road");
+  await data.renameVaultFile("img/photo.png", "picture.png");
+  await data.rename("c", "D");
+  await expect.poll(async () => (await vault.paths()).some((path) => path.includes("reference-moves/"))).toBe(false);
+  expect(await vault.text("Work/Road.md")).toContain("![](../img/picture.png) [b](B.md)");
+  expect(await vault.text("Work/B.md")).toContain("[p](Road.md) ![[picture.png]] [c](D.md)");
+  expect(await vault.text("C.md")).toContain("[p](Work/Road.md)");
+});

@@ -1,0 +1,228 @@
+import { noteTitleProblem } from "../../../../shared/fs/note-title";
+import { joinPath } from "../../../../shared/fs/paths";
+import { isLinkableTitle } from "../../../note/links/link-text";
+import { noteFilenameForTitle } from "../../../note/text/note-filename";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import { prepareLinkMove } from "../links/moved-links";
+import { addFolders } from "../notes/note-creation";
+import { knownFolder } from "../notes/note-names";
+import { requireNote } from "../notes/note-store";
+import type { MoveOptions } from "../operations/moves";
+import type { RenameContext, RenameOptions } from "../operations/renames";
+import { plannedNoteMoves } from "../references/reference-moves";
+import { folderPathOf } from "./folder-listings";
+import { withRenameRecord } from "./interrupted-renames";
+import { moveWithCompanions } from "./note-companions";
+import { moveFileByCopy, moveFileByRenameOrCopy } from "./note-renames";
+import { finishNoteMove } from "./rename-core";
+
+export async function renameNote(
+  data: DataLayerInternals,
+  noteId: string,
+  newTitle: string,
+  options?: RenameOptions,
+): Promise<void> {
+  await renameAndMoveNote(data, noteId, newTitle, null, options);
+}
+
+export async function moveNote(
+  data: DataLayerInternals,
+  noteId: string,
+  folder: string,
+  options?: MoveOptions,
+): Promise<void> {
+  const target = knownFolder(data, folderPathOf(folder));
+  const placeOf = (meta: NoteMeta) => joinPath(target, meta.filename);
+  await runMove(data, requireNote(data, noteId), placeOf, () => data._moveFileCore(noteId, target, options));
+}
+
+/** Without a folder the note stays where it is by then. */
+export async function renameAndMoveNote(
+  data: DataLayerInternals,
+  noteId: string,
+  newTitle: string,
+  folder: string | null,
+  options?: RenameOptions,
+): Promise<void> {
+  const target = folder === null ? null : knownFolder(data, folderPathOf(folder));
+  const placeOf = ({ title, filename, subdir }: NoteMeta) =>
+    joinPath(target ?? subdir, newTitle === title ? filename : noteFilenameForTitle(newTitle));
+  const meta = requireNote(data, noteId);
+  const problem = newTitle === meta.title ? null : noteTitleProblem(newTitle);
+  if (problem) throw new Error(problem);
+  await runMove(data, meta, placeOf, async () => {
+    const { title, subdir } = requireNote(data, noteId);
+    if (newTitle !== title) assertLinkable(data, noteId, newTitle);
+    await data._renameCore(noteId, newTitle, options);
+    // What follows the new title follows the new folder too.
+    const skipRefactor = newTitle !== title;
+    if (target !== null && target !== subdir) await data._moveFileCore(noteId, target, { skipRefactor });
+  });
+}
+
+/** The links to a note would all lead nowhere if it took a title that no link can hold. */
+function assertLinkable({ index }: DataLayerInternals, noteId: string, title: string): void {
+  if (!/[[\]]/.test(title) || isLinkableTitle(title) || index.links.getBacklinkSources(noteId).size === 0) return;
+  throw new Error("Other notes link to this one, and a link can't hold the square brackets of this title.");
+}
+
+/** Runs a move in the note's turn. What names its file by path follows to where `placeOf` says that it will be. */
+async function runMove(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  placeOf: (note: NoteMeta) => string,
+  move: () => Promise<void>,
+): Promise<void> {
+  assertMovable(data, meta, placeOf(meta));
+  const plan = () => {
+    const present = requireNote(data, meta.id);
+    return plannedNoteMoves(data, present, placeOf(present));
+  };
+  await data._runReferenceMove(plan, () => data._lockedWrite(meta.id, move));
+}
+
+export function assertMovable(data: DataLayerInternals, meta: NoteMeta, to: string): void {
+  data.workspace.policy.assertCanMove(notePath(meta), to, "move");
+  data._assertNoDuplicateNoteId(meta.id, "move");
+}
+
+/** Moves a note with all its files, in its turn. Links of other notes follow once that is over. */
+export async function moveFileCore(
+  data: DataLayerInternals,
+  noteId: string,
+  folder: string,
+  options: MoveOptions = {},
+  context: RenameContext = {},
+): Promise<void> {
+  data._assertLockedForNote(noteId);
+  const before = requireNote(data, noteId);
+  assertMovable(data, before, joinPath(folder, before.filename));
+  const ink = before.type === "ink" ? data.ink : undefined;
+  if (before.subdir === folder && !ink) return;
+  const batch = context.changeSet ?? createIndexChangeBatch(context.origin);
+  if (ink) await ink.movePair(noteId, before.title, folder);
+  else {
+    const links = options.skipRefactor ? null : await prepareLinkMove(data, [before]);
+    try {
+      await moveWithCompanions(data, before, joinPath(folder, before.filename), batch, async () => {
+        await moveNoteFile(data, before, folder, batch);
+        if (links) data._afterLockedWrite(noteId, () => links.rewrite());
+      });
+    } catch (error) {
+      if (data.index.getNoteMeta(noteId) !== before) await finishNoteMove(data, before, batch, context);
+      throw error;
+    }
+  }
+  await finishNoteMove(data, before, batch, context);
+}
+
+async function moveNoteFile(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  folder: string,
+  batch: IndexChangeBatch,
+): Promise<void> {
+  const { index } = data;
+  const { id: noteId, lastModified } = meta;
+  await data._withFreeFilename(folder, meta.filename, { noteId }, async ({ path, filename, isOwnFile }) => {
+    if (isOwnFile) await data._reconcileSameIdCollider(noteId, path, meta.updated ?? "");
+    index.markNoteWriteStarted(noteId);
+    try {
+      await moveEntry(data, noteId, notePath(meta), path, () => {
+        index.patchNoteMeta(noteId, { subdir: folder, filename });
+        index.links.refreshLinksForTitle(noteId, meta.title, meta.title);
+      });
+    } catch (error) {
+      index.markNoteWriteFailed(noteId);
+      throw error;
+    }
+    index.recordNoteWriteTime(noteId, (await data.fs.stat(path).catch(() => null))?.modifiedAt ?? lastModified);
+    addFolders(data, batch, folder);
+  });
+}
+
+/** Moves a note's file, and its open document with it. */
+async function moveEntry(
+  data: DataLayerInternals,
+  noteId: string,
+  from: string,
+  to: string,
+  onIndexed: () => void,
+): Promise<void> {
+  const { fs } = data;
+  const live = await data.live.beginLiveDocPathChange(noteId, from, to);
+  try {
+    if (live) await replaceByCopy(data, noteId, from, to, live.bytes);
+    else await moveSynced(data, from, to);
+  } catch (error) {
+    live?.abort();
+    throw error;
+  }
+  data._recordFileMove(from, to);
+  if (live) {
+    await live.commit(live.bytes, undefined, onIndexed);
+    const stat = await fs.stat(to).catch(() => null);
+    if (stat) data.ownWrites.set(noteId, { lastModified: stat.modifiedAt, size: stat.size });
+  } else onIndexed();
+}
+
+/** Moves a file. Sync needs its bytes; without sync nobody reads them. */
+export async function moveSynced(data: DataLayerInternals, from: string, to: string): Promise<void> {
+  const { fs, syncHook } = data;
+  if (syncHook) {
+    const bytes = await fs.read(from);
+    const entries = [
+      { path: from, bytes: null },
+      { path: to, bytes },
+    ];
+    await data._mutateSynced(entries, () => moveFileByRenameOrCopy(fs, from, to, bytes));
+    return;
+  }
+  try {
+    await fs.rename(from, to);
+  } catch {
+    await moveFileByRenameOrCopy(fs, from, to, await fs.read(from));
+  }
+}
+
+async function replaceByCopy(
+  data: DataLayerInternals,
+  noteId: string,
+  from: string,
+  to: string,
+  bytes: Uint8Array,
+): Promise<void> {
+  const { fs } = data;
+  const old = (await fs.stat(from)) ?? { size: -1, modifiedAt: -1 };
+  const entries = [
+    { path: from, bytes: null },
+    { path: to, bytes },
+  ];
+  await data._mutateSynced(entries, () =>
+    withRenameRecord(data, { noteId, from, to }, old, () => moveFileByCopy(fs, from, to, bytes)),
+  );
+}
+
+/** Wraps a change of a note's title or folder, so that what names its file by path follows. */
+export function withReferenceChange<T>(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  title: string | undefined,
+  folder: string | undefined,
+  run: () => Promise<T>,
+): Promise<T> {
+  const placeOf = (note: NoteMeta) => {
+    const filename = title === undefined || title === note.title ? note.filename : noteFilenameForTitle(title);
+    return joinPath(folder ?? note.subdir, filename);
+  };
+  if ((title ?? meta.title) === meta.title && placeOf(meta) === notePath(meta)) return run();
+  const plan = () => {
+    const present = data.index.getNoteMeta(meta.id) ?? meta;
+    return plannedNoteMoves(data, present, placeOf(present));
+  };
+  return data._runReferenceMove(plan, run);
+}

@@ -1,0 +1,144 @@
+import { decodeNoteText } from "../../../note/text/decode-utf8";
+import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import { requireNote } from "../notes/note-store";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "../vault-files";
+import { sameBytes } from "../writing/file-comparison";
+import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
+
+/** Its origin tells open editors that the note wasn't deleted by another program. */
+export async function deleteNote(data: DataLayerInternals, noteId: string, origin = "delete"): Promise<void> {
+  data._assertNoteMutation(requireNote(data, noteId), "trash");
+  data.triggerDeferredScan();
+  await data._lockedWrite(noteId, async () => {
+    const meta = requireNote(data, noteId);
+    const batch = createIndexChangeBatch(origin);
+    // An ink note's files are kept together by its own trash. A locked note's sealed text is kept as it is.
+    if (meta.type !== "ink") await data._snapshotNote(noteId, meta, "trash");
+    await data._trashNote(meta, batch);
+    data.index.removeNoteMeta(noteId);
+    data.ownWrites.delete(noteId);
+    data.index.links.removeNoteLinks(noteId);
+    data.index.links.refreshLinksForTitle(noteId, meta.title, null);
+    batch.indexedDocuments.set(noteId, { kind: "delete", id: noteId });
+    recordNoteDeleted(batch, meta, { origin });
+    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    data.deps.onNoteDeleted?.(noteId);
+  });
+}
+
+interface TrashedFile {
+  readonly path: string;
+  readonly trashPath: string;
+  readonly bytes: Uint8Array;
+}
+
+export async function trashNote(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  changeSet?: IndexChangeBatch,
+  bytes?: Uint8Array,
+): Promise<void> {
+  data._assertLockedForNote(meta.id);
+  const extraPaths =
+    meta.type === "ink" && data.ink
+      ? await data.ink.trashPair(meta.id)
+      : await untilReplaced(notePath(meta), async (isFirst) => {
+          const content = (isFirst ? bytes : undefined) ?? (await data.fs.read(notePath(meta)));
+          if (!isFirst) assertNotEmptied(content.length);
+          return trashPlainNote(data, meta, content);
+        });
+  for (const path of extraPaths) {
+    if (changeSet) recordPathChange(changeSet, path, "deleted");
+    else data.index.notifyVaultFileChanged(path, "deleted");
+  }
+}
+
+/** Copies a note with what belongs to it into the trash, then removes it. Gives the paths of the other files. */
+async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes: Uint8Array): Promise<string[]> {
+  const { fs } = data;
+  const path = notePath(meta);
+  const trashPath = `${TRASH_FOLDER}/${data._noteTrashFilename(meta, path)}`;
+  const note: TrashedFile = { path, trashPath, bytes };
+  const extras: TrashedFile[] = [];
+  for (const [suffix, content] of await data._readAttachedSidecars(meta)) {
+    extras.push({
+      path: pathBesideNote(path, suffix),
+      trashPath: pathBesideNote(trashPath, suffix),
+      bytes: content,
+    });
+  }
+  const drawing = await readDrawing(data, meta);
+  if (drawing) extras.push({ ...drawing, trashPath: pathBesideNote(trashPath, DRAWING_FILE_SUFFIX) });
+
+  await keepEarlierCopies(data, meta.id, note, extras);
+  for (const file of [note, ...extras]) await fs.write(file.trashPath, file.bytes);
+
+  const files = [...extras, note];
+  await data._mutateSynced(
+    files.map((file) => ({ path: file.path, bytes: null })),
+    async () => {
+      const gone: TrashedFile[] = [];
+      try {
+        for (const file of files) {
+          await fs.delete(file.path, await ifStill(file.bytes));
+          gone.unshift(file);
+        }
+      } catch (error) {
+        for (const file of gone) await fs.write(file.path, file.bytes).catch(() => {});
+        throw error;
+      }
+    },
+  );
+  return extras.map((file) => file.path);
+}
+
+/**
+ * A note that was deleted here before, and came back by another road than the trash, left copies of these names. All
+ * of them make room: an old file beside the new note would come back with it.
+ */
+async function keepEarlierCopies(
+  data: DataLayerInternals,
+  noteId: string,
+  note: TrashedFile,
+  extras: readonly TrashedFile[],
+): Promise<void> {
+  const { fs } = data;
+  const suffixes = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_FILE_SUFFIX];
+  const present = await fs.statMany([
+    note.trashPath,
+    ...suffixes.map((suffix) => pathBesideNote(note.trashPath, suffix)),
+  ]);
+  for (const trashPath of present.keys()) {
+    const bytes = await fs.read(trashPath);
+    const next = [note, ...extras].find((file) => file.trashPath === trashPath);
+    // As after a removal that failed halfway.
+    if (next && sameBytes(next.bytes, bytes)) continue;
+    const suffix = suffixes.find((ending) => trashPath.endsWith(ending));
+    if (suffix) {
+      const path = pathBesideNote(note.path, suffix);
+      const reason = "replaced in the trash";
+      await data.preserveSyncPreimage({ path, bytes, source: "trash", reason, retention: "safety-trash" });
+      await fs.delete(trashPath);
+    } else {
+      const retentionDays = data._versionRetentionDays();
+      await data.history.writeHistorySnapshot(noteId, decodeNoteText(bytes), "trash", { retentionDays });
+    }
+  }
+}
+
+async function readDrawing(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+): Promise<Pick<TrashedFile, "path" | "bytes"> | null> {
+  if (meta.type !== "drawing") return null;
+  const path = data._drawingPathOf(meta);
+  const stat = await data.fs.stat(path);
+  if (!stat) return null;
+  if (stat.kind !== "file") throw new Error(`Drawing path is not a file: ${path}`);
+  return { path, bytes: await data.fs.read(path) };
+}

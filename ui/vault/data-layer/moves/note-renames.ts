@@ -1,0 +1,329 @@
+import { fileChangedError } from "../../../../shared/fs/errors";
+import { joinPath } from "../../../../shared/fs/paths";
+import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
+import { hashOf } from "../../../../shared/json/digest";
+import { recordFrom } from "../../../note/properties/plain-data";
+import { decodeNoteText } from "../../../note/text/decode-utf8";
+import { patchNoteFile } from "../../../note/text/note-file";
+import { noteFilenameForTitle } from "../../../note/text/note-filename";
+import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { createIndexChangeBatch, recordPathRename } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { LiveDocPathChange } from "../deps";
+import type { DataLayerInternals } from "../internals";
+import { NoteLockedError, parseNoteFile, readNoteFile } from "../notes/note-files";
+import { isSameEntry, probeNoteFile } from "../notes/note-names";
+import { assertWritable, UNKNOWN_WRITE } from "../notes/note-store";
+import type { FreeFilename } from "../operations/notes";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
+import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
+import { withRenameRecord } from "./interrupted-renames";
+
+/** A file at the new place holds the same note in a newer state, as after a half-finished sync. */
+export class NewerSameIdNoteError extends Error {
+  override readonly name = "NewerSameIdNoteError";
+
+  constructor(
+    readonly noteId: string,
+    readonly path: string,
+    readonly updated: string,
+    readonly ownUpdated: string,
+  ) {
+    super(`A newer copy of this note is at ${path}.`);
+  }
+}
+
+/** Writes a note under its new title and at the name that goes with it. Sidecars and links are the caller's. */
+export async function renameNoteFile(
+  data: DataLayerInternals,
+  noteId: string,
+  meta: NoteMeta,
+  newTitle: string,
+): Promise<boolean> {
+  data._assertLockedForNote(noteId);
+  return data._withFreeFilename(meta.subdir, noteFilenameForTitle(newTitle), { noteId }, (name) =>
+    renameTo(data, noteId, meta, newTitle, name),
+  );
+}
+
+interface RenamedNote {
+  readonly bytes: Uint8Array;
+  readonly oldText: string;
+  /** The old file, as it was when its text was read. */
+  readonly kept: Pick<VaultFsStat, "size" | "modifiedAt">;
+  /** None for a live note, whose text isn't from its file. */
+  readonly condition: VaultCondition;
+  readonly body: string;
+  readonly oldBody: string;
+  readonly updated: string | undefined;
+}
+
+async function renameTo(
+  data: DataLayerInternals,
+  noteId: string,
+  meta: NoteMeta,
+  newTitle: string,
+  { path: newPath, filename }: FreeFilename,
+): Promise<boolean> {
+  const { fs, index } = data;
+  const oldPath = notePath(meta);
+  const live = await data.live.beginLiveDocPathChange(noteId, oldPath, newPath);
+  let replaces = false;
+  let isKept = true;
+  let note: RenamedNote;
+  try {
+    note = await untilReplaced(oldPath, async (isFirst) => {
+      const renamed = await retitle(data, noteId, meta, newTitle, live);
+      // What another program adds meanwhile stays in the file.
+      if (isFirst) await data._snapshotNote(noteId, meta, "rename", renamed.oldText);
+      else assertNotEmptied(renamed.oldText.length);
+      isKept = isFirst;
+      const collides =
+        newPath !== oldPath &&
+        !isSameEntry(oldPath, newPath) &&
+        (await data._reconcileSameIdCollider(noteId, newPath, meta.updated ?? ""));
+      replaces ||= collides;
+      index.markNoteWriteStarted(noteId);
+      await moveWritten(data, { noteId, from: oldPath, to: newPath }, renamed, collides).catch((error) => {
+        index.markNoteWriteFailed(noteId);
+        throw error;
+      });
+      return renamed;
+    });
+  } catch (error) {
+    live?.abort();
+    throw error;
+  }
+
+  // From here on the note is renamed. A time that can't be told is found by the next look at the vault.
+  const stat = await fs.stat(newPath).catch(() => null);
+  const lastModified = stat?.modifiedAt ?? data.now();
+  const size = note.bytes.length;
+  const { replaces: old } = note.condition;
+  const isIndexed = !old || index.getSourceFingerprint(oldPath)?.hash === old.sha256;
+  if (newPath !== oldPath) data._recordFileMove(oldPath, newPath);
+  const { updated, body, oldBody } = note;
+  const patch = () =>
+    index.patchNoteMeta(noteId, { title: newTitle, filename, lastModified, ...(updated !== undefined && { updated }) });
+  if (live && updated !== undefined) await live.commit(note.bytes, { title: newTitle, updated }, patch);
+  else patch();
+  data.ownWrites.set(noteId, isKept ? { lastModified, size } : UNKNOWN_WRITE);
+  // What another program wrote just before is still to be read, at the file's own event.
+  index.setSourceFingerprint(
+    newPath,
+    isIndexed ? { size, modifiedAt: lastModified, hash: await hashOf(note.bytes) } : null,
+  );
+  index.recordNoteWriteTime(noteId, lastModified);
+  if (body !== oldBody) {
+    await data._reconcileLinkBindingsForBodyChange(noteId, oldBody, body);
+    index.links.indexNoteLinks(noteId, body);
+    data.deps.onNoteChanged?.(noteId, newTitle, body);
+  }
+  return replaces;
+}
+
+/** The note's text under its new title. */
+async function retitle(
+  data: DataLayerInternals,
+  noteId: string,
+  meta: NoteMeta,
+  newTitle: string,
+  live: LiveDocPathChange | null,
+): Promise<RenamedNote> {
+  const path = notePath(meta);
+  if (meta.locked) {
+    if (live || !data.lockedNotes) throw new NoteLockedError(path);
+    const kept = await statOf(data, path);
+    const bytes = await data.fs.read(path);
+    return {
+      oldText: parseNoteFile(bytes).rawText,
+      kept,
+      condition: await ifStill(bytes),
+      bytes: await data.lockedNotes.retitledBytes(bytes, newTitle),
+      body: "",
+      oldBody: "",
+      updated: undefined,
+    };
+  }
+  let file: ReturnType<typeof parseNoteFile>;
+  let kept: RenamedNote["kept"];
+  if (live) {
+    kept = await statOf(data, path);
+    file = parseNoteFile(live.bytes);
+  } else {
+    const read = await readNoteFile(data.fs, path);
+    assertWritable(read, noteId, path);
+    kept = { size: read.size, modifiedAt: read.lastModified };
+    file = read;
+  }
+  const updated = new Date(data.now()).toISOString();
+  const frontmatter = recordFrom([...Object.entries(file.frontmatter), ["title", newTitle], ["updated", updated]]);
+  const body = live ? file.content : data._normalizeBlockIdsForWrite(file.content);
+  const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
+  const condition = live ? {} : await ifStill(file.rawText);
+  return { bytes, oldText: file.rawText, kept, condition, body, oldBody: file.content, updated };
+}
+
+async function statOf(data: DataLayerInternals, path: string): Promise<RenamedNote["kept"]> {
+  return (await data.fs.stat(path)) ?? { size: -1, modifiedAt: -1 };
+}
+
+async function moveWritten(
+  data: DataLayerInternals,
+  rename: { readonly noteId: string; readonly from: string; readonly to: string },
+  { bytes, kept, condition }: RenamedNote,
+  replaces: boolean,
+): Promise<void> {
+  const { fs } = data;
+  const { noteId, from, to } = rename;
+  if (from === to) {
+    await data._mutateSynced([{ path: to, bytes }], () => fs.write(to, bytes, condition));
+    return;
+  }
+  const entries = [
+    { path: from, bytes: null },
+    { path: to, bytes },
+  ];
+  await data._mutateSynced(entries, async () => {
+    if (isSameEntry(from, to)) {
+      await fs.write(from, bytes, condition);
+      await fs.rename(from, to);
+      return;
+    }
+    await withRenameRecord(data, rename, kept, async () => {
+      if (replaces) await fs.write(to, bytes);
+      else await fs.writeNew(to, bytes);
+      try {
+        const now = await fs.stat(from);
+        // Another program has moved or deleted the note: the new file would be a second one.
+        if (!now && condition.replaces) throw fileChangedError();
+        if (now && !condition.replaces && (now.size !== kept.size || now.modifiedAt !== kept.modifiedAt)) {
+          await data.keepNoteVersion(noteId, decodeNoteText(await fs.read(from)), "rename");
+        }
+        await fs.delete(from, condition);
+      } catch (error) {
+        await fs.delete(to, await ifStill(bytes)).catch(() => {});
+        throw error;
+      }
+    });
+  });
+}
+
+export async function reconcileSameIdCollider(
+  data: DataLayerInternals,
+  noteId: string,
+  path: string,
+  ownUpdated: string,
+): Promise<boolean> {
+  const { exists, id, rawText, updated } = await probeNoteFile(data.fs, path);
+  if (!exists || id !== noteId) return false;
+  if (!data.workspace.isPersonal) throw new WorkspacePolicyError("duplicate-note-identity", "move", path);
+  if (updated && ownUpdated && updated > ownUpdated) {
+    throw new NewerSameIdNoteError(noteId, path, updated, ownUpdated);
+  }
+  if (rawText !== undefined) {
+    await data.history.writeHistorySnapshot(noteId, rawText, "collider-overwrite", {
+      retentionDays: data._versionRetentionDays(),
+    });
+  }
+  return true;
+}
+
+export async function readAttachedSidecars(data: DataLayerInternals, meta: NoteMeta): Promise<Map<string, Uint8Array>> {
+  const paths = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => [suffix, pathBesideNote(notePath(meta), suffix)] as const);
+  const present = await data.fs.statMany(paths.map(([, path]) => path));
+  const sidecars = new Map<string, Uint8Array>();
+  for (const [suffix, path] of paths) {
+    const stat = present.get(path);
+    if (!stat) continue;
+    if (stat.kind !== "file") throw new Error(`Note sidecar is not a file: ${path}`);
+    sidecars.set(suffix, await data.fs.read(path));
+  }
+  return sidecars;
+}
+
+export async function moveSidecarTo(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  folder: string,
+  filename: string,
+  suffix: string,
+  bytes: Uint8Array,
+  changeSet?: IndexChangeBatch,
+): Promise<void> {
+  const from = pathBesideNote(notePath(meta), suffix);
+  await moveBeside(data, from, pathBesideNote(joinPath(folder, filename), suffix), bytes, changeSet);
+}
+
+export async function moveDrawingFile(
+  data: DataLayerInternals,
+  meta: NoteMeta,
+  folder: string,
+  filename: string,
+  bytes: Uint8Array,
+  changeSet?: IndexChangeBatch,
+): Promise<string> {
+  const from = data._drawingPathOf(meta);
+  const wanted = pathBesideNote(joinPath(folder, filename), DRAWING_FILE_SUFFIX);
+  if (wanted === from) return from;
+  let to = wanted;
+  for (let number = 2; !isSameEntry(from, to) && (await data.fs.stat(to)); number += 1) {
+    to = `${wanted.slice(0, -DRAWING_FILE_SUFFIX.length)}-${number}${DRAWING_FILE_SUFFIX}`;
+  }
+  await moveBeside(data, from, to, bytes, changeSet);
+  return to;
+}
+
+async function moveBeside(
+  data: DataLayerInternals,
+  from: string,
+  to: string,
+  bytes: Uint8Array,
+  changeSet?: IndexChangeBatch,
+): Promise<void> {
+  if (from === to) return;
+  const entries = [
+    { path: from, bytes: null },
+    { path: to, bytes },
+  ];
+  await data._mutateSynced(entries, () => moveFileByRenameOrCopy(data.fs, from, to, bytes));
+  data._recordFileMove(from, to);
+  const batch = changeSet ?? createIndexChangeBatch();
+  recordPathRename(batch, from, to);
+  if (!changeSet) data.index.commitIndexChanges(batch);
+}
+
+/** Moves a file; where the storage can't rename it, by a copy. The source stays until the copy is there. */
+export async function moveFileByRenameOrCopy(
+  fs: Pick<DataLayerInternals["fs"], "rename" | "write" | "delete">,
+  from: string,
+  to: string,
+  bytes: Uint8Array,
+): Promise<{ readonly method: "rename" | "copy-delete" }> {
+  try {
+    await fs.rename(from, to);
+    return { method: "rename" };
+  } catch {
+    await moveFileByCopy(fs, from, to, bytes);
+    return { method: "copy-delete" };
+  }
+}
+
+/** The copy goes again where the source can't be deleted. */
+export async function moveFileByCopy(
+  fs: Pick<DataLayerInternals["fs"], "write" | "delete">,
+  from: string,
+  to: string,
+  bytes: Uint8Array,
+): Promise<void> {
+  await fs.write(to, bytes);
+  try {
+    await fs.delete(from);
+  } catch (error) {
+    await fs.delete(to).catch(() => {});
+    throw error;
+  }
+}

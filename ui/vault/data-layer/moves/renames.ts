@@ -1,0 +1,20 @@
+import { convertPlainBlockIds } from "../../../note/structure/anchor-tokens";
+import type { DataLayerInternals } from "../internals";
+import { headingRenames, prepareCreateDisambiguation } from "../links/link-followups";
+import { linkRewritePort } from "../links/link-rewrite-port";
+import { resolveWikilink } from "../links/wikilink-resolution";
+import type { RenameOperations } from "../operations/renames";
+import { renameCore } from "./rename-core";
+
+/** Renames notes, and keeps links on the notes they mean. */
+export function renameOperations(data: DataLayerInternals): RenameOperations {
+  return {
+    _renameCore: (...args) => renameCore(data, ...args),
+    _refactorDeps: (...args) => linkRewritePort(data, ...args),
+    _resolveWikilinkNoteId: (...args) => resolveWikilink(data, ...args),
+    _normalizeBlockIdsForWrite: (body) =>
+      data.deps.settings?.get("wikilinks.normalizeBlockIds") === true ? convertPlainBlockIds(body) : body,
+    _followHeadingRenames: headingRenames(data),
+    _prepareCreateDisambiguation: (...args) => prepareCreateDisambiguation(data, ...args),
+  };
+}

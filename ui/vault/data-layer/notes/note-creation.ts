@@ -1,0 +1,246 @@
+import { folderOf, joinPath, validateVaultRelativePath } from "../../../../shared/fs/paths";
+import { hashOf } from "../../../../shared/json/digest";
+import { inferPropertyDefinitions } from "../../../note/properties/infer";
+import { ownValue, recordFrom } from "../../../note/properties/plain-data";
+import { decodeNoteText } from "../../../note/text/decode-utf8";
+import { patchNoteFile, serializeNoteFile } from "../../../note/text/note-file";
+import { noteFilenameForTitle } from "../../../note/text/note-filename";
+import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
+import { BUILTIN_TYPE_DECLARATIONS } from "../../../note/types/builtins";
+import { canonicalNoteType } from "../../../note/types/type-names";
+import { buildNoteMeta } from "../../index/build-records";
+import { createIndexChangeBatch, recordAffectedType, recordNoteCreated } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { baseNameOf } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import { inLinkTurn, isLinkTurnFree } from "../links/link-turns";
+import type { CreateNoteOptions, NewNoteFile, NoteFields, NoteOperations } from "../operations/notes";
+import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { ifStill, untilReplaced } from "../writing/replacing";
+import { readNoteFile, writeNoteBytesVerified } from "./note-files";
+import { knownFolder } from "./note-names";
+import { indexWrittenNote, startClock } from "./note-store";
+
+/** Whoever makes a note wants to write in it: it waits for a scan or a move only if links may come to mean it. */
+export function createNoteInTurn(
+  data: DataLayerInternals,
+  ...args: Parameters<NoteOperations["create"]>
+): Promise<string> {
+  const title = titleOf(args[1]);
+  const isTitleInUse =
+    data.index.listNotesByTitle(title).length > 0 || data.index.links.linkSourcesForTitle(title).length > 0;
+  const create = () => createNote(data, ...args);
+  return isTitleInUse || isLinkTurnFree(data) ? inLinkTurn(data, create) : create();
+}
+
+export async function createNote(
+  data: DataLayerInternals,
+  givenType: string,
+  fields: NoteFields,
+  givenBody = "",
+  givenSubdir?: string,
+  origin?: string,
+  options: CreateNoteOptions = {},
+): Promise<string> {
+  const clock = startClock(data);
+  if (givenType === "ink" || fields["type"] === "ink" || Object.hasOwn(fields, "inkFile")) {
+    throw new Error("Ink creation must use the ink pair lifecycle.");
+  }
+  const type = canonicalNoteType(givenType) ?? givenType;
+  const subdir = knownFolder(data, givenSubdir ?? data.getSubdirForType(type));
+  const title = titleOf(fields);
+  const plannedPath = joinPath(subdir, noteFilenameForTitle(title));
+  data.workspace.policy.assertCanMutate(plannedPath, "create");
+  const givenId = typeof fields["id"] === "string" && fields["id"] !== "" ? fields["id"] : null;
+  if (givenId !== null && (data.index.getNoteMeta(givenId) || data.index.isDuplicateNoteId(givenId))) {
+    throw new WorkspacePolicyError("duplicate-note-identity", "create", plannedPath);
+  }
+  const id = givenId ?? data.createId();
+  const keepLinkTargets = title === "" ? null : await data._prepareCreateDisambiguation(title, subdir, id);
+  const body = data._normalizeBlockIdsForWrite(givenBody);
+  const batch = createIndexChangeBatch(origin);
+  const newTitle = await data._lockedWrite(id, async () => {
+    const file = await data._writeNewNote(type, { ...fields, id }, body, subdir, false, options.failIfExists);
+    const meta = buildNoteMeta(file.fm, file.filename, subdir, file.lastModified, body);
+    addFolders(data, batch, subdir);
+    indexWrittenNote(data, batch, meta, body, file);
+    if (body !== "") await data._reconcileLinkBindingsForBodyChange(id, "", body);
+    data.index.links.refreshLinksForTitle(id, null, meta.title);
+    recordNoteCreated(batch, meta, { ...(origin !== undefined && { origin }) });
+    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    return meta.title;
+  });
+  try {
+    await keepLinkTargets?.(options.progress);
+  } catch (error) {
+    console.warn("create disambiguation failed; create itself succeeded", error);
+  }
+  if (fields["private"] !== true) data.deps.onNoteChanged?.(id, newTitle, body);
+  data.deps.onTiming?.("perf:data-create", { type, ms: clock() });
+  return id;
+}
+
+const DEFAULT_INBOX = "inbox";
+const FOLDER_SETTINGS: Readonly<Record<string, string>> = { flashcard: "general.flashcardFolder" };
+
+export function subdirForType(data: DataLayerInternals, type: string): string {
+  const { deps, workspace } = data;
+  if (deps.getSubdirForType) return deps.getSubdirForType(type);
+  if ((type === "note" || type === "drawing") && workspace.context.kind === "personal") {
+    return folderSetting(data, "general.inboxFolder") ?? DEFAULT_INBOX;
+  }
+  const setting = ownValue(FOLDER_SETTINGS, type);
+  return (setting && folderSetting(data, setting)) ?? ownValue(BUILTIN_TYPE_DECLARATIONS, type)?.folder ?? "";
+}
+
+function folderSetting(data: DataLayerInternals, key: string): string | null {
+  const value = data.deps.settings?.get(key);
+  return typeof value === "string" ? validateVaultRelativePath(value.trim()) : null;
+}
+
+export async function writeNewNote(
+  data: DataLayerInternals,
+  type: string,
+  fields: NoteFields,
+  body: string,
+  subdir: string,
+  reuseSameIdFile = false,
+  failIfExists = false,
+): Promise<NewNoteFile> {
+  const id = typeof fields["id"] === "string" && fields["id"] !== "" ? fields["id"] : data.createId();
+  data._assertLockedForNote(id);
+  const fm = newNoteHeader(type, fields, id, new Date(data.now()).toISOString());
+  const bytes = serializeNoteFile(fm, body);
+  const wanted = noteFilenameForTitle(titleOf(fields));
+  const hash = await hashOf(bytes);
+  const options = { failIfExists, ...(reuseSameIdFile && { noteId: id }) };
+  data.index.markNoteWriteStarted(id);
+  try {
+    return await data._withFreeFilename(subdir, wanted, options, async ({ path, filename, isOwnFile }) => {
+      if (isOwnFile) await data.keepNoteVersion(id, decodeNoteText(await data.fs.read(path)), "create");
+      const lastModified = await data._mutateSynced([{ path, bytes }], async () => {
+        if (isOwnFile) return (await writeNoteBytesVerified(data.fs, path, bytes, hash)).lastModified;
+        await data.fs.writeNew(path, bytes);
+        return (await data.fs.stat(path).catch(() => null))?.modifiedAt ?? data.now();
+      });
+      data.index.recordNoteWriteTime(id, lastModified);
+      return { id, filename, lastModified, size: bytes.length, hash, fm };
+    });
+  } catch (error) {
+    data.index.markNoteWriteFailed(id);
+    throw error;
+  }
+}
+
+function newNoteHeader(type: string, fields: NoteFields, id: string, now: string): NoteFrontmatter {
+  const { title: _title, created = now, updated = now, type: ownType, content: _content, ...others } = fields;
+  const declaredType = type === "note" ? ownType : type;
+  const entries: [string, FrontmatterValue | undefined][] = [
+    ...Object.entries(others),
+    ["id", id],
+    ["title", titleOf(fields)],
+    ["created", created],
+    ["updated", updated],
+    ["type", declaredType],
+  ];
+  return recordFrom(entries.filter(([, value]) => value !== undefined));
+}
+
+function titleOf(fields: NoteFields): string {
+  return typeof fields["title"] === "string" ? fields["title"] : "";
+}
+
+/** Makes folders that a new file brought with it known. */
+export function addFolders(data: DataLayerInternals, batch: IndexChangeBatch, subdir: string): void {
+  const known = new Set(data.index.listFolders());
+  for (let folder = subdir; folder !== ""; folder = folderOf(folder)) {
+    if (known.has(folder)) return;
+    data.index.addFolder(folder);
+    batch.folderStructureChanged = true;
+  }
+}
+
+export async function adoptBareFile(
+  data: DataLayerInternals,
+  path: string,
+  subdir: string,
+  filename: string,
+  changeSet?: IndexChangeBatch,
+): Promise<string> {
+  const newId = data.createId();
+  let keptFor: string | undefined;
+  return untilReplaced(path, async () => {
+    const file = await readNoteFile(data.fs, path);
+    if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
+    const id = usableId(data, file.frontmatter["id"]) ?? newId;
+    await registerMissingDefinitions(data, file.frontmatter);
+    await data._lockedWrite(id, async () => {
+      // What another program adds meanwhile stays in the file.
+      if (keptFor !== id) await data.keepNoteVersion(id, file.rawText, "adopt");
+      keptFor = id;
+
+      const frontmatter = adoptedHeader(file.frontmatter, id, baseNameOf(filename), file.lastModified || data.now());
+      const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, file.content));
+      const [hash, condition] = await Promise.all([hashOf(bytes), ifStill(file.rawText)]);
+      data.index.markNoteWriteStarted(id);
+      const written = await data
+        ._mutateSynced([{ path, bytes }], () => writeNoteBytesVerified(data.fs, path, bytes, hash, condition))
+        .catch((error) => {
+          data.index.markNoteWriteFailed(id);
+          throw error;
+        });
+      const batch = changeSet ?? createIndexChangeBatch();
+      const bare = data.index.getBareFile(path);
+      const meta = buildNoteMeta(frontmatter, filename, subdir, written.lastModified, file.content);
+      data.index.promoteBareFile(subdir, filename, meta);
+      indexWrittenNote(data, batch, meta, file.content, { ...written, hash });
+      data.index.links.refreshLinksForTitle(id, null, meta.title);
+      recordAffectedType(batch, bare?.type ?? "note");
+      recordNoteCreated(batch, meta);
+      if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+      data.deps.onNoteChanged?.(id, meta.title, file.content);
+    });
+    return id;
+  });
+}
+
+/** The id a file has already, unless a note has it or it can't be one. */
+function usableId(data: DataLayerInternals, id: unknown): string | null {
+  const text = typeof id === "number" ? String(id) : id;
+  return typeof text === "string" && text !== "" && !data.index.getNoteMeta(text) ? text : null;
+}
+
+/** What the file lacks is added; what it says stays. */
+function adoptedHeader(current: NoteFrontmatter, id: string, name: string, modifiedAt: number): NoteFrontmatter {
+  const time = new Date(modifiedAt).toISOString();
+  const { created, updated, title } = current;
+  return recordFrom<FrontmatterValue | undefined>([
+    ...Object.entries(current),
+    ["id", id],
+    ["title", typeof title === "string" && title.trim() !== "" ? title : name],
+    ["created", created ?? time],
+    ["updated", updated ?? time],
+  ]);
+}
+
+export async function registerPathDefinitions(data: DataLayerInternals, path: string): Promise<readonly string[]> {
+  if (!data.workspace.isPersonal) return [];
+  const { frontmatter } = await readNoteFile(data.backgroundFs, joinPath(data.deps.vaultRoot ?? "", path));
+  return registerMissingDefinitions(data, frontmatter);
+}
+
+/** The note matters more than the definitions of its properties: without them it still opens. */
+async function registerMissingDefinitions(
+  data: DataLayerInternals,
+  frontmatter: NoteFrontmatter,
+): Promise<readonly string[]> {
+  if (Object.keys(frontmatter).length === 0) return [];
+  try {
+    const known = await data.getPropertyDefs();
+    const missing = inferPropertyDefinitions(frontmatter, known);
+    return Object.keys(missing).length === 0 ? [] : await data.registerPropertyDefs(missing);
+  } catch (error) {
+    console.warn("The properties of a file could not be defined", error);
+    return [];
+  }
+}

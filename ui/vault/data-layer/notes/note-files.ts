@@ -1,0 +1,69 @@
+import type { IVaultFs, VaultCondition } from "../../../../shared/fs/types";
+import { decodeUtf8 } from "../../../note/text/decode-utf8";
+import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
+import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
+import type { NoteFileRead } from "../operations/notes";
+
+/** A plain read or write met a note whose text is sealed. */
+export class NoteLockedError extends Error {
+  override readonly name = "NoteLockedError";
+  readonly code = "locked";
+
+  constructor(readonly path?: string) {
+    super("This note is locked.");
+  }
+}
+
+const BYTE_ORDER_MARK = "\ufeff";
+
+/** Reads a note file and takes it apart. A locked note fails with `NoteLockedError`. */
+export async function readNoteFile(fs: Pick<IVaultFs, "read" | "stat">, path: string): Promise<NoteFileRead> {
+  const [bytes, stat] = await Promise.all([fs.read(path), fs.stat(path)]);
+  const note = parseNoteFile(bytes);
+  if (isLockedNoteHeader(note.frontmatter)) throw new NoteLockedError(path);
+  return { ...note, lastModified: stat?.modifiedAt ?? 0, size: bytes.length };
+}
+
+export function parseNoteFile(bytes: Uint8Array): Pick<NoteFileRead, "frontmatter" | "content" | "rawText" | "isUtf8"> {
+  const { text: rawText, isUtf8 } = decode(bytes);
+  const { data, content } = parseFrontmatter(withoutMark(rawText));
+  return { frontmatter: data, content, rawText, isUtf8 };
+}
+
+export interface VerifiedNoteWrite {
+  readonly lastModified: number;
+  readonly size: number;
+  /** The storage has read the file back and found these very bytes. */
+  readonly verified: boolean;
+}
+
+/** Writes a note's bytes, checked against their SHA-256 where the storage can do that. */
+export async function writeNoteBytesVerified(
+  fs: Pick<IVaultFs, "write" | "stat" | "writeVerified">,
+  path: string,
+  bytes: Uint8Array,
+  expectedSha256?: string | null,
+  condition?: VaultCondition,
+): Promise<VerifiedNoteWrite> {
+  if (expectedSha256 && fs.writeVerified) {
+    const { sha256, modifiedAt, size } = await fs.writeVerified(path, bytes, expectedSha256, condition);
+    if (sha256.toLowerCase() !== expectedSha256.toLowerCase()) {
+      throw new Error(`Verified note write hash mismatch for ${path}`);
+    }
+    return { lastModified: modifiedAt, size, verified: true };
+  }
+  await fs.write(path, bytes, condition);
+  // The file is written, whatever becomes of the question for its time.
+  const stat = await fs.stat(path).catch(() => null);
+  // Another program may have written since. A size that isn't the file's lets whoever looks next read it.
+  return { lastModified: stat?.modifiedAt ?? Date.now(), size: bytes.length, verified: false };
+}
+
+function decode(bytes: Uint8Array): { readonly text: string; readonly isUtf8: boolean } {
+  const text = decodeUtf8(bytes);
+  return { text: text ?? new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes), isUtf8: text !== null };
+}
+
+function withoutMark(text: string): string {
+  return text.startsWith(BYTE_ORDER_MARK) ? text.slice(1) : text;
+}

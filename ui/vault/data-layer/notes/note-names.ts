@@ -1,0 +1,101 @@
+import { isErrorNamed } from "../../../../shared/fs/errors";
+import { joinPath } from "../../../../shared/fs/paths";
+import { baseNameOf } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import type { FreeFilename } from "../operations/notes";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
+import { parseNoteFile } from "./note-files";
+
+/**
+ * Runs `write` with a free name: Plan.md, then Plan-2.md, Plan-3.md. A name counts as taken too when files that would
+ * belong to a note of that name are left over there, or when the storage says so only as the file is written.
+ */
+export async function withFreeFilename<T>(
+  data: DataLayerInternals,
+  subdir: string,
+  filename: string,
+  options: { readonly noteId?: string; readonly failIfExists?: boolean },
+  write: (name: FreeFilename) => Promise<T>,
+): Promise<T> {
+  const stem = baseNameOf(filename);
+  for (let number = 1; ; number += 1) {
+    const candidate = number === 1 ? filename : `${stem}-${number}.md`;
+    const path = joinPath(subdir, candidate);
+    await data.names.whenOpen(path);
+    const release = data.names.reserve(path);
+    if (release) {
+      try {
+        const state = await lookAt(data, path, options.noteId);
+        if (state === "free" || (state === "own" && !options.failIfExists)) {
+          return await write({ filename: candidate, path, isOwnFile: state === "own" });
+        }
+      } catch (error) {
+        if (!(await isTaken(data, subdir, error))) throw error;
+      } finally {
+        release();
+      }
+    }
+    if (options.failIfExists) throw new Error(`A file or note sidecar already exists at ${path}`);
+  }
+}
+
+/** Whether a write failed because another program was faster, or the system takes the name for that of another file. */
+async function isTaken(data: DataLayerInternals, subdir: string, error: unknown): Promise<boolean> {
+  if (isErrorNamed(error, "AlreadyExistsError")) return true;
+  if (!isErrorNamed(error, "PathIdentityError")) return false;
+  // No other name helps when it is the folder that can't be written into. Then this says so.
+  if (subdir !== "") await data.fs.mkdir(subdir);
+  return true;
+}
+
+/** The folder as the vault spells it, where one is there that differs only in letter case. */
+export function knownFolder(data: DataLayerInternals, wanted: string): string {
+  const folders = new Set(data.index.listFolders());
+  if (wanted === "" || folders.has(wanted)) return wanted;
+  let known = "";
+  for (const name of wanted.split("/")) {
+    const path = joinPath(known, name);
+    known = folders.has(path) ? path : ([...folders].find((folder) => isSameEntry(folder, path)) ?? path);
+  }
+  return known;
+}
+
+/** Whether some systems take both names for one file. */
+export function isSameEntry(a: string, b: string): boolean {
+  return a.normalize("NFC").toLowerCase() === b.normalize("NFC").toLowerCase();
+}
+
+async function lookAt(data: DataLayerInternals, path: string, noteId?: string): Promise<"free" | "own" | "taken"> {
+  const beside = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => pathBesideNote(path, suffix));
+  const present = await data.fs.statMany([path, ...beside]);
+  if (present.size === 0) return "free";
+  if (noteId === undefined || !present.has(path)) return "taken";
+  return (await probeNoteFile(data.fs, path)).id === noteId ? "own" : "taken";
+}
+
+export interface NoteFileProbe {
+  readonly exists: boolean;
+  readonly rawText?: string;
+  readonly id?: string;
+  readonly updated?: string;
+}
+
+/** What is at a path, as far as it can be read. */
+export async function probeNoteFile(
+  fs: Pick<DataLayerInternals["fs"], "read" | "stat">,
+  path: string,
+): Promise<NoteFileProbe> {
+  if (!(await fs.stat(path))) return { exists: false };
+  try {
+    const { rawText, frontmatter } = parseNoteFile(await fs.read(path));
+    const { id, updated } = frontmatter;
+    return {
+      exists: true,
+      rawText,
+      ...(typeof id === "string" && { id }),
+      ...(typeof updated === "string" && { updated }),
+    };
+  } catch {
+    return { exists: true };
+  }
+}

@@ -1,0 +1,380 @@
+import { isFileChangedError } from "../../../../shared/fs/errors";
+import { nextTurnIfLong } from "../../../../shared/fs/next-turn";
+import type { VaultCondition } from "../../../../shared/fs/types";
+import { hashOf } from "../../../../shared/json/digest";
+import { jsonEqual } from "../../../../shared/json/values";
+import { prepareLinks } from "../../../note/links/link-destinations";
+import { ownValue, recordFrom } from "../../../note/properties/plain-data";
+import { patchNoteFile } from "../../../note/text/note-file";
+import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
+import { declaredNoteType, declaredTypeOfMeta, noteTypeOf } from "../../../note/types/type-names";
+import { buildNoteMeta } from "../../index/build-records";
+import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { notePath } from "../../index/path-rules";
+import { isCustomPropertyEntry } from "../../index/property-rules";
+import type { NoteMeta } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import type {
+  ChangeOrigin,
+  NoteFields,
+  NoteFileRead,
+  NoteRecord,
+  NoteRevision,
+  UpdateOptions,
+} from "../operations/notes";
+import type { MutationTiming } from "../operations/writes";
+import { noteNotFoundError } from "../workspace/workspace";
+import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
+import { NoteLockedError, readNoteFile, type VerifiedNoteWrite, writeNoteBytesVerified } from "./note-files";
+
+export async function getNote(
+  data: DataLayerInternals,
+  noteId: string,
+  options: { readonly backgroundIo?: boolean } = {},
+): Promise<NoteRecord | null> {
+  if (data.deps.deferSourceReconciliation) await data._ensureStartupNote(noteId);
+  const { isPersonal } = data.workspace;
+  let meta = data.index.getNoteMeta(noteId);
+  if (!meta && isPersonal) {
+    await data._runDeferredScan();
+    meta = data.index.getNoteMeta(noteId);
+  }
+  if (!meta || !data.getDerivedReadableMetaById(noteId)) return null;
+  data._assertNoteRead(meta);
+  try {
+    const path = notePath(meta);
+    const { frontmatter, content } = await readNoteFile(options.backgroundIo ? data.backgroundFs : data.fs, path);
+    if (!isPersonal) {
+      if (frontmatter["id"] !== noteId) throw new WorkspacePolicyError("duplicate-note-identity", "read", path);
+      await data.sharedScope?.loadCollaborativeNoteLinks(meta);
+    }
+    return noteRecordOf(frontmatter, content, meta);
+  } catch (error) {
+    if (error instanceof WorkspacePolicyError || error instanceof NoteLockedError) throw error;
+    return null;
+  }
+}
+
+export async function updateNote(
+  data: DataLayerInternals,
+  noteId: string,
+  fields: NoteFields,
+  body?: string,
+  source = "manual",
+  origin?: ChangeOrigin,
+  options: UpdateOptions = {},
+): Promise<void> {
+  if (Object.hasOwn(fields, "inkFile")) throw new Error("Ink ownership must use the ink pair lifecycle.");
+  const meta = requireNote(data, noteId);
+  data._assertNoteMutation(meta, "update");
+  const type = ownValue(fields, "type");
+  const changesType = Object.hasOwn(fields, "type");
+  if (changesType && type !== declaredTypeOfMeta(meta)) throw typeChangeError();
+  data.triggerDeferredScan();
+  const author = authorOf(origin);
+  const title = fields["title"];
+  await data._withInkReferenceChange(meta, typeof title === "string" ? title : undefined, undefined, () =>
+    data._lockedWrite(noteId, () =>
+      data._doUpdate(noteId, fields, body, source, author.origin, author.sessionId, undefined, {
+        ...options,
+        precondition(current, frontmatter, text) {
+          if (changesType && declaredNoteType(frontmatter) !== type) throw typeChangeError();
+          options.precondition?.(current, frontmatter, text);
+        },
+      }),
+    ),
+  );
+}
+
+/** Takes a change's origin apart, as `_doUpdate` wants it. */
+export function authorOf(origin: ChangeOrigin | undefined): { readonly origin?: string; readonly sessionId?: string } {
+  return typeof origin === "object" ? origin : origin === undefined ? {} : { origin };
+}
+
+export async function doUpdate(
+  data: DataLayerInternals,
+  noteId: string,
+  givenFields: NoteFields,
+  givenBody: string | undefined,
+  source: string,
+  origin?: string,
+  sessionId?: string,
+  changeSet?: IndexChangeBatch,
+  options: UpdateOptions = {},
+): Promise<void> {
+  const clock = startClock(data);
+  data._assertLockedForNote(noteId);
+  const batch = changeSet ?? createIndexChangeBatch(origin);
+  const before = requireNote(data, noteId);
+  data._assertNoteMutation(before, "update");
+  const finish = async (bodyChanged: boolean, changedKeys = Object.keys(givenFields)) => {
+    const after = data.index.getNoteMeta(noteId) ?? before;
+    recordNoteUpdate(batch, before, after, {
+      changedKeys,
+      bodyChanged,
+      ...(origin !== undefined && { origin }),
+      ...(options.changeRunId !== undefined && { runId: options.changeRunId }),
+    });
+    // The index file can wait: what it misses after a crash, the next start finds by the files' times.
+    if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  };
+
+  let fields = givenFields;
+  const { title, ...otherFields } = givenFields;
+  if (typeof title === "string" && title !== before.title) {
+    await data._renameCore(
+      noteId,
+      title,
+      {},
+      { changeSet: batch, recordVaultChange: false, ...(origin && { origin }) },
+    );
+    fields = otherFields;
+    if (Object.keys(fields).length === 0 && givenBody === undefined) return finish(false);
+  }
+
+  const { preloadedNote } = options;
+  const meta = preloadedNote?.meta ?? requireNote(data, noteId);
+  const path = notePath(meta);
+  if (preloadedNote && preloadedNote.path !== path) {
+    throw new Error(`Preloaded note path changed before update: ${preloadedNote.path} !== ${path}`);
+  }
+  const costs = { sourceReadMs: options.preloadedSourceReadMs ?? 0, snapshotMs: 0 };
+  const timing: MutationTiming = {};
+  let kept: NoteFileRead | undefined;
+  const result = await untilReplaced(path, async (isFirst) => {
+    const readClock = startClock(data);
+    const file = (isFirst ? preloadedNote?.note : undefined) ?? (await readNoteFile(data.fs, path));
+    costs.sourceReadMs += readClock();
+    if (!isFirst) assertNotEmptied(file.size);
+    assertWritable(file, noteId, path);
+    options.precondition?.(meta, file.frontmatter, file.content);
+    const change: NoteRevision | null = options.revise ? options.revise(file) : { fields, body: givenBody };
+    if (!change) return null;
+
+    // Another try adds a version only if it replaces something that the other program wrote.
+    if (!kept || replacesNews(change, file, kept)) {
+      const keepClock = startClock(data);
+      // A session keeps one version of what it replaces itself, but every text that somebody else wrote meanwhile.
+      if (!isFirst || !options.skipSnapshot) {
+        await (sessionId === undefined || isForeign(data, noteId, file)
+          ? data._snapshotNote(noteId, meta, source, file.rawText)
+          : data._snapshotNoteForSession(noteId, meta, source, sessionId, file.rawText));
+      }
+      costs.snapshotMs += keepClock();
+      kept = file;
+    }
+    options.beforeWrite?.();
+
+    const frontmatter = overlay(file.frontmatter, change.fields ?? {}, meta, new Date(data.now()).toISOString());
+    const body = data._normalizeBlockIdsForWrite(change.body ?? file.content);
+    const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
+    const condition = await ifStill(file.rawText);
+    const isIndexed = data.index.getSourceFingerprint(path)?.hash === condition.replaces.sha256;
+    const written = await writeNote(data, noteId, path, bytes, timing, options, condition);
+    return { file, change, frontmatter, body, written, isIndexed };
+  });
+  if (!result) return;
+  const { file, change, frontmatter, body, written, isIndexed } = result;
+
+  const indexClock = startClock(data);
+  const bodyWritten = change.body !== undefined || body !== file.content;
+  // After this write, the index takes the file for known: also what another program wrote just before.
+  const bodyChanged = bodyWritten || !isIndexed;
+  if (bodyChanged) await prepareLinks(body);
+  const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, body);
+  indexWrittenNote(data, batch, after, bodyChanged ? body : null, written);
+  // The other program's words are in the file, but in no version yet.
+  if (kept !== file) data.ownWrites.set(noteId, UNKNOWN_WRITE);
+  if (bodyWritten) {
+    await nextTurnIfLong(body);
+    const oldBody = file.content;
+    await data._reconcileLinkBindingsForBodyChange(noteId, oldBody, body, {
+      bindingRewrites: change.linkBindingRewrites ?? options.linkBindingRewrites ?? [],
+    });
+    if (change.body !== undefined) {
+      data._afterLockedWrite(noteId, () => data._followHeadingRenames(noteId, oldBody, body, origin));
+    }
+  }
+  await finish(bodyChanged, Object.keys({ ...givenFields, ...change.fields }));
+  const newTitle = data.index.getNoteMeta(noteId)?.title ?? before.title;
+  data.deps.onNoteChanged?.(noteId, newTitle, body);
+
+  const { beginMs: syncBeginMs = 0, mutateMs: filesystemWriteMs = 0, commitMs: syncCommitMs = 0 } = timing;
+  const diagnostics = {
+    snapshotMs: costs.snapshotMs,
+    filesystemWriteMs,
+    syncBeginMs,
+    syncCommitMs,
+    indexMs: indexClock(),
+    verifiedWrite: written.verified,
+  };
+  Object.assign(options.diagnostics ?? {}, diagnostics);
+  const totalMs = clock();
+  data.deps.onTiming?.("perf:data-update", {
+    id: noteId,
+    source,
+    ms: totalMs,
+    totalMs,
+    lockWaitMs: data._lockWaitMs(noteId),
+    sourceReadMs: costs.sourceReadMs,
+    writeMs: filesystemWriteMs,
+    ...diagnostics,
+    preloaded: preloadedNote !== undefined,
+  });
+}
+
+export function requireNote(data: DataLayerInternals, noteId: string): NoteMeta {
+  const meta = data.index.getNoteMeta(noteId);
+  if (!meta) throw noteNotFoundError(noteId);
+  return meta;
+}
+
+/** A note file as this application has just written it. */
+export type WrittenNote = Pick<VerifiedNoteWrite, "lastModified" | "size" | "verified"> & { readonly hash: string };
+
+/**
+ * Takes a note that was just written into the index, so that the file's own event finds nothing new. `body` is null
+ * when it is the old one.
+ */
+export function indexWrittenNote(
+  data: DataLayerInternals,
+  batch: IndexChangeBatch,
+  meta: NoteMeta,
+  body: string | null,
+  { lastModified, size, hash }: Omit<WrittenNote, "verified">,
+): void {
+  const { index, ownWrites } = data;
+  ownWrites.set(meta.id, { lastModified, size });
+  index.upsertNoteMeta(meta);
+  index.setSourceFingerprint(notePath(meta), { size, modifiedAt: lastModified, hash });
+  index.recordNoteWriteTime(meta.id, lastModified);
+  if (body === null) return;
+  index.links.indexNoteLinks(meta.id, body);
+  batch.indexedDocuments.set(meta.id, { kind: "upsert", id: meta.id, title: meta.title, content: body });
+}
+
+/** Gives a function that tells the whole milliseconds since now. */
+export function startClock(data: Pick<DataLayerInternals, "monotonicNow">): () => number {
+  const start = data.monotonicNow();
+  return () => Math.round(data.monotonicNow() - start);
+}
+
+async function writeNote(
+  data: DataLayerInternals,
+  noteId: string,
+  path: string,
+  bytes: Uint8Array,
+  timing: MutationTiming,
+  options: UpdateOptions,
+  condition: VaultCondition,
+): Promise<WrittenNote> {
+  data.index.markNoteWriteStarted(noteId);
+  try {
+    const hash = await hashOf(bytes);
+    const written = await data._mutateSynced(
+      [{ path, bytes }],
+      () => writeNoteBytesVerified(data.fs, path, bytes, hash, condition),
+      timing,
+      options.syncCommitOptions,
+    );
+    return { ...written, hash };
+  } catch (error) {
+    data.index.markNoteWriteFailed(noteId);
+    data.ownWrites.set(noteId, UNKNOWN_WRITE);
+    if (isFileChangedError(error)) options.onFileChanged?.();
+    throw error;
+  }
+}
+
+/** Whether a change takes anything from `file` that wasn't in `kept` yet. */
+function replacesNews({ fields = {}, body, keepsText }: NoteRevision, file: NoteFileRead, kept: NoteFileRead): boolean {
+  if (body !== undefined && !keepsText && file.content !== kept.content) return true;
+  return Object.keys(fields).some(
+    (key) => !jsonEqual(ownValue(file.frontmatter, key), ownValue(kept.frontmatter, key)),
+  );
+}
+
+/** After a failure nobody knows what the file holds. */
+export const UNKNOWN_WRITE = { lastModified: -1, size: -1 };
+
+function isForeign(data: DataLayerInternals, noteId: string, file: NoteFileRead): boolean {
+  const own = data.ownWrites.get(noteId);
+  return own !== undefined && (own.lastModified !== file.lastModified || own.size !== file.size);
+}
+
+export function assertWritable(file: NoteFileRead, noteId: string, path: string): void {
+  if (!file.isUtf8) throw new Error(`This file is no UTF-8 text, and saving it would damage it: ${path}`);
+  const { id } = file.frontmatter;
+  // Another program may have put another note here. Its text must not be taken for this one's.
+  if (typeof id === "string" && id !== "" && id !== noteId) {
+    throw new Error(`Another note is in this file now: ${path}`);
+  }
+}
+
+function overlay(current: NoteFrontmatter, fields: NoteFields, meta: NoteMeta, now: string): NoteFrontmatter {
+  const { content: _, ...changes } = fields;
+  const merged = recordFrom<FrontmatterValue | undefined>([
+    ...Object.entries(current),
+    ...Object.entries(changes),
+    ["id", meta.id],
+    ["updated", now],
+  ]);
+  // Another program may have dropped it, and a file without one is no note.
+  if (typeof merged["title"] !== "string") merged["title"] = meta.title;
+  for (const key of Object.keys(merged)) if (merged[key] === undefined) delete merged[key];
+  return merged;
+}
+
+function typeChangeError(): Error {
+  return new Error("Declared note-type changes must use commitNoteTypeChange.");
+}
+
+function noteRecordOf(frontmatter: NoteFrontmatter, content: string, meta: NoteMeta): NoteRecord {
+  const value = (key: string) => frontmatter[key] ?? null;
+  const text = (key: string) => (typeof frontmatter[key] === "string" ? frontmatter[key] : null);
+  const list = (key: string) => (Array.isArray(frontmatter[key]) ? frontmatter[key] : []);
+  const { habitQuantity } = frontmatter;
+  return {
+    id: frontmatter["id"] as string,
+    type: noteTypeOf(frontmatter),
+    title: frontmatter["title"] as string | undefined,
+    content,
+    tags: list("tags"),
+    created: frontmatter["created"],
+    updated: frontmatter["updated"],
+    private: frontmatter["private"] === true,
+    status: value("status"),
+    priority: value("priority"),
+    due: value("due"),
+    date: value("date"),
+    start: meta.start ?? null,
+    end: meta.end ?? null,
+    allDay: meta.allDay ?? null,
+    attendees: list("attendees"),
+    habitQuantity: typeof habitQuantity === "number" ? habitQuantity : null,
+    habitUnit: text("habitUnit"),
+    habitMode: text("habitMode"),
+    habitTarget: meta.habitTarget ?? null,
+    habitSchedule: meta.habitSchedule ?? null,
+    habitScheduleSource: meta.habitScheduleSource ?? null,
+    habitScheduleLegacyKind: meta.habitScheduleLegacyKind ?? null,
+    habitScheduleLegacyReason: meta.habitScheduleLegacyReason ?? null,
+    habitScheduleLegacyMapping: meta.habitScheduleLegacyMapping ?? null,
+    habitTimezone: meta.habitTimezone ?? null,
+    habitPausedUntil: meta.habitPausedUntil ?? null,
+    habitLifecycle: meta.habitLifecycle ?? null,
+    habitRecent: meta.habitRecent ?? null,
+    mealPlanning: meta.mealPlanning ?? null,
+    drawingFile: text("drawingFile"),
+    inkFile: text("inkFile"),
+    filename: meta.filename,
+    subdir: meta.subdir,
+    customProperties: recordFrom(
+      Object.entries(frontmatter).filter(([key, entry]) => entry !== undefined && isCustomPropertyEntry(key, entry)),
+    ),
+    frontmatterKeys: Object.keys(frontmatter),
+    frontmatter,
+  };
+}

@@ -1,0 +1,103 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { canonicalJson } from "../../../../shared/json/canonical-json";
+import { contentRevision } from "../../../../shared/json/digest";
+import type { NoteFrontmatter } from "../../../note/text/records";
+import { parseNoteTypeRegistryDocument } from "../../../note/types/registry-file";
+import { planNoteTypeChange } from "../../../note/types/type-change-planner";
+import { openTestVault, type TestVault } from "../test-vault";
+
+const opened: TestVault[] = [];
+const TYPES = JSON.stringify({
+  book: { label: "Book", properties: [{ key: "author" }, { key: "pages" }] },
+  film: { label: "Film", properties: [{ key: "director" }] },
+});
+const open = async (note: string) => {
+  const vault = await openTestVault({ "A.md": note, ".quimbel/note-types.json": TYPES });
+  opened.push(vault);
+  return vault;
+};
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const { data } of opened.splice(0)) await data.shutdown();
+});
+
+const BOOK = '---\nid: a\ntitle: A\ntype: book\nauthor: Ada\npages: ""\n---\nText';
+const GENERATIONS = { noteTypes: 1, propertyDefinitions: 1 };
+const revision = (_meta: unknown, { updated: _, ...rest }: NoteFrontmatter) => contentRevision(canonicalJson(rest));
+const OPTIONS = { removalPolicy: "keep", noteRevision: revision, currentDefinitionGenerations: () => GENERATIONS };
+
+function plan(to: string, frontmatter: NoteFrontmatter) {
+  const bytes = new TextEncoder().encode(TYPES);
+  const propertyDefinitions = {
+    author: { type: "text" },
+    pages: { type: "text" },
+    director: { type: "text" },
+  } as const;
+  const { snapshot: types } = parseNoteTypeRegistryDocument(bytes);
+  const snapshot = { ...types, propertyDefinitions, generation: 1, propertyGeneration: 1 };
+  return planNoteTypeChange("book", to, frontmatter, { snapshot, noteRevision: revision(null, frontmatter) });
+}
+const HEADER = { id: "a", title: "A", type: "book", author: "Ada", pages: "" };
+
+it("changes the type with the properties that come and go, once", async () => {
+  const { data, text } = await open(BOOK);
+  const options = { ...OPTIONS, removalPolicy: "remove-empty", initialValues: { director: "Bo" } };
+  const change = plan("film", HEADER);
+  expect(await data.commitNoteTypeChange("a", change, options)).toMatchObject({ status: "committed", changed: true });
+  const after = (await text("A.md"))!;
+  for (const line of ["type: film", "author: Ada", "director: Bo"]) expect(after).toContain(`${line}\n`);
+  expect(after).not.toContain("pages");
+  // The answer got lost, so the caller asks again.
+  expect(await data.commitNoteTypeChange("a", change, options)).toMatchObject({ status: "committed", changed: false });
+  expect(await text("A.md")).toBe(after);
+});
+
+it.each([
+  ["note-revision", async ({ data }: TestVault) => data.update("a", { author: "Bea" })],
+  [
+    "note-snapshot",
+    async ({ data }: TestVault) => void (await data.commitNoteTypeChange("a", plan("note", HEADER), OPTIONS)),
+  ],
+  [
+    "definition-revision",
+    async ({ fs }: TestVault) => fs.write(".quimbel/note-types.json", new TextEncoder().encode("{}")),
+  ],
+])("refuses a plan that is out of date: %s", async (reason, interfere) => {
+  const vault = await open(BOOK);
+  await interfere(vault);
+  const before = await vault.text("A.md");
+  expect(await vault.data.commitNoteTypeChange("a", plan("film", HEADER), OPTIONS)).toEqual({
+    status: "conflict",
+    reason,
+  });
+  expect(await vault.text("A.md")).toBe(before);
+});
+
+it.each([
+  ["invalid-plan", { ...OPTIONS, mode: "additions-only" }, "film"],
+  ["invalid-plan", { ...OPTIONS, auditedProperties: { type: {} } }, "film"],
+  ["forbidden-transition", OPTIONS, "canvas"],
+])("rejects what no note may become: %s", async (reason, options, type) => {
+  const { data, text } = await open(BOOK);
+  expect(await data.commitNoteTypeChange("a", plan(type, HEADER), options)).toMatchObject({
+    status: "rejected",
+    reason,
+  });
+  expect(await text("A.md")).toBe(BOOK);
+});
+
+it("says when a change stopped halfway, and the next start finishes it", async () => {
+  const { data, fs } = await open(BOOK);
+  let isWritten = false;
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation === "rename" && path.includes("A.md")) isWritten = true;
+    if (isWritten && operation === "delete" && path.startsWith(".quimbel/state"))
+      throw new Error("The storage failed.");
+  };
+  const result = await data.commitNoteTypeChange("a", plan("film", HEADER), OPTIONS);
+  fs.beforeStep = null;
+  expect(result).toMatchObject({ status: "recovery-required", message: "The storage failed." });
+  const later = await openTestVault(fs.restart());
+  opened.push(later);
+  expect((await later.paths()).filter((path) => path.startsWith(".quimbel/state/property-audit/"))).toEqual([]);
+});

@@ -1,0 +1,47 @@
+import { afterEach, expect, it } from "vitest";
+import { openTestVault, type TestVault } from "../test-vault";
+
+let vault: TestVault;
+afterEach(() => vault.data.shutdown());
+
+const rule = { enabled: true, frequency: "daily", start: "2026-05-01", end: { type: "count", count: 2 } };
+const note = (lines: string) => `---\nid: a\ntype: task\ntitle: Water\n${lines}\n---\n\nText\n`;
+const repeat = `repeat: ${JSON.stringify(rule)}`;
+
+it("moves a repeating task on with each completion, and ends it with the last one", async () => {
+  vault = await openTestVault({ "Water.md": note(`status: in-progress\ndue: 2026-05-01\n${repeat}`) });
+  const { data } = vault;
+  expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-02", seriesEnded: false });
+  expect(await data.get("a")).toMatchObject({ status: "todo", due: "2026-05-02", content: "Text\n" });
+  expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: null, seriesEnded: true });
+  expect(await data.get("a")).toMatchObject({ status: "done", due: "2026-05-02" });
+  await expect(data.completeTaskOccurrence("a")).rejects.toThrow("requires an enabled, valid repeat rule");
+  expect(await data.listTaskOccurrences("a")).toMatchObject([
+    { due: "2026-05-02", statusBeforeReset: "todo" },
+    { due: "2026-05-01", statusBeforeReset: "in-progress" },
+  ]);
+});
+
+it("finishes a completion after which the note couldn't be written", async () => {
+  vault = await openTestVault({ "Water.md": note(`status: todo\ndue: 2026-05-01\n${repeat}`) });
+  const { data, fs } = vault;
+  fs.beforeStep = ({ path }) => {
+    if (path.startsWith(".quimbel/versions")) throw new Error("The disk is full.");
+  };
+  await expect(data.completeTaskOccurrence("a")).rejects.toThrow("The disk is full.");
+  fs.beforeStep = null;
+  expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-02", seriesEnded: false });
+  // Back on a day that is done already, it stays there.
+  await data.update("a", { due: "2026-05-01" });
+  expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-01", seriesEnded: false });
+});
+
+it("takes sound rules only, and none to end the series", async () => {
+  vault = await openTestVault({ "Water.md": note("status: todo") });
+  const { data, text } = vault;
+  await data.updateTaskRepeat("a", rule);
+  expect(await text("Water.md")).toContain('"frequency":"daily"');
+  await expect(data.updateTaskRepeat("a", { ...rule, enabled: false })).rejects.toThrow("Invalid repeat rule");
+  await data.updateTaskRepeat("a", null);
+  expect(await text("Water.md")).not.toContain("repeat");
+});

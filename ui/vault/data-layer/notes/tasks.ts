@@ -1,0 +1,118 @@
+import { jsonEqual } from "../../../../shared/json/values";
+import type { FrontmatterValue } from "../../../note/text/records";
+import { declaredNoteType } from "../../../note/types/type-names";
+import { completionTimestamp } from "../../../routines/records/completion-inputs";
+import { TASK_OCCURRENCES_PATH } from "../../../routines/records/constants";
+import { validDateKey } from "../../../routines/records/date-keys";
+import { completeTaskOccurrencePlan } from "../../../routines/records/task-occurrence-plan";
+import { appendTaskOccurrence, readTaskOccurrenceStore } from "../../../routines/records/task-occurrences";
+import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
+import type { TaskOccurrenceRecord } from "../../../routines/records/types";
+import { notePath } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import type { NoteFields, UpdateOptions } from "../operations/notes";
+import type { TaskChangeOptions, TaskCompletion, TaskOperations } from "../operations/tasks";
+import { readNoteFile } from "./note-files";
+import { authorOf, requireNote } from "./note-store";
+
+/** Tasks that come back. */
+export function taskOperations(data: DataLayerInternals): TaskOperations {
+  return {
+    async updateTaskRepeat(noteId, rule, options = {}) {
+      data.triggerDeferredScan();
+      await data._lockedWrite(noteId, async () => {
+        const repeat = rule === null || rule === undefined ? undefined : normalizeTaskRepeatRule(rule);
+        if (repeat === null) throw new TypeError("Invalid repeat rule: rule must normalize successfully");
+        await writeTask(data, noteId, { repeat: repeat && storedRule(repeat) }, "task-repeat-update", options);
+      });
+    },
+    async listTaskOccurrences(noteId) {
+      data._assertNoteRead(requireNote(data, noteId));
+      return recordedOccurrences(data, noteId);
+    },
+    async completeTaskOccurrence(noteId, options = {}) {
+      data.triggerDeferredScan();
+      return data._lockedWrite(noteId, () => completeOccurrence(data, noteId, options));
+    },
+  };
+}
+
+async function completeOccurrence(
+  data: DataLayerInternals,
+  noteId: string,
+  options: TaskChangeOptions & { readonly completedAt?: unknown },
+): Promise<TaskCompletion> {
+  const { source = "task-complete-occurrence" } = options;
+  const meta = requireNote(data, noteId);
+  data._assertNoteMutation(meta, "update");
+  const path = notePath(meta);
+  const note = await readNoteFile(data.fs, path);
+  const { status, due, repeat } = note.frontmatter;
+  if (declaredNoteType(note.frontmatter) !== "task") throw new Error("completeTaskOccurrence requires a task note");
+  const rule = normalizeTaskRepeatRule(repeat);
+  if (!rule) throw new Error("completeTaskOccurrence requires an enabled, valid repeat rule");
+  const { timestamp, date } = completionTimestamp(options.completedAt, data.now());
+  const plan = completeTaskOccurrencePlan({ taskId: noteId, rule, currentDue: due }, date);
+  const { occurrence, nextDue, seriesEnded } = plan;
+
+  const recorded = await recordedOccurrences(data, noteId);
+  if (!recorded.some(({ occurrenceId }) => occurrenceId === occurrence.occurrenceId)) {
+    await recordOccurrence(data, noteId, {
+      occurrenceId: occurrence.occurrenceId,
+      due: occurrence.due,
+      completedAt: timestamp,
+      completedByDevice: source,
+      statusBeforeReset: typeof status === "string" ? status : "done",
+    });
+  } else if (rule.completedUntil !== null && rule.completedUntil >= occurrence.due) {
+    return { nextDue: validDateKey(due) ?? rule.start, seriesEnded: false };
+  }
+  // Recorded, but the note never moved on: it couldn't be written then, and is now.
+
+  const next = { ...rule, count: plan.nextCount, completedUntil: plan.nextCompletedUntil, enabled: !seriesEnded };
+  const fields: NoteFields = nextDue === null ? { status: "done" } : { status: "todo", due: nextDue };
+  await writeTask(data, noteId, { ...fields, repeat: storedRule(next) }, source, options, {
+    preloadedNote: { meta, path, note },
+    // Another date would be another occurrence than the one that was completed.
+    precondition(_meta, current) {
+      if (!jsonEqual(current["due"], due) || !jsonEqual(current["repeat"], repeat)) {
+        throw new Error("The date or the repeat of this task was changed meanwhile.");
+      }
+    },
+  });
+  return { nextDue, seriesEnded };
+}
+
+async function recordedOccurrences(
+  { fs }: DataLayerInternals,
+  noteId: string,
+): Promise<readonly TaskOccurrenceRecord[]> {
+  const { store } = await readTaskOccurrenceStore(fs);
+  return store.tasks.get(noteId) ?? [];
+}
+
+async function recordOccurrence(data: DataLayerInternals, noteId: string, record: TaskOccurrenceRecord): Promise<void> {
+  const historyLimit = data.deps.settings?.get("general.recurringTaskHistoryLimit");
+  await appendTaskOccurrence(data.fs, noteId, record, {
+    ...(typeof historyLimit === "number" && { historyLimit }),
+    writeSynced: (path, bytes, write) => data._mutateSynced([{ path, bytes }], write),
+  });
+  data.index.notifyVaultFileChanged(TASK_OCCURRENCES_PATH);
+}
+
+function writeTask(
+  data: DataLayerInternals,
+  noteId: string,
+  fields: NoteFields,
+  defaultSource: string,
+  { source = defaultSource, origin }: TaskChangeOptions,
+  options?: UpdateOptions,
+): Promise<void> {
+  const author = authorOf(origin);
+  return data._doUpdate(noteId, fields, undefined, source, author.origin, author.sessionId, undefined, options);
+}
+
+/** Rules are plain values, which a header holds as JSON text. */
+function storedRule(rule: object): FrontmatterValue {
+  return rule as FrontmatterValue;
+}

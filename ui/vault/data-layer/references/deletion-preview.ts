@@ -1,0 +1,71 @@
+import { compareText } from "../../../../shared/json/values";
+import { inkSidecarPaths } from "../../../ink/records/note-paths";
+import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { ReferenceTarget } from "../../references/records";
+import type { DataLayerInternals } from "../internals";
+import type { FileDeletionPreview } from "../operations/references";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
+
+/** Counts the references that would lead nowhere without these files. References between them don't count. */
+export async function previewFileDeletion(
+  data: DataLayerInternals,
+  selection: readonly ReferenceTarget[],
+): Promise<FileDeletionPreview> {
+  const { index, workspace, fs } = data;
+  const targets: ReferenceTarget[] = [];
+  const owners = new Set<string>();
+  const keys: string[] = [];
+  for (const selected of selection) {
+    const note = selected.kind === "note" ? index.getNoteMeta(selected.id) : index.getNoteMetaByPath(selected.path);
+    const path = note ? notePath(note) : selected.kind === "path" ? selected.path : null;
+    if (path === null) throw new Error("A selected file no longer exists");
+    workspace.policy.assertCanMutate(path, "delete");
+    if (owners.has(path)) continue;
+    const stat = await fs.stat(path);
+    if (stat?.kind !== "file") throw new Error("A selected file no longer exists or is not a file");
+    owners.add(path);
+    keys.push(JSON.stringify([note?.id ?? null, path, stat.size, stat.modifiedAt]));
+    targets.push({ kind: "path", path });
+    if (!note) {
+      data._assertRawInkFileMutation(path);
+      continue;
+    }
+    targets.push({ kind: "note", id: note.id });
+    const beside = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => pathBesideNote(path, suffix));
+    if (note.type === "drawing") beside.push(data._drawingPathOf(note));
+    if (note.type === "ink") {
+      const ink = await inkFileOf(data, note);
+      beside.push(ink.path);
+      keys.push(ink.key);
+    }
+    for (const owned of beside) targets.push({ kind: "path", path: owned });
+  }
+
+  const deletedOwnerPaths = [...owners];
+  const count = () => data.getFileReferences(targets, { deletedOwnerPaths, limit: 0 });
+  let result = await count();
+  if (result.status.state === "ready" && result.status.coverage !== "covered") {
+    try {
+      await data.discoverExternalChanges();
+      result = await count();
+    } catch (error) {
+      console.warn("References made outside the application may be missing", error);
+    }
+  }
+  return { ...result, targets, deletedOwnerPaths, selectionKey: keys.sort(compareText).join("\n") };
+}
+
+/** Handwriting without its file would be deleted in half. */
+async function inkFileOf(
+  { fs, workspace }: DataLayerInternals,
+  note: NoteMeta,
+): Promise<{ readonly path: string; readonly key: string }> {
+  const path = inkSidecarPaths(note)?.sidecarPath;
+  const stat = path === undefined ? null : await fs.stat(path);
+  if (path === undefined || stat?.kind !== "file") {
+    throw new Error("The complete ink pair must be available before deletion.");
+  }
+  workspace.policy.assertCanMutate(path, "delete");
+  return { path, key: JSON.stringify([note.id, path, stat.size, stat.modifiedAt]) };
+}

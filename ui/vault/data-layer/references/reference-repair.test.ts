@@ -1,0 +1,269 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { applyFavouritesEdit } from "../../favourites/edit";
+import { emptyFavouritesDocument, parseFavourites } from "../../favourites/replica";
+import { createIndexChangeBatch, recordPathRename } from "../../index/change-batch";
+import type { ReferenceRecoveryRecord } from "../../references/recovery-record";
+import { planReferenceRepair } from "../../references/repair-plan";
+import type { FileBackedBodySession } from "../notes/body-sessions";
+import { noteText, openTestVault, type TestVault } from "../test-vault";
+
+const opened: TestVault[] = [];
+const open = async (...args: Parameters<typeof openTestVault>) => {
+  const vault = await openTestVault(...args);
+  opened.push(vault);
+  return vault;
+};
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const { data } of opened.splice(0)) await data.shutdown();
+});
+
+const MOVES = [{ from: "img/b.png", to: "pics/c.png" }];
+
+const canvas = (path: string) =>
+  `${JSON.stringify({ version: 1, nodes: [{ id: "1", type: "asset", props: { target: { kind: "asset", path } } }] }, null, 2)}\n`;
+
+const FILES = {
+  "A.md": noteText("a", "A", "[p](img/b.png) ![x](img/b.png)"),
+  "Bare.md": "# Mine\r\n[p](img/b.png)\r\n",
+  "C.md": "---\nid: c\ntitle: C\nmood: good # mine\ncover: img/b.png\n---\nText",
+  "Board.md": noteText("board", "Board"),
+  "Board.canvas.json": canvas("img/b.png"),
+  "img/b.png": "png",
+  ".quimbel/property-defs.json": JSON.stringify({ cover: { type: "image" } }),
+};
+
+/** Does to a vault what a move does to it, up to the point where references are to follow. */
+async function prepare({ data }: TestVault): Promise<ReferenceRecoveryRecord> {
+  const references = data._referenceSources();
+  await references.ensurePrepared();
+  const record: ReferenceRecoveryRecord = {
+    version: 1,
+    id: crypto.randomUUID(),
+    stage: "prepared",
+    moves: MOVES,
+    plans: references.index.affectedByMoves(MOVES).map((source) => planReferenceRepair(source, MOVES)),
+    completed: [],
+    failures: [],
+  };
+  await data._saveReferenceOperation(record);
+  return record;
+}
+
+async function move({ data, fs }: TestVault): Promise<void> {
+  const [{ from, to }] = MOVES as [(typeof MOVES)[0]];
+  await fs.rename(from, to);
+  const batch = createIndexChangeBatch();
+  data.index.removeAsset(from);
+  data.index.putAsset({ path: to, subdir: "pics", filename: "c.png", lastModified: 1 } as never);
+  recordPathRename(batch, from, to);
+  data.index.commitIndexChanges(batch);
+}
+
+it("lets every kind of reference follow a moved file, and keeps the rest of each file", async () => {
+  const vault = await open(FILES);
+  const { data, text } = vault;
+  const record = await prepare(vault);
+  await move(vault);
+  await data._repairReferences({ ...record, stage: "moved" });
+  expect(await text("A.md")).toMatch(/\[p\]\(pics\/c\.png\) !\[x\]\(pics\/c\.png\)/);
+  expect(await text("Bare.md")).toBe("# Mine\r\n[p](pics/c.png)\r\n");
+  expect(await text("C.md")).toContain("cover: pics/c.png");
+  expect(await text("Board.canvas.json")).toBe(canvas("pics/c.png"));
+  expect(await vault.versions("a")).toEqual([FILES["A.md"]]);
+  const kept = (await vault.paths()).filter((path) => path.startsWith(".quimbel/sync-trash") || path.includes("trash"));
+  expect(kept).toHaveLength(2);
+  expect((await data.getFileReferenceRepair())?.stage).toBe("complete");
+  expect((await data.getFileReferences([{ kind: "path", path: "pics/c.png" }])).count).toBe(5);
+});
+
+it("changes an open note with what is being typed in it", async () => {
+  const vault = await open(FILES);
+  const { data, text } = vault;
+  let body = "unsaved [p](img/b.png)";
+  const session: FileBackedBodySession = {
+    getBody: () => body,
+    applyBody: (next) => {
+      body = next;
+    },
+    withPersistencePaused: (work) => work(),
+  };
+  data.registerFileBackedReferenceSession("a", session);
+  const record = await prepare(vault);
+  await move(vault);
+  await data._repairReferences({ ...record, stage: "moved" });
+  expect(body).toBe("unsaved [p](pics/c.png)");
+  expect(await text("A.md")).toContain(body);
+});
+
+it("finishes after a crash in the middle of a move, and after a source that couldn't be written", async () => {
+  const first = await open(FILES);
+  await prepare(first);
+  await first.fs.rename("img/b.png", "pics/c.png");
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+
+  const disk = first.fs.restart();
+  // From the start on, as the vault goes on with the repair by itself.
+  disk.beforeStep = ({ operation, path }) => {
+    if (path === "C.md" && operation === "read") throw new Error("The file is in use.");
+  };
+  const { data, fs, text } = await open(disk);
+  // The disk tells that the move was made. The vault may have tried the repair already.
+  const stage = expect.stringMatching(/^(?:moved|repair-needed)$/);
+  expect(await data.getFileReferenceRepair()).toMatchObject({ stage, moves: MOVES });
+  await expect(data.retryFileReferenceRepair()).rejects.toMatchObject({ code: "repair-incomplete", failureCount: 1 });
+  expect(await text("A.md")).toContain("pics/c.png");
+  fs.beforeStep = null;
+  await data.retryFileReferenceRepair();
+  expect(await text("C.md")).toContain("pics/c.png");
+  expect((await data.getFileReferenceRepair())?.stage).toBe("complete");
+});
+
+it.each([
+  ["alone", {}, "![[c.png|200]]"],
+  ["with its folder where another file has it too", { "other/c.png": "png" }, "![[img/c.png|200]]"],
+  ["with its folder where a note is called so", { "Odd.md": noteText("odd", "c.png") }, "![[img/c.png|200]]"],
+])("names a renamed picture %s", async (_, others, expected) => {
+  const { data, text } = await open({ "A.md": noteText("a", "A", "![[b.png|200]]"), "img/b.png": "png", ...others });
+  await data.renameVaultFile("img/b.png", "c.png");
+  expect(await text("A.md")).toContain(expected);
+});
+
+it("goes on by itself with a repair in which the application ended", async () => {
+  const first = await open(FILES);
+  await prepare(first);
+  await first.fs.rename("img/b.png", "pics/c.png");
+  const { text } = await open(first.fs.restart());
+  await vi.waitFor(async () => {
+    expect(await text("Board.canvas.json")).toBe(canvas("pics/c.png"));
+    expect(await text("A.md")).toContain("[p](pics/c.png) ![x](pics/c.png)");
+  });
+});
+
+it("finishes an interrupted repair before the next move takes its place", async () => {
+  const first = await open({ ...FILES, "D.md": noteText("d", "D", "[a](A.md)") });
+  await prepare(first);
+  await first.fs.rename("img/b.png", "pics/c.png");
+  const { data, text } = await open(first.fs.restart());
+  await data.rename("a", "Z");
+  expect(await text("D.md")).toContain("[a](Z.md)");
+  expect(await text("Z.md")).toContain("[p](pics/c.png) ![x](pics/c.png)");
+  expect(await text("Board.canvas.json")).toBe(canvas("pics/c.png"));
+});
+
+it.each([
+  ["waits for them", {}],
+  ["goes ahead of them", { referencesBeforeMove: 0 }],
+])("misses no reference in a move right after a start, when the move %s", async (_, deps) => {
+  const first = await open(FILES);
+  await first.data.shutdown();
+  const disk = first.fs.restart();
+  const write = (id: string, body: string) => disk.write(`${id}.md`, new TextEncoder().encode(noteText(id, id, body)));
+  for (let at = 0; at < 20; at += 1) await write(`n${at}`, "Written elsewhere: ![](img/b.png)");
+  // The scan takes its time to find these, and they are analysed before the stored references are read.
+  disk.beforeStep = ({ path }) => {
+    const isSlow = path === "n0.md" || path.endsWith("file-references-v1/0.json");
+    if (isSlow) return new Promise((resolve) => setTimeout(resolve, 30));
+  };
+  const { data, text, paths } = await open(disk, { deferSourceReconciliation: true, ...deps });
+  await data.renameVaultFile("img/b.png", "c.png");
+  const isLeft = async () => (await paths()).some((path) => path.includes("reference-moves/"));
+  await expect.poll(isLeft).toBe(false);
+  expect(await text("n0.md")).toContain("![](img/c.png)");
+  expect(await text("Bare.md")).toContain("[p](img/c.png)");
+  expect(await text("Board.canvas.json")).toBe(canvas("img/c.png"));
+});
+
+it("lets references follow later when the disk fails right after a move", async () => {
+  const { data, fs, text } = await open(FILES);
+  await data._referenceSources().ensurePrepared();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  let saves = 0;
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation !== "rename" || !path.includes("operation-v1.json.tmp")) return;
+    saves += 1;
+    if (saves === 2) throw new Error("The disk is full.");
+  };
+  await data.renameVaultFile("img/b.png", "c.png");
+  expect(await text("A.md")).toContain("img/b.png");
+  fs.beforeStep = null;
+  await data.rename("a", "Z");
+  expect(await text("Z.md")).toContain("[p](img/c.png) ![x](img/c.png)");
+});
+
+it("mends every link after a folder's rename, wherever the application died in it", async () => {
+  const files = {
+    "Work/Plan.md": noteText("plan", "Plan", "[back](../A.md) ![x](b.png)"),
+    "Work/b.png": "png",
+    "A.md": noteText("a", "A", "[p](Work/Plan.md)"),
+  };
+  for (let step = 1; ; step += 1) {
+    const fs = new MemoryVaultFs(files);
+    // Never shut down: it is dead.
+    const { data } = await openTestVault(fs);
+    await data._referenceSources().ensurePrepared();
+    const renamed = data.renameFolder("Work", "Job");
+    const isDone = await Promise.race([renamed.then(() => true), fs.stopAt(step).then(() => false)]);
+    const later = await open(fs.restart());
+    await later.data.retryFileReferenceRepair();
+    const folder = (await later.text("Job/Plan.md")) === null ? "Work" : "Job";
+    const state = [
+      await later.text("A.md"),
+      await later.text(`${folder}/Plan.md`),
+      await later.text(`${folder}/b.png`),
+    ];
+    expect(state, `killed before step ${step}`).toEqual([
+      expect.stringContaining(`[p](${folder}/Plan.md)`),
+      expect.stringContaining("[back](../A.md) ![x](b.png)"),
+      "png",
+    ]);
+    if (isDone) break;
+  }
+});
+
+it("leaves a repair for review when nobody knows where the files are", async () => {
+  const vault = await open(FILES);
+  const record = await prepare(vault);
+  await vault.fs.delete("img/b.png");
+  const { data, text } = await open(vault.fs.restart());
+  expect((await data.getFileReferenceRepair())?.stage).toBe("prepared");
+  await expect(data.retryFileReferenceRepair()).rejects.toThrow("needs review");
+  await expect(data.dismissFileReferenceRepair("another")).rejects.toThrow("Reference repair changed");
+  await data.dismissFileReferenceRepair(record.id);
+  expect(await data.getFileReferenceRepair()).toBeNull();
+  expect(await text(`${data._referenceOperationPath}.reviewed`)).toContain(record.id);
+});
+
+it("lets favourites and saved sessions follow, and writes nothing when none moved", async () => {
+  const item = { id: "f", kind: "asset", path: "img/b.png" } as const;
+  const tab = { kind: "leaf", pageId: "pdf", params: { pdfPath: "img/b.png" } };
+  const session = { id: "s", kind: "session", workspace: { root: { children: [tab] }, floats: [] } } as const;
+  const empty = emptyFavouritesDocument();
+  const next = { version: 2, groups: [], items: [item, session] } as const;
+  const favourites = applyFavouritesEdit(empty, { baseRevision: parseFavourites(empty).revision, next });
+  const { data, fs, text } = await open(FILES);
+  await fs.write(".quimbel/favourites.json", favourites);
+  const heard = vi.fn();
+  data.onFilePathMoves(heard);
+  await data._rewriteReferenceNavigation([{ from: "elsewhere", to: "there" }]);
+  expect(await fs.read(".quimbel/favourites.json")).toEqual(favourites);
+  await data._rewriteReferenceNavigation(MOVES);
+  const { items } = parseFavourites(new TextEncoder().encode((await text(".quimbel/favourites.json"))!));
+  expect(items[0]?.path).toBe("pics/c.png");
+  expect(JSON.stringify(items[1])).toContain('"pdfPath":"pics/c.png"');
+  expect(heard).toHaveBeenLastCalledWith(MOVES);
+});
+
+it("tells what would break if files were deleted", async () => {
+  const { data } = await open(FILES);
+  const image = { kind: "path", path: "img/b.png" } as const;
+  const all = await data.previewFileDeletion([image]);
+  expect(all).toMatchObject({ count: 5, sourceCount: 4, rows: [], deletedOwnerPaths: ["img/b.png"] });
+  // What is deleted along with it doesn't count, nor does a file that is named twice.
+  const note = { kind: "note", id: "board" } as const;
+  const both = await data.previewFileDeletion([image, note, { kind: "path", path: "Board.md" }]);
+  expect(both).toMatchObject({ count: 4, deletedOwnerPaths: ["img/b.png", "Board.md"] });
+  expect(both.selectionKey).not.toBe(all.selectionKey);
+  await expect(data.previewFileDeletion([{ kind: "path", path: "none" }])).rejects.toThrow("no longer exists");
+});

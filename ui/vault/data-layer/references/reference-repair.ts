@@ -1,0 +1,253 @@
+import { isErrorNamed, isMissingEntryError } from "../../../../shared/fs/errors";
+import { asPlainObject, jsonEqual } from "../../../../shared/json/values";
+import { applyFavouritesEdit } from "../../favourites/edit";
+import type { FavouriteItem } from "../../favourites/favourites";
+import { parseFavourites } from "../../favourites/replica";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { parseReferenceRecoveryRecord, type ReferenceRecoveryRecord } from "../../references/recovery-record";
+import { remapWorkspaceNavigation } from "../../references/repair-edits";
+import { orderMoves, pathAfterMoves, planReferenceRepair } from "../../references/repair-plan";
+import { runReferenceRepair } from "../../references/repair-run";
+import type { DataLayerInternals } from "../internals";
+import { outcomeOf } from "../moves/move-outcomes";
+import type { FileMove } from "../operations/moves";
+import type { ReferenceRepairOperations } from "../operations/references";
+import { FAVOURITES_PATH, STATE_FOLDER } from "../vault-files";
+import { previewFileDeletion } from "./deletion-preview";
+import { applyReferenceRewrite, REFERENCE_REPAIR_ORIGIN } from "./reference-rewrites";
+
+const MAX_OPERATION_BYTES = 16 * 1024 * 1024;
+const MAX_PLANS_BYTES = 64 * 1024 * 1024;
+
+/** Lets references follow moved files, and remembers on the disk how far that has come. */
+export function referenceRepairOperations(data: DataLayerInternals): ReferenceRepairOperations {
+  const records = new RepairRecords(data);
+  const listeners = new Set<(moves: readonly FileMove[]) => void | Promise<void>>();
+  const inTurn = <T>(work: () => Promise<T>) => data._lockedVaultConfigWrite(records.path, work);
+
+  const followMoves = async (moves: readonly FileMove[]) => {
+    await moveFavourites(data, moves);
+    for (const listener of [...listeners]) await listener(moves);
+  };
+  const repair = async (record: ReferenceRecoveryRecord, changeSet?: IndexChangeBatch) => {
+    const { workspace, index } = data;
+    const { generation } = workspace;
+    const batch = changeSet ?? createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
+    try {
+      await runReferenceRepair(record, {
+        save: (state) => records.save(state),
+        apply: (plan, moves) => applyReferenceRewrite(data, plan, moves, batch),
+        navigation: followMoves,
+        active: () => workspace.generation === generation,
+      });
+    } finally {
+      // What was written before a failure is on the disk, so everybody has to hear of it.
+      if (!changeSet) await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    }
+  };
+
+  const leave = data.phases.onChange((phase) => {
+    if (phase !== "active") return;
+    leave();
+    // The vault opens first. What still fails waits for somebody to look at it.
+    setTimeout(() => {
+      inTurn(async () => {
+        const record = (await records.isPending()) ? await records.read() : null;
+        if (record && record.stage !== "prepared") await repair(record);
+      }).catch((error) => console.warn("An interrupted repair of references is incomplete", error));
+    });
+  });
+
+  return {
+    get _referenceOperationPath() {
+      return records.path;
+    },
+    _saveReferenceOperation: (record) => records.save(record),
+    _repairReferences: repair,
+    async _settleReferenceRepair() {
+      try {
+        const record = await records.read();
+        if (!record || record.stage === "complete") return;
+        await repair(record).catch((error) => console.warn("An earlier repair of references is incomplete", error));
+        // The repair has changed the record.
+        if ((record.stage as ReferenceRecoveryRecord["stage"]) !== "complete") await records.dismiss(record.id);
+      } catch (error) {
+        console.warn("An earlier repair of references can't be read", error);
+      }
+    },
+    _applyReferenceRewrite: (plan, moves, changeSet) => applyReferenceRewrite(data, plan, moves, changeSet),
+    _rewriteReferenceNavigation: followMoves,
+    onFilePathMoves(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    getFileReferenceRepair: () => inTurn(() => records.read()),
+    retryFileReferenceRepair: () =>
+      inTurn(async () => {
+        const record = await records.read();
+        if (!record) return;
+        await repair(record);
+        const references = data._referenceSources();
+        await references.flush();
+        await references.persist();
+      }),
+    dismissFileReferenceRepair: (recordId) => inTurn(() => records.dismiss(recordId)),
+    previewFileDeletion: (targets) => previewFileDeletion(data, targets),
+  };
+}
+
+/** The record of the last repair, as two files: the plans, which are long and stay the same, and its state. */
+class RepairRecords {
+  private current: ReferenceRecoveryRecord | null = null;
+  private savedPlans: ReferenceRecoveryRecord["plans"] | null = null;
+
+  constructor(private readonly data: DataLayerInternals) {
+    data.workspace.onReset(() => this.forget());
+  }
+
+  /** Each workspace has a record of its own. */
+  get path(): string {
+    const { context, policy, isPersonal } = this.data.workspace;
+    const stem = `${STATE_FOLDER}/file-reference-operation-v1`;
+    if (isPersonal) return `${stem}.json`;
+    const key = context.kind === "shared-workspace" ? context.shareSpaceId : (policy.originVaultId ?? "shared");
+    return `${stem}-${encodeURIComponent(key)}.json`;
+  }
+
+  async save(record: ReferenceRecoveryRecord): Promise<void> {
+    const { fs } = this.data;
+    const { path } = this;
+    const { plans, ...state } = record;
+    if (plans !== this.savedPlans) {
+      const bytes = encode(plans);
+      if (bytes.length > MAX_PLANS_BYTES) {
+        throw new Error("Reference repair exceeds the operation capacity; move fewer files at once");
+      }
+      // The state of another repair doesn't go with these plans.
+      if (this.current?.id !== record.id) await fs.delete(path);
+      // Before the state: a state without its plans would say that nothing is left to do.
+      await fs.write(`${path}.plans`, bytes);
+      this.savedPlans = plans;
+    }
+    const bytes = encode(state);
+    if (bytes.length > MAX_OPERATION_BYTES) {
+      throw new Error("Reference recovery checkpoint exceeds its size limit");
+    }
+    await fs.write(path, bytes);
+    this.current = record;
+  }
+
+  /** Tells without the plans, which may be long. */
+  async isPending(): Promise<boolean> {
+    const state = this.current ?? (await this.readFile(this.path, MAX_OPERATION_BYTES));
+    return state !== null && asPlainObject(state)["stage"] !== "complete";
+  }
+
+  async read(): Promise<ReferenceRecoveryRecord | null> {
+    // Whoever reads has the turn of all moves, so one that is only prepared could not tell how it ended.
+    if (this.current) {
+      this.current = await this.withOutcome(this.current);
+      return this.current;
+    }
+    const { policy, isPersonal } = this.data.workspace;
+    const state = await this.readFile(this.path, MAX_OPERATION_BYTES);
+    if (state === null) return null;
+    const plans = await this.readFile(`${this.path}.plans`, MAX_PLANS_BYTES);
+    const record = parseReferenceRecoveryRecord({ ...asPlainObject(state), plans });
+    if (!isPersonal) {
+      for (const { to } of record.moves) policy.assertCanRead(to, "read");
+      for (const plan of record.plans)
+        policy.assertCanRead(pathAfterMoves(plan.record.source.path, record.moves), "read");
+    }
+    const settled = await this.withOutcome(record);
+    if (settled !== record) await this.save(settled);
+    this.current = settled;
+    return settled;
+  }
+
+  async dismiss(recordId: string): Promise<void> {
+    const record = await this.read();
+    if (record?.id !== recordId) throw new Error("Reference repair changed; review it again");
+    const { fs } = this.data;
+    await fs.write(`${this.path}.reviewed`, encode(record));
+    await fs.delete(this.path);
+    this.forget();
+  }
+
+  private forget(): void {
+    this.current = null;
+    this.savedPlans = null;
+  }
+
+  /**
+   * The application ended in the middle of the moves. Where the disk tells of each whether it was made, the references
+   * can follow those that were.
+   */
+  private async withOutcome(record: ReferenceRecoveryRecord): Promise<ReferenceRecoveryRecord> {
+    if (record.stage !== "prepared" || record.inkRecovery) return record;
+    await this.data.reconcileStartupSources();
+    const made: FileMove[] = [];
+    for (const move of record.moves) {
+      const outcome = await outcomeOf(this.data, move, record.notes ?? {});
+      if (outcome === "unknown") {
+        if (concerns(record, move.from)) return record;
+      } else if (outcome) made.push(outcome);
+    }
+    const moves = orderMoves(made);
+    const plans = record.plans.map((plan) => planReferenceRepair(plan.record, moves));
+    return { ...record, moves, plans, stage: moves.length > 0 ? "moved" : "complete" };
+  }
+
+  private async readFile(path: string, maxBytes: number): Promise<unknown> {
+    const { fs } = this.data;
+    const stat = await fs.stat(path);
+    if (!stat) return null;
+    const tooLarge = "Reference recovery record exceeds its size limit";
+    if (stat.kind !== "file") throw new Error(tooLarge);
+    try {
+      return JSON.parse(new TextDecoder().decode(await fs.readBounded(path, maxBytes)));
+    } catch (error) {
+      if (isMissingEntryError(error)) return null;
+      if (isErrorNamed(error, "RangeError")) throw new Error(tooLarge, { cause: error });
+      throw error;
+    }
+  }
+}
+
+/** Whether anything was known to be at the path. Notes are planned with files that they may not have. */
+function concerns({ plans }: ReferenceRecoveryRecord, path: string): boolean {
+  return plans.some(
+    ({ record: { source, absent, references } }) =>
+      (source.path === path && !absent) ||
+      references.some(
+        ({ target, resolution }) => target.kind === "path" && target.path === path && resolution !== "missing",
+      ),
+  );
+}
+
+function encode(value: unknown): Uint8Array<ArrayBuffer> {
+  return new TextEncoder().encode(JSON.stringify(value));
+}
+
+async function moveFavourites(data: DataLayerInternals, moves: readonly FileMove[]): Promise<void> {
+  if (!data.workspace.isPersonal) return;
+  const ordered = orderMoves(moves);
+  const follow = (item: FavouriteItem): FavouriteItem => {
+    if (item.kind === "asset" && item.path !== undefined) {
+      const path = pathAfterMoves(item.path, ordered);
+      return path === item.path ? item : { ...item, path };
+    }
+    if (item.kind !== "session" || !item.workspace) return item;
+    const workspace = remapWorkspaceNavigation(item.workspace, ordered);
+    return jsonEqual(workspace, item.workspace) ? item : { ...item, workspace };
+  };
+  await data._updateSettings(FAVOURITES_PATH, (bytes) => {
+    if (!bytes) return { bytes: null, value: null };
+    const { revision, groups, items } = parseFavourites(bytes);
+    const next = items.map(follow);
+    if (next.every((item, index) => item === items[index])) return { bytes: null, value: null };
+    const edit = { baseRevision: revision, next: { version: 2, groups, items: next } } as const;
+    return { bytes: applyFavouritesEdit(bytes, edit), value: null };
+  });
+}

@@ -1,0 +1,199 @@
+import { isFileChangedError } from "../../../../shared/fs/errors";
+import { fileNameOf } from "../../../../shared/fs/paths";
+import { hashOf } from "../../../../shared/json/digest";
+import { type PlainObject, readNumber } from "../../../../shared/json/values";
+import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
+import { ownValue } from "../../../note/properties/plain-data";
+import { patchNoteFile } from "../../../note/text/note-file";
+import type { NoteFrontmatter } from "../../../note/text/records";
+import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { ReferenceRepairEdit } from "../../references/ports";
+import { applyStructuredReferenceEdits, referenceRepairTextEdits } from "../../references/repair-edits";
+import { pathAfterMoves, type ReferenceRepairPlan } from "../../references/repair-plan";
+import type { DataLayerInternals } from "../internals";
+import { parseNoteFile, readNoteFile } from "../notes/note-files";
+import { requireNote } from "../notes/note-store";
+import { editLiveBody, inBodyTurn, reviseNote } from "../notes/open-bodies";
+import type { FileMove } from "../operations/moves";
+import { ifStill, untilReplaced } from "../writing/replacing";
+import { referencePathOf } from "./reference-sources";
+
+/** Names these changes in History and in the feed. */
+export const REFERENCE_REPAIR_ORIGIN = "reference-repair";
+
+/**
+ * Lets the references of one source follow moved files. It changes only what still says what the plan expects, so a
+ * second run does no harm.
+ */
+export async function applyReferenceRewrite(
+  data: DataLayerInternals,
+  { record, edits: planned }: ReferenceRepairPlan,
+  moves: readonly FileMove[],
+  changeSet?: IndexChangeBatch,
+): Promise<void> {
+  const edits = planned
+    .map((edit) => withShortName(data, record, edit))
+    .filter(({ before, after }) => before !== after);
+  if (edits.length === 0) return;
+  const batch = changeSet ?? createIndexChangeBatch(REFERENCE_REPAIR_ORIGIN);
+  const { noteId, format, path: oldPath } = record.source;
+  const path = pathAfterMoves(oldPath, moves);
+  // The note may have got another name than was planned, and a file without a note may be one by now.
+  const note = (noteId === undefined ? null : data.index.getNoteMeta(noteId)) ?? data.index.getNoteMetaByPath(path);
+  try {
+    if (format !== "markdown") await rewriteDocument(data, note, record.source, path, edits, batch);
+    else if (note) await rewriteNote(data, note.id, edits, batch, record.revision);
+    else await rewriteBareFile(data, path, edits, batch);
+  } catch (error) {
+    if (isFileChangedError(error)) data.deps.onLinksLeftBehind?.(path);
+    throw error;
+  } finally {
+    if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  }
+}
+
+/** Who named a file without its folder finds the name alone again, as long as that leads to the file. */
+function withShortName(
+  { index }: DataLayerInternals,
+  { references }: ReferenceRepairPlan["record"],
+  edit: ReferenceRepairEdit,
+): ReferenceRepairEdit {
+  const { kind, before, after } = edit;
+  const old = parseLocalLinkDestination(before)?.path;
+  const path = parseLocalLinkDestination(after)?.path;
+  if ((kind !== "wiki-image" && kind !== "wikilink") || !old || old.includes("/") || !path) return edit;
+  const wasWhole = references.some(
+    ({ raw, target }) => raw === before && target.kind === "path" && target.path === old,
+  );
+  const name = fileNameOf(path);
+  const found = index.lookupAssetPath(name);
+  const isClear = found.state === "found" && found.path === path && !found.ambiguous;
+  if (wasWhole || !isClear || index.lookupNoteIdByTitle(name) !== null) return edit;
+  return { ...edit, after: after.replace(/^[^?#]*\//, "") };
+}
+
+async function rewriteNote(
+  data: DataLayerInternals,
+  noteId: string,
+  edits: readonly ReferenceRepairEdit[],
+  batch: IndexChangeBatch,
+  plannedRevision: string,
+): Promise<void> {
+  const isLive = await editLiveBody(data, noteId, (body) => withBodyEdits(body, edits), REFERENCE_REPAIR_ORIGIN);
+  await inBodyTurn(data, noteId, async () => {
+    const meta = requireNote(data, noteId);
+    const path = notePath(meta);
+    const note = await readNoteFile(data.fs, path);
+    // The move has rewritten the note's wikilinks, and kept what it held before. One version is enough.
+    const { lastModified, size } = data.ownWrites.get(noteId) ?? {};
+    const isOwn = lastModified === note.lastModified && size === note.size;
+    const skipSnapshot = isOwn && (await hashOf(new TextEncoder().encode(note.rawText))) !== plannedRevision;
+    const options = { origin: REFERENCE_REPAIR_ORIGIN, batch, skipSnapshot, preloadedNote: { meta, path, note } };
+    await reviseNote(data, noteId, options, (body, frontmatter) => {
+      const next = isLive ? body : withBodyEdits(body, edits);
+      const fields = propertyEdits(frontmatter, edits);
+      if (next !== body) return { fields, body: next };
+      return Object.keys(fields).length === 0 ? null : { fields };
+    });
+  });
+}
+
+/** Rewrites a Markdown file that is no note, and has no History. */
+function rewriteBareFile(
+  data: DataLayerInternals,
+  path: string,
+  edits: readonly ReferenceRepairEdit[],
+  batch: IndexChangeBatch,
+): Promise<void> {
+  return data._lockedVaultConfigWrite(path, async () => {
+    await replaceText(data, path, (text) => {
+      const { frontmatter, content, rawText } = parseNoteFile(new TextEncoder().encode(text));
+      const next = withBodyEdits(content, edits);
+      const fields = propertyEdits(frontmatter, edits);
+      if (next === content && Object.keys(fields).length === 0) return text;
+      return patchNoteFile(rawText, { ...frontmatter, ...fields }, next);
+    });
+    await data.index.reindexVaultPath(data.fs, path, "modified", batch, { authoritative: true });
+  });
+}
+
+/** Rewrites a canvas, a drawing, the blocks of a note or the import routines. */
+async function rewriteDocument(
+  data: DataLayerInternals,
+  note: NoteMeta | null,
+  source: ReferenceRepairPlan["record"]["source"],
+  movedPath: string,
+  edits: readonly ReferenceRepairEdit[],
+  batch: IndexChangeBatch,
+): Promise<void> {
+  const { format } = source;
+  const path = (note && referencePathOf(data, note, format)) ?? movedPath;
+  if (note && (format === "canvas" || format === "drawing")) {
+    const owner = data._openReferenceOwner(note.id, format);
+    if (owner) return owner.rewrite(edits);
+  }
+  const renew = (element: PlainObject, customData: PlainObject) => ({
+    ...element,
+    customData,
+    // Of two versions of an element, views and merges take the higher one.
+    version: readNumber(element["version"]) + 1,
+    versionNonce: crypto.getRandomValues(new Uint32Array(1))[0]! >>> 1,
+    updated: data.now(),
+  });
+  const rewrite = async () => {
+    const isChanged = await replaceText(data, path, (text) => {
+      if (text.trim() === "") return text;
+      const document: unknown = JSON.parse(text);
+      const next = laidOutLike(text, applyStructuredReferenceEdits(document, edits, renew));
+      return next === laidOutLike(text, document) ? text : next;
+    });
+    if (isChanged) recordPathChange(batch, path, "modified");
+  };
+  await (note ? data._lockedWrite(note.id, rewrite) : data._lockedVaultConfigWrite(path, rewrite));
+}
+
+/** Changes a file's text. The old one stays in the trash. True when it is another one. */
+function replaceText(data: DataLayerInternals, path: string, change: (text: string) => string): Promise<boolean> {
+  const { fs, workspace } = data;
+  return untilReplaced(path, async (isFirst) => {
+    // Without the file there is nothing left to follow.
+    if (!(await fs.stat(path))) return false;
+    workspace.policy.assertCanMutate(path, "update");
+    const old = await fs.read(path);
+    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(old);
+    const next = change(text);
+    if (next === text) return false;
+    const source = REFERENCE_REPAIR_ORIGIN;
+    // What another program adds meanwhile stays in the file.
+    if (isFirst)
+      await data.preserveSyncPreimage({ path, bytes: old, source, reason: source, retention: "safety-trash" });
+    const bytes = new TextEncoder().encode(next);
+    const condition = await ifStill(old);
+    await data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes, condition));
+    return true;
+  });
+}
+
+function withBodyEdits(body: string, edits: readonly ReferenceRepairEdit[]): string {
+  return referenceRepairTextEdits(body, edits).reduceRight(
+    (text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to),
+    body,
+  );
+}
+
+/** The image properties that still name the old path, with the new one. */
+function propertyEdits(frontmatter: NoteFrontmatter, edits: readonly ReferenceRepairEdit[]): NoteFrontmatter {
+  const outdated = edits.filter(
+    ({ kind, locator, before }) => kind === "image-property" && ownValue(frontmatter, locator) === before,
+  );
+  return Object.fromEntries(outdated.map(({ locator, after }) => [locator, after]));
+}
+
+/** The text of a document in lines and spaces like those of another text of it. */
+function laidOutLike(text: string, document: unknown): string {
+  const indent = /^\s*\{\r?\n([ \t]+)/.exec(text)?.[1];
+  return JSON.stringify(document, null, indent) + (text.endsWith("\n") ? "\n" : "");
+}

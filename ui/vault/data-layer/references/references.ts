@@ -1,0 +1,244 @@
+import { hashOf } from "../../../../shared/json/digest";
+import { Slices } from "../../../../shared/slices";
+import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
+import { isNotePath, notePath } from "../../index/path-rules";
+import type { ReferenceQueryResult, ReferenceTarget } from "../../references/records";
+import { ReferenceIndex } from "../../references/reference-index";
+import type { DataLayerInternals } from "../internals";
+import type { FileReferenceQuery, ReferenceOperations } from "../operations/references";
+import { BulkStats } from "../writing/bulk-stats";
+import { createReferencePort } from "./reference-port";
+import { ReferenceTargets } from "./reference-resolution";
+import { ReferenceSourceFiles, referencePathOf } from "./reference-sources";
+import { OpenReferenceViews } from "./reference-views";
+
+type ReferenceFamily = Pick<
+  ReferenceOperations,
+  | "_referenceSources"
+  | "_publishObserved"
+  | "_referenceResolution"
+  | "getFileReferences"
+  | "fileReferenceDetails"
+  | "registerFileReferenceSourceOwner"
+  | "registerFileReferenceBodySource"
+  | "registerFileBackedReferenceSession"
+  | "_openBodySession"
+  | "_openBodySource"
+  | "_openBody"
+  | "_openReferenceOwner"
+  | "notifyFileReferenceDetails"
+  | "onFileReferenceDetails"
+>;
+
+/** Which files refer to which, with what open views hold. */
+export function referenceOperations(data: DataLayerInternals): ReferenceFamily {
+  const references = new VaultReferences(data);
+  const { views } = references;
+  return {
+    _referenceSources: () => references.service(),
+    _publishObserved: (paths, publish) => references.publishObserved(paths, publish),
+    _referenceResolution: () => references.targets.context(),
+    getFileReferences: (targets, query) => references.query(targets, query),
+    get fileReferenceDetails() {
+      return references.service();
+    },
+    registerFileReferenceSourceOwner: (...args) => views.addOwner(...args),
+    registerFileReferenceBodySource: (...args) => views.addBodySource(...args),
+    registerFileBackedReferenceSession: (...args) => views.addSession(...args),
+    _openBodySession: (noteId) => views.session(noteId) ?? data._sharedBodySessions.get(noteId) ?? null,
+    _openBodySource: (noteId) => views.bodySource(noteId),
+    _openBody: (noteId) => views.body(noteId),
+    _openReferenceOwner: (...args) => views.owner(...args),
+    notifyFileReferenceDetails: () => views.notify(),
+    onFileReferenceDetails: (listener) => views.onNotify(listener),
+  };
+}
+
+/** Few enough to be taken in at once. */
+const FOLLOWED_AT_ONCE = 200;
+
+class VaultReferences {
+  readonly views: OpenReferenceViews;
+  readonly targets: ReferenceTargets;
+  private readonly sources: ReferenceSourceFiles;
+  private readonly stats: BulkStats;
+  private index: ReferenceIndex | null = null;
+  /** What each open view held when it was last asked, by the path of its file. */
+  private readonly seen = new Map<string, string>();
+
+  private observed: ReadonlySet<string> = new Set();
+  /** The paths that changed and aren't taken in yet, from the given place on. */
+  private unfollowed: readonly string[] = [];
+  private followed = 0;
+
+  constructor(private readonly data: DataLayerInternals) {
+    this.views = new OpenReferenceViews(data);
+    this.targets = new ReferenceTargets(data);
+    this.sources = new ReferenceSourceFiles(data);
+    this.stats = new BulkStats(data.backgroundFs, data.monotonicNow);
+    data.workspace.onReset((reset) => {
+      this.unfollowed = [];
+      this.index?.reset();
+      this.targets.forget();
+      this.stats.clear();
+      this.sources.forget();
+      this.seen.clear();
+      if (reset === "context") this.views.clear();
+      else this.views.notify();
+    });
+  }
+
+  service(): ReferenceIndex {
+    if (!this.index) {
+      const { data } = this;
+      this.index = new ReferenceIndex(createReferencePort(data, this.sources, this.targets, this.views, this.stats));
+      data.index.onIndexedPaths((paths, fullReset) => this.followIndex(paths, fullReset));
+      data.index.subscribeVaultFile(PROPERTY_DEFINITIONS_PATH, () => this.index?.invalidatePreparation("properties"));
+      data.onLinkBindingsChange((noteId) => {
+        const note = noteId === null ? null : data.index.getNoteMeta(noteId);
+        if (noteId === null) this.index?.invalidatePreparation("links");
+        else if (note) this.index?.invalidateResolution(notePath(note));
+      });
+    }
+    this.followNow();
+    return this.index;
+  }
+
+  publishObserved(paths: Iterable<string>, publish: () => void): void {
+    this.observed = new Set(paths);
+    try {
+      publish();
+    } finally {
+      this.observed = new Set();
+    }
+  }
+
+  async query(targets: readonly ReferenceTarget[], query: FileReferenceQuery = {}): Promise<ReferenceQueryResult> {
+    const service = this.service();
+    const assertWorkspace = this.data.workspace.guard();
+    if (query.cached) {
+      await service.load();
+      service.startBackground();
+    } else await service.ensurePrepared();
+    assertWorkspace();
+    await this.lookAtOpenViews(service);
+    assertWorkspace();
+    this.followNow();
+    await service.flush();
+    assertWorkspace();
+    const excluded = [...(query.deletedOwnerPaths ?? []), ...(query.withoutOwn ? this.pathsOfNotes(targets) : [])];
+    return service.query(targets, excluded, query.offset, query.limit);
+  }
+
+  private pathsOfNotes(targets: readonly ReferenceTarget[]): string[] {
+    return targets.flatMap((target) => {
+      const note = target.kind === "note" ? this.data.index.getNoteMeta(target.id) : null;
+      return note ? [notePath(note)] : [];
+    });
+  }
+
+  /** Has everything analysed anew that was typed or drawn since the last time. */
+  private async lookAtOpenViews(service: ReferenceIndex): Promise<void> {
+    const { data, views, seen } = this;
+    const open = new Map<string, string>();
+    for (const { noteId, format, revision } of views.activeOwners()) {
+      const note = data.getDerivedReadableMetaById(noteId);
+      const path = note && referencePathOf(data, note, format);
+      if (path) open.set(path, revision);
+    }
+    for (const noteId of new Set([...data._sharedBodySessions.keys(), ...views.sessionNotes()])) {
+      const note = data.getDerivedReadableMetaById(noteId);
+      const session = data._openBodySession(noteId);
+      if (note && session) open.set(notePath(note), session.getBody());
+    }
+    for (const [path, text] of open) if (seen.get(path) !== text) service.invalidate(path);
+    seen.clear();
+    for (const [path, text] of open) seen.set(path, text);
+
+    for (const noteId of data.live.listOpenNoteIds()) {
+      const note = data.getDerivedReadableMetaById(noteId);
+      const bytes = note && data.live.getLiveBytes(noteId);
+      if (!bytes) continue;
+      const path = notePath(note);
+      if (service.index.get(path)?.revision !== (await hashOf(bytes))) service.invalidate(path);
+    }
+  }
+
+  private followIndex(paths: readonly string[], fullReset: boolean): void {
+    const { index: service } = this;
+    if (!service) return;
+    if (fullReset) {
+      this.unfollowed = [];
+      this.targets.forget();
+      this.stats.clear();
+      service.reset();
+      return;
+    }
+    if (this.observed.size > 0) {
+      for (const path of paths) this.followPath(service, path);
+      return;
+    }
+    // The move of a folder names thousands of paths. Whoever asks for references meanwhile has them followed at once.
+    const isRunning = this.unfollowed.length > 0;
+    this.unfollowed = [...this.unfollowed.slice(this.followed), ...paths];
+    this.followed = 0;
+    if (isRunning) return;
+    this.followNow(FOLLOWED_AT_ONCE);
+    if (this.unfollowed.length > 0) void this.followInSlices();
+  }
+
+  /** Takes in what changed. */
+  private followNow(atMost = Number.POSITIVE_INFINITY): void {
+    const { index: service } = this;
+    for (let count = 0; service && count < atMost; count += 1) {
+      const path = this.unfollowed[this.followed];
+      if (path === undefined) break;
+      this.followed += 1;
+      this.followPath(service, path);
+    }
+    if (this.followed < this.unfollowed.length) return;
+    this.unfollowed = [];
+    this.followed = 0;
+  }
+
+  private async followInSlices(): Promise<void> {
+    const slices = new Slices();
+    while (this.unfollowed.length > 0) {
+      await slices.rest();
+      while (this.unfollowed.length > 0 && !slices.due()) this.followNow(1);
+    }
+  }
+
+  private followPath(service: ReferenceIndex, path: string): void {
+    const { data, targets } = this;
+    this.stats.forget(path);
+    const known = service.index.get(path)?.source;
+    const note = data.index.getNoteMetaByPath(path);
+    // Most changes are to a text. Where references lead is the same then.
+    const isSame = isNotePath(path)
+      ? known !== undefined && known.noteId === note?.id && known.title === note?.title
+      : !targets.update(path);
+    if (!isSame) {
+      for (const source of service.index.dependingOnPath(path)) service.invalidateResolution(source);
+      const ids = new Set([known?.noteId, note?.id]);
+      for (const id of ids) {
+        if (id === undefined) continue;
+        for (const source of service.index.dependingOnNote(id)) service.invalidateResolution(source);
+      }
+      for (const title of new Set([known?.title, note?.title])) {
+        if (title !== undefined) this.titleChanged(service, title);
+      }
+    }
+    if (!this.observed.has(path)) service.invalidate(path);
+    // A new note may have brought its other files along. They are found by way of the note.
+    if (note && !isSame) for (const source of this.sources.besides(note)) service.invalidate(source.path);
+  }
+
+  private titleChanged(service: ReferenceIndex, title: string): void {
+    const { index } = this.data;
+    for (const noteId of index.links.linkSourcesForTitle(title)) {
+      const note = index.getNoteMeta(noteId);
+      if (note) service.invalidateResolution(notePath(note));
+    }
+  }
+}

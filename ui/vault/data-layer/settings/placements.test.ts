@@ -1,0 +1,143 @@
+import { describe, expect, it } from "vitest";
+import type { SavedViewError } from "../../../search/records/saved-views";
+import { noteText, openTestVault } from "../test-vault";
+
+const ROOT = { kind: "folder", path: "" } as const;
+const WORK = { kind: "folder", path: "Work" } as const;
+const PLAN = { kind: "note", id: "a" } as const;
+const PICTURE = { kind: "file", path: "Work/p.png" } as const;
+
+const open = () => openTestVault({ "Plan.md": noteText("a", "Plan"), "Work/p.png": "png", "Work/In/b.md": "b" });
+
+describe("places in the navigation", () => {
+  it("links files once, and never into their own folder", async () => {
+    const { data } = await open();
+    const reading = await data.createFileCollection(" Reading ", ROOT);
+    expect(reading.name).toBe("Reading");
+    const inside = { kind: "collection", id: reading.id } as const;
+    const links = await data.addFileLinks([PLAN, PLAN, PICTURE], inside);
+    expect(links.map(({ status }) => status)).toEqual(["created", "existing", "created"]);
+    expect(await data.addFileLinks([PICTURE], WORK)).toMatchObject([{ status: "redundant", linkId: null }]);
+
+    const [second] = await data.addFileLinks([PLAN], WORK);
+    const before = await data.getFilePlacements();
+    const both = [links[0]!.linkId!, second!.linkId!];
+    await expect(data.moveFileLinks(both, { kind: "folder", path: "Work/In" })).rejects.toThrow("already linked there");
+    expect(await data.getFilePlacements()).toEqual(before);
+    await data.deleteFileCollection(reading.id);
+    expect((await data.getFilePlacements()).links).toMatchObject([{ parent: WORK, target: PLAN }]);
+  });
+
+  it("lets no Collection have a folder's name, lie in itself or hide internal files", async () => {
+    const { data } = await open();
+    await expect(data.createFileCollection("work", ROOT)).resolves.toBeDefined();
+    await expect(data.createFileCollection("WORK", ROOT)).rejects.toThrow("A Collection already exists");
+    await expect(data.createFolder("woRk")).rejects.toThrow("A Collection already exists");
+    await expect(data.createFileCollection("In", WORK)).rejects.toThrow("A folder already exists");
+    const outer = await data.createFileCollection("A", ROOT);
+    const inner = await data.createFileCollection("B", { kind: "collection", id: outer.id });
+    await expect(data.moveFileCollection(outer.id, { kind: "collection", id: inner.id })).rejects.toThrow(
+      "into itself",
+    );
+    const internal = { kind: "file", path: ".quimbel/index.json" } as const;
+    await expect(data.setFilesAtTop([internal], true)).rejects.toThrow("Cannot link internal vault files");
+  });
+
+  it("follows files, folders and files that become notes", async () => {
+    const { data } = await open();
+    await data.addFileLinks([PLAN, { kind: "file", path: "Work/In/b.md" }], WORK);
+    await data.setFilesAtTop([PICTURE], true);
+    await data.setFileRanks([{ target: PICTURE, rank: "m" }]);
+    const id = await data.adoptAndOpen({ subdir: "Work/In", filename: "b.md" });
+    await data.renameFolder("Work", "Job");
+    const { links, tops, ranks } = await data.getFilePlacements();
+    expect(new Set(links.map(({ parent }) => JSON.stringify(parent)))).toEqual(
+      new Set([JSON.stringify({ kind: "folder", path: "Job" })]),
+    );
+    expect(links.map(({ target }) => target)).toContainEqual({ kind: "note", id });
+    expect([tops[0]?.target, ranks[0]?.target]).toEqual(Array(2).fill({ kind: "file", path: "Job/p.png" }));
+  });
+
+  it("moves folders although the document is broken, and leaves the document as it is", async () => {
+    const path = ".quimbel/file-placements.json";
+    const { data, text } = await openTestVault({ "Work/a.md": "a", [path]: "{" });
+    await data.renameFolder("Work", "Job");
+    expect([await text("Job/a.md"), await text(path)]).toEqual(["a", "{"]);
+    await expect(data.createFileCollection("A", ROOT)).rejects.toThrow("can't be read");
+  });
+});
+
+describe("saved searches", () => {
+  const CONFIG = { query: "type:task" };
+
+  it("refuses a change that was made from an older state, and tells the present one", async () => {
+    const { data } = await open();
+    const view = await data.createSavedView({ name: "Reading", parent: WORK, config: CONFIG });
+    const renamed = await data.updateSavedView(view.id, view.revision, { name: "Books" });
+    const stale = data.updateSavedView(view.id, view.revision, { name: "Late" });
+    await expect(stale).rejects.toMatchObject({
+      code: "saved-view-stale",
+      current: renamed,
+    } satisfies Partial<SavedViewError>);
+    const copy = await data.duplicateSavedView(view.id, renamed.revision);
+    expect(copy).toMatchObject({ name: "Books copy", parent: WORK });
+    await data.renameFolder("Work", "Job");
+    expect((await data.listSavedViews()).map(({ parent }) => parent)).toEqual(
+      Array(2).fill({ kind: "folder", path: "Job" }),
+    );
+  });
+
+  it("keeps what a later version wrote through a rename and an edit", async () => {
+    const { data, text } = await openTestVault({});
+    const view = await data.createSavedView({ name: "Reading", parent: { kind: "folder", path: "" }, config: CONFIG });
+    const path = ".quimbel/saved-views.json";
+    const document = JSON.parse((await text(path))!);
+    const foreign = { any: [{ property: "due" }] };
+    document.__schema = 2;
+    document[view.id].shared = true;
+    Object.assign(document[view.id].config, {
+      density: "calm",
+      filterPresets: [{ id: "p", name: "Soon", query: "", filters: [foreign], colour: "red" }],
+    });
+    Object.assign(document[view.id].config.views[0], { filter: [foreign], mood: "quiet" });
+    await data.fs.write(path, new TextEncoder().encode(JSON.stringify(document)));
+
+    const read = await data.getSavedView(view.id);
+    expect(read?.config.views[0]?.filter).toEqual([]);
+    const renamed = await data.updateSavedView(view.id, read!.revision, { name: "Books" });
+    const views = renamed.config.views.map((each) => ({ ...each, sort: [{ key: "title", dir: "asc" }] }));
+    await data.updateSavedView(view.id, renamed.revision, { config: { ...renamed.config, views } });
+
+    const stored = JSON.parse((await text(path))!);
+    expect(stored).toMatchObject({ __schema: 2, [view.id]: { name: "Books", shared: true } });
+    expect(stored[view.id].config).toMatchObject({
+      density: "calm",
+      filterPresets: [{ id: "p", name: "Soon", filters: [foreign], colour: "red" }],
+      views: [{ filter: [foreign], mood: "quiet", sort: [{ key: "title", dir: "asc" }] }],
+    });
+  });
+
+  it("becomes a note with the same search, and comes back from the trash", async () => {
+    const { data, text } = await open();
+    const view = await data.createSavedView({ name: "Tasks", parent: WORK, config: CONFIG });
+    const note = await data.convertSavedViewToFile(view.id, view.revision);
+    expect(note.path).toBe("Work/Tasks.md");
+    expect(await text(note.path)).toContain("```quimbel-search");
+    expect(JSON.stringify(await data.getNoteBlocks(note.id))).toContain("type:task");
+    expect(await data.listSavedViews()).toEqual([]);
+    const [entry] = await data.listTrash();
+    await data.restoreTrashEntry(entry!);
+    expect(await data.listSavedViews()).toEqual([view]);
+    expect(await data.listTrash()).toEqual([]);
+  });
+
+  it("becomes a note while its folder is renamed", async () => {
+    const { data } = await open();
+    const view = await data.createSavedView({ name: "Tasks", parent: WORK, config: CONFIG });
+    const [note] = await Promise.all([
+      data.convertSavedViewToFile(view.id, view.revision),
+      data.renameFolder("Work", "Job"),
+    ]);
+    expect(data.index.getNoteMeta(note.id)).toMatchObject({ subdir: "Job", filename: "Tasks.md" });
+  });
+});

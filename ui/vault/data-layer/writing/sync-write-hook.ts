@@ -1,0 +1,37 @@
+import type { SourceLocalWriteRecord, SourceLocalWriteRequest } from "../../startup/source-write-runtime";
+
+/** A write that sync knows of. */
+export interface LocalWriteRecord {
+  readonly id: string;
+  readonly path: string;
+  /** Null announces a deletion. */
+  readonly bytes: Uint8Array | null;
+  /** SHA-256 in lower-case hexadecimal, null for a deletion. */
+  readonly contentHash: string | null;
+  readonly source: string;
+  readonly expiresAt: number;
+  /** Sync isn't writing now and will do nothing with the record. */
+  readonly ignored?: boolean;
+}
+
+export interface SyncCommitOptions {
+  readonly markExpectedWrite?: boolean;
+  /** The server need not hear of the change at once. */
+  readonly deferDelivery?: boolean;
+}
+
+/**
+ * Tells sync of the application's own writes, so that it delivers them and never takes them for somebody else's.
+ * Everything works without one, as it does without an account.
+ */
+export interface SyncWriteHook {
+  beginLocalWrite(path: string, bytes: Uint8Array | null): Promise<LocalWriteRecord>;
+  commitLocalWrite(record: LocalWriteRecord, options?: SyncCommitOptions): Promise<void>;
+  abortLocalWrite(record: LocalWriteRecord): Promise<void>;
+  /** Runs a whole write while no other touches the path. Settings documents need it. */
+  runLocalWrite?(path: string, request: SourceLocalWriteRequest): Promise<SourceLocalWriteRecord>;
+  getInkWriteOwner?(): unknown;
+  readonly hasInkConflict?: (path: string) => boolean;
+  readonly inkConflictsKnown?: boolean;
+  onInkConflictChange?(listener: () => void): () => void;
+}
