@@ -45,6 +45,17 @@ it("describes a file in the same way for HEAD as for GET, and lets no page run f
   expect(policy).toMatch(/script-src 'self' 'wasm-unsafe-eval';/);
 });
 
+it("lets the interface reach a stand-in for the web only when there is one", async () => {
+  const policyOf = async (standIn?: string) => {
+    const handle = vi.fn();
+    registerAppProtocol({ handle }, path.join(folder, "app"), null, standIn);
+    const response: Response = await handle.mock.lastCall?.[0]({ method: "GET", url: "app://quimbel/" });
+    return response.headers.get("Content-Security-Policy");
+  };
+  expect(await policyOf()).not.toContain("http:");
+  expect(await policyOf("http://127.0.0.1:4000")).toMatch(/connect-src [^;]*http:\/\/127\.0\.0\.1:4000/);
+});
+
 it("says when the interface is missing", async () => {
   const handle = vi.fn();
   registerAppProtocol({ handle }, path.join(folder, "nothing"), null);

@@ -11,12 +11,25 @@ import type { FileLogger } from "./file-logger";
 import { APP_URL } from "./navigation-rules";
 import type { PrivateScheme, SchemeRequest } from "./platform/ports";
 
-/** Serves the interface's files from the bundle folder under the application's own addresses. */
-export function registerAppProtocol(scheme: PrivateScheme, bundleFolder: string, logger: FileLogger | null): void {
-  scheme.handle((request) => answer(request, bundleFolder, logger));
+/**
+ * Serves the interface's files from the bundle folder under the application's own addresses. `standIn` is one more
+ * origin that the interface may reach, for development.
+ */
+export function registerAppProtocol(
+  scheme: PrivateScheme,
+  bundleFolder: string,
+  logger: FileLogger | null,
+  standIn: string | null = null,
+): void {
+  scheme.handle((request) => answer(request, bundleFolder, logger, standIn));
 }
 
-async function answer(request: SchemeRequest, bundleFolder: string, logger: FileLogger | null): Promise<Response> {
+async function answer(
+  request: SchemeRequest,
+  bundleFolder: string,
+  logger: FileLogger | null,
+  standIn: string | null,
+): Promise<Response> {
   if (request.method !== "GET" && request.method !== "HEAD") return plainResponse(405, "Method not allowed");
   const wanted = resolveBundlePath(bundleFolder, request.url);
   if (!wanted) return plainResponse(400, "Invalid application path");
@@ -25,7 +38,7 @@ async function answer(request: SchemeRequest, bundleFolder: string, logger: File
   if (!(await isFile(file))) return plainResponse(404, "Application bundle not found");
   try {
     const content = await readFile(file);
-    const headers = { ...responseHeadersForPath(file), "Content-Length": String(content.byteLength) };
+    const headers = { ...responseHeadersForPath(file, standIn), "Content-Length": String(content.byteLength) };
     return new Response(request.method === "HEAD" ? null : content, { headers });
   } catch {
     logger?.error("protocol_response_failed");
@@ -75,7 +88,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
  * What the interface's pages may load and do. No markup of a note can run a script: scripts come from the
  * bundle alone, never from a page's text.
  */
-const CONTENT_POLICY = [
+const CONTENT_POLICY: readonly string[] = [
   "default-src 'self'",
   // SQLite, the key derivation and the plug-in checks are WebAssembly.
   "script-src 'self' 'wasm-unsafe-eval'",
@@ -95,7 +108,12 @@ const CONTENT_POLICY = [
   "base-uri 'none'",
   "form-action 'none'",
   "frame-ancestors 'self'",
-].join("; ");
+];
+
+function contentPolicy(standIn: string | null): string {
+  const opened = /^(?:connect|img|media|frame)-src /;
+  return CONTENT_POLICY.map((rule) => (standIn !== null && opened.test(rule) ? `${rule} ${standIn}` : rule)).join("; ");
+}
 
 /** Pages that show what isn't ours have rules of their own. */
 const FRAME_POLICIES: Readonly<Record<string, string>> = {
@@ -103,7 +121,7 @@ const FRAME_POLICIES: Readonly<Record<string, string>> = {
   [TRUSTED_EMBED_FRAME_PAGE]: TRUSTED_EMBED_FRAME_CSP,
 };
 
-export function responseHeadersForPath(filePath: string): Record<string, string> {
+export function responseHeadersForPath(filePath: string, standIn: string | null = null): Record<string, string> {
   const extension = path.extname(filePath).toLowerCase();
   // The build puts a digest into the names of these files, so a changed file has a new address.
   const lasting = path.basename(path.dirname(filePath)) === "assets";
@@ -114,7 +132,7 @@ export function responseHeadersForPath(filePath: string): Record<string, string>
     "Cross-Origin-Resource-Policy": "same-origin",
     "Referrer-Policy": "no-referrer",
     ...(extension === ".html" && {
-      "Content-Security-Policy": FRAME_POLICIES[path.basename(filePath)] ?? CONTENT_POLICY,
+      "Content-Security-Policy": FRAME_POLICIES[path.basename(filePath)] ?? contentPolicy(standIn),
     }),
   };
 }

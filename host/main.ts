@@ -5,12 +5,15 @@ import { registerAppInfoIpc } from "./app-info";
 import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
 import { createFileLogger, type FileLogger } from "./file-logger";
+import { NativeFetch } from "./native-fetch/native-fetch";
+import { registerNativeFetchIpc } from "./native-fetch/native-fetch-ipc";
 import { configureNavigation, registerYouTubeEmbedReferer } from "./navigation";
 import { APP_URL, isTrustedAppUrl } from "./navigation-rules";
 import { registerOpenLinkIpc } from "./open-link";
 import { startDesktop } from "./platform/desktop";
 import type { AppWindow, ChannelEvent, Desktop, WindowOptions } from "./platform/ports";
 import { prepareToQuit } from "./prepare-to-quit";
+import { readStandIn, standInPorts } from "./stand-in";
 import { userDataFolder } from "./user-data-folder";
 import { VaultHost } from "./vault/vault-host";
 import { registerNativeVaultHandler, type VaultIpcController } from "./vault/vault-ipc";
@@ -18,6 +21,7 @@ import { isBoundsVisible, loadWindowBounds, MINIMUM_WINDOW_SIZE, saveWindowBound
 
 const here = import.meta.dirname;
 const userData = userDataFolder();
+const standIn = readStandIn(process.env);
 
 const windowStateFile = path.join(userData, "window-state.json");
 
@@ -26,10 +30,12 @@ interface Services {
   readonly desktop: Desktop;
   readonly logger: FileLogger;
   readonly vaultHost: VaultHost;
+  readonly nativeFetch: NativeFetch;
 }
 
 let mainWindow: AppWindow | null = null;
 let vaultIpcController: VaultIpcController | null = null;
+let nativeFetchIpc: { dispose(): void } | null = null;
 
 /** Only the application's own page in the main window may call the host. */
 function isTrustedIpcSender({ sender, frame }: ChannelEvent): boolean {
@@ -55,15 +61,16 @@ async function startApplication(): Promise<void> {
     isExternallyOpenable,
     log: (event) => logger.warn(event),
   });
-  const services = { desktop, logger, vaultHost };
+  const nativeFetch = new NativeFetch(standIn === null ? {} : standInPorts(standIn));
+  const services = { desktop, logger, vaultHost, nativeFetch };
   if (await vaultHost.restore()) logger.info("vault_selection_restored");
 
-  registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger);
+  registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger, standIn);
   registerYouTubeEmbedReferer(desktop.requestHeaders);
   registerAppInfoIpc({
     channels: desktop.channels,
     isTrustedSender: isTrustedIpcSender,
-    getInfo: () => ({ version, platform: process.platform }),
+    getInfo: () => ({ version, platform: process.platform, ...(standIn !== null && { standIn }) }),
   });
 
   registerOpenLinkIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, shell: desktop.shell });
@@ -94,7 +101,7 @@ function windowOptions(): WindowOptions {
 }
 
 async function createMainWindow(services: Services): Promise<void> {
-  const { desktop, logger, vaultHost } = services;
+  const { desktop, logger, vaultHost, nativeFetch } = services;
   const window = await desktop.createWindow(windowOptions());
   mainWindow = window;
   configureNavigation(window, desktop.shell);
@@ -107,6 +114,13 @@ async function createMainWindow(services: Services): Promise<void> {
     folderPicker: desktop.folderPicker,
     shell: desktop.shell,
     userData,
+  });
+  nativeFetchIpc?.dispose();
+  nativeFetchIpc = registerNativeFetchIpc({
+    channels: desktop.channels,
+    nativeFetch,
+    youtube: null,
+    isTrustedSender: isTrustedIpcSender,
   });
   window.beforeLeave(() => saveInterface(desktop));
 
@@ -147,6 +161,7 @@ async function quit({ desktop, vaultHost }: Services, code: number): Promise<voi
   if (quitting) return;
   quitting = true;
   vaultIpcController?.dispose();
+  nativeFetchIpc?.dispose();
   vaultHost.close();
   // Writes that were accepted before still end.
   await vaultHost.resetWriterGrants().catch(() => {});

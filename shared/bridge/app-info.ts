@@ -2,4 +2,6 @@ export interface AppInfo {
   readonly version: string;
   /** The operating system, as Node names it. */
   readonly platform: string;
+  /** In development, the local server that stands in for the web. */
+  readonly standIn?: string;
 }

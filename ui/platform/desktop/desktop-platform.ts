@@ -2,6 +2,7 @@ import type { AppInfo } from "../../../shared/bridge/app-info";
 import type { QuimbelNative } from "../../../shared/bridge/objects";
 import type { UpdatesBridge } from "../../../shared/bridge/updates";
 import type { OpenReply } from "../../../shared/bridge/vault";
+import { setStandIn } from "../outside";
 import { prepareDesktopQuit, type QuitParticipants } from "./desktop-quit";
 import { createDesktopVaultPlatform, type DesktopVaultPorts, requireSelection } from "./desktop-vault-platform";
 import { createDesktopPluginNetworkTransport, type DesktopPluginNetworkTransport } from "./plugin-network-transport";
@@ -54,6 +55,7 @@ export async function initDesktopPlatform(ports: DesktopPlatformPorts): Promise<
   const info = await native.appInfo.get();
   if (!isAppInfo(info)) throw new Error("The desktop platform bridge returned invalid app information.");
   appInfo = Object.freeze({ ...info });
+  setStandIn(info.standIn ?? null);
 
   const { features } = ports;
   features.registerReminderNotifier?.(native.reminders);
@@ -100,8 +102,8 @@ export function createDesktopCaptionTransport(youtube: QuimbelNative["youtube"])
 }
 
 function isAppInfo(value: unknown): value is AppInfo {
-  if (typeof value !== "object" || value === null || Array.isArray(value) || Object.keys(value).length !== 2)
-    return false;
-  const { version, platform } = value as Partial<AppInfo>;
-  return typeof version === "string" && version !== "" && typeof platform === "string" && platform !== "";
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
+  const { version, platform, standIn = "", ...others } = value as Partial<AppInfo>;
+  const known = Object.keys(others).length === 0 && typeof standIn === "string";
+  return known && typeof version === "string" && version !== "" && typeof platform === "string" && platform !== "";
 }
