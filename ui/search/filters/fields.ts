@@ -1,13 +1,14 @@
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
 import { isDerivedPropertyDefinition } from "../../note/properties/derived";
 import { listPropertyOptionValues } from "../../note/properties/list-options";
+import { BUILTIN_PROPERTY_FIELDS, PRIORITIES, TASK_STATUSES } from "../../note/types/builtins";
 import type { ComparisonOperator } from "../dates/operand";
 
 /** What the filter menu offers for a property. */
 export interface FilterField {
   readonly key: string;
   readonly label: string;
-  readonly type: "multi-select" | "date" | "number" | "text" | "occurs";
+  readonly type: "multi-select" | "date" | "number" | "text" | "tags" | "occurs";
   readonly operators: readonly string[];
   readonly options?: readonly string[];
   readonly optionLabels?: Readonly<Record<string, string>>;
@@ -63,6 +64,34 @@ export function filterFieldFor(key: string, label: string, definition: PropertyD
     default:
       return { key, label, type: "text", operators: ["contains", "does not contain", ...NO_VALUE_OPERATORS] };
   }
+}
+
+const DATE_CHOICES = [...DATE_OPERATORS.keys(), ...NO_VALUE_OPERATORS];
+
+/** The fields that every note can have. */
+export const BUILTIN_FILTER_FIELDS: readonly FilterField[] = [
+  { key: "title", label: "Title", type: "text", operators: ["contains", "does not contain"] },
+  choiceField("status", TASK_STATUSES),
+  choiceField("priority", PRIORITIES),
+  { key: "due", label: "Due", type: "date", operators: [...DATE_CHOICES, "is overdue"] },
+  {
+    key: "tags",
+    label: "Tags",
+    type: "tags",
+    operators: ["contains any", "contains all", "contains none", ...NO_VALUE_OPERATORS],
+  },
+  { key: "occurs", label: "Occurs", type: "occurs", operators: [...OCCURS_PERIODS.keys(), "custom range"] },
+  { key: "date", label: "Date", type: "date", operators: DATE_CHOICES },
+  { key: "start", label: "Start", type: "date", operators: DATE_CHOICES },
+  { key: "end", label: "End", type: "date", operators: DATE_CHOICES },
+  { key: "created", label: "Created", type: "date", operators: DATE_CHOICES },
+  { key: "updated", label: "Updated", type: "date", operators: DATE_CHOICES },
+  { key: "fileModified", label: "File modified", type: "date", operators: DATE_CHOICES },
+];
+
+function choiceField(key: string, options: readonly string[]): FilterField {
+  const { label = key, optionLabels = {} } = BUILTIN_PROPERTY_FIELDS[key] ?? {};
+  return { key, label, type: "multi-select", operators: ["is", "is not"], options, optionLabels };
 }
 
 interface FieldChoice {
