@@ -89,6 +89,6 @@ function createRoles(mac: boolean): Readonly<Record<MenuRole, Role>> {
       run: (window) => window.toggleFullScreen(),
     },
     minimize: { label: "Minimize", run: (window) => window.minimize() },
-    close: { label: "Close", keys: name("W"), run: (window) => window.requestClose() },
+    close: { label: "Close", run: (window) => window.requestClose() },
   };
 }

@@ -3,8 +3,12 @@ import type { BridgeTransport } from "../../shared/bridge/transport";
 import type { PageTransport } from "./page-transport";
 import { PLATFORM_CHANNELS } from "./platform-channels";
 
-/** Browser shortcuts that would open or leave something the application doesn't have. */
-const BROWSER_KEYS = new Set(["n", "t", "o", "s", "u", "h", "j", "d"]);
+/** Browser shortcuts that would open or leave something the application doesn't have, or close the whole window. */
+const BROWSER_KEYS = new Set(["a", "b", "d", "e", "g", "h", "j", "m", "n", "o", "p", "s", "t", "u", "w", "delete"]);
+/** Of these the browser only wants the ones with Shift. Without it they belong to the text that has the focus. */
+const BROWSER_SHIFT_KEYS = new Set(["a", "b", "m", "delete"]);
+/** Help, the next match of the browser's own search, its toolbar and its caret in pages. */
+const BROWSER_FUNCTION_KEYS = new Set(["F1", "F3", "F6", "F7"]);
 
 /** Makes the page behave as an application's window: no tabs, no second window, no page menu keys. */
 export function installWindowBehaviour(
@@ -14,6 +18,7 @@ export function installWindowBehaviour(
   reportWindowChanges(transport);
   redirectNewWindows(transport, opensPopup);
   keepDroppedFiles();
+  limitMiddleClickPaste();
 
   // Asking wins the host the time to let the interface save; the user never sees the question.
   addEventListener("beforeunload", (event) => {
@@ -23,7 +28,9 @@ export function installWindowBehaviour(
   // Listens last, so a shortcut of the interface's own comes first.
   addEventListener("keydown", (event) => {
     const accelerator = transport.platform === "darwin" ? event.metaKey : event.ctrlKey;
-    if (accelerator && !event.altKey && BROWSER_KEYS.has(event.key.toLowerCase())) event.preventDefault();
+    const key = event.key.toLowerCase();
+    const isBrowserKey = BROWSER_KEYS.has(key) && (event.shiftKey || !BROWSER_SHIFT_KEYS.has(key));
+    if (BROWSER_FUNCTION_KEYS.has(event.key) || (accelerator && !event.altKey && isBrowserKey)) event.preventDefault();
   });
 }
 
@@ -58,6 +65,28 @@ function keepDroppedFiles(): void {
   };
   addEventListener("dragover", refuse);
   addEventListener("drop", refuse);
+}
+
+/**
+ * On Linux the browser answers a middle click by pasting the last selection into whatever has the focus, also when the
+ * click opened a file of a list. It may do so only where text was pressed that can be edited and nothing else took
+ * the press.
+ */
+function limitMiddleClickPaste(): void {
+  let isInText = false;
+  const start = () => {
+    isInText = false;
+  };
+  addEventListener("mousedown", start, true);
+  addEventListener("mousedown", (event) => {
+    const target = event.composedPath()[0];
+    isInText = !event.defaultPrevented && target instanceof Element && isEditable(target);
+  });
+  addEventListener("mouseup", (event) => event.button === 1 && !isInText && event.preventDefault(), true);
+}
+
+function isEditable(element: Element): boolean {
+  return element instanceof HTMLElement && (element.isContentEditable || element.matches("input, textarea"));
 }
 
 /** The browser would give each new page a window of its own, and the host would close it again. */

@@ -9,6 +9,9 @@ import { installWindowBehaviour } from "./page-window";
 /** Written before this script by the host that injects it. */
 declare const QUIMBEL_BRIDGE: { readonly origin: string; readonly address: string; readonly platform: string };
 
+// The browser's menu speaks of pages and their addresses. The interface brings menus of its own.
+if (window !== window.top) addEventListener("contextmenu", (event) => event.preventDefault());
+
 // The script runs in every frame before the frame's own scripts; only the application's window gets a bridge.
 if (window === window.top && location.origin === QUIMBEL_BRIDGE.origin) {
   const transport = createPageTransport(QUIMBEL_BRIDGE.address, QUIMBEL_BRIDGE.platform);

@@ -30,6 +30,7 @@ import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
 import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
 import { startupProgress } from "./startup/startup-progress";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
+import { installTextFieldMenu } from "./text-field-menu";
 import { tellOfUpdate } from "./update-notice";
 import { requestVaultFolder } from "./vault-folder";
 import { provideNoteCommands } from "./vault-note-commands";
@@ -80,6 +81,7 @@ export const shellReady: Promise<void> = nextTurn().then(openShell);
 async function openShell(): Promise<void> {
   startupProgress.stage("shell");
   installTooltips();
+  installTextFieldMenu();
   followTheme();
   installWeekStartSource(weekStartSource);
   fillShellActions();

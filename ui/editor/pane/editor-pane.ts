@@ -194,6 +194,15 @@ class NotePane implements EditorPane {
       event.preventDefault();
       this.editor?.focusAtCoords(event.clientX, event.clientY);
     });
+    main.addEventListener("contextmenu", (event) => {
+      // The text's own menu opens there, too.
+      if (event.target !== main && event.target !== this.frame.text) return;
+      const { clientX, clientY } = event;
+      event.stopPropagation();
+      event.preventDefault();
+      const press = { clientX, clientY, button: 2, bubbles: true, cancelable: true };
+      this.editor?.getView().contentDOM.dispatchEvent(new MouseEvent("contextmenu", press));
+    });
     this.endings.push(followLinks(root));
     this.frame.text.addEventListener("quimbel:addPropertyCommand", () => void this.actions.add());
     this.frame.text.addEventListener("quimbel:columns-content-drop", (event) =>

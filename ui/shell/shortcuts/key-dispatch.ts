@@ -1,4 +1,5 @@
 import { hasOpenKeyLayer } from "../kit/key-layers";
+import { shortcutComboFromEvent } from "./combos";
 import type { ShortcutRegistry } from "./shortcut-registry";
 
 /** Runs an action for a key press. Returning exactly false lets the key through to whatever has the focus. */
@@ -20,7 +21,8 @@ export function createGlobalKeydown({ registry, handlerOf, closeOnEscape }: KeyD
       event.preventDefault();
       return;
     }
-    const actionId = registry.match(event);
+    // Everywhere else these keys close a tab, and the browser would end the whole application with them.
+    const actionId = shortcutComboFromEvent(event) === "Mod+W" ? "close-tab" : registry.match(event);
     if (actionId === null) return;
     let handled: unknown = true;
     try {

@@ -35,7 +35,7 @@ const RESERVED: Readonly<Record<KeyCombo, string>> = {
   "Mod+Q": "Quit",
   "Mod+R": "Reload",
   "Mod+V": "Paste",
-  "Mod+W": "Close the window",
+  "Mod+W": "Close the tab",
   "Mod+X": "Cut",
   "Mod+Y": "Redo",
   "Mod+Z": "Undo",

@@ -101,7 +101,7 @@ export function installEditorInteractions(
     }
     // The menu key presses no button of the pointer, and means the caret.
     const isByKey = event.button < 0;
-    const position = isByKey ? view?.state.selection.main.head : view?.posAtCoords({ x: clientX, y: clientY });
+    const position = isByKey ? view?.state.selection.main.head : view?.posAtCoords({ x: clientX, y: clientY }, false);
     if (!view || position == null) return;
     stopPress(event);
     openMenuAt(view, position, { x: clientX, y: clientY }, onAskAi);

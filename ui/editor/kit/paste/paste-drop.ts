@@ -155,7 +155,7 @@ export async function pasteFromClipboard(view: EditorView, anchor: HTMLElement =
   }
   try {
     if (typeof clipboard?.readText !== "function") throw new Error("Clipboard read is not available.");
-    const text = await clipboard.readText();
+    const text = (await clipboard.readText()).replace(/\r\n?/g, "\n");
     if (text === "") return false;
     view.dispatch(view.state.replaceSelection(text), { scrollIntoView: true, userEvent: "input.paste" });
     view.focus();
