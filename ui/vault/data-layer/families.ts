@@ -1,32 +1,30 @@
-import { assetOperations } from "./assets";
-import { discoveryOperations } from "./discovery";
-import { feedOperations } from "./feed";
-import { folderOperations } from "./folders";
-import { historyOperations } from "./history";
+import { auditOperations } from "./audit/property-audit";
+import { assetOperations } from "./files/assets";
+import { rawFileOperations } from "./files/raw-files";
+import { sidecarOperations } from "./files/sidecars";
+import { historyOperations } from "./history/history";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
-import { lifecycleOperations } from "./lifecycle";
-import { linkBindingOperations } from "./link-bindings";
-import { linkOperations } from "./links";
-import { moveOperations } from "./moves";
-import { noteOperations } from "./notes";
-import { placementOperations } from "./placements";
-import { auditOperations } from "./property-audit";
-import { rawFileOperations } from "./raw-files";
-import { referenceRepairOperations } from "./reference-repair";
-import { referenceOperations } from "./references";
-import { renameOperations } from "./renames";
-import { savedViewOperations } from "./saved-views";
-import { searchSourceOperations } from "./search-sources";
-import { settingsOperations } from "./settings-documents";
-import { sidecarOperations } from "./sidecars";
-import { taskOperations } from "./tasks";
-import { workspaceOperations } from "./workspace";
-import { writeOperations } from "./writes";
-
-export type OperationFamily = (data: DataLayerInternals) => Partial<DataLayerOperations>;
+import { discoveryOperations } from "./lifecycle/discovery";
+import { feedOperations } from "./lifecycle/feed";
+import { lifecycleOperations } from "./lifecycle/lifecycle";
+import { searchSourceOperations } from "./lifecycle/search-sources";
+import { linkBindingOperations } from "./links/link-bindings";
+import { linkOperations } from "./links/links";
+import { folderOperations } from "./moves/folders";
+import { moveOperations } from "./moves/moves";
+import { renameOperations } from "./moves/renames";
+import { noteOperations } from "./notes/notes";
+import { taskOperations } from "./notes/tasks";
+import { referenceRepairOperations } from "./references/reference-repair";
+import { referenceOperations } from "./references/references";
+import { placementOperations } from "./settings/placements";
+import { savedViewOperations } from "./settings/saved-views";
+import { settingsOperations } from "./settings/settings-documents";
+import { workspaceOperations } from "./workspace/workspace";
+import { writeOperations } from "./writing/writes";
 
 /** All families of the data layer. Where two have the same operation, the later one's counts. */
-export const FAMILIES: readonly OperationFamily[] = [
+export const FAMILIES = [
   workspaceOperations,
   writeOperations,
   noteOperations,
@@ -50,4 +48,9 @@ export const FAMILIES: readonly OperationFamily[] = [
   linkBindingOperations,
   moveOperations,
   folderOperations,
-];
+] as const satisfies readonly ((data: DataLayerInternals) => Partial<DataLayerOperations>)[];
+
+type OperationsOf<Family> = Family extends (data: DataLayerInternals) => infer Operations ? keyof Operations : never;
+type Missing = Exclude<keyof DataLayerOperations, OperationsOf<(typeof FAMILIES)[number]>>;
+/** Names the operations that are declared but that no family has, if there are any. */
+export const missingOperations: readonly [Missing] extends readonly [never] ? null : Missing = null;
