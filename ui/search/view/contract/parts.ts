@@ -140,6 +140,10 @@ export interface ToolbarPart extends ViewPart {
   openQuickSearch(): void;
   openSortMenu(event: Event): void;
   openGroupMenu(event: Event): void;
+  /** Which days have a group, where due dates group the rows. */
+  openDayGroupsMenu(event: Event): void;
+  openColourByMenu(event: Event): void;
+  openSizeByMenu(event: Event): void;
   /** Hides the group whose button was pressed. */
   openColumnMenu(event: Event, group: ViewGroup): void;
   openHiddenGroupsMenu(event: Event): void;
@@ -201,6 +205,9 @@ export interface NewRowPart extends ViewPart {
   openDialog(options?: { readonly groupDefaults?: Readonly<Record<string, unknown>> }): Promise<void>;
   openEntryLine(): Promise<void>;
   renderEntryLine(table: HTMLTableElement, columns: readonly TableColumn[]): void;
+  /** Makes the note of the open line. */
+  commitEntryLine?(): Promise<void>;
+  discardEntryLine?(): void;
 }
 
 export interface ExportPart extends ViewPart {
