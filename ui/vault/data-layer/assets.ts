@@ -1,1 +1,0 @@
-export { assetOperations } from "./files/assets";

@@ -1,1 +1,0 @@
-export { discoveryOperations } from "./lifecycle/discovery";

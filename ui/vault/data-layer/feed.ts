@@ -1,1 +1,0 @@
-export { feedOperations } from "./lifecycle/feed";

@@ -1,1 +1,0 @@
-export { folderOperations } from "./moves/folders";

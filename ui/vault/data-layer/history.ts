@@ -1,1 +1,0 @@
-export { historyOperations } from "./history/history";

@@ -1,1 +1,0 @@
-export { lifecycleOperations } from "./lifecycle/lifecycle";

@@ -1,1 +1,0 @@
-export { linkBindingOperations } from "./links/link-bindings";

@@ -1,1 +1,0 @@
-export { linkOperations } from "./links/links";

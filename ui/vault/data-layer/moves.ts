@@ -1,1 +1,0 @@
-export { moveOperations } from "./moves/moves";

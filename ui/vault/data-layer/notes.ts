@@ -1,1 +1,0 @@
-export { noteOperations } from "./notes/notes";

@@ -1,1 +1,0 @@
-export { rawFileOperations } from "./files/raw-files";

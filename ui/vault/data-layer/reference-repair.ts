@@ -1,1 +1,0 @@
-export { referenceRepairOperations } from "./references/reference-repair";

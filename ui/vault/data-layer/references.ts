@@ -1,1 +1,0 @@
-export { referenceOperations } from "./references/references";

@@ -1,1 +1,0 @@
-export { renameOperations } from "./moves/renames";

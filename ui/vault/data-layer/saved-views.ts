@@ -1,1 +1,0 @@
-export { savedViewOperations } from "./settings/saved-views";

@@ -1,1 +1,0 @@
-export { searchSourceOperations } from "./lifecycle/search-sources";

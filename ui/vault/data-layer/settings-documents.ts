@@ -1,1 +1,0 @@
-export { settingsOperations } from "./settings/settings-documents";

@@ -1,1 +1,0 @@
-export { sidecarOperations } from "./files/sidecars";

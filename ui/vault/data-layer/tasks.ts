@@ -1,1 +1,0 @@
-export { taskOperations } from "./notes/tasks";

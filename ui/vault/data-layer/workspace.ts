@@ -1,1 +1,0 @@
-export { workspaceOperations } from "./workspace/workspace";

@@ -1,1 +1,0 @@
-export { writeOperations } from "./writing/writes";
