@@ -1,9 +1,16 @@
 import type { AssistantMessage, ModelRequest, ProviderClient } from "../records/chat";
 import { AiProviderError } from "./ai-provider-error";
+import { sendAnthropic } from "./clients/anthropic";
+import { sendGemini } from "./clients/gemini";
+import { sendOpenAi } from "./clients/openai";
 import { hasImageBlocks } from "./messages";
 import { getAiModel, getAiProvider, pickVisionModel, pickWebResearchModel } from "./provider-registry";
 
-const CLIENTS: ReadonlyMap<string, ProviderClient> = new Map();
+const CLIENTS: ReadonlyMap<string, ProviderClient> = new Map([
+  ["anthropic", sendAnthropic],
+  ["openai", sendOpenAi],
+  ["gemini", sendGemini],
+]);
 
 /**
  * Asks a model, whichever provider serves it. What the model can't do fails at once, with a sentence that says how
