@@ -1,4 +1,5 @@
 import { strToU8, type Zippable, zipSync } from "fflate";
+import { columnLetters } from "./cell-reference";
 import { formulaText, predicateFormula } from "./predicate-formula";
 import type { TabularCell, TabularExportColumn, TabularExportSnapshot } from "./tabular-export";
 
@@ -26,14 +27,6 @@ export function sheetName(name: string): string {
     .trim();
   // An apostrophe at either end would end the name within formulas.
   return (usable || DEFAULT_NAME).slice(0, 31).replace(/^'+|'+$/g, "") || DEFAULT_NAME;
-}
-
-/** "A" for 0, "AA" for 26. */
-export function columnLetters(index: number): string {
-  let letters = "";
-  for (let rest = index + 1; rest > 0; rest = Math.floor((rest - 1) / 26))
-    letters = String.fromCharCode(65 + ((rest - 1) % 26)) + letters;
-  return letters;
 }
 
 const DEFAULT_NAME = "Search results";

@@ -1,0 +1,102 @@
+import { OfficePackageError } from "../ooxml/errors";
+import type { NumberFormat } from "./number-formats";
+
+/** A cell as its part holds it. Texts are null where the element is missing. */
+export interface SheetCell {
+  reference: string;
+  /** Counts from 1. */
+  column: number;
+  type: string;
+  style: string | null;
+  value: string | null;
+  formula: string | null;
+  inline: string;
+}
+
+export interface CellContext {
+  readonly date1904: boolean;
+  readonly styles: readonly NumberFormat[];
+  sharedString(index: number): string | undefined;
+}
+
+/**
+ * References to other workbooks, as in "'[1]Sheet 2'!A1", and to other programs. Columns of tables stand in brackets,
+ * too, but no sheet follows them.
+ */
+export const EXTERNAL_REFERENCE = /(?:^|[^\w\]])\[(?:\d+|[^[\]]+\.\w+)\][^[\],()]*!|\bDDE\(/i;
+
+const bad = (code = "unsupported-cell-value"): never => {
+  throw new OfficePackageError(code);
+};
+
+/**
+ * The text of a cell. Formulas are never worked out: what counts is the value that the spreadsheet program saved.
+ * A strict reading refuses what it can't represent exactly; a lenient one shows what there is.
+ */
+export function cellText(cell: SheetCell, context: CellContext, isStrict: boolean): string {
+  const { formula, value, type } = cell;
+  if (isStrict && formula !== null && EXTERNAL_REFERENCE.test(formula)) bad("external-link");
+  if (formula !== null && value === null) {
+    if (isStrict) bad("missing-formula-cache");
+    return type === "inlineStr" ? cell.inline : "";
+  }
+  if (type === "inlineStr") return isStrict && formula !== null ? bad() : cell.inline;
+  if (value === null) return "";
+  switch (type) {
+    case "s":
+      return (/^\d+$/.test(value) ? context.sharedString(Number(value)) : undefined) ?? bad();
+    case "b":
+      return value === "1" ? "true" : value === "0" ? "false" : bad();
+    case "str":
+      return value;
+    case "d":
+      return isoDateText(value);
+    case "e":
+      return isStrict ? bad() : value;
+    case "n":
+      return numberText(value, cell.style, context);
+    default:
+      return bad();
+  }
+}
+
+const DECIMAL = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:[eE][+-]?\d+)?$/;
+
+function numberText(value: string, style: string | null, { styles, date1904 }: CellContext): string {
+  const number = DECIMAL.test(value.trim()) ? Number(value) : Number.NaN;
+  if (!Number.isFinite(number)) bad();
+  if (style === null) return String(number);
+  const format = /^\d+$/.test(style) ? styles[Number(style)] : undefined;
+  if (!format) return bad("style-limit");
+  if (format.date) return serialDateText(number, format.time, date1904);
+  // A time of day alone has no date to go with it.
+  if (format.time && number >= 0 && number < 1) return new Date(Math.round(number * DAY)).toISOString().slice(11, 19);
+  return String(number);
+}
+
+const DAY = 86_400_000;
+const LAST_INSTANT = 8.64e15;
+
+/** The day that a number stands for, in one of the two ways in which workbooks count days. */
+export function serialDateText(serial: number, hasTime: boolean, date1904: boolean): string {
+  const day = Math.floor(serial);
+  // One way knows a 29 February 1900, which never was, so that all days after it have moved.
+  if (serial < 0 || (!date1904 && day === 60)) bad("invalid-date");
+  const offset = !date1904 && day > 60 ? day - 1 : day;
+  const origin = date1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 31);
+  const instant = origin + offset * DAY + Math.round((serial - day) * DAY);
+  if (Math.abs(instant) > LAST_INSTANT) bad("invalid-date");
+  const text = new Date(instant).toISOString();
+  return hasTime || serial - day > 2 ** -52 ? text : text.slice(0, text.indexOf("T"));
+}
+
+const ISO_DATE = /^(\d{4}-\d{2}-\d{2})(?:T\d{2}:\d{2}:\d{2}(?:\.\d{1,3})?(Z|[+-]\d{2}:\d{2})?)?$/;
+
+function isoDateText(value: string): string {
+  const [, day = "", zone] = ISO_DATE.exec(value) ?? [];
+  const midnight = Date.parse(`${day}T00:00:00Z`);
+  if (Number.isNaN(midnight) || !new Date(midnight).toISOString().startsWith(day)) bad("invalid-date");
+  if (value === day) return day;
+  const instant = Date.parse(zone ? value : `${value}Z`);
+  return Number.isNaN(instant) ? bad("invalid-date") : new Date(instant).toISOString();
+}
