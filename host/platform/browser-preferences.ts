@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 
-type Preferences = { [name: string]: boolean | Preferences };
+type Preferences = { [name: string]: boolean | number | Preferences };
 
 /** What the browser would otherwise do on its own account. A note isn't a page of the web. */
 const PREFERENCES: Preferences = {
@@ -12,6 +12,9 @@ const PREFERENCES: Preferences = {
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // A pressed link is connected to before anybody asks whether it may be followed. So a page embedded in a note could
+  // tell a host what it has read. 2 stands for "never".
+  net: { network_prediction_options: 2 },
 };
 
 /** Sets up the browser's profile. No browser may be running on it, for it writes the same file. */
