@@ -108,6 +108,10 @@ export interface EditingPart extends ViewPart {
     options?: { readonly throwOnError?: boolean },
   ): Promise<void>;
   rerenderAfterEdit(key: string): void;
+  /** Called after a table cell was drawn: shows there what could not be written. */
+  decorateCell(cell: HTMLElement, row: ViewRow, column: SearchColumnDef): void;
+  /** Whether a cell shows a value that the note doesn't have. */
+  hasUnsaved(id: string, key: string): boolean;
   /** Called for each new root: wires pills, and what else is pressed in cells. */
   attach?(root: HTMLElement): void;
   /** A text as a cell shows it. */

@@ -1,0 +1,103 @@
+import type { SearchView } from "../contract/view";
+
+const CELL = ".quimbel-search-data-row [data-col-key]";
+
+/**
+ * Lets the keyboard go through the cells of a table: arrows move, Enter edits, Ctrl+Enter opens the row. One cell at a
+ * time can be reached with Tab: the last one that had the focus, or else the first.
+ */
+export function installCellKeys(view: SearchView, root: HTMLElement): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  let current: { readonly id: string; readonly key: string } | null = null;
+
+  root.addEventListener(
+    "focusin",
+    ({ target }) => {
+      const cell = target instanceof HTMLElement && target.matches(CELL) ? target : null;
+      const place = cell && placeOf(cell);
+      if (!cell || !place) return;
+      const before = current && view.parts.table.cellOf(current.id, current.key);
+      if (before && before !== cell) before.tabIndex = -1;
+      cell.tabIndex = 0;
+      current = place;
+    },
+    { signal },
+  );
+  root.addEventListener(
+    "keydown",
+    (event) => {
+      const { target } = event;
+      // Keys that are pressed in something inside the cell belong to that.
+      if (!(target instanceof HTMLElement) || !target.matches(CELL) || event.isComposing || event.altKey) return;
+      const place = placeOf(target);
+      if (place && takeKey(view, target, place, event)) {
+        event.preventDefault();
+        event.stopPropagation();
+      }
+    },
+    { signal },
+  );
+  return () => listening.abort();
+}
+
+interface CellPlace {
+  readonly id: string;
+  readonly key: string;
+}
+
+function placeOf(cell: HTMLElement): CellPlace | null {
+  const id = cell.closest<HTMLElement>(".quimbel-search-data-row")?.dataset["id"];
+  const key = cell.dataset["colKey"];
+  return id !== undefined && key !== undefined ? { id, key } : null;
+}
+
+function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, event: KeyboardEvent): boolean {
+  const { parts } = view;
+  const row = view.rowOf(id);
+  if (!row) return false;
+  const isCommand = event.ctrlKey || event.metaKey;
+  if (event.key === "Enter" || event.key === "F2") {
+    if (isCommand) {
+      view.openRow(row);
+      return true;
+    }
+    const column = parts.columns.resolve(key);
+    if (parts.editing?.isCellEditable(row, column)) parts.editing.startCellEdit(cell, row, column);
+    else if (key === "title") view.openRow(row);
+    return true;
+  }
+  const rows = view.displayedRows().map((other) => other.id);
+  const keys = parts.columns.tableColumns().map((column) => column.key);
+  const [rowAt, keyAt] = [rows.indexOf(id), keys.indexOf(key)];
+  const goTo = (rowIndex: number, keyIndex: number) => focusCell(view, rows[rowIndex], keys[keyIndex]);
+  switch (event.key) {
+    case "ArrowDown":
+      return goTo(isCommand ? rows.length - 1 : rowAt + 1, keyAt);
+    case "ArrowUp":
+      return goTo(isCommand ? 0 : rowAt - 1, keyAt);
+    case "ArrowRight":
+      return goTo(rowAt, keyAt + 1);
+    case "ArrowLeft":
+      return goTo(rowAt, keyAt - 1);
+    case "Home":
+      return goTo(isCommand ? 0 : rowAt, 0);
+    case "End":
+      return goTo(isCommand ? rows.length - 1 : rowAt, keys.length - 1);
+    default:
+      return false;
+  }
+}
+
+function focusCell(view: SearchView, id: string | undefined, key: string | undefined): boolean {
+  if (id === undefined || key === undefined) return false;
+  const { table } = view.parts;
+  // A long table draws only what is in view.
+  table.reveal(id);
+  const cell = table.cellOf(id, key);
+  if (!cell) return false;
+  if (!cell.hasAttribute("tabindex")) cell.tabIndex = -1;
+  cell.focus();
+  cell.scrollIntoView({ block: "nearest", inline: "nearest" });
+  return true;
+}

@@ -1,0 +1,50 @@
+import { describe, expect, it } from "vitest";
+import type { ViewRow } from "../contract/columns";
+import { toggleTaskLine } from "./markdown-cell";
+import { patchRowValue, withRowValue } from "./patch-row";
+import { removeInlineToken } from "./pills";
+import { mergeTags } from "./write-cell";
+
+describe("tags that a cell gives a note", () => {
+  it.each([
+    ["one in, one out", ["a", "b"], ["a", "b"], ["b", "c"], ["b", "c"]],
+    ["one that was added elsewhere meanwhile", ["a", "x"], ["a"], ["a", "b"], ["a", "x", "b"]],
+    ["out what was taken out elsewhere meanwhile", [], ["a"], ["a", "b"], ["b"]],
+    ["a header of another program", "a, b", [], ["c"], ["a", "b", "c"]],
+    ["a number, untouched", [2024, "a"], [2024, "a"], ["2024"], [2024]],
+    ["exactly these, for many notes at once", ["a", "b"], undefined, ["c"], ["c"]],
+  ])("keep %s", (_, current, before, next, merged) => {
+    expect(mergeTags(current, before, next)).toEqual(merged);
+  });
+});
+
+it.each([
+  ["- [ ] a\n- [ ] b\n- [ ] c\r\n", 2, "- [ ] a\n- [ ] b\n- [x] c\r\n"],
+  ["1. [X] a", 0, "1. [ ] a"],
+  ["plain", 0, "plain"],
+  ["- [ ] a", 7, "- [ ] a"],
+])("ticks one task of %j", (text, line, next) => {
+  expect(toggleTaskLine(text, line)).toBe(next);
+});
+
+it.each([
+  ["ask @ann and @ann again", "@ann", 1, "ask @ann and again"],
+  ["ask @ann", "@ann", 0, "ask"],
+  ["#anna #ann", "#ann", 0, "#anna"],
+  ["none", "#ann", 0, "none"],
+])("takes a mention out of %j", (text, token, index, rest) => {
+  expect(removeInlineToken(text, token, index)).toBe(rest);
+});
+
+it("patches a row without touching what the index holds", () => {
+  const custom = Object.freeze({ Area: "a" });
+  const row = { id: "a", status: "todo", tags: [], custom } as unknown as ViewRow;
+  patchRowValue(row, "custom:Area", "b");
+  patchRowValue(row, "status", "done");
+  expect(row).toMatchObject({ status: "done", custom: { Area: "b" } });
+  expect(custom.Area).toBe("a");
+  const repeating = withRowValue(row, "repeat", { enabled: true, frequency: "weekly" });
+  expect(repeating).toMatchObject({ isRecurring: true, repeatFrequency: "weekly" });
+  expect(row.isRecurring).toBeUndefined();
+  expect(withRowValue(repeating, "repeat", null).custom).toEqual({ Area: "b" });
+});

@@ -1,0 +1,337 @@
+import { messageOf } from "../../../../shared/error-message";
+import { jsonEqual } from "../../../../shared/json/values";
+import type { PropertyEditorHost } from "../../../editor/properties/contracts";
+import { createPropertyEditorHost } from "../../../editor/properties/property-editor-host";
+import { showRecurrenceDialog } from "../../../editor/properties/repeat-dialog";
+import { patchRowFromMeta } from "../../live/row-changes";
+import { isChecked } from "../../relations/aggregate";
+import { TOAST_FAILURE_MS } from "../constants";
+import type { SearchColumnDef, ViewRow } from "../contract/columns";
+import type { EditingPart } from "../contract/parts";
+import type { SearchView } from "../contract/view";
+import { propertyNameOf } from "../group-values";
+import { type CellEditor, createCellEditor } from "./cell-editors";
+import { cellFieldOf, cellPropertyName, mayEdit } from "./cell-field";
+import { installCellKeys } from "./cell-keys";
+import { renderMarkdownCell } from "./markdown-cell";
+import { patchRowValue, withRowValue } from "./patch-row";
+import { installPillRemoval } from "./pills";
+import { markUnsaved, type UnsavedValue } from "./unsaved-mark";
+import { NoteGoneError, writeCellValue } from "./write-cell";
+
+/** Values that are changed where they are shown. */
+export function createEditingPart(view: SearchView): EditingPart {
+  return new Editing(view);
+}
+
+interface ActiveEdit {
+  readonly id: string;
+  readonly key: string;
+  editor: CellEditor | null;
+}
+
+class Editing implements EditingPart {
+  private active: ActiveEdit | null = null;
+  private editorHost: PropertyEditorHost | null = null;
+  /** What could not be written, by row and column. It stays on screen until it is saved or given up. */
+  private readonly unsaved = new Map<string, UnsavedValue>();
+  /** The last write of each cell: what earlier ones come to doesn't matter any more. */
+  private readonly lastWrites = new Map<string, number>();
+  private writes = 0;
+  private stopAttachments: (() => void)[] = [];
+
+  constructor(private readonly view: SearchView) {}
+
+  get activeEdit(): ActiveEdit | null {
+    return this.active;
+  }
+
+  get host(): PropertyEditorHost {
+    this.editorHost ??= createPropertyEditorHost({
+      ...(this.view.options.onHoverWikilink && { onHoverWikilink: this.view.options.onHoverWikilink }),
+    });
+    return this.editorHost;
+  }
+
+  isCellEditable(row: ViewRow, column: SearchColumnDef): boolean {
+    return cellFieldOf(this.view, row, column) !== null;
+  }
+
+  startCellEdit(cell: HTMLElement, given: ViewRow, column: SearchColumnDef, press?: MouseEvent): void {
+    if (!this.endEdit()) return;
+    const { view } = this;
+    const row = view.rowOf(given.id) ?? given;
+    const field = cellFieldOf(view, row, column);
+    if (!field) return;
+    const { id } = row;
+    const { key } = column;
+    const name = cellPropertyName(column);
+    if (field.type === "checkbox") {
+      const isOn = isChecked(view.parts.columns.rawValue(row, key));
+      this.patchLocalRow(id, key, !isOn);
+      this.drawCell(id, key);
+      void this.commitCellValue(id, key, !isOn);
+      return;
+    }
+    const edit: ActiveEdit = { id, key, editor: null };
+    this.active = edit;
+    if (name === "repeat") {
+      void this.editRepeatRule(cell, row, column);
+      return;
+    }
+
+    const failure = this.unsaved.get(cellId(id, key));
+    const start = failure ? failure.value : view.parts.columns.rawValue(row, key);
+    /** What the note has, or is about to have. */
+    let written: unknown = start;
+    let latest: unknown = start;
+    // Both change more than a value: a title the file's name, a file without an id its place in lists.
+    const waitsForEnd = name === "title" || row.bareRef !== undefined;
+    const origin = { origin: view.originToken, sessionId: crypto.randomUUID() };
+    const openButton = cell.querySelector<HTMLElement>(".quimbel-search-open-float");
+    cell.dataset["originalHeight"] = String(cell.offsetHeight);
+    cell.style.setProperty("--cell-height", `${cell.offsetHeight}px`);
+    cell.classList.add("quimbel-search-cell-editing");
+    cell.replaceChildren();
+    if (openButton && name === "title") {
+      openButton.classList.add("quimbel-search-open-float--editor-adjacent");
+      cell.append(openButton);
+    }
+
+    const keep = (value: unknown) => {
+      latest = value;
+      if (waitsForEnd || (jsonEqual(value, written) && !failure)) return;
+      written = value;
+      this.patchLocalRow(id, key, value);
+      void this.write(id, key, value, { origin, before: start });
+    };
+    const end = () => {
+      if (this.active !== edit) return;
+      this.active = null;
+      const hadFocus = cell.contains(document.activeElement) || document.activeElement === document.body;
+      cell.classList.remove("quimbel-search-cell-editing");
+      openButton?.classList.remove("quimbel-search-open-float--editor-adjacent");
+      delete cell.dataset["originalHeight"];
+      if (openButton && !cell.contains(openButton)) cell.append(openButton);
+      this.drawCell(id, key);
+      if (hadFocus && cell.isConnected && cell.tabIndex >= -1) cell.focus({ preventScroll: true });
+    };
+    edit.editor = createCellEditor({
+      cell,
+      host: this.host,
+      field,
+      value: start,
+      ...(press && { press }),
+      handlers: {
+        sourceNoteId: row.bareRef ? "" : id,
+        onCommit: keep,
+        onDetached: () => {
+          if (this.active !== edit) return;
+          const isBlankTitle = name === "title" && String(latest ?? "").trim() === "";
+          const hasChanged = !jsonEqual(latest, start) || failure !== undefined;
+          const isLate = waitsForEnd && hasChanged && !isBlankTitle;
+          if (isLate) this.patchLocalRow(id, key, latest);
+          end();
+          if (isLate) void this.write(id, key, latest, { origin, before: start });
+          else if (hasChanged && !isBlankTitle) this.rerenderAfterEdit(key);
+          view.updateRows();
+        },
+        onCancel: () => {
+          if (this.active !== edit) return;
+          // A text is written while it is typed; taking it back puts the old one into the note again.
+          const isWritten = !jsonEqual(written, start);
+          if (isWritten) this.patchLocalRow(id, key, start);
+          end();
+          if (isWritten) void this.write(id, key, start, { origin, before: written });
+          view.updateRows();
+        },
+      },
+    });
+  }
+
+  endEdit(): boolean {
+    const edit = this.active;
+    if (!edit) return true;
+    edit.editor?.finish();
+    return this.active !== edit;
+  }
+
+  patchLocalRow(id: string, key: string, value: unknown): void {
+    const row = this.view.rowOf(id);
+    if (row && this.refusalOf(row, key) === null) patchRowValue(row, key, value);
+  }
+
+  async commitCellValue(
+    id: string,
+    key: string,
+    value: unknown,
+    { throwOnError = false }: { readonly throwOnError?: boolean } = {},
+  ): Promise<void> {
+    await this.write(id, key, value, { origin: this.view.originToken, throwOnError });
+  }
+
+  rerenderAfterEdit(key: string): void {
+    const { view } = this;
+    if (this.active || view.isDestroyed) return;
+    const isSame = (other: string | null) => other !== null && propertyNameOf(other) === propertyNameOf(key);
+    if (isSame(view.groupBy)) view.render();
+    else if (view.active.sort.some((level) => isSame(level.key))) view.updateRows();
+  }
+
+  /** Called after a cell was drawn: shows there what could not be written. */
+  decorateCell(cell: HTMLElement, row: ViewRow, column: SearchColumnDef): void {
+    const failure = this.unsaved.get(cellId(row.id, column.key));
+    cell.classList.toggle("quimbel-search-cell--unsaved", failure !== undefined);
+    if (!failure) return;
+    const { view } = this;
+    const openButton = cell.querySelector(".quimbel-search-open-float");
+    cell.replaceChildren();
+    view.parts.columns.renderCell(cell, withRowValue(row, column.key, failure.value), column);
+    markUnsaved(cell, failure, {
+      retry: () =>
+        void this.write(row.id, column.key, failure.value, { origin: view.originToken, before: failure.before }),
+      discard: () => {
+        this.unsaved.delete(cellId(row.id, column.key));
+        this.drawCell(row.id, column.key);
+        view.refresh();
+      },
+    });
+    if (openButton) cell.append(openButton);
+  }
+
+  hasUnsaved(id: string, key: string): boolean {
+    return this.unsaved.has(cellId(id, key));
+  }
+
+  attach(root: HTMLElement): void {
+    for (const stop of this.stopAttachments) stop();
+    this.stopAttachments = [installPillRemoval(this.view, root), installCellKeys(this.view, root)];
+  }
+
+  renderMarkdownCell(...args: Parameters<typeof renderMarkdownCell>): void {
+    renderMarkdownCell(...args);
+  }
+
+  dispose(): void {
+    for (const stop of this.stopAttachments) stop();
+    this.endEdit();
+    this.editorHost?.destroy();
+  }
+
+  /** Why a value of a row may not be written; null when it may. */
+  private refusalOf(row: ViewRow, key: string): string | null {
+    const { view } = this;
+    if (view.isRowReadOnly(row)) return "This file can't be changed here.";
+    if (!mayEdit(view, row, propertyNameOf(key))) return "This value can't be changed here.";
+    return null;
+  }
+
+  private async write(
+    id: string,
+    key: string,
+    value: unknown,
+    options: {
+      readonly origin: Parameters<typeof writeCellValue>[1]["origin"];
+      readonly before?: unknown;
+      readonly throwOnError?: boolean;
+    },
+  ): Promise<void> {
+    const { view } = this;
+    const row = view.rowOf(id);
+    const refusal = row && this.refusalOf(row, key);
+    if (refusal) {
+      if (options.throwOnError) throw new Error(refusal);
+      return;
+    }
+    const cell = cellId(id, key);
+    this.writes += 1;
+    const number = this.writes;
+    this.lastWrites.set(cell, number);
+    const name = propertyNameOf(key);
+    try {
+      const noteId = row?.bareRef ? await view.data.adoptAndOpen(row.bareRef) : id;
+      await writeCellValue(view.data, { noteId, name, value, origin: options.origin, before: options.before });
+      if (this.lastWrites.get(cell) !== number) return;
+      this.lastWrites.delete(cell);
+      this.settle(id, noteId, key);
+    } catch (error) {
+      const isLast = this.lastWrites.get(cell) === number;
+      if (isLast) this.lastWrites.delete(cell);
+      if (isLast && !view.isDestroyed) this.tellFailure(id, key, value, options.before, error);
+      if (options.throwOnError) throw error;
+    }
+  }
+
+  /** The note has the value: the row shows what became of it. */
+  private settle(id: string, noteId: string, key: string): void {
+    const { view } = this;
+    const wasUnsaved = this.unsaved.delete(cellId(id, key));
+    if (view.isDestroyed) return;
+    const name = propertyNameOf(key);
+    const isEdited = this.active?.id === id && this.active.key === key;
+    const row = view.rowOf(id);
+    const meta = view.data.getDerivedReadableMetaById(noteId);
+    if (row && meta && !isEdited) {
+      // A repeating task that was done is open again, on its next day.
+      const further = name === "status" ? ["due", "repeat"] : [];
+      patchRowFromMeta(row, meta, [name, ...further, "updated"]);
+    }
+    if (wasUnsaved) this.drawCell(id, key);
+    // A file that got its id just now is another row.
+    if (noteId !== id) view.refresh();
+    if (this.active) return;
+    this.rerenderAfterEdit(key);
+    view.updateRows();
+  }
+
+  private tellFailure(id: string, key: string, value: unknown, before: unknown, error: unknown): void {
+    const { view } = this;
+    const reason = messageOf(error);
+    view.showToast(error instanceof NoteGoneError ? reason : `Save failed: ${reason}`, TOAST_FAILURE_MS);
+    this.unsaved.set(cellId(id, key), { value, before, reason });
+    if (!(this.active?.id === id && this.active.key === key)) this.drawCell(id, key);
+    // What the note really holds stands in the row again; the cell goes on showing what was typed.
+    view.refresh();
+  }
+
+  private drawCell(id: string, key: string): void {
+    this.view.parts.table.redrawCell(id, key);
+  }
+
+  private async editRepeatRule(cell: HTMLElement, row: ViewRow, { key }: SearchColumnDef): Promise<void> {
+    const { view } = this;
+    const { id } = row;
+    const edit = this.active;
+    cell.classList.add("quimbel-search-cell-editing");
+    try {
+      const note = await view.data.get(id);
+      if (!note) throw new NoteGoneError();
+      if (note.type !== "task") return;
+      const history = await view.data.listTaskOccurrences(id).catch(() => []);
+      const rule = await showRecurrenceDialog({
+        repeat: note.customProperties["repeat"] ?? row.custom["repeat"],
+        due: note.due ?? row.due,
+        history,
+      });
+      if (rule === undefined) return;
+      this.patchLocalRow(id, key, rule);
+      if (this.active === edit) this.active = null;
+      this.drawCell(id, key);
+      await this.write(id, key, rule, { origin: view.originToken });
+    } catch (error) {
+      view.showToast(
+        error instanceof NoteGoneError ? error.message : `Save failed: ${messageOf(error)}`,
+        TOAST_FAILURE_MS,
+      );
+    } finally {
+      cell.classList.remove("quimbel-search-cell-editing");
+      if (this.active === edit) this.active = null;
+      if (cell.isConnected) cell.focus({ preventScroll: true });
+      if (!view.isDestroyed) view.updateRows();
+    }
+  }
+}
+
+function cellId(id: string, key: string): string {
+  return `${id}\0${propertyNameOf(key)}`;
+}

@@ -1,0 +1,74 @@
+import { parseTagListText } from "../../../editor/kit/tag-list";
+import { completesRepeatingTask } from "../../../editor/pane/note-property-write";
+import { createNoteRename } from "../../../editor/pane/vault-pane-data";
+import type { FrontmatterValue } from "../../../note/text/records";
+import type { ChangeOrigin } from "../../../vault/data-layer/operations/notes";
+import { INLINE_EDIT_SOURCE } from "../constants";
+import type { SearchViewData } from "../contract/options";
+
+export interface CellWrite {
+  readonly noteId: string;
+  /** The property as the note names it. */
+  readonly name: string;
+  readonly value: unknown;
+  readonly origin: ChangeOrigin;
+  /** What the value was worked out from. Tags that others changed meanwhile are kept. */
+  readonly before?: unknown;
+}
+
+/**
+ * Writes a value into a note. Only the header changes, so that nothing typed in the open note beside it is undone.
+ * Fails when the note is gone.
+ */
+export async function writeCellValue(data: SearchViewData, write: CellWrite): Promise<void> {
+  const { noteId, name, value, origin } = write;
+  if (name === "title") {
+    const title = typeof value === "string" ? value.trim() : "";
+    if (title !== "") await createNoteRename(data)(noteId, title);
+    return;
+  }
+  const options = { source: INLINE_EDIT_SOURCE, origin };
+  if (name === "repeat") {
+    await data.updateTaskRepeat(noteId, value || null, options);
+    return;
+  }
+  if (name === "status" && value === "done") {
+    const note = await data.get(noteId);
+    if (!note) throw new NoteGoneError();
+    if (completesRepeatingTask(note, value)) {
+      await data.completeTaskOccurrence(noteId, options);
+      return;
+    }
+  }
+  if (!data.getDerivedReadableMetaById(noteId)) throw new NoteGoneError();
+  if (name === "tags" && Array.isArray(value)) {
+    await data.update(noteId, {}, undefined, INLINE_EDIT_SOURCE, origin, {
+      revise: ({ frontmatter }) => ({ fields: { tags: mergeTags(frontmatter["tags"], write.before, value) } }),
+    });
+    return;
+  }
+  await data.update(noteId, { [name]: value as FrontmatterValue }, undefined, INLINE_EDIT_SOURCE, origin);
+}
+
+export class NoteGoneError extends Error {
+  override readonly name = "NoteGoneError";
+  readonly code = "note-gone";
+
+  constructor() {
+    super("Note not found — it may have been deleted.");
+  }
+}
+
+/** The tags that a note has now, with what was added and without what was taken away. */
+export function mergeTags(
+  current: FrontmatterValue | undefined,
+  before: unknown,
+  next: readonly unknown[],
+): FrontmatterValue[] {
+  // Other programs also write them as one text.
+  const held: readonly FrontmatterValue[] = Array.isArray(current) ? current : parseTagListText(current ?? "");
+  const known = new Set((Array.isArray(before) ? before : held).map(String));
+  const wanted = new Set(next.map(String));
+  const kept = held.filter((tag) => wanted.has(String(tag)) || !known.has(String(tag)));
+  return [...kept, ...[...wanted].filter((tag) => !known.has(tag) && !held.some((other) => String(other) === tag))];
+}
