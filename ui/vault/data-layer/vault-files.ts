@@ -10,6 +10,8 @@ export const TASKS_VIEW_PATH = `${VAULT_CONFIG_FOLDER}/tasks-view.json`;
 export const VAULT_NAME_PATH = `${VAULT_CONFIG_FOLDER}/vault-name.json`;
 export const GENERAL_SETTINGS_PATH = `${VAULT_CONFIG_FOLDER}/general-settings.json`;
 export const STYLE_SETTINGS_PATH = `${VAULT_CONFIG_FOLDER}/style-settings.json`;
+/** API keys that go with a synced vault, each encrypted with the vault's key. */
+export const AI_SECRETS_PATH = `${VAULT_CONFIG_FOLDER}/ai-secrets.json`;
 /** Files that stand in the navigation where they don't lie, and the Collections that exist there alone. */
 export const PLACEMENTS_PATH = `${VAULT_CONFIG_FOLDER}/file-placements.json`;
 export const TRASH_FOLDER = `${VAULT_CONFIG_FOLDER}/trash`;

@@ -44,6 +44,13 @@ export interface SettingsOperations {
   getVaultStyleSettings(): Promise<FlatSettings | null>;
   putVaultStyleSettings(flat: FlatSettings): Promise<void>;
 
+  /** The encrypted API keys of a synced vault, as they are stored. Null when it has none. */
+  getVaultAiSecrets(): Promise<Readonly<Record<string, unknown>> | null>;
+  /** Replaces the whole file. */
+  putVaultAiSecrets(bundle: Readonly<Record<string, unknown>>): Promise<void>;
+  /** Told when the file changes, whoever changed it. */
+  onVaultAiSecretsChange(listener: () => void): () => void;
+
   /** Tells this workspace from the others whose settings the device keeps. */
   getLocalSettingsScopeKey(): string;
 }

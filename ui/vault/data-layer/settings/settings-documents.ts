@@ -19,6 +19,7 @@ import { propertyDefinitionOperations } from "../audit/property-definitions";
 import type { DataLayerInternals } from "../internals";
 import type { SettingsOperations } from "../operations/settings";
 import {
+  AI_SECRETS_PATH,
   FAVOURITES_PATH,
   GENERAL_SETTINGS_PATH,
   STYLE_SETTINGS_PATH,
@@ -63,6 +64,10 @@ export function settingsOperations(data: DataLayerInternals): SettingsOperations
     putVaultGeneralSettings: (flat) => putFlatSettings(data, GENERAL_SETTINGS_PATH, flat),
     getVaultStyleSettings: () => data._readJson(STYLE_SETTINGS_PATH, null),
     putVaultStyleSettings: (flat) => putFlatSettings(data, STYLE_SETTINGS_PATH, flat),
+
+    getVaultAiSecrets: () => data._readJson(AI_SECRETS_PATH, null),
+    putVaultAiSecrets: (bundle) => putFlatSettings(data, AI_SECRETS_PATH, bundle),
+    onVaultAiSecretsChange: (listener) => data.index.subscribeVaultFile(AI_SECRETS_PATH, listener),
 
     getLocalSettingsScopeKey() {
       const { context } = data.workspace;

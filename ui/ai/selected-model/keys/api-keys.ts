@@ -1,0 +1,53 @@
+import { EncryptedKeyValueStore } from "../../../platform/secrets/encrypted-key-value-store";
+import type { SyncHandle } from "../../../sync/sync-handle";
+import { readDeviceKey, writeDeviceKey } from "../../../vault/startup/device-keys";
+import type { ReadApiKey } from "../../records/providers";
+import { type AiKeyStorage, AiSecretStore } from "./ai-secret-store";
+import { bindAiSecretStoreToVault, type VaultSecrets } from "./vault-binding";
+
+const KEY_SYNC_KEY = "quimbel-ai-key-sync";
+
+let store: AiSecretStore | null = null;
+let starting: Promise<void> | null = null;
+
+/** The window's keys. Nothing is opened before somebody asks for it. */
+export function aiSecretStore(): AiSecretStore {
+  store ??= new AiSecretStore({
+    secrets: new EncryptedKeyValueStore(),
+    strings: localStorage,
+    keySync: {
+      get: () => readDeviceKey(localStorage, KEY_SYNC_KEY) !== "off",
+      set: (on) => writeDeviceKey(localStorage, KEY_SYNC_KEY, on ? null : "off"),
+    },
+  });
+  return store;
+}
+
+/** Settles once this device's keys are in memory. Whoever reads a key because of something the user did need not wait. */
+export function startApiKeys(): Promise<void> {
+  starting ??= aiSecretStore().start();
+  return starting;
+}
+
+export const readApiKey: ReadApiKey = (name) => aiSecretStore().read(name);
+
+/** Keeps the key of a provider or translator ("deepl", "azure"); an empty one removes it. */
+export async function setAiApiKey(name: string, key: string): Promise<AiKeyStorage> {
+  await startApiKeys().catch(() => {});
+  return aiSecretStore().set(name, key);
+}
+
+export async function clearAiApiKeys(): Promise<AiKeyStorage> {
+  await startApiKeys().catch(() => {});
+  return aiSecretStore().clear();
+}
+
+export function onApiKeysChange(listener: () => void): () => void {
+  return aiSecretStore().onChange(listener);
+}
+
+/** For each vault that opens. */
+export async function bindApiKeysToVault(sync: SyncHandle, vault: VaultSecrets) {
+  await startApiKeys();
+  return bindAiSecretStoreToVault(aiSecretStore(), sync, vault);
+}

@@ -1,0 +1,168 @@
+import { isPlainObject } from "../../../shared/json/values";
+import { getSettings, updateSettings } from "../../vault/settings/settings";
+import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
+import {
+  type AiModelEntry,
+  type AiProvider,
+  LOCAL_PROVIDER_ID,
+  type ModelSelection,
+  type ReadApiKey,
+} from "../records/providers";
+import { readApiKey as readStoredKey } from "./keys/api-keys";
+import { onDevicePreferences } from "./on-device-preferences";
+import { getAiModel, listAiProviders } from "./provider-registry";
+
+/** Something that a request needs its model to be able to do. */
+export type ModelCapability = "tools" | "vision" | "webResearch" | "webResearchWithTools" | "constrainedOutput";
+
+const CAPABILITIES: Readonly<Record<ModelCapability, { has(model: AiModelEntry): boolean; readonly missing: string }>> =
+  {
+    tools: { has: (model) => model.supportsTools, missing: "No model here can use tools." },
+    vision: { has: (model) => model.supportsVision, missing: "No model here can read images." },
+    webResearch: { has: (model) => model.supportsWebResearch, missing: "No model here can search the web." },
+    webResearchWithTools: {
+      has: (model) => model.supportsWebResearchWithTools,
+      missing: "No model here can search the web while it uses tools.",
+    },
+    constrainedOutput: {
+      has: (model) => model.supportsConstrainedOutput,
+      missing: "No model here can keep its answer to a given form.",
+    },
+  };
+
+export interface ChooseModelOptions {
+  readonly preferredProviderId?: string;
+  readonly providers?: readonly AiProvider[];
+  readonly readApiKey?: ReadApiKey;
+  readonly requires?: readonly ModelCapability[];
+  /** The request must stay on the device. */
+  readonly localOnly?: boolean;
+}
+
+export interface ChosenModel {
+  readonly provider: AiProvider | null;
+  /** Null for the on-device provider, and where none is set. */
+  readonly apiKey: string | null;
+  /** Only when the request needs something of its model. */
+  readonly model?: string;
+  readonly missingCapability?: ModelCapability;
+  /** Why nothing can serve the request, for the user. */
+  readonly error?: string;
+}
+
+/** Finds a provider, and with requirements a model, that can serve a request: one with a key if there is any. */
+export function chooseProviderModel(options: ChooseModelOptions = {}): ChosenModel {
+  const { preferredProviderId, providers = listAiProviders(), readApiKey = readStoredKey } = options;
+  const { requires = [], localOnly = false } = options;
+  if (localOnly) return chooseOnDevice(providers, requires);
+
+  const preferred = providers.find(({ id }) => id === preferredProviderId);
+  const others = providers.filter((provider) => provider !== preferred);
+  const ordered = [
+    ...(preferred ? [preferred] : []),
+    ...(preferred?.isLocal
+      ? others
+      : [...others.filter((one) => !one.isLocal), ...others.filter((one) => one.isLocal)]),
+  ];
+  const candidates = ordered.flatMap((provider) => {
+    const model = suitableModel(provider, requires);
+    return model ? [{ provider, ...(requires.length > 0 && { model: model.id }) }] : [];
+  });
+  for (const candidate of candidates) {
+    const apiKey = candidate.provider.isLocal ? null : readApiKey(candidate.provider.id);
+    if (candidate.provider.isLocal || apiKey) return { ...candidate, apiKey };
+  }
+  const [firstRequired] = requires;
+  if (candidates.length === 0 && firstRequired) {
+    const models = providers.flatMap((provider) => provider.models);
+    return nothingHas(firstMissing(models, requires) ?? firstRequired);
+  }
+  const keyless = candidates.find(({ provider }) => provider === preferred) ?? candidates[0];
+  return { ...(keyless ?? { provider: preferred ?? providers[0] ?? null }), apiKey: null };
+}
+
+function chooseOnDevice(providers: readonly AiProvider[], requires: readonly ModelCapability[]): ChosenModel {
+  const provider = providers.find(({ isLocal }) => isLocal);
+  const model = provider && suitableModel(provider, requires);
+  if (model) return { provider, apiKey: null, model: model.id };
+  const missing = provider && provider.models.length > 0 ? firstMissing(provider.models, requires) : null;
+  return missing ? nothingHas(missing) : { provider: null, apiKey: null, error: "No on-device model is available." };
+}
+
+/** The provider's default model if it can do everything, else the first that can. */
+function suitableModel({ models, defaultModel }: AiProvider, requires: readonly ModelCapability[]) {
+  const suitable = models.filter((model) => requires.every((name) => CAPABILITIES[name].has(model)));
+  return suitable.find(({ id }) => id === defaultModel) ?? suitable[0] ?? null;
+}
+
+function firstMissing(models: readonly AiModelEntry[], requires: readonly ModelCapability[]): ModelCapability | null {
+  return requires.find((name) => !models.some((model) => CAPABILITIES[name].has(model))) ?? null;
+}
+
+function nothingHas(missingCapability: ModelCapability): ChosenModel {
+  return { provider: null, apiKey: null, missingCapability, error: CAPABILITIES[missingCapability].missing };
+}
+
+/** Where the selection stood before it became a setting. */
+const OLD_SELECTION_KEY = "quimbel-ai-selection";
+
+/** The model that the user chose last, among those of outside providers. */
+export function readModelSelection(): ModelSelection {
+  const { aiProvider: provider, aiModel: model } = getSettings().general;
+  return readOldSelection() ?? { provider, model };
+}
+
+function readOldSelection(): ModelSelection | null {
+  try {
+    const old: unknown = JSON.parse(readDeviceKey(localStorage, OLD_SELECTION_KEY) ?? "null");
+    const { provider, model } = isPlainObject(old) ? old : {};
+    if (typeof provider !== "string" || typeof model !== "string") return null;
+    return getAiModel(provider, model) ? { provider, model } : null;
+  } catch {
+    return null;
+  }
+}
+
+export interface ResolvedModel extends ModelSelection {
+  readonly apiKey: string | null;
+}
+
+/** Provider, model and key of the next request. A choice that can't be used gives way to the next best. */
+export function resolveSelectedModel(
+  options: {
+    readonly selection?: ModelSelection;
+    readonly providers?: readonly AiProvider[];
+    readonly readApiKey?: ReadApiKey;
+  } = {},
+): ResolvedModel {
+  const { selection = readModelSelection(), ...sources } = options;
+  const { provider, apiKey } = chooseProviderModel({ ...sources, preferredProviderId: selection.provider });
+  if (!provider) return { provider: "", model: "", apiKey: null };
+  const isValid = provider.id === selection.provider && provider.models.some(({ id }) => id === selection.model);
+  return { provider: provider.id, model: isValid ? selection.model : provider.defaultModel, apiKey };
+}
+
+/** Remembers a choice; one that names nothing known changes nothing. */
+export function saveModelSelection({ provider, model }: ModelSelection): void {
+  if (!getAiModel(provider, model)) return;
+  if (provider === LOCAL_PROVIDER_ID) {
+    onDevicePreferences.setModelChoice(model);
+    return;
+  }
+  writeDeviceKey(localStorage, OLD_SELECTION_KEY, null);
+  updateSettings({ general: { aiProvider: provider, aiModel: model } });
+  refreshModelSelection();
+}
+
+const listeners = new Set<() => void>();
+
+/** Told when what was selected may no longer hold. */
+export function onModelSelectionChange(listener: () => void): () => void {
+  const entry = () => listener();
+  listeners.add(entry);
+  return () => listeners.delete(entry);
+}
+
+export function refreshModelSelection(): void {
+  for (const listener of [...listeners]) listener();
+}
