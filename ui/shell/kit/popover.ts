@@ -55,6 +55,8 @@ export function openPopover(options: PopoverOptions, ...content: HTMLElement[]):
   const listeners = new AbortController();
   const { signal } = listeners;
   let closed = false;
+  /** Where the anchor stood last: a page that draws itself anew takes it away under the open popover. */
+  let lastPlace = trigger?.getBoundingClientRect();
 
   trigger?.setAttribute("aria-expanded", "true");
   document.body.append(element);
@@ -65,7 +67,8 @@ export function openPopover(options: PopoverOptions, ...content: HTMLElement[]):
 
   function reposition(): void {
     element.style.maxHeight = "";
-    const from = trigger?.getBoundingClientRect() ?? pointRect(anchor as { x: number; y: number });
+    if (trigger?.isConnected) lastPlace = trigger.getBoundingClientRect();
+    const from = lastPlace ?? pointRect(anchor as { x: number; y: number });
     const { width, height } = element.getBoundingClientRect();
     const gap = trigger ? GAP : 0;
     const below = window.innerHeight - MARGIN - from.bottom - gap;

@@ -212,6 +212,8 @@ export interface NewRowPart extends ViewPart {
   /** Makes the note of the open line. */
   commitEntryLine?(): Promise<void>;
   discardEntryLine?(): void;
+  /** What new rows are, and where they go. */
+  openSettings?(): Promise<void>;
 }
 
 export interface ExportPart extends ViewPart {

@@ -3,13 +3,15 @@ import { clamp } from "../../../../shared/clamp";
 import { buildElement, type ElementChild } from "../../../shell/kit/build-element";
 import { trapTab } from "../../../shell/kit/focus";
 import { createIcon } from "../../../shell/kit/icons";
-import { openPopover, type PopoverHandle } from "../../../shell/kit/popover";
+import type { PopoverHandle } from "../../../shell/kit/popover";
 import { foldText } from "../../fold-text";
+import type { SearchViewSurface } from "../contract/view";
 import type { AvailableField, BooleanImageOverride, RelatedField, RelatedNotesSource } from "./contracts";
 import "./property-picker.css";
 
 export interface PropertyPickerOptions {
   readonly trigger: HTMLElement;
+  readonly openMenu: SearchViewSurface["openMenu"];
   readonly heading: string;
   readonly description: string;
   readonly items: readonly PickerItem[];
@@ -87,7 +89,7 @@ export class PropertyPicker {
       onInput: () => this.findMatches(),
       onKeydown: (event) => this.leaveSearch(event),
     });
-    this.popover = openPopover(
+    this.popover = options.openMenu(
       {
         anchor: options.trigger,
         label: options.heading,

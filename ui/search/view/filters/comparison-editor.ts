@@ -22,6 +22,8 @@ export interface ComparisonEditorOptions {
   readonly anchor: PopoverAnchor;
   /** The comparison to change; without one, a new one is made. */
   readonly comparison?: FieldComparison;
+  /** The field of a new comparison. Without one, the person chooses it first. */
+  readonly field?: FilterField;
   readonly onApply: (comparison: FieldComparison) => void;
 }
 
@@ -51,6 +53,7 @@ class ComparisonEditor {
     const { anchor, comparison } = options;
     const field = comparison && filterFieldGroups(view).all.find(({ key }) => key === comparison.property);
     if (comparison && field) this.draft = draftOf(field, comparison);
+    else if (options.field) this.draft = draftFor(options.field);
     this.apply = createButton({
       label: comparison ? "Update" : "Add",
       kind: "primary",
