@@ -1,0 +1,107 @@
+import { ownValue } from "../../../note/properties/plain-data";
+import { currentPropertyDefinitions } from "../../../note/properties/services";
+import { CREATABLE_NOTE_TYPES, isBuiltinNoteType, NOTE_TYPE_LABELS } from "../../../note/types/builtins";
+import type { ResolvedNoteType } from "../../../note/types/note-type";
+import { getNoteTypeRegistry } from "../../../note/types/shared-registry";
+import { type FolderDecision, resolveNewNoteFolder } from "../../../note-actions/new-note-plan";
+import { newRowDefaults } from "../../filters/new-row";
+import { type CreationDefaults, queryCreationDefaults } from "../../language/analyze";
+import { parseSearchQuery } from "../../language/parse";
+import { compareInLocale } from "../../relations/columns";
+import type { SearchView } from "../contract/view";
+
+export type FieldValues = Readonly<Record<string, unknown>>;
+
+/** What a note made from the view is, and what it needs to be found by it. */
+export interface NewRowContext {
+  readonly type: string;
+  /** The view's own settings name the type. */
+  readonly saved: boolean;
+  readonly valid: boolean;
+  readonly resolvedType: ResolvedNoteType;
+  readonly query: CreationDefaults;
+  /** The values that the query and the filters ask for. */
+  readonly values: FieldValues;
+}
+
+export function newRowContext(view: SearchView): NewRowContext {
+  const { config, active } = view;
+  const query = viewCreationDefaults(view);
+  const { custom, ...own } = newRowDefaults(active.filter, view.dateContext);
+  const saved = Object.hasOwn(config, "newRowType");
+  const type = config.newRowType ?? query.noteType ?? "note";
+  return {
+    type,
+    saved,
+    valid: canCreateNoteType(type),
+    resolvedType: getNoteTypeRegistry().resolve(type),
+    query,
+    values: mergeFieldSets(own as FieldValues, custom, query.values),
+  };
+}
+
+/** What the view's query says exactly of the notes that it finds. */
+export function viewCreationDefaults(view: SearchView): CreationDefaults {
+  const { expression } = parseSearchQuery(view.effectiveQuery({ includeQuickSearch: false }));
+  const names = new Map(Object.keys(currentPropertyDefinitions()).map((name) => [name.toLowerCase(), name]));
+  return queryCreationDefaults(expression, {
+    canonicalizeCustomField: (key) => names.get(key.toLowerCase()) ?? key,
+    isCreatableNoteType: canCreateNoteType,
+  });
+}
+
+export function canCreateNoteType(type: string): boolean {
+  return CREATABLE_NOTE_TYPES.includes(type) || getNoteTypeRegistry().isCreatable(type);
+}
+
+export interface TypeChoice {
+  readonly value: string;
+  readonly label: string;
+  readonly invalid?: true;
+}
+
+/** The types that new rows can have. One that is set but gone is listed as well. */
+export function newRowTypeChoices(currentType?: string): TypeChoice[] {
+  const registry = getNoteTypeRegistry();
+  const builtin = CREATABLE_NOTE_TYPES.map((value) => ({ value, label: NOTE_TYPE_LABELS[value] ?? value }));
+  const custom: TypeChoice[] = Object.keys(registry.getNoteTypes())
+    .filter((value) => !isBuiltinNoteType(value) && canCreateNoteType(value))
+    .sort(compareInLocale)
+    .map((value) => ({ value, label: registry.resolve(value).label || value }));
+  const isKnown = !currentType || [...builtin, ...custom].some(({ value }) => value === currentType);
+  const missing: TypeChoice[] = isKnown
+    ? []
+    : [{ value: currentType, label: `Unavailable (${currentType})`, invalid: true }];
+  return [...builtin, ...missing, ...custom];
+}
+
+/** Where a new row's note goes: the view's folder, the type's, that of the query, or the one for all notes. */
+export function resolveNewRowFolder(view: SearchView, type: string, query: CreationDefaults): FolderDecision {
+  const { newRowSubdir } = view.config;
+  const registry = getNoteTypeRegistry();
+  const resolvedType = registry.resolve(type);
+  const definition = ownValue(registry.getNoteTypes(), type);
+  const hasOwnFolder =
+    resolvedType.custom &&
+    ((definition !== undefined && "folder" in definition) || typeof resolvedType.folder === "string");
+  return resolveNewNoteFolder({
+    ...(newRowSubdir !== undefined && { viewNewRowSubdir: newRowSubdir }),
+    ...(newRowSubdir === undefined && !hasOwnFolder && query.subdir !== undefined && { dialogFolder: query.subdir }),
+    resolvedType,
+    generalNoteFolder: view.data.getSubdirForType(type),
+  });
+}
+
+/** Later values win; tags are gathered. */
+export function mergeFieldSets(...sets: readonly (FieldValues | null | undefined)[]): FieldValues {
+  const merged: Record<string, unknown> = {};
+  const tags = new Set<unknown>();
+  for (const set of sets) {
+    for (const [key, value] of Object.entries(set ?? {})) {
+      if (key !== "tags") {
+        if (value !== undefined) merged[key] = value;
+      } else if (Array.isArray(value)) for (const tag of value) if (tag !== "") tags.add(tag);
+    }
+  }
+  return tags.size > 0 ? { ...merged, tags: [...tags] } : merged;
+}
