@@ -13,8 +13,8 @@ export function configureNavigation(window: AppWindow, shell: Shell): void {
     mayOpenPopup(url, frameName) {
       const decision = decideNavigation(url, frameName);
       if (decision === "calendar-oauth-popup") return true;
-      if (decision === "internal") window.load(url).catch(() => {});
-      else openExternal(url, shell);
+      // The application is one page. To go to an address of its own would only start it anew.
+      if (decision !== "internal") openExternal(url, shell);
       return false;
     },
     mayPopupNavigate: isAllowedCalendarOAuthNavigation,

@@ -105,7 +105,8 @@ function redirectNewWindows(transport: BridgeTransport, opensPopup: (url: string
     if (!link?.href || link.hasAttribute("download")) return;
     const aside = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
     const sameWindow = ["", "_self", "_top", "_parent"].includes(link.target);
-    if (sameWindow && !aside && link.origin === location.origin) return;
+    const ownPlace = link.hash !== "" && link.href.replace(/#.*$/s, "") === location.href.replace(/#.*$/s, "");
+    if (sameWindow && !aside && ownPlace) return;
     event.preventDefault();
     request(link.href, "");
   };

@@ -1,4 +1,5 @@
-import { expect, it } from "vitest";
+import { type AddressInfo, connect, createServer } from "node:net";
+import { expect, it, onTestFinished } from "vitest";
 import { Application } from "./application";
 
 /** Tries everything that a page could use to reach the notes or to send away what it knows. */
@@ -51,4 +52,35 @@ it("runs the pages of embedded files where they reach neither the notes nor the 
       refused: "frame-src",
     });
   }
+});
+
+it("connects to nobody when an embedded page presses a link of its own", async () => {
+  let connections = 0;
+  const server = createServer((socket) => {
+    connections += 1;
+    socket.destroy();
+  });
+  onTestFinished(() => void server.close());
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  const { page } = await Application.start();
+  await page.getByRole("button", { name: "Get started" }).waitFor();
+  const refused = await page.evaluate(async (address) => {
+    const frame = document.createElement("iframe");
+    frame.src = `${location.origin}/embed-frame.html`;
+    window.addEventListener("message", ({ source }) => {
+      const html = `<a id="way" href="${address}">out</a><script>way.click()</script>`;
+      if (source === frame.contentWindow)
+        source?.postMessage({ type: "quimbel-embed-frame:document", html }, { targetOrigin: "*" });
+    });
+    const violation = new Promise<string>((resolve) => {
+      document.addEventListener("securitypolicyviolation", (event) => resolve(event.effectiveDirective));
+    });
+    document.body.append(frame);
+    return violation;
+  }, `http://127.0.0.1:${port}/?secret`);
+  expect(refused).toBe("frame-src");
+  // The same way leads here when nobody refuses it, so a connection would have come by now.
+  await new Promise<void>((resolve) => connect(port, "127.0.0.1").on("close", () => resolve()));
+  expect(connections).toBe(1);
 });
