@@ -124,6 +124,7 @@ const commands = {
     return code;
   },
   "sample-vault": () => program("dev/sample-vault/main.ts"),
+  "ai-provider": () => program("dev/ai-provider/main.ts"),
 };
 
 try {
