@@ -1,0 +1,42 @@
+import { expect, it } from "vitest";
+import { detectCsvDelimiter, readCsvGrid } from "./csv-grid";
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+
+it.each([
+  ["a;b;c\n1;2;3\n4;5;6,7", ";"],
+  ['"a,b,c,d,e";b\n1;2', ";"],
+  ["a,b;c\n1,2;3", ","],
+  ["a|b\r\nc|d", "|"],
+  ["one\ntwo", null],
+])("finds the delimiter of %j", (text, delimiter) => {
+  expect(detectCsvDelimiter(text)).toBe(delimiter);
+});
+
+it.each([
+  ["a.tsv", "a,b\tc", undefined, "\t", "extension"],
+  ["a.csv", "a;b", undefined, ";", "detected"],
+  ["a.csv", "a", undefined, ",", "default"],
+  ["a.tsv", "a,b", ",", ",", "chosen"],
+])("%s with %j and the delimiter %s", (fileName, text, chosen, delimiter, delimiterSource) => {
+  expect(readCsvGrid(bytes(text), { fileName, delimiter: chosen })).toMatchObject({ delimiter, delimiterSource });
+});
+
+it("says how it read the file and what it cut", () => {
+  const result = readCsvGrid(bytes('\ufeffname;city\nÉmile;"New\nYork"\nlast'), {
+    fileName: "leads.csv",
+    limits: { maxRows: 2, maxCellCodeUnits: 5, maxSourceCodeUnits: 4 },
+  });
+  expect(result).toMatchObject({ encoding: "utf-8", byteOrderMark: true, columnCount: 2, source: "name" });
+  expect(result).toMatchObject({ truncatedRows: true, truncatedColumns: false, truncatedCells: true });
+  expect(result.rows).toEqual([
+    ["name", "city"],
+    ["Émile", "New\nY"],
+  ]);
+});
+
+it("keeps the text of what is no table", () => {
+  expect(() => readCsvGrid(bytes('a\n"b'), { fileName: "a.csv" })).toThrow(
+    expect.objectContaining({ code: "malformed-csv", source: 'a\n"b' }),
+  );
+});
