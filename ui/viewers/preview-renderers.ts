@@ -10,11 +10,24 @@ export interface PreviewRendererEntry {
   readonly explainsErrors?: boolean;
 }
 
+const TABLE: PreviewRendererEntry = {
+  load: async () => (await import("./tabular/tabular-view")).renderTabularView,
+  failure: "Could not load the table viewer.",
+};
+const OFFICE: PreviewRendererEntry = {
+  load: async () => (await import("./office/office-view")).renderOfficeView,
+  failure: "Could not load the Office viewer.",
+};
+
 /**
  * The renderers of the preview page by the `loader` key of their viewers in `shared/asset-viewer-registry`.
  * A new one needs only its line here. Modules are imported on demand: some bring large parsers.
  */
 export const PREVIEW_RENDERERS: Readonly<Record<string, PreviewRendererEntry>> = {
+  csv: TABLE,
+  xlsx: TABLE,
+  docx: OFFICE,
+  "pptx-outline": OFFICE,
   "interactive-html": {
     load: async () => (await import("./html-file-view")).renderHtmlFileView,
     failure: "Could not open this file.",

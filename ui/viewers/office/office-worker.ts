@@ -1,0 +1,9 @@
+import { answerTask } from "../../import/worker-task";
+import { type OfficeDocumentOptions, readOfficeDocument } from "./read-document";
+
+export interface OfficeRequest {
+  readonly bytes: Uint8Array;
+  readonly options: Omit<OfficeDocumentOptions, "signal">;
+}
+
+answerTask(({ bytes, options }: OfficeRequest) => readOfficeDocument(bytes, options));
