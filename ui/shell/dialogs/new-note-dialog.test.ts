@@ -95,6 +95,25 @@ describe("the new-note dialog", () => {
     });
   });
 
+  it("makes the note at Enter also when its title ends in a date, which Tab writes out", async () => {
+    const press = (key: string) =>
+      field("Title").dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+    const answer = open();
+    await vi.waitFor(() => expect(confirm()).not.toBeNull());
+    fill("Title", "Call with Anna tomorrow");
+    press("Enter");
+    expect(await answer).toMatchObject({ title: "Call with Anna tomorrow" });
+
+    for (const keys of [["Tab"], ["ArrowDown", "Enter"]]) {
+      const dated = open();
+      await vi.waitFor(() => expect(confirm()).not.toBeNull());
+      fill("Title", "Call with Anna tomorrow");
+      keys.forEach(press);
+      press("Enter");
+      expect((await dated)?.title).toMatch(/^Call with Anna (?!tomorrow)\S/);
+    }
+  });
+
   describe("while its template is read", () => {
     async function openWithSlowTemplate() {
       let arrive = () => {};

@@ -418,8 +418,10 @@ class NewNoteDialog {
     const list = this.tagRow.querySelector(".typeahead-results:not([hidden])");
     if (list && this.tagRow.contains(target as Node)) return key === "Escape" || key === "Enter";
     if (key === "Escape" && this.dateMenu.dismiss()) return stop(event);
+    if (inTitle && key === "ArrowDown" && this.dateMenu.enter()) return stop(event);
     if (!inTitle || event.shiftKey || (key !== "Enter" && key !== "Tab")) return false;
-    if (this.dateMenu.accept()) {
+    // A date may simply be a part of the title: Enter makes the note, unless somebody moved into the menu.
+    if ((key === "Tab" || this.dateMenu.isEntered()) && this.dateMenu.accept()) {
       this.isTitleEdited = true;
       this.replan();
       return stop(event);

@@ -63,12 +63,13 @@ export function createEditorDateMenu(
   };
 }
 
-export function createDateRow(formatted: string): HTMLElement {
+/** `keys` is what takes the date. */
+export function createDateRow(formatted: string, keys = "Enter"): HTMLElement {
   return buildElement(
     "button",
     { type: "button", class: "cm-date-menu-item", "aria-selected": "true" },
     buildElement("span", { class: "cm-date-menu-date", text: formatted }),
-    buildElement("span", { class: "cm-date-menu-hint", text: "Enter" }),
+    buildElement("span", { class: "cm-date-menu-hint", text: keys }),
   );
 }
 

@@ -7,6 +7,10 @@ import "./menus.css";
 /** The date menu of a text input. The dialog around it decides which keys accept and dismiss. */
 export interface InputDateMenu {
   isOpen(): boolean;
+  /** Moves into the menu; false when it isn't open. Until then Enter belongs to the dialog. */
+  enter(): boolean;
+  /** Whether somebody moved into the menu. */
+  isEntered(): boolean;
   /** True when a date was put in. */
   accept(): boolean;
   dismiss(): boolean;
@@ -25,6 +29,7 @@ export function attachDateMenu(
     ...(testId && { "data-testid": testId }),
   });
   container.append(menu);
+  let isEntered = false;
   let suggestion: { readonly from: number; readonly to: number; readonly formatted: string } | null = null;
 
   input.addEventListener("input", () => {
@@ -35,19 +40,28 @@ export function attachDateMenu(
     }
     const formatted = formatWrittenDate(phrase.date);
     suggestion = { from: phrase.from, to: phrase.to, formatted };
-    const row = createDateRow(formatted);
+    const row = createDateRow(formatted, "Tab");
     row.setAttribute("role", "option");
+    row.setAttribute("aria-selected", "false");
     row.tabIndex = -1;
     row.addEventListener("mousedown", (event) => {
       event.preventDefault();
       accept();
     });
+    isEntered = false;
     menu.replaceChildren(row);
     menu.hidden = false;
   });
 
+  function enter(): boolean {
+    isEntered = suggestion !== null;
+    if (isEntered) menu.firstElementChild?.setAttribute("aria-selected", "true");
+    return isEntered;
+  }
+
   function close(): boolean {
     const wasOpen = suggestion !== null;
+    isEntered = false;
     suggestion = null;
     menu.hidden = true;
     menu.replaceChildren();
@@ -64,5 +78,5 @@ export function attachDateMenu(
     return true;
   }
 
-  return { isOpen: () => suggestion !== null, accept, dismiss: close };
+  return { isOpen: () => suggestion !== null, enter, isEntered: () => isEntered, accept, dismiss: close };
 }
