@@ -4,9 +4,12 @@ import { mealSlotLabel } from "../meals/records/slots";
 import { PropertyDefinitionStore } from "../note/properties/definition-store";
 import { installPropertyServices } from "../note/properties/services";
 import { PROPERTY_DEFINITIONS_PATH } from "../note/registry-files";
+import { BUILTIN_PROPERTY_FIELDS } from "../note/types/builtins";
 import { createNoteTypeRegistry } from "../note/types/registry";
 import { installNoteTypeRegistry } from "../note/types/shared-registry";
 import { evaluateDerived } from "../search/engine/derived";
+import { installPropertyNames } from "../search/language/property-names";
+import { customValue } from "../search/matching/fields";
 import { propertyCalculations, relationEngine } from "../search/relations/property-services";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 import { appSettings } from "../vault/settings/settings";
@@ -45,10 +48,19 @@ export function installVaultSchema(vault: VaultDataLayer): () => void {
       mealSlotLabel,
     }),
     installNoteTypeRegistry(registry),
+    installPropertyNames((name) => isPropertyIn(data, store, name)),
     () => registry.dispose(),
   ];
   registry.ensureLoaded().catch((error: unknown) => console.warn("[shell] note types could not be loaded:", error));
   return () => {
     for (const end of endings) end();
   };
+}
+
+/** Whether a property is defined, belongs to the application, or stands in the header of any note. */
+function isPropertyIn(data: VaultDataLayer, store: PropertyDefinitionStore, name: string): boolean {
+  const key = name.toLowerCase();
+  const known = [...Object.keys(BUILTIN_PROPERTY_FIELDS), ...Object.keys(store.getPropertyDefinitionsSnapshot())];
+  if (known.some((other) => other.toLowerCase() === key)) return true;
+  return data.listAllMeta().some((meta) => customValue(meta.custom, name) !== undefined);
 }

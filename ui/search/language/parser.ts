@@ -1,11 +1,17 @@
 import { inlineMentionPattern, inlineTagPattern } from "../../note/text/inline-tags";
 import { FIELD_WORD } from "./field-values";
 import { isBuiltInField, readFieldWord, takesQuotedOperator } from "./field-words";
+import { isPropertyName } from "./property-names";
 import type { JunctionNode, PredicateNode, QueryDiagnostic, SearchQueryNode, TextRange } from "./query";
 import { type QueryToken, queryError } from "./tokenize";
 
 /** More levels than people write, and few enough to walk without exhausting the stack. */
 const MAX_QUERY_DEPTH = 200;
+
+/** Whether a query can ask for what stands before a colon. */
+function isField(name: string): boolean {
+  return isBuiltInField(name) || /^(?:where|sort)$/i.test(name) || isPropertyName(name);
+}
 
 const WHERE_PHRASE = /^where\s*:/i;
 
@@ -116,7 +122,7 @@ export class SearchQueryParser {
   parseWordToken(token: QueryToken): SearchQueryNode | null {
     const { value: written } = token;
     const [, sourceField, text = ""] = FIELD_WORD.exec(written) ?? [];
-    if (sourceField !== undefined) {
+    if (sourceField !== undefined && isField(sourceField)) {
       const key = sourceField.toLowerCase();
       if (key === "where") return this.parseWherePredicateToken(token, text);
       if (key === "sort") {
