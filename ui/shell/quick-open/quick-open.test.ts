@@ -157,6 +157,22 @@ describe("Quick Open", () => {
     expect(shown()).toEqual(["No results"]);
   });
 
+  it("takes a whole name for that note, though a command stands before it", () => {
+    const { entries } = openVault([note("9", "New"), note("10", "Newest")]);
+    const { run } = start({ vaultEntries: () => entries });
+    type("new");
+    expect(shown()).toEqual(["New note", "New", "Newest"]);
+    press("Enter");
+    expect(run).toHaveBeenCalledWith(expect.objectContaining({ title: "New" }));
+  });
+
+  it("says that a search failed", async () => {
+    start({ searchVault: () => Promise.reject(new Error("The index is locked.")) });
+    type("harbour");
+    await vi.advanceTimersByTimeAsync(200);
+    expect(shown()).toEqual(["The search failed: The index is locked."]);
+  });
+
   it("is worked by keys alone, and stops at both ends of the list", () => {
     const { run } = start();
     press("ArrowUp");

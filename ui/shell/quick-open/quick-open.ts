@@ -1,3 +1,5 @@
+import { messageOf } from "../../../shared/error-message";
+import { foldText } from "../../search/fold-text";
 import { buildElement } from "../kit/build-element";
 import { rememberFocus } from "../kit/focus";
 import { createIcon } from "../kit/icons";
@@ -10,7 +12,7 @@ import {
   type QuickOpenRows,
   queryTerms,
 } from "./entries";
-import { createResultList } from "./result-list";
+import { createResultList, type ShownRows } from "./result-list";
 import type { VaultEntries } from "./vault-entries";
 import "./quick-open.css";
 
@@ -145,17 +147,21 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
   async function search(query: string, searchVault: NonNullable<QuickOpenPorts["searchVault"]>): Promise<void> {
     showSearching();
     let found: QuickOpenRows;
-    let hasExcerpts = false;
+    let excerpts = false;
+    let failure: string | null = null;
     try {
       const entries = await searchVault(query, SEARCH_LIMIT);
       found = entries;
-      hasExcerpts = entries.some(({ excerpt }) => excerpt);
+      excerpts = entries.some(({ excerpt }) => excerpt);
     } catch (error) {
       console.warn("[quick-open] the search failed", error);
       found = localEntries(query);
+      failure = messageOf(error);
     }
     // What was typed meanwhile has a search of its own.
-    if (!overlay.hidden && input.value === query) show(found, hasExcerpts);
+    if (overlay.hidden || input.value !== query) return;
+    show(found, { excerpts });
+    if (failure !== null && found.length === 0) list.showMessage(`The search failed: ${failure}`);
   }
 
   function showSearching(): void {
@@ -164,9 +170,9 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
     markActive();
   }
 
-  function show(entries: QuickOpenRows, hasExcerpts = false): void {
+  function show(entries: QuickOpenRows, shown: ShownRows = {}): void {
     isOutdated = false;
-    list.show(entries, hasExcerpts);
+    list.show(entries, { first: findExactName(entries, input.value), ...shown });
     showFooter();
     markActive();
     if (isConfirmed) confirm();
@@ -247,4 +253,21 @@ export function initQuickOpen(ports: QuickOpenPorts): QuickOpen {
       if (entries.length > 0 || !ports.searchVault) show(entries);
     },
   };
+}
+
+/** Names are sorted by their length, so the very one is among the first behind the commands. */
+const EXACT_NAME_ROWS = 50;
+
+/** Who writes the whole name of a note or folder means that, and no command. */
+function findExactName(entries: QuickOpenRows, query: string): number {
+  const name = foldText(query.trim());
+  if (name === "") return 0;
+  let seen = 0;
+  for (let at = 0; at < entries.length && seen < EXACT_NAME_ROWS; at++) {
+    const entry = entries.at(at);
+    if (!entry || entry.target.kind === "command") continue;
+    if (foldText(entry.title) === name) return at;
+    seen += 1;
+  }
+  return 0;
 }

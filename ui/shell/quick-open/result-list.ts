@@ -13,6 +13,13 @@ export interface ResultListOptions {
   onChoose(entry: QuickOpenEntry): void;
 }
 
+export interface ShownRows {
+  /** The rows have room for a piece of text. */
+  readonly excerpts?: boolean;
+  /** The row that is active at first. */
+  readonly first?: number;
+}
+
 /** The rows of Quick Open. Only those in view are drawn, so a list of the whole vault costs as much as a short one. */
 export function createResultList({ id, onChoose }: ResultListOptions) {
   const rows = buildElement("div", { class: "qo-rows", role: "presentation" });
@@ -21,9 +28,9 @@ export function createResultList({ id, onChoose }: ResultListOptions) {
   let active = -1;
   let rowHeight = ROW_HEIGHT;
 
-  function show(next: QuickOpenRows, excerpts = false): void {
+  function show(next: QuickOpenRows, { excerpts = false, first = 0 }: ShownRows = {}): void {
     entries = next;
-    active = next.length > 0 ? 0 : -1;
+    active = next.length > 0 ? first : -1;
     rowHeight = excerpts ? EXCERPT_ROW_HEIGHT : ROW_HEIGHT;
     rows.classList.toggle("qo-rows--excerpts", excerpts);
     if (next.length === 0) {
@@ -32,7 +39,7 @@ export function createResultList({ id, onChoose }: ResultListOptions) {
     }
     rows.style.height = `${next.length * rowHeight}px`;
     element.scrollTop = 0;
-    draw();
+    moveActive(0);
   }
 
   function showMessage(text: string): void {
