@@ -1,4 +1,5 @@
 import type { DesktopVaultPlatform } from "../../platform/desktop/desktop-vault-platform";
+import { forgetSearchCache } from "../../search/index/installed";
 import { quiesceForVaultSwitch } from "../../sync/vault-switch-quiesce";
 import { ONBOARDING_CHOICE_KEY, writeDeviceKey } from "../../vault/startup/device-keys";
 import { openSwitchVaultModal } from "../../vault/startup/switch-vault-modal";
@@ -17,7 +18,10 @@ export async function switchVault(
     listEntries: async () => (await vaults.listRecent()).map((vault) => ({ ...vault, key: vault.identity })),
     onActivate: (key) => leaveFor(() => vaults.activateRecent(key)),
     onPickNew: () => leaveFor(() => vaults.select()),
-    onForget: (key) => vaults.forgetRecent(key),
+    onForget: async (key) => {
+      await vaults.forgetRecent(key);
+      await forgetOnDevice(localStorage, key);
+    },
     onReveal: (key) => vaults.revealRecent(key),
     onRename: rename,
   });
@@ -43,4 +47,11 @@ async function leaveFor(activate: () => Promise<unknown>): Promise<void> {
   writeDeviceKey(localStorage, ONBOARDING_CHOICE_KEY, null);
   writeDeviceKey(sessionStorage, SWITCHED_KEY, "1");
   location.reload();
+}
+
+/** What the interface keeps of a vault outside its folder: its tabs, its recent notes, and the texts that searches read. */
+async function forgetOnDevice(device: Storage, vaultKey: string): Promise<void> {
+  const kept = Array.from({ length: device.length }, (_, at) => device.key(at) ?? "");
+  for (const key of kept) if (/^quimbel[:-]/.test(key) && key.endsWith(`:${vaultKey}`)) device.removeItem(key);
+  await forgetSearchCache(vaultKey);
 }

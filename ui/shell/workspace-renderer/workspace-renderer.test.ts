@@ -89,6 +89,7 @@ beforeEach(async () => {
   store.clear();
   vi.stubGlobal("requestAnimationFrame", (draw: () => void) => frames.push(draw));
   workspaceState.pages = CORE_PAGES;
+  workspaceState.vaultReady = true;
   await start();
   workspace.openInActiveLeaf("notes", { noteId: "a" });
   await settle();

@@ -153,7 +153,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   applyFloats(layout: WorkspaceLayout): void {
     workspaceState.workspace = layout;
     this.floats.render();
-    saveWorkspaceLayout(this.ports, layout);
+    this.saveLayout();
   }
 
   scheduleRender(): void {
@@ -200,11 +200,16 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   }
 
   private layoutChanged(): void {
-    saveWorkspaceLayout(this.ports, this.layout);
+    this.saveLayout();
     const shown = this.describeShownPage();
     if (shown === this.shownPage) return;
     this.shownPage = shown;
     shellActions.onPageChanged?.();
+  }
+
+  /** What is on the screen while the vault can't be reached says nothing about how it was left. */
+  private saveLayout(): void {
+    if (workspaceState.vaultReady) saveWorkspaceLayout(this.ports, this.layout);
   }
 
   private describeShownPage(): string {
@@ -530,7 +535,7 @@ class RunningWorkspace implements Workspace, WorkspaceInternals, WorkspaceGestur
   resizeSplit(splitId: string, sizes: readonly number[]): void {
     const root = withSizes(this.layout.root, splitId, sizes);
     workspaceState.workspace = { ...this.layout, root };
-    saveWorkspaceLayout(this.ports, this.layout);
+    this.saveLayout();
   }
 
   moveTab(leafId: string, { groupId, place }: TabTarget): void {
