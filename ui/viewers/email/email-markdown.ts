@@ -1,0 +1,149 @@
+import { highlightedCodeBlock, strikethrough, taskListItems } from "@joplin/turndown-plugin-gfm";
+import { createDocument } from "@mixmark-io/domino";
+import TurndownService from "turndown";
+import { normalizeContentId } from "./content-ids";
+import type { EmailMessage } from "./message";
+
+const REMOVED = "script, style, head, title, meta, link, noscript, template, form";
+
+/**
+ * A message's body as Markdown. Works without a page, so a worker can do it. `savedFiles` has the paths of the files
+ * that the body shows, by their content ids.
+ */
+export function emailBodyToMarkdown(
+  { html, text }: Pick<EmailMessage, "html" | "text">,
+  savedFiles: ReadonlyMap<string, string>,
+): string {
+  if (html === null) return normalize(text ?? "");
+  const document = createDocument(html);
+  const tables = new ConvertedTables();
+  const converter = createEmailMarkdownConverter((source, alt) => imageMarkdown(source, alt, savedFiles), tables);
+  for (const element of all(document, REMOVED)) element.remove();
+  tables.convert(document, converter);
+  return normalize(document.body ? converter.turndown(document.body) : "");
+}
+
+/** The lists of a document without a page can't be iterated. */
+const all = (parent: ParentNode, selector: string) => Array.from(parent.querySelectorAll(selector));
+
+function normalize(markdown: string): string {
+  return markdown
+    .replace(/\r\n?/g, "\n")
+    .replace(/[ \t]+\n/g, "\n")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}
+
+/** Pictures of the message become embeds, those of the web stay links, and all others go. */
+function imageMarkdown(source: string, alt: string, savedFiles: ReadonlyMap<string, string>): string {
+  const id = /^cid:(.*)$/is.exec(source)?.[1];
+  if (id !== undefined) {
+    const path = savedFiles.get(normalizeContentId(id));
+    return path ? `![[${path}]]` : "";
+  }
+  // Blanks and brackets would end the link.
+  const address = source
+    .replace(/[\s()]/g, encodeURIComponent)
+    .replaceAll("(", "%28")
+    .replaceAll(")", "%29");
+  return /^https?:/i.test(source) ? `![${alt.replace(/[[\]\s]+/g, " ").trim()}](${address})` : "";
+}
+
+function createEmailMarkdownConverter(
+  image: (source: string, alt: string) => string,
+  tables: ConvertedTables,
+): TurndownService {
+  const converter = new TurndownService({
+    headingStyle: "atx",
+    bulletListMarker: "-",
+    codeBlockStyle: "fenced",
+    emDelimiter: "*",
+    strongDelimiter: "**",
+  });
+  converter.use([highlightedCodeBlock, strikethrough, taskListItems]);
+  converter.addRule("safe-images", {
+    filter: "img",
+    replacement: (_, node) => {
+      const isTracker = ["width", "height"].some((side) => {
+        const size = Number.parseFloat(node.getAttribute(side) ?? "");
+        return size > 0 && size <= 2;
+      });
+      return isTracker ? "" : image((node.getAttribute("src") ?? "").trim(), node.getAttribute("alt") ?? "");
+    },
+  });
+  converter.addRule("unsafe-links", {
+    filter: (node) => node.nodeName === "A" && !/^(?:https?|mailto):/i.test((node.getAttribute("href") ?? "").trim()),
+    replacement: (content) => content,
+  });
+  converter.addRule("tables", {
+    filter: (node) => node.hasAttribute(TABLE_MARK),
+    replacement: (_, node) => tables.take(node.getAttribute(TABLE_MARK)),
+  });
+  return converter;
+}
+
+const TABLE_MARK = "data-converted-table";
+
+/**
+ * Tables become text from the innermost outwards, each once: mails nest them dozens of levels deep. Where a table was
+ * stands a mark with its number.
+ */
+class ConvertedTables {
+  private readonly texts: string[] = [];
+
+  convert(document: Document, converter: TurndownService): void {
+    for (const element of all(document, `[${TABLE_MARK}]`)) element.removeAttribute(TABLE_MARK);
+    for (const table of all(document, "table").reverse()) {
+      const text = emailTableToMarkdown(table, (cell) => converter.turndown(cell as HTMLElement));
+      const mark = document.createElement("div");
+      mark.setAttribute(TABLE_MARK, String(this.texts.push(text) - 1));
+      // What is blank is dropped.
+      mark.textContent = text === "" ? "" : "table";
+      table.parentNode?.replaceChild(mark, table);
+    }
+  }
+
+  take(number: string | null): string {
+    return `\n\n${this.texts[Number(number)] ?? ""}\n\n`;
+  }
+}
+
+/** A table of data as a table, and one that only arranges things as paragraphs. */
+function emailTableToMarkdown(table: Element, convert: (cell: Element) => string): string {
+  const rows = all(table, "tr")
+    .map((row) => Array.from(row.children).filter(({ nodeName }) => nodeName === "TD" || nodeName === "TH"))
+    .filter((cells) => cells.length > 0);
+  const span = (cell: Element, side: string) => Math.max(1, Number.parseInt(cell.getAttribute(side) ?? "", 10) || 1);
+  const columnCount = Math.max(
+    0,
+    ...rows.map((cells) => cells.reduce((sum, cell) => sum + Math.min(span(cell, "colspan"), MAX_SPAN), 0)),
+  );
+  const isLayout =
+    columnCount < 2 ||
+    rows.length < 2 ||
+    table.querySelector(`[${TABLE_MARK}]`) !== null ||
+    rows.some((cells) => cells.some((cell) => span(cell, "rowspan") > 1));
+  if (isLayout) {
+    return rows
+      .flat()
+      .map((cell) => convert(cell).trim())
+      .filter(Boolean)
+      .join("\n\n");
+  }
+  const lines = rows.map((cells) => {
+    const texts = cells.flatMap((cell) => {
+      const text = convert(cell)
+        .replace(/\s*\n\s*/g, " ")
+        .replaceAll("|", "\\|")
+        .trim();
+      return [text, ...Array<string>(Math.min(span(cell, "colspan"), MAX_SPAN) - 1).fill("")];
+    });
+    return tableLine([...texts, ...Array<string>(columnCount - texts.length).fill("")]);
+  });
+  return [lines[0], tableLine(Array<string>(columnCount).fill("---")), ...lines.slice(1)].join("\n");
+}
+
+/** A table of the web is never wider. */
+const MAX_SPAN = 1000;
+
+const tableLine = (cells: readonly string[]) => `| ${cells.join(" | ")} |`;

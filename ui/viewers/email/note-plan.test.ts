@@ -1,0 +1,106 @@
+import { expect, it } from "vitest";
+import { emailIdentityName } from "./email-identity";
+import { emailBodyToMarkdown } from "./email-markdown";
+import { buildEmailMessage, type EmailMessage, type RawEmail } from "./message";
+import { planEmailNote } from "./note-plan";
+
+const message = (raw: RawEmail): EmailMessage => buildEmailMessage("eml", raw);
+const markdown = (html: string, files: [string, string][] = []) =>
+  emailBodyToMarkdown({ html, text: null }, new Map(files));
+
+it("gives a message the same id everywhere", async () => {
+  const withId = message({ messageId: '<a\u0301"@b>', subject: "x" });
+  expect(await emailIdentityName(withId)).toBe('quimbel-email:v1:["á\\"@b"]');
+  expect((await planEmailNote(message({ messageId: "<a@b>" }))).noteId).toBe("f9850a96-e79d-5090-9123-7f551a44af45");
+  const without = message({ subject: "Plan", from: { address: "a@b" }, date: "2024-03-05T08:00:00Z", text: "hello" });
+  expect(await emailIdentityName(without)).toBe(
+    'quimbel-email:v1:fallback:["a@b","2024-03-05T08:00:00.000Z","Plan","2cf24dba-5fb0-a30e-26e8-3b2ac5b9e29e"]',
+  );
+});
+
+it("plans the note with its header, its text and its files", async () => {
+  const file = (filename: string, contentId = "", size = 1) => ({
+    filename,
+    contentId,
+    content: new Uint8Array(size),
+  });
+  const plan = await planEmailNote(
+    message({
+      messageId: "<a@b>",
+      subject: "Plan",
+      from: { name: "Ann", address: "ann@example.com" },
+      to: [{ address: "bob@example.com" }, { name: "Cem", address: "cem@example.com" }],
+      date: "2024-03-05T08:00:00Z",
+      html: '<p>See <img src="cid:PIC%201"></p>',
+      attachments: [
+        file("image.png", "<pic 1>"),
+        file("Image.png"),
+        file("run.EXE"),
+        file("large.zip", "", 26 * 1024 * 1024),
+        { filename: "Forwarded", unavailable: "embedded-message" },
+      ],
+    }),
+    (date) => date.toISOString().slice(0, 10),
+  );
+  const folder = `attachments/email/${plan.noteId}`;
+  expect(plan.attachments.map(({ path }) => path)).toEqual([`${folder}/image.png`, `${folder}/Image (2).png`]);
+  expect(Object.keys(plan.fields)).toEqual([
+    "id",
+    "title",
+    "emailFrom",
+    "emailTo",
+    "emailDate",
+    "emailMessageId",
+    "emailSource",
+  ]);
+  expect(plan.body).toBe(
+    [
+      "**From:** Ann <ann@example.com>  ",
+      "**To:** bob@example.com, Cem <cem@example.com>  ",
+      "**Date:** 2024-03-05",
+      "",
+      "---",
+      "",
+      `See ![[${folder}/image.png]]`,
+      "",
+      "## Attachments",
+      "",
+      `- [[${folder}/Image (2).png]]`,
+      "- run.EXE — not saved (blocked file type)",
+      "- large.zip — not saved (too large to save)",
+      "- Forwarded — not saved (attached email messages are not saved yet)",
+      "",
+    ].join("\n"),
+  );
+});
+
+it.each([
+  ["a small table", "<table><tr><th>a<th>b|c<tr><td colspan=2>d</table>", "| a | b\\|c |\n| --- | --- |\n| d |  |"],
+  ["a table that arranges things", "<table><tr><td><p>a</p><td>b</table>", "a\n\nb"],
+  [
+    "a table within another",
+    "<table><tr><td>x<td>y<tr><td><table><tr><td>a<td>b<tr><td>c<td>d</table><td>z</table>",
+    "x\n\ny\n\n| a | b |\n| --- | --- |\n| c | d |\n\nz",
+  ],
+  ["a cell over two rows", "<table><tr><td rowspan=2>a<td>b<tr><td>c</table>", "a\n\nb\n\nc"],
+  ["a tracker", 'a<img width="1" src="https://example.com/t.gif">b', "ab"],
+  [
+    "a picture of the web",
+    '<img alt="a ]b" src="https://example.com/a b(1).png">',
+    "![a b](https://example.com/a%20b%281%29.png)",
+  ],
+  [
+    "a link that runs code",
+    '<a href=" javascript:alert(1)">press</a> <a href="mailto:a@b">mail</a>',
+    "press [mail](mailto:a@b)",
+  ],
+  ["scripts and forms", "<style>p{}</style><script>x</script><form>y</form><p>z", "z"],
+  ["what is struck out, and a link to a note", "<s>a</s> [[b]]", "~~a~~ \\[\\[b\\]\\]"],
+])("converts %s", (_, html, expected) => {
+  expect(markdown(html)).toBe(expected);
+});
+
+it("takes no longer for tables that are nested deeply", () => {
+  const html = `${"<table><tr><td>".repeat(60)}deep${"</table>".repeat(60)}`;
+  expect(markdown(html)).toBe("deep");
+});
