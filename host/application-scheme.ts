@@ -1,5 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
 import path from "node:path";
+import { EMAIL_FRAME_POLICIES } from "../shared/email-frame";
 import {
   EMBED_FRAME_CSP,
   EMBED_FRAME_PAGE,
@@ -119,6 +120,7 @@ function contentPolicy(standIn: string | null): string {
 const FRAME_POLICIES: Readonly<Record<string, string>> = {
   [EMBED_FRAME_PAGE]: EMBED_FRAME_CSP,
   [TRUSTED_EMBED_FRAME_PAGE]: TRUSTED_EMBED_FRAME_CSP,
+  ...EMAIL_FRAME_POLICIES,
 };
 
 export function responseHeadersForPath(filePath: string, standIn: string | null = null): Record<string, string> {

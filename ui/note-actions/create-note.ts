@@ -29,7 +29,7 @@ export async function createRequestedNote(
   data: NoteCreationData,
   templates: Pick<NoteTemplates, "resolveAndApply">,
   request: QuickNoteResult,
-  options: { readonly origin?: string; readonly body?: string } = {},
+  options: { readonly origin?: string; readonly body?: string; readonly firstLine?: string | undefined } = {},
 ): Promise<CreatedNote> {
   const { type, title, subdir, scene, templateId, creationDraft } = request;
   const content = await templates.resolveAndApply({
@@ -44,9 +44,11 @@ export async function createRequestedNote(
     const tags = Array.isArray(fields["tags"]) ? fields["tags"].map(String) : [];
     return { id: await data.createDrawing({ title, subdir, scene, tags }), cursorOffset: null };
   }
-  const id = await data.create(type, fields, options.body ?? content.body, subdir, options.origin);
+  const start = options.firstLine ? `${options.firstLine}\n\n` : "";
+  const id = await data.create(type, fields, start + (options.body ?? content.body), subdir, options.origin);
   if (type === "canvas") await data.putCanvas(id, EMPTY_CANVAS);
-  return { id, cursorOffset: options.body === undefined ? content.cursorOffset : null };
+  const { cursorOffset } = content;
+  return { id, cursorOffset: options.body === undefined && cursorOffset !== null ? start.length + cursorOffset : null };
 }
 
 /** What was filled in, by the names of the properties. */

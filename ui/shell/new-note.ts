@@ -18,7 +18,7 @@ export async function createNoteFromShell(
   options: NewFileDialogOptions = {},
   open: (noteId: string) => void,
 ): Promise<void> {
-  const { subdir, onCreated, showInsertLinkOption, ...given } = options;
+  const { subdir, onCreated, showInsertLinkOption, firstLine, ...given } = options;
   const data = openVaultData();
   if (!data) return;
   const templates = createTemplates(data);
@@ -54,7 +54,7 @@ export async function createNoteFromShell(
     // What can't be held, such as a paste or an input method's word, must not change that note either.
     if (!request.insertLink) leaveText();
     if (openVaultData() !== data) throw new Error("Another vault was opened meanwhile.");
-    const { id, cursorOffset } = await createRequestedNote(data, templates, request);
+    const { id, cursorOffset } = await createRequestedNote(data, templates, request, { firstLine });
     const meta = request.insertLink ? data.getDerivedReadableMetaById(id) : null;
     // Whoever leaves a link goes on writing where they are.
     if (meta && linkPlace?.insert(meta)) {

@@ -28,6 +28,11 @@ export const PREVIEW_RENDERERS: Readonly<Record<string, PreviewRendererEntry>> =
   xlsx: TABLE,
   docx: OFFICE,
   "pptx-outline": OFFICE,
+  email: {
+    load: async () => (await import("./email/email-view")).renderEmailView,
+    failure: "Could not open this email.",
+    explainsErrors: true,
+  },
   "interactive-html": {
     load: async () => (await import("./html-file-view")).renderHtmlFileView,
     failure: "Could not open this file.",

@@ -61,6 +61,8 @@ export interface NewFileDialogOptions {
   readonly subdir?: string;
   readonly openProperties?: boolean;
   readonly showInsertLinkOption?: boolean;
+  /** Stands above everything else in the new note, such as a link to what it was made from. */
+  readonly firstLine?: string;
   readonly onCreated?: (created: { readonly id: string }) => void;
   readonly [option: string]: unknown;
 }

@@ -1,0 +1,100 @@
+import { messageOf } from "../../../shared/error-message";
+import { fileNameOf, folderOf } from "../../../shared/fs/paths";
+import { showConfirmDialog } from "../../shell/kit/dialogs";
+import { showToast, type ToastOptions } from "../../shell/kit/toast";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { WriteQueues } from "../../vault/data-layer/writing/write-queues";
+import { readEmailNotePlan } from "./email-readers";
+import type { EmailNotePlan, PlannedAttachment } from "./note-plan";
+
+export type EmailConversionVault = Pick<
+  VaultDataLayer,
+  "readFile" | "getDerivedReadableMetaById" | "statFile" | "writeFileNew" | "create" | "deleteVaultFile"
+>;
+
+export interface EmailConversionOptions {
+  readonly vault: EmailConversionVault;
+  readonly openNote?: ((noteId: string) => void) | undefined;
+  readonly confirm?: typeof showConfirmDialog;
+  readonly toast?: (options: ToastOptions) => unknown;
+  readonly readPlan?: (path: string, bytes: Uint8Array) => Promise<EmailNotePlan>;
+}
+
+export type EmailConversionResult =
+  { readonly status: "created" | "existing"; readonly noteId: string } | { readonly status: "failed" };
+
+/** Conversions of one message take turns, so that the second finds the note of the first. */
+const conversions = new WriteQueues();
+
+/**
+ * Makes a note of an e-mail file, once: later conversions, also of a copy, open that note. Says itself what became of
+ * it. The file stays unless the person sends it to the trash.
+ */
+export async function convertEmailFileToNote(
+  path: string,
+  options: EmailConversionOptions,
+): Promise<EmailConversionResult> {
+  const { vault, openNote, toast = showToast, readPlan = readEmailNotePlan } = options;
+  let plan: EmailNotePlan;
+  try {
+    plan = await readPlan(path, await vault.readFile(path));
+  } catch (error) {
+    toast({ message: `Could not read this email: ${messageOf(error)}` });
+    return { status: "failed" };
+  }
+  const { noteId } = plan;
+  let status: "created" | "existing";
+  try {
+    status = await conversions.run(noteId, () => createNote(vault, path, plan));
+  } catch (error) {
+    toast({ message: `Could not convert this email: ${messageOf(error)}` });
+    return { status: "failed" };
+  }
+  if (status === "existing") {
+    const action = openNote && { action: { label: "Open", onClick: () => openNote(noteId) } };
+    toast({ message: "This email has already been converted to a note.", ...action });
+  } else {
+    await offerTrash(path, plan.title, options);
+    toast({ message: outcome(plan.skipped.length) });
+  }
+  openNote?.(noteId);
+  return { status, noteId };
+}
+
+async function createNote(vault: EmailConversionVault, path: string, plan: EmailNotePlan) {
+  if (vault.getDerivedReadableMetaById(plan.noteId)) return "existing";
+  for (const attachment of plan.attachments) await saveAttachment(vault, attachment);
+  await vault.create("email", plan.fields, plan.body, folderOf(path), "email-import");
+  return "created";
+}
+
+/** A conversion that failed halfway has left files behind, which the next one finds equal. */
+async function saveAttachment(vault: EmailConversionVault, { path, bytes }: PlannedAttachment): Promise<void> {
+  if (!(await vault.statFile(path))) return vault.writeFileNew(path, bytes);
+  const stored = await vault.readFile(path);
+  const isSame = stored.length === bytes.length && stored.every((byte, index) => byte === bytes[index]);
+  if (!isSame) throw new Error(`An attachment already exists at ${path}.`);
+}
+
+async function offerTrash(path: string, title: string, options: EmailConversionOptions): Promise<void> {
+  const { vault, confirm = showConfirmDialog, toast = showToast } = options;
+  const name = fileNameOf(path);
+  const confirmed = await confirm({
+    heading: "Email converted to a note",
+    message: `“${title}” was created. Keep ${name}, or move it to Trash?`,
+    confirmText: "Move to Trash",
+    cancelText: "Keep file",
+    danger: true,
+  });
+  if (!confirmed) return;
+  try {
+    await vault.deleteVaultFile(path);
+  } catch (error) {
+    toast({ message: `The note was created, but ${name} could not be moved to Trash: ${messageOf(error)}` });
+  }
+}
+
+function outcome(skipped: number): string {
+  if (skipped === 0) return "Email converted to a note.";
+  return `Email converted. ${skipped} attachment${skipped === 1 ? " was" : "s were"} not saved.`;
+}
