@@ -13,8 +13,9 @@ export class Popups {
     private readonly opener: PageSession,
     private readonly policy: () => NavigationPolicy | null,
   ) {
-    opener.on("Page.windowOpen", ({ url, windowName }) => {
-      this.lastRequest = { url, frameName: windowName };
+    // Links in frames ask, too, such as those of an e-mail. Only the page itself may name the window.
+    opener.browser.on("Page.windowOpen", ({ url, windowName }, sessionId) => {
+      this.lastRequest = { url, frameName: sessionId === opener.sessionId ? windowName : "" };
     });
   }
 

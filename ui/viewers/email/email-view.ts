@@ -5,6 +5,7 @@ import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { buildElement } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
 import { showToast } from "../../shell/kit/toast";
+import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
 import { openVaultData } from "../../shell/workspace-vault";
 import type { PreviewRenderer, PreviewRendererInput } from "../preview-renderer";
 import { convertEmailFileToNote } from "./convert-email";
@@ -147,7 +148,7 @@ class EmailView {
   private createTask(): void {
     const { path, page } = this.input;
     const options = linkedNoteDialogOptions({ path, title: this.email.message.subject }, { defaultType: "task" });
-    page.openNewFileDialog?.(options);
+    (page.openNewFileDialog ?? shellActions.newNoteFromShell)?.(options);
   }
 
   private async convert(): Promise<void> {
