@@ -28,7 +28,8 @@ const KEYS_OF_FIELD: ReadonlyMap<string, readonly string[]> = new Map([
   ["lastmodified", ["updated"]],
 ]);
 
-function keysOfField(field: string): readonly string[] {
+/** The names under which the index tells of changes of a field. */
+export function keysOfField(field: string): readonly string[] {
   const name = field.replace(/^custom:/, "");
   return KEYS_OF_FIELD.get(name.toLowerCase()) ?? [name];
 }

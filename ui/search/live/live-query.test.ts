@@ -4,7 +4,7 @@ import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { VaultChange } from "../../vault/index/changes";
 import type { NoteMeta } from "../../vault/index/records";
 import type { SearchResult } from "../result";
-import { LIVE_DEBOUNCE_MS, RELATIVE_DATE_INTERVAL_MS } from "./limits";
+import { LIVE_DEBOUNCE_MS, MAX_POSTPONED_MS, RELATIVE_DATE_INTERVAL_MS } from "./limits";
 import { createLiveQuery, type LiveQueryOptions } from "./live-query";
 import { runPagedSearch, searchPage } from "./paged-search";
 import { createQueryResultStore } from "./result-store";
@@ -68,6 +68,20 @@ it.each<[string, VaultChange["kind"], string, Partial<VaultChange>, runs: number
   change(kind, id, rest);
   await vi.advanceTimersByTimeAsync(LIVE_DEBOUNCE_MS);
   expect(execute).toHaveBeenCalledTimes(1 + runs);
+});
+
+it("searches once for a burst of changes, and not only when it has ended", async () => {
+  const dependencies = vi.fn(() => ({ arrangement: { groupBy: "priority" } }));
+  const { execute, change } = openLive({ dependencies });
+  await vi.advanceTimersByTimeAsync(0);
+  for (let at = 0; at < 1000; at++) change("updated", `x${at}`, { changedKeys: ["priority"], meta: meta({}) });
+  await vi.advanceTimersByTimeAsync(LIVE_DEBOUNCE_MS);
+  expect([execute.mock.calls.length, dependencies.mock.calls.length]).toEqual([2, 1]);
+  for (let waited = 0; waited < 2 * MAX_POSTPONED_MS; waited += LIVE_DEBOUNCE_MS / 2) {
+    change("updated", "x", { changedKeys: ["status"] });
+    await vi.advanceTimersByTimeAsync(LIVE_DEBOUNCE_MS / 2);
+  }
+  expect(execute.mock.calls.length).toBeGreaterThan(2);
 });
 
 it("changes a shown row where it stands", async () => {

@@ -8,20 +8,27 @@ import { getSearchSourceGeneration } from "../engine/search-vault";
 import { analyzeSearchQuery, type QueryAnalysis } from "../language/analyze";
 import type { SearchDateContext } from "../records/date-groups";
 import type { SearchResult, SearchResultRow } from "../result";
+import { type Arrangement, arrangementKeys } from "./arrangement";
 import {
   LIVE_DEBOUNCE_MS,
   LIVE_PAGE_SIZE,
   MAX_DROPPED_RESULTS,
   MAX_OVERTAKEN_DELAY_MS,
+  MAX_POSTPONED_MS,
   OVERTAKEN_DELAY_MS,
   RELATIVE_DATE_INTERVAL_MS,
 } from "./limits";
 import { runPagedSearch, type SearchFunction } from "./paged-search";
-import { classifyRowChange, patchRowFromMeta } from "./row-changes";
+import { classifyRowChange, patchRowFromMeta, type RowChangeInputs } from "./row-changes";
 import { checkQuery, normalizeSearchResult } from "./search-result";
 
 type Unsubscribe = (() => void) | { dispose(): void } | null | undefined;
 type ChangeHandler = (changes: readonly VaultChange[] | Partial<VaultIndexChangeEvent>) => void;
+
+/** What shown rows hang on, beyond their query. */
+export interface RowDependencies extends Pick<RowChangeInputs, "watchedProps" | "derived" | "contextNoteId"> {
+  readonly arrangement?: Arrangement;
+}
 
 export interface LiveQueryRequest {
   readonly query: string;
@@ -36,6 +43,8 @@ export interface LiveQueryOptions<Row extends { readonly id: string } = SearchRe
   readonly query?: string;
   /** The properties that the owner shows. */
   readonly watchedProps?: Iterable<string> | null;
+  /** The same, asked anew for each batch of changes, with all else that rows hang on. It wins over `watchedProps`. */
+  dependencies?(): RowDependencies;
   /** Changes with this origin are the owner's own. */
   readonly originToken?: string;
   isSelfOrigin?(change: VaultChange): boolean;
@@ -52,7 +61,7 @@ export interface LiveQueryOptions<Row extends { readonly id: string } = SearchRe
   getDateContext?(): SearchDateContext;
   subscribeWeekStart?(listener: () => void): Unsubscribe;
   /** Changes the row in place, or gives another one for it. */
-  patchRow?(row: Row, meta: NoteMeta | null, changedKeys: readonly string[]): unknown;
+  patchRow?(row: Row, meta: NoteMeta | null, changedKeys: readonly string[], change: VaultChange): unknown;
   readonly patchAllDisplayed?: boolean;
   readonly visible?: boolean;
 }
@@ -90,6 +99,8 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
   /** Results in a row that were out of date when they came. */
   private dropped = 0;
   private timer: ReturnType<typeof setTimeout> | null = null;
+  /** Since when a search is put off by further changes. */
+  private waitingSince = 0;
   private interval: ReturnType<typeof setInterval> | null = null;
   private inFlight: AbortController | null = null;
   private subscriptions: Unsubscribe[] = [];
@@ -213,11 +224,16 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
   private schedule(delay = this.options.debounceMs ?? LIVE_DEBOUNCE_MS): void {
     // Whoever comes back into view starts with a run.
     if (!this.active) return;
+    const now = performance.now();
     if (this.timer !== null) clearTimeout(this.timer);
-    this.timer = setTimeout(() => {
+    else this.waitingSince = now;
+    // A vault that never rests must not put it off for good.
+    const latest = this.waitingSince + MAX_POSTPONED_MS - now;
+    const run = () => {
       this.timer = null;
       void this.start();
-    }, delay);
+    };
+    this.timer = setTimeout(run, Math.max(0, Math.min(delay, latest)));
   }
 
   private async start(): Promise<void> {
@@ -311,39 +327,53 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
   };
 
   private takeChanges(changes: readonly VaultChange[]): void {
-    const { originToken, isSelfOrigin, patchAllDisplayed = false, patchRow = patchRowFromMeta } = this.options;
-    let needsRun = false;
+    if (changes.length === 0) return;
+    const gone = new Set<string>();
+    // With a search ahead, all that matters of a burst is which rows go.
+    let needsRun = this.timer !== null;
     let isPatched = false;
+    const inputs = needsRun ? null : this.changeInputs();
     for (const change of changes) {
-      const { type } = classifyRowChange(change, {
-        originToken,
-        isSelfOrigin,
-        hints: this.analysis.subscriptionHints,
-        rerunAnalysis: this.analysis,
-        rowIndex: this.rowIndex,
-        watchedProps: this.watched,
-        patchAllDisplayed,
-      });
-      if (type === "run" || type === "delete") needsRun = true;
-      if (type === "delete") {
-        this.rows = this.rows.filter(({ id }) => id !== change.id);
-        this.reindex();
-      }
-      const row = type === "patch" ? this.rowIndex.get(change.id) : undefined;
-      if (!row) continue;
-      const other = (patchRow as NonNullable<LiveQueryOptions<Row>["patchRow"]>)(
-        row,
-        change.meta,
-        change.changedKeys ?? [],
-      );
-      if (typeof other === "object" && other !== null && other !== row) {
-        this.rows[this.rows.indexOf(row)] = other as Row;
-        this.reindex();
-      }
-      isPatched = true;
+      if (change.kind === "deleted" && this.rowIndex.has(change.id)) gone.add(change.id);
+      if (needsRun || !inputs) continue;
+      const { type } = classifyRowChange(change, inputs);
+      if (type === "patch") isPatched = this.patch(change) || isPatched;
+      else needsRun = type !== "ignore";
+    }
+    if (gone.size > 0) {
+      this.rows = this.rows.filter(({ id }) => !gone.has(id));
+      this.reindex();
     }
     if (needsRun) this.schedule();
     else if (isPatched) this.emit(this.result);
+  }
+
+  private changeInputs(): RowChangeInputs {
+    const { originToken, isSelfOrigin, patchAllDisplayed = false } = this.options;
+    const { arrangement, ...dependencies } = this.options.dependencies?.() ?? {};
+    return {
+      originToken,
+      isSelfOrigin,
+      hints: this.analysis.subscriptionHints,
+      rerunAnalysis: this.analysis,
+      rowIndex: this.rowIndex,
+      watchedProps: this.watched,
+      patchAllDisplayed,
+      arrangedBy: arrangementKeys({ sort: this.analysis.sort, ...arrangement }),
+      ...dependencies,
+    };
+  }
+
+  private patch(change: VaultChange): boolean {
+    const row = this.rowIndex.get(change.id);
+    if (!row) return false;
+    const patchRow = (this.options.patchRow ?? patchRowFromMeta) as NonNullable<LiveQueryOptions<Row>["patchRow"]>;
+    const other = patchRow(row, change.meta, change.changedKeys ?? [], change);
+    if (typeof other === "object" && other !== null && other !== row) {
+      this.rows[this.rows.indexOf(row)] = other as Row;
+      this.rowIndex.set(change.id, other as Row);
+    }
+    return true;
   }
 }
 

@@ -19,6 +19,8 @@ export interface DerivedDependencies {
   readonly pathKeys: ReadonlySet<string>;
   /** The references that rollups follow backwards. */
   readonly rollupProperties: ReadonlySet<string>;
+  /** What rollups read of the notes they gather, and ask of them. */
+  readonly gatheredKeys?: ReadonlySet<string>;
   /** Rows are sorted or filtered by such a column. */
   readonly orderSensitive: boolean;
 }
@@ -35,6 +37,8 @@ export interface RowChangeInputs {
   readonly patchAllDisplayed?: boolean;
   readonly derived?: DerivedDependencies | null;
   readonly contextNoteId?: string | null;
+  /** What the rows are filtered, sorted, grouped and counted by, as `arrangementKeys` gives it. */
+  readonly arrangedBy?: ReadonlySet<string> | null | undefined;
 }
 
 const RUN: RowChangeDecision = Object.freeze({ type: "run" });
@@ -66,11 +70,20 @@ export function classifyRowChange(
     if (analysis.bodyTextSensitive || (analysis.bodySensitive && !bodyChangedKeys)) return RUN;
     if (analysis.contextLinkSensitive && inputs.contextNoteId && inputs.contextNoteId === change.id) return RUN;
   }
+  if (inputs.arrangedBy && touchesArrangement(change, inputs.arrangedBy)) {
+    // Also of a note that isn't among the rows: it may stand on another page, or pass the filters now.
+    if (isDisplayed || matchesSubscriptionHints(change.meta, inputs.hints)) return RUN;
+  }
   if (!isDisplayed) return IGNORE;
   if (inputs.patchAllDisplayed && changedKeys.length > 0) return PATCH;
   if (!watchedProps) return IGNORE;
   if (bodyChanged && (watchedProps.has("firstBodyImage") || watchedProps.has("previewText"))) return PATCH;
   return changedKeys.some((key) => watchedProps.has(key) || watchedProps.has(key.toLowerCase())) ? PATCH : IGNORE;
+}
+
+function touchesArrangement({ changedKeys = [] }: Partial<VaultChange>, arrangedBy: ReadonlySet<string>): boolean {
+  // Every change of a note is dated, and not every writer says so.
+  return arrangedBy.has("updated") || changedKeys.some((key) => arrangedBy.has(key.toLowerCase()));
 }
 
 function isOwn(change: Partial<VaultChange>, { isSelfOrigin }: RowChangeInputs): boolean {
@@ -95,7 +108,7 @@ function dependencyNames(analysis: QueryRerunAnalysis | null | undefined): Reado
 /** Whether a change reaches the rows through their lookups and rollups. Null leaves the answer to the query. */
 export function classifyDerivedChange(
   change: Partial<VaultChange>,
-  { dependencyIds, hopKeys, pathKeys, rollupProperties, orderSensitive }: DerivedDependencies,
+  { dependencyIds, hopKeys, pathKeys, rollupProperties, gatheredKeys, orderSensitive }: DerivedDependencies,
   rowIndex: RowIndex,
 ): RowChangeDecision | null {
   const { id, changedKeys = [], relationChanges = [] } = change;
@@ -107,7 +120,11 @@ export function classifyDerivedChange(
     ({ property, oldTarget, newTarget }) =>
       rollupProperties.has(property) && (isShown(oldTarget) || isShown(newTarget)),
   );
-  return reachesRow ? RUN : null;
+  if (reachesRow) return RUN;
+  // A note that wasn't counted so far may be now.
+  const isGathered = gatheredKeys && changedKeys.some((key) => gatheredKeys.has(key));
+  const targetOf = (property: string) => change.meta?.custom?.[property];
+  return isGathered && [...rollupProperties].some((property) => isShown(String(targetOf(property) ?? ""))) ? RUN : null;
 }
 
 /** Whether a new note could be among the results. */

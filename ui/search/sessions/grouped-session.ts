@@ -118,6 +118,10 @@ class BoardSession extends SearchSessionCore<readonly SessionGroup[]> {
     };
   }
 
+  protected override arrangement() {
+    return { groupBy: this.own.groupBy };
+  }
+
   protected override countGroupIds(): number {
     return [...this.idsByGroup.values()].reduce((count, ids) => count + ids.length, 0);
   }

@@ -7,6 +7,7 @@ import {
 import type { SearchOptions } from "../engine/options";
 import { type PreparedSearch, prepareSearch } from "../engine/prepare";
 import { analyzeSearchQuery } from "../language/analyze";
+import { type Arrangement, arrangementKeys, derivedDependencies } from "../live/arrangement";
 import { classifyRowChange } from "../live/row-changes";
 import { SearchSessionError } from "./errors";
 import {
@@ -71,6 +72,11 @@ export abstract class SearchSessionCore<Update> {
   protected abstract adopt(prepared: PreparedSearch, signal?: AbortSignal): Promise<() => Update>;
   /** The ids that are kept beside the result. */
   protected abstract countGroupIds(): number;
+
+  /** How the result is arranged beyond the options that every search has. */
+  protected arrangement(): Arrangement {
+    return {};
+  }
 
   async open(): Promise<Update> {
     const { signal } = this.options;
@@ -176,6 +182,8 @@ export abstract class SearchSessionCore<Update> {
     if (!this.reactive || !this.prepared) return;
     const { parsed } = this.prepared;
     const analysis = analyzeSearchQuery(parsed);
+    const arrangedBy = arrangementKeys({ ...this.options, ...this.arrangement(), sort: parsed.sort });
+    const derived = derivedDependencies(this.options.derivedColumns, { orderSensitive: true });
     let indexed: readonly string[] = [];
     let rowIndex: ReadonlyMap<string, true> = new Map();
     this.stopFollowing =
@@ -185,7 +193,8 @@ export abstract class SearchSessionCore<Update> {
         if (sortedIds !== indexed) rowIndex = new Map(sortedIds.map((id) => [id, true]));
         indexed = sortedIds;
         const isTouched = event.changes.some((change) => {
-          const inputs = { hints: analysis.subscriptionHints, rerunAnalysis: analysis, rowIndex };
+          const hints = analysis.subscriptionHints;
+          const inputs = { hints, rerunAnalysis: analysis, rowIndex, arrangedBy, derived };
           return classifyRowChange(change, inputs).type !== "ignore";
         });
         if (!isTouched && !event.assetIndexChanged && !event.fullReset) return;

@@ -42,6 +42,20 @@ it("searches again when the vault changes", async () => {
   await vi.waitFor(() => expect(seen).toEqual([["a", "b", "c"]]));
 });
 
+it("hears when a field changes that rows are sorted or grouped by", async () => {
+  const board = await createGroupedSearchSession("type:task", { groupBy: "status" });
+  const counts = vi.fn();
+  board.onChange((groups) => counts(Object.fromEntries(groups.map(({ key, total }) => [key, total]))));
+  const presentationSortRules = [{ property: "priority", direction: "asc" }];
+  const session = await createSearchSession("type:task", { presentationSortRules });
+  const seen = vi.fn();
+  session.onChange((page) => seen(ids(page)));
+  await vault.data.update("a", { status: "done" });
+  await vi.waitFor(() => expect(counts).toHaveBeenCalledWith({ todo: 1, done: 2, __empty__: 0 }));
+  await vault.data.update("c", { priority: "critical" });
+  await vi.waitFor(() => expect(seen).toHaveBeenCalledWith(["c", "a", "b"]));
+});
+
 it("splits a result into groups, a note with two tags into both", async () => {
   const board = await createGroupedSearchSession("type:task", { groupBy: "tags", pageSize: 1 });
   const work = board.groups.find(({ key }) => key === "work");
