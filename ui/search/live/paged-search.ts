@@ -91,7 +91,7 @@ export async function searchPage(
 
 /** What the search function is told only when the caller said it. */
 function passedOn(options: PagedSearchOptions): Partial<SearchOptions> {
-  const { includeBare, includeAssets, includePrivate, contextNoteId, index } = options;
+  const { includeBare, includeAssets, includePrivate, contextNoteId, index, matchLines } = options;
   const { presentationFilters, presentationSortRules, derivedColumns, totals } = options;
   return {
     ...(includeBare !== undefined && { includeBare }),
@@ -103,6 +103,7 @@ function passedOn(options: PagedSearchOptions): Partial<SearchOptions> {
     ...(totals && { totals }),
     ...(contextNoteId && { contextNoteId }),
     ...(index && { index }),
+    ...(matchLines !== undefined && { matchLines }),
   };
 }
 

@@ -1,0 +1,167 @@
+import { getSearchDateContext, subscribeSearchWeekStart } from "../dates/context";
+import { getSearchSourceGeneration } from "../engine/search-vault";
+import { analyzeSearchQuery } from "../language/analyze";
+import { parseSearchQuery } from "../language/parse";
+import { createLiveQuery, type LiveQuery, type LiveQueryRequest } from "../live/live-query";
+import { runPagedSearch, searchPage } from "../live/paged-search";
+import { patchRowFromMeta } from "../live/row-changes";
+import { normalizeQueryText } from "../live/search-result";
+import { DEFAULT_SEARCH_QUERY } from "../records/constants";
+import type { SearchResult } from "../result";
+import { SLOW_SEARCH_MS, VIEW_DATE_INTERVAL_MS, VIEW_DEBOUNCE_MS } from "./constants";
+import type { ViewRow } from "./contract/columns";
+import type { ViewRowSource, ViewSessionOptions } from "./contract/session";
+
+/** What the session asks of the vault for rows whose text has changed. */
+interface TextSource {
+  getFirstBodyImage?(noteId: string): string | null;
+}
+
+/** Keeps the rows of a view current with the open vault, for as long as the view can be seen. */
+export function createLiveQuerySession(options: ViewSessionOptions, texts: () => TextSource | null): ViewRowSource {
+  return new LiveSession(options, texts);
+}
+
+class LiveSession implements ViewRowSource {
+  private readonly live: LiveQuery<ViewRow>;
+  private query: string;
+  private rows: readonly ViewRow[] = [];
+  private observer: IntersectionObserver | null = null;
+  private stopWeekStart: (() => void) | null = null;
+  private clock: ReturnType<typeof setInterval> | null = null;
+  private slowTimer: ReturnType<typeof setTimeout> | undefined;
+  private isSlow = false;
+  private isVisible = false;
+  private isStopped = false;
+
+  constructor(
+    private readonly options: ViewSessionOptions,
+    private readonly texts: () => TextSource | null,
+  ) {
+    const { originToken, debounceMs = VIEW_DEBOUNCE_MS, parsedQuery } = options;
+    this.query = queryOr(parsedQuery._raw ?? parsedQuery.raw);
+    this.live = createLiveQuery<ViewRow>({
+      query: this.query,
+      visible: false,
+      originToken,
+      debounceMs,
+      execute: (request) => this.search(request),
+      onRows: (rows, result) => {
+        this.rows = rows;
+        options.onRows(rows, result);
+      },
+      dependencies: () => ({
+        watchedProps: options.getVisibleProps(),
+        derived: options.getDerivedDependencies(),
+        contextNoteId: options.contextNoteId ?? null,
+        arrangement: { ...options.getPageOptions(), sort: parseSearchQuery(this.query).sort },
+      }),
+      patchRow: (row, meta, changedKeys, { bodyChanged }) => {
+        patchRowFromMeta(row, meta, changedKeys);
+        if (bodyChanged) this.patchText(row);
+      },
+    });
+  }
+
+  start(container: HTMLElement): void {
+    if (this.isStopped) return;
+    this.observer = new IntersectionObserver((entries) => this.show(entries.some((entry) => entry.isIntersecting)));
+    this.observer.observe(container);
+    this.show(true);
+  }
+
+  stop(): void {
+    this.isStopped = true;
+    this.observer?.disconnect();
+    this.show(false);
+    this.live.destroy();
+  }
+
+  refresh(): void {
+    if (!this.isStopped) this.live.refresh();
+  }
+
+  updateQuery(text: string): void {
+    if (this.isStopped) return;
+    this.query = queryOr(text);
+    this.live.update({ query: this.query });
+    this.refreshDateSensitivity();
+  }
+
+  refreshDateSensitivity(): void {
+    const needsClock = this.isVisible && this.options.getLocalDateSensitivity() && !this.isDateQuery();
+    if (needsClock === (this.clock !== null)) return;
+    if (this.clock !== null) clearInterval(this.clock);
+    const { refreshIntervalMs = VIEW_DATE_INTERVAL_MS } = this.options;
+    this.clock = needsClock ? setInterval(() => this.tellDate(), refreshIntervalMs) : null;
+  }
+
+  async loadAll(): Promise<readonly ViewRow[]> {
+    if (this.isStopped || !this.isVisible) return [...this.rows];
+    this.live.cancel();
+    const generation = getSearchSourceGeneration();
+    const { pageSize: _, offset: __, ...options } = this.options.getPageOptions();
+    const before = this.rows;
+    const result = await runPagedSearch(this.query, { ...options, matchLines: false });
+    if (this.isStopped || !this.isVisible || this.rows !== before) return [...this.rows];
+    if (generation === getSearchSourceGeneration()) this.live.adopt(result);
+    else this.live.refresh();
+    return [...this.rows];
+  }
+
+  private show(isVisible: boolean): void {
+    if (isVisible === this.isVisible) return;
+    this.isVisible = isVisible;
+    this.live.setVisible(isVisible);
+    this.stopWeekStart?.();
+    this.stopWeekStart = isVisible ? subscribeSearchWeekStart(() => this.tellDate()) : null;
+    if (!isVisible) this.endSlow();
+    this.refreshDateSensitivity();
+  }
+
+  /** The live query itself runs again as its dates move on. */
+  private isDateQuery(): boolean {
+    return analyzeSearchQuery(parseSearchQuery(this.query)).relativeDateSensitive;
+  }
+
+  private tellDate(): void {
+    if (document.visibilityState !== "hidden") this.options.onDateContextChange(getSearchDateContext());
+  }
+
+  private async search({ query, signal }: LiveQueryRequest): Promise<SearchResult<ViewRow>> {
+    this.endSlow();
+    const timer = setTimeout(() => {
+      this.isSlow = true;
+      this.options.onSlowSearchChange(true);
+    }, this.options.slowSearchThresholdMs ?? SLOW_SEARCH_MS);
+    this.slowTimer = timer;
+    try {
+      const { pageSize, ...options } = this.options.getPageOptions();
+      const request = { ...options, signal, matchLines: false };
+      return await (pageSize ? searchPage(query, { ...request, pageSize }) : runPagedSearch(query, request));
+    } catch (error) {
+      throw error instanceof Error && error.name !== "AbortError"
+        ? Object.assign(new Error(error.message, { cause: error }), { code: "execution-error" })
+        : error;
+    } finally {
+      if (this.slowTimer === timer) this.endSlow();
+    }
+  }
+
+  private endSlow(): void {
+    clearTimeout(this.slowTimer);
+    if (this.isSlow) this.options.onSlowSearchChange(false);
+    this.isSlow = false;
+  }
+
+  private patchText(row: ViewRow): void {
+    const shown = this.options.getVisibleProps();
+    const target = row as { firstBodyImage: string | null; bodyChanges?: number };
+    if (shown.has("firstBodyImage")) target.firstBodyImage = this.texts()?.getFirstBodyImage?.(row.id) ?? null;
+    if (shown.has("previewText")) target.bodyChanges = (target.bodyChanges ?? 0) + 1;
+  }
+}
+
+function queryOr(text: unknown): string {
+  return normalizeQueryText(text) || DEFAULT_SEARCH_QUERY;
+}

@@ -1,0 +1,27 @@
+import type { TableColumn, ViewRow } from "../contract/columns";
+
+/** What the parts of a table know of it. */
+export interface TableFrame {
+  readonly table: HTMLTableElement;
+  /** Scrolls the table sideways, and its rows where the view has a height of its own. */
+  readonly scroller: HTMLElement;
+  readonly shownColumns: readonly TableColumn[];
+  /** Rows begin with a cell for their handle, circle and box. */
+  readonly showsControls: boolean;
+  columnOf(key: string): TableColumn | undefined;
+  cellOf(id: string, key: string): HTMLTableCellElement | null;
+  /** The row that an element stands in. */
+  rowOfElement(element: Element | null): ViewRow | null;
+  /** Scrolls a row into view, which also draws it. */
+  reveal(id: string): HTMLTableRowElement | null;
+  setColumnWidth(key: string, width: number): void;
+}
+
+/** The width of the cell for handles, circles and boxes, in pixels. */
+export const CONTROL_WIDTH = 40;
+
+/** Keeps a cell where it is while the table moves sideways. */
+export function pinAt(cell: HTMLElement, left: number): void {
+  cell.classList.add("quimbel-search-cell-pinned");
+  cell.style.left = `${left}px`;
+}
