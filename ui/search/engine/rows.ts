@@ -25,6 +25,11 @@ export async function buildAllRows(
 
 const NO_VALUES = Object.freeze({});
 
+/** When a note changed that doesn't say so itself: when its file did. */
+export function dateOfFile(lastModified: number | undefined): string {
+  return lastModified && lastModified > 0 ? new Date(lastModified).toISOString() : "";
+}
+
 /** A record as every consumer of a search receives it. */
 export function buildResultRow(
   record: SearchRecord,
@@ -76,6 +81,6 @@ export function buildResultRow(
     custom: record.custom ?? NO_VALUES,
     firstBodyImage,
     created: record.created ?? "",
-    updated: record.updated ?? "",
+    updated: record.updated ?? dateOfFile(record.lastModified),
   };
 }

@@ -1,5 +1,6 @@
 import type { VaultChange } from "../../vault/index/changes";
 import type { NoteMeta } from "../../vault/index/records";
+import { dateOfFile } from "../engine/rows";
 import type { QueryRerunAnalysis, SubscriptionHints } from "../language/analyze";
 import type { SearchResultRow } from "../result";
 
@@ -156,7 +157,8 @@ export function patchRowFromMeta(
   for (const key of changedKeys) {
     if (key === "tags") target.tags = meta.tags ?? [];
     else if (key === "title" || key === "type") target[key] = meta[key] ?? row[key];
-    else if (key === "subdir" || key === "created" || key === "updated") target[key] = meta[key] ?? "";
+    else if (key === "subdir" || key === "created") target[key] = meta[key] ?? "";
+    else if (key === "updated") target.updated = meta.updated ?? dateOfFile(meta.lastModified);
     else if (Object.hasOwn(meta, key) && key !== "custom") target[key] = meta[key as keyof NoteMeta];
     // A map of its own: the one it came with belongs to the index.
     else

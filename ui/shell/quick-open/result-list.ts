@@ -1,4 +1,5 @@
 import { buildElement } from "../kit/build-element";
+import { markedText } from "../kit/marked-text";
 import type { QuickOpenEntry, QuickOpenRows } from "./entries";
 
 /** In pixels; `quick-open.css` gives the rows the same heights. */
@@ -123,15 +124,4 @@ export function createResultList({ id, onChoose }: ResultListOptions) {
       return Math.max(1, Math.floor(element.clientHeight / rowHeight) - 1);
     },
   };
-}
-
-/** Shows what stands between `<mark>` tags as marked, and everything else as it is written. */
-function markedText(excerpt: string): (string | HTMLElement)[] {
-  return excerpt
-    .split(/(<mark>[\s\S]*?<\/mark>)/)
-    .filter(Boolean)
-    .map((part) => {
-      const marked = /^<mark>([\s\S]*)<\/mark>$/.exec(part)?.[1];
-      return marked === undefined ? part : buildElement("mark", { text: marked });
-    });
 }

@@ -9,6 +9,8 @@ import { resolveSearchColumn } from "./resolve-column";
 import { widthOf } from "./table-columns";
 import { cellSignature, rawCellValue } from "./values";
 
+const OPEN_TASKS = { property: "status", operator: "is not", value: ["done", "cancelled"] };
+
 /** What the columns of a view mean and show. */
 export function createColumnPart(view: SearchView): ColumnPart {
   // Each row asks for each of its columns.
@@ -62,7 +64,11 @@ export function createColumnPart(view: SearchView): ColumnPart {
     },
     cellSignature: (row, key) => cellSignature(row, resolve(key)),
     rawValue: rawCellValue,
-    presentationOptions: () => presentationOptionsOf(view.active, view.options, resolve),
+    presentationOptions() {
+      const options = presentationOptionsOf(view.active, view.options, resolve);
+      if (view.showsCompleted !== false) return options;
+      return { ...options, presentationFilters: [...(options.presentationFilters ?? []), OPEN_TASKS] };
+    },
     footerCalculations: (column) => footerCalculations(column).map((key) => ({ key, label: CALCULATION_LABELS[key] })),
     groupTotals(rows) {
       // A page holds only some rows of each group.

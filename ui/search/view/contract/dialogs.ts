@@ -1,3 +1,4 @@
+import type { BulkTypeOptions, NEW_NOTE_TYPE } from "../../../editor/pane/property-selection-bar";
 import type { ConfirmDialogOptions, PromptDialogOptions } from "../../../shell/kit/dialogs";
 import type { SearchQueryDialogOptions } from "../../inputs/search-query-dialog";
 import type { ViewRow } from "./columns";
@@ -9,12 +10,6 @@ export interface RecurrenceRequest {
   readonly repeat: unknown;
   readonly due: string;
   readonly history: readonly unknown[];
-}
-
-export interface TypeChoiceRequest {
-  readonly count: number;
-  readonly typeOptions: readonly { readonly value: string; readonly label: string }[];
-  readonly allowNewType: boolean;
 }
 
 export interface TypeChangeRequest {
@@ -40,10 +35,10 @@ export interface SearchViewDialogs {
   query(options: SearchQueryDialogOptions): Promise<string | null>;
   /** The new rule of a repeating task or habit. Undefined when it is cancelled, null for no rule. */
   recurrence(request: RecurrenceRequest): Promise<unknown>;
-  chooseNoteType(request: TypeChoiceRequest): Promise<string | null>;
-  decideTypeChange(request: TypeChangeRequest): Promise<TypeChangePolicy | null>;
+  chooseNoteType(request: BulkTypeOptions): Promise<string | typeof NEW_NOTE_TYPE | null>;
+  decideTypeChange?(request: TypeChangeRequest): Promise<TypeChangePolicy | null>;
   /** The id of the type that was made. */
-  createNoteType(request: object): Promise<string | null>;
+  createNoteType?(request: object): Promise<string | null>;
   pickFolder(request: FolderRequest): Promise<string | null>;
   confirmDeletion(rows: readonly ViewRow[]): Promise<boolean>;
 }

@@ -86,7 +86,10 @@ export interface ManagementPart extends ViewPart {
   createSavedView(): Promise<void>;
   setVisibleColumns(keys: readonly string[]): void;
   addViewProperty(key: string): void;
+  /** What can be done with one of the views. */
   openViewListMenu(event: MouseEvent, viewId: string): void;
+  /** The way to everything while the controls are out of the way. */
+  openHiddenControls(event: MouseEvent): void;
 }
 
 /** Values that are changed where they are shown. */

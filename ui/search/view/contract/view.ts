@@ -11,7 +11,12 @@ import type { SearchViewParts } from "./parts";
  * One mounted search view, as everything that draws and edits it sees it. Its modules know each other only through
  * this type: they are functions that take the view first, bound in a part (`parts.ts`).
  */
-export interface SearchView extends SearchViewState, SearchViewSteps, SearchViewRows, SearchViewSurface {
+export interface SearchView
+  extends SearchViewState,
+    SearchViewSteps,
+    SearchViewControls,
+    SearchViewRows,
+    SearchViewSurface {
   /** The families of operations. Call them once the view is mounted, never while they are being made. */
   readonly parts: SearchViewParts;
 }
@@ -67,7 +72,10 @@ export interface SearchViewSteps {
   switchActiveView(viewId: string, options?: { readonly views?: readonly SearchViewDefinition[] }): void;
   /** Draws the whole view anew; while a cell is being edited, once that has ended. */
   render(): void;
-  /** Brings the layout up to date in place where it can, and renders where it can't. */
+  /**
+   * Brings the layout up to date in place where it can, and renders where it can't. After an edit it also does what was
+   * put off meanwhile.
+   */
   updateRows(): void;
   /** Searches again. */
   refresh(): void;
@@ -78,6 +86,20 @@ export interface SearchViewSteps {
   readonly quickSearch: string;
   /** Searches within the results. Blanks around the text don't count. */
   setQuickSearch(text: string): void;
+}
+
+/** Whether the view can be arranged, and shows what it is arranged with. */
+export interface SearchViewControls {
+  /** Only for hosts that let people switch it. */
+  setEditing(isEditing: boolean): void;
+  /** A small bar stands in for the controls. */
+  readonly hidesControls: boolean;
+  /** For this mount; null leaves it to the view again. */
+  showControls(isShown: boolean | null): void;
+  /** The configuration as text. */
+  readonly sourceText: string;
+  /** Applies a whole configuration that was written as text. */
+  applySource(config: SearchConfig): void;
 }
 
 /** Rows, groups and what may be done with them. */
@@ -105,6 +127,9 @@ export interface SearchViewRows {
   setCollapsed(groupBy: string, groupKey: string, isCollapsed: boolean): void;
   /** The cards whose further properties are shown. */
   readonly expandedCardIds: Set<string>;
+  /** Whether finished tasks are among the rows. Null for a view that doesn't tell them apart. */
+  readonly showsCompleted: boolean | null;
+  setShowsCompleted(isShown: boolean): void;
 }
 
 export interface ViewMenuOptions {

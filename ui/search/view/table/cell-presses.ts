@@ -1,4 +1,3 @@
-import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { showRelatedNotesPopover } from "./related-notes";
 import type { TableFrame } from "./table-frame";
@@ -7,7 +6,7 @@ import type { TableFrame } from "./table-frame";
 const PRESSABLE =
   "a, button, input, select, textarea, label, [contenteditable], .md-wikilink, .md-tag-pill, .md-mention-pill, .quimbel-search-property-media";
 
-/** Lets presses and keys on the rows edit, select and open them. The answer ends that. */
+/** Lets presses on the rows edit, select and open them. The answer ends that. */
 export function listenForPresses(view: SearchView, results: TableFrame): () => void {
   const { table } = results;
   const listeners = new AbortController();
@@ -43,25 +42,6 @@ export function listenForPresses(view: SearchView, results: TableFrame): () => v
     view.openRow(row, { newPane: isModified });
   };
 
-  const keyed = (event: KeyboardEvent) => {
-    const at = place(event.target);
-    if (!at || event.target !== at.cell || event.altKey) return;
-    const { row, cell, column } = at;
-    const isEditable = column && view.parts.editing?.isCellEditable(row, column);
-    if (event.key === "F2" || (event.key === "Enter" && column?.key !== "title" && isEditable)) {
-      if (!column || !isEditable) return;
-      view.parts.editing?.startCellEdit(cell, row, column);
-    } else if (event.key === "Enter") {
-      view.openRow(row, { newPane: event.ctrlKey || event.metaKey });
-    } else {
-      const next = neighbour(view, results, row, cell, event.key);
-      if (!next) return;
-      focusCell(table, next);
-    }
-    event.preventDefault();
-    event.stopPropagation();
-  };
-
   const menuAsked = (event: MouseEvent) => {
     const at = place(event.target);
     const { bulk } = view.parts;
@@ -73,49 +53,8 @@ export function listenForPresses(view: SearchView, results: TableFrame): () => v
   };
 
   table.addEventListener("click", clicked, { signal });
-  table.addEventListener("keydown", keyed, { signal });
   table.addEventListener("contextmenu", menuAsked, { signal });
-  // One cell of the table can be reached with Tab; arrows lead to the others.
-  table.addEventListener(
-    "focusin",
-    ({ target }) => {
-      if (target instanceof HTMLTableCellElement) makeReachable(table, target);
-    },
-    { signal },
-  );
   return () => listeners.abort();
-}
-
-export function makeReachable(table: HTMLTableElement, cell: HTMLElement): void {
-  for (const other of table.querySelectorAll('td[tabindex="0"]'))
-    if (other !== cell) other.setAttribute("tabindex", "-1");
-  cell.tabIndex = 0;
-}
-
-function focusCell(table: HTMLTableElement, cell: HTMLElement): void {
-  makeReachable(table, cell);
-  cell.focus();
-}
-
-function neighbour(
-  view: SearchView,
-  results: TableFrame,
-  row: ViewRow,
-  cell: HTMLTableCellElement,
-  key: string,
-): HTMLElement | null {
-  const columnKey = cell.dataset["colKey"] ?? "";
-  if (key === "ArrowLeft" || key === "ArrowRight") {
-    const other = key === "ArrowLeft" ? cell.previousElementSibling : cell.nextElementSibling;
-    return other instanceof HTMLElement && other.dataset["colKey"] !== undefined ? other : null;
-  }
-  const rows = view.displayedRows();
-  const at = rows.findIndex(({ id }) => id === row.id);
-  const to = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: rows.length - 1 }[key];
-  const next = to === undefined ? undefined : rows[to];
-  if (!next) return null;
-  results.reveal(next.id);
-  return results.cellOf(next.id, columnKey);
 }
 
 /** Whether the press has marked some of the cell's text. */

@@ -1,4 +1,5 @@
 import { buildElement } from "../../../shell/kit/build-element";
+import "./table.css";
 import { clearContent } from "../columns/cell-content";
 import { widthOf } from "../columns/table-columns";
 import { ALL_ROWS_KEY } from "../constants";
@@ -58,6 +59,8 @@ export class ResultsTable implements RowPainter, TableFrame {
     this.layOutColumns();
     this.measure();
     this.draw(false);
+    // The keyboard comes in here; arrows lead on.
+    this.table.querySelector<HTMLElement>(".quimbel-search-data-row > [data-col-key]")?.setAttribute("tabindex", "0");
     this.attachments.push(
       attachStickyTableHeader(view, this),
       attachHorizontalWheelScroll(this.scroller),
@@ -198,6 +201,7 @@ export class ResultsTable implements RowPainter, TableFrame {
       element.append(cell);
       this.drawCell(drawn, column);
     }
+    element.append(buildElement("td"));
     this.applyState(element, row);
     return element;
   }
@@ -236,6 +240,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     signatures.set(column.key, parts.columns.cellSignature(row, column.key));
     const isEditable = parts.editing?.isCellEditable(row, column) ?? false;
     cell.classList.toggle("quimbel-search-cell-editable", isEditable);
+    parts.editing?.decorateCell(cell, row, column);
   }
 
   private applyState(element: HTMLTableRowElement, row: ViewRow): void {

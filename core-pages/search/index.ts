@@ -1,0 +1,429 @@
+import { messageOf } from "../../shared/error-message";
+import { isErrorNamed } from "../../shared/fs/errors";
+import { cloneJson } from "../../shared/json/values";
+import { getSearchDateContext } from "../../ui/search/dates/context";
+import { searchVault } from "../../ui/search/engine/search-vault";
+import { createSearchQueryControl, type SearchQueryControl } from "../../ui/search/inputs/search-query-control";
+import { toggleSearchSyntaxHelp } from "../../ui/search/inputs/syntax-help";
+import { hasQueryError, parseSearchQuery } from "../../ui/search/language/parse";
+import type { ParsedSearchQuery, QueryDiagnostic } from "../../ui/search/language/query";
+import type { SearchDateContext } from "../../ui/search/records/date-groups";
+import { DEFAULT_CONFIG, type SearchConfig, type SearchViewDefinition } from "../../ui/search/records/search-config";
+import type { SearchFailure, SearchResultRow } from "../../ui/search/result";
+import type { SearchViewHandle } from "../../ui/search/view/contract/options";
+import { SEARCH_LAYOUTS } from "../../ui/search/view/layouts";
+import { openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
+import { createIcon } from "../../ui/shell/kit/icons";
+import { showToast } from "../../ui/shell/kit/toast";
+import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import { openVaultData } from "../../ui/shell/workspace-vault";
+import { mountIndexStatus } from "./index-status";
+import { queryWithSort, SORTS } from "./query-sort";
+import { ResultList } from "./result-list";
+import "./search.css";
+
+export { queryWithSort } from "./query-sort";
+
+const PAGE_SIZE = 50;
+/** The pause after a key before the page looks. */
+const TYPING_MS = 120;
+/** How long changes of the vault are gathered before the list is brought up to date. */
+const CHANGES_MS = 500;
+
+export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
+  ctx.setTitle("Search");
+  const page = new SearchPage(container, ctx);
+  return { focus: () => page.focus(), destroy: () => page.destroy() };
+}
+
+interface SearchAnswer {
+  readonly parsed?: ParsedSearchQuery | null;
+  readonly error?: SearchFailure;
+}
+
+/** Why a query can't be run, in a sentence. */
+export function searchDiagnosticMessage({ error, parsed }: SearchAnswer): string {
+  const diagnostics: readonly QueryDiagnostic[] = error?.diagnostics ?? parsed?.diagnostics ?? [];
+  const worst = diagnostics.find(({ severity }) => severity === "error") ?? diagnostics[0];
+  return worst?.message || "Invalid search query.";
+}
+
+/** One query over the whole vault, as a list of the page's own or in any layout of a search view. */
+class SearchPage {
+  private readonly control: SearchQueryControl;
+  private readonly sort = buildElement(
+    "select",
+    { class: "kit-input search-sort", "aria-label": "Sort", onChange: () => this.setSort(this.sort.value) },
+    SORTS.map(({ value, label }) => buildElement("option", { value, text: label })),
+  );
+  private readonly modes = buildElement("div", {
+    class: "kit-segmented search-modes",
+    role: "radiogroup",
+    "aria-label": "Layout",
+  });
+  private readonly save = createButton({ label: "Save as Saved View", onClick: () => void this.saveView() });
+  private readonly status = buildElement("span", { class: "search-status", role: "status" });
+  private readonly results = buildElement("div", { class: "search-results" });
+  private readonly list: ResultList;
+  private readonly indexStatus: { dispose(): void };
+  private readonly configs = new Map<string, SearchConfig>();
+  private view: SearchViewHandle | null = null;
+  private mode = "list";
+  private rows: readonly SearchResultRow[] = [];
+  private total = 0;
+  private offset = 0;
+  private dateContext: SearchDateContext | null = null;
+  private running: AbortController | null = null;
+  private typing: ReturnType<typeof setTimeout> | undefined;
+  private stopWatching: (() => void) | undefined;
+  private readonly stopListening: () => void;
+  /** The query that Back returns to. */
+  private recorded = "";
+  private isDestroyed = false;
+
+  constructor(
+    private readonly container: HTMLElement,
+    private readonly ctx: PageContext,
+  ) {
+    this.list = new ResultList({
+      open: (row, options) => void this.open(row, options),
+      loadMore: () => void this.search(true),
+    });
+    const input = buildElement("input", { placeholder: "Search notes, tags, type:task…" });
+    const field = buildElement("div", { class: "search-field" }, createIcon("search"), input);
+    const help = createIconButton({ label: "Search tips", icon: "help", onClick: () => toggleSearchSyntaxHelp(help) });
+    const header = buildElement(
+      "header",
+      { class: "search-header" },
+      buildElement("div", { class: "search-header-row" }, field, help),
+      buildElement(
+        "div",
+        { class: "search-header-row search-header-tools" },
+        this.modes,
+        this.sort,
+        this.status,
+        this.save,
+      ),
+    );
+    container.replaceChildren(buildElement("div", { class: "search-page" }, header, this.results));
+    this.control = createSearchQueryControl(input, { anchor: field });
+    this.control.el.addEventListener("keydown", this.keyed, { capture: true });
+    this.control.onValueChange(() => {
+      clearTimeout(this.typing);
+      this.typing = setTimeout(() => void this.search(false), TYPING_MS);
+    });
+    this.indexStatus = mountIndexStatus(header);
+    this.drawModes();
+    this.stopListening = ctx.onNavigate(({ searchQuery }) => {
+      if (typeof searchQuery === "string") this.setQuery(searchQuery);
+      this.focus();
+    });
+    this.followVault();
+    const { searchQuery } = ctx.initialParams ?? {};
+    this.recorded = typeof searchQuery === "string" ? searchQuery : "";
+    if (this.recorded) this.control.control.value = this.recorded;
+    void this.search(false);
+  }
+
+  focus(): void {
+    this.control.focus();
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    clearTimeout(this.typing);
+    this.running?.abort();
+    this.stopListening();
+    this.stopWatching?.();
+    this.indexStatus.dispose();
+    this.closeView();
+    this.control.destroy();
+    this.container.replaceChildren();
+  }
+
+  private get text(): string {
+    return this.control.getValue().trim();
+  }
+
+  private setQuery(text: string): void {
+    this.control.control.value = text;
+    void this.search(false);
+  }
+
+  private setSort(sort: string): void {
+    if (this.text !== "") this.setQuery(queryWithSort(this.text, sort));
+  }
+
+  // Searching
+
+  private async search(isMore: boolean): Promise<void> {
+    if (this.isDestroyed) return;
+    clearTimeout(this.typing);
+    const { text } = this;
+    this.running?.abort();
+    this.save.disabled = text === "";
+    if (text === "") return this.showEmpty();
+    const parsed = parseSearchQuery(text);
+    this.sort.value = parsed.sort ?? "relevance";
+    if (hasQueryError(parsed)) return this.showInvalid({ parsed });
+    const running = new AbortController();
+    this.running = running;
+    if (!isMore) {
+      this.offset = 0;
+      this.list.selected = -1;
+      this.dateContext = getSearchDateContext();
+    } else this.offset = this.rows.length;
+    // A layout searches by itself, and goes on as the vault changes.
+    if (this.mode !== "list") return this.showView();
+    try {
+      const answer = await searchVault(text, {
+        signal: running.signal,
+        limit: PAGE_SIZE,
+        offset: this.offset,
+        includePrivate: true,
+        dateContext: this.dateContext ?? getSearchDateContext(),
+      });
+      if (running !== this.running || running.signal.aborted || this.isDestroyed) return;
+      if (answer.error) return this.showInvalid(answer);
+      this.rows = isMore ? [...this.rows, ...answer.results] : answer.results;
+      this.total = answer.total;
+      this.showList();
+    } catch (error) {
+      if (running !== this.running || running.signal.aborted || isErrorNamed(error, "AbortError")) return;
+      this.results.replaceChildren();
+      this.say("Search error — try simplifying your query", true);
+    }
+  }
+
+  /** Notes that come, go or change show in the list without a new search by hand. */
+  private followVault(): void {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = openVaultData()?.onVaultChange(() => {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        // Who has gone on to further pages keeps his place.
+        const isShown = this.mode === "list" && this.text !== "" && this.container.checkVisibility();
+        if (isShown && this.rows.length <= PAGE_SIZE) void this.search(false);
+      }, CHANGES_MS);
+    });
+    this.stopWatching = () => {
+      clearTimeout(timer);
+      stop?.();
+    };
+  }
+
+  // What is shown
+
+  private say(text: string, isError = false): void {
+    this.status.textContent = text;
+    this.status.classList.toggle("search-status--error", isError);
+  }
+
+  private showEmpty(): void {
+    this.closeView();
+    this.rows = [];
+    this.total = 0;
+    this.say("");
+    const tips = createButton({ label: "Search tips", onClick: () => toggleSearchSyntaxHelp(tips) });
+    tips.classList.add("search-empty-action");
+    const empty = createEmptyState({
+      icon: "search",
+      title: "Search your vault",
+      text: "Try a note title, tag, or type:task.",
+      actions: tips,
+    });
+    empty.classList.add("search-empty");
+    empty.setAttribute("role", "status");
+    this.results.replaceChildren(empty);
+  }
+
+  private showInvalid(answer: SearchAnswer): void {
+    this.closeView();
+    this.rows = [];
+    this.total = 0;
+    this.say(searchDiagnosticMessage(answer), true);
+    const empty = createEmptyState({
+      icon: "warning",
+      title: "Invalid query",
+      text: "Fix the syntax issue and search again.",
+    });
+    empty.classList.add("search-empty", "search-empty-error");
+    empty.setAttribute("role", "alert");
+    this.results.replaceChildren(empty);
+  }
+
+  private showList(): void {
+    this.closeView();
+    const { rows, total } = this;
+    this.say(`${total.toLocaleString()} result${total === 1 ? "" : "s"}`);
+    if (rows.length === 0) {
+      const text = "Nothing in this vault matches. Try fewer words.";
+      this.results.replaceChildren(createEmptyState({ icon: "search", title: "No results", text }));
+      return;
+    }
+    this.list.show(rows, total);
+    if (this.list.element.parentElement !== this.results) this.results.replaceChildren(this.list.element);
+  }
+
+  private async showView(): Promise<void> {
+    const { mode, text } = this;
+    const config = { ...(this.configs.get(mode) ?? newConfig(mode)), query: text };
+    this.configs.set(mode, config);
+    this.say("");
+    if (this.view && this.results.dataset["mode"] === mode) {
+      this.view.update(config, JSON.stringify(config));
+      return;
+    }
+    this.closeView();
+    this.results.dataset["mode"] = mode;
+    const { mountSearchView } = await import("../../ui/search/view/mount");
+    if (this.isDestroyed || this.view || this.mode !== mode) return;
+    this.results.replaceChildren();
+    const keep = (changed: SearchConfig) => void this.configs.set(mode, cloneJson(changed));
+    this.view = mountSearchView(this.results, this.configs.get(mode), keep, JSON.stringify(config), {
+      ...pageViewOptions(this.ctx),
+      readOnly: true,
+      configurationReadOnly: false,
+      allowCreate: false,
+      allowDataExport: true,
+      includePrivate: true,
+      mutationPermissions: { properties: false, rename: false, move: false, trash: false, reveal: false },
+      importRoutineSourceKind: "search-view",
+      importRoutineProvenanceLabel: "Search results",
+    });
+  }
+
+  private closeView(): void {
+    this.view?.destroy();
+    this.view = null;
+    delete this.results.dataset["mode"];
+  }
+
+  private drawModes(): void {
+    // The page has a list of its own.
+    const layouts = SEARCH_LAYOUTS.filter(({ type }) => type !== "list");
+    const modes = [{ type: "list", title: "list" }, ...layouts].map(({ type, title }) =>
+      buildElement("button", {
+        type: "button",
+        role: "radio",
+        "aria-checked": String(type === this.mode),
+        "data-mode": type,
+        text: capitalized(title),
+        onClick: () => this.setMode(type),
+      }),
+    );
+    this.modes.replaceChildren(...modes);
+    this.sort.hidden = this.mode !== "list";
+  }
+
+  private setMode(mode: string): void {
+    if (mode === this.mode) return;
+    this.mode = mode;
+    this.closeView();
+    this.results.replaceChildren();
+    this.drawModes();
+    this.modes.querySelector<HTMLElement>(`[data-mode="${CSS.escape(mode)}"]`)?.focus();
+    void this.search(false);
+  }
+
+  // Opening and keeping
+
+  private async open(
+    row: SearchResultRow,
+    { newPane, lineNumber }: { readonly newPane: boolean; readonly lineNumber?: number },
+  ): Promise<void> {
+    let { id } = row;
+    if (row.assetRef) {
+      this.record();
+      openFromPage(this.ctx, { kind: "asset", path: row.assetRef.path }, { newPane });
+      return;
+    }
+    if (row.bareRef) {
+      try {
+        id = (await openVaultData()?.adoptAndOpen(row.bareRef)) ?? "";
+      } catch {
+        id = "";
+      }
+      if (this.isDestroyed) return;
+      if (!id) return this.say("Could not open file", true);
+    }
+    this.record();
+    const place = lineNumber === undefined ? {} : { lineNumber, highlightLine: true };
+    openFromPage(this.ctx, { kind: "meta", id, ...place }, { newPane });
+  }
+
+  /** Back returns to this query. */
+  private record(): void {
+    if (this.text === this.recorded) return;
+    this.recorded = this.text;
+    this.ctx.pushNav?.({ searchQuery: this.text });
+  }
+
+  private async saveView(): Promise<void> {
+    const { text, mode } = this;
+    const config = { ...(this.configs.get(mode) ?? newConfig("table")), query: text };
+    try {
+      const { showCreateSavedViewDialog } = await import("../../ui/search/view/create-saved-view");
+      const record = await showCreateSavedViewDialog({
+        config,
+        heading: "Save as Saved View",
+        suggestedName: text === "" ? "" : "Search results",
+      });
+      if (record && !this.isDestroyed) this.ctx.navigate("saved-views", { savedViewId: record.id });
+    } catch (error) {
+      showToast({ message: `Could not create Saved View: ${messageOf(error)}` });
+    }
+  }
+
+  private readonly keyed = (event: KeyboardEvent) => {
+    if (this.control.handleKeyDown(event)) {
+      event.stopPropagation();
+      return;
+    }
+    if (event.isComposing || !this.takeKey(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  private takeKey(event: KeyboardEvent): boolean {
+    const { list, rows } = this;
+    const isList = this.mode === "list" && rows.length > 0;
+    switch (event.key) {
+      case "ArrowDown":
+        if (isList) list.select(Math.min(list.selected + 1, rows.length - 1));
+        return true;
+      case "ArrowUp":
+        if (isList) list.select(Math.max(-1, list.selected - 1));
+        return true;
+      case "Enter": {
+        const row = isList ? rows[list.selected] : undefined;
+        if (row) void this.open(row, { newPane: event.ctrlKey || event.metaKey });
+        else void this.search(false);
+        return true;
+      }
+      case "Escape":
+        if (this.text === "") return false;
+        this.setQuery("");
+        this.focus();
+        return true;
+      default:
+        return false;
+    }
+  }
+}
+
+function newConfig(mode: string): SearchConfig {
+  const first: SearchViewDefinition = cloneJson(DEFAULT_CONFIG.views[0]!);
+  const title = SEARCH_LAYOUTS.find(({ type }) => type === mode)?.title ?? mode;
+  return {
+    ...cloneJson(DEFAULT_CONFIG),
+    activeView: "v1",
+    views: [{ ...first, id: "v1", type: mode, name: capitalized(title) }],
+  };
+}
+
+function capitalized(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}

@@ -1,0 +1,692 @@
+import { jsonEqual } from "../../../shared/json/values";
+import { CALENDAR_MANAGED_KEYS } from "../../note/types/builtins";
+import { buildElement } from "../../shell/kit/build-element";
+import { requestOpenNewTab } from "../../shell/kit/note-open-button";
+import { openPopover, type PopoverHandle } from "../../shell/kit/popover";
+import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { onChange as onSettingsChange } from "../../vault/settings/settings";
+import { getSearchDateContext } from "../dates/context";
+import { analyzeSearchQuery } from "../language/analyze";
+import { parseSearchQuery } from "../language/parse";
+import { resultDiagnostic } from "../live/search-result";
+import { DEFAULT_SEARCH_QUERY } from "../records/constants";
+import type { SearchDateContext } from "../records/date-groups";
+import {
+  normalizeSearchConfig,
+  type SearchConfig,
+  type SearchViewDefinition,
+  serializeSearchConfig,
+} from "../records/search-config";
+import { normalizeHiddenGroups } from "../records/view-options";
+import type { SearchResult } from "../result";
+import { CollapsedGroups, searchNodeViewStateKey } from "./collapsed-groups";
+import { derivedDependenciesOf, groupKeyOf } from "./columns/presentation";
+import { visiblePropsForSearchView } from "./columns/visible-props";
+import type { ViewGroup, ViewRow } from "./contract/columns";
+import type { SearchViewDialogs } from "./contract/dialogs";
+import type { ResultLayout } from "./contract/layouts";
+import type {
+  ConfigChangeHandler,
+  OpenRowOptions,
+  SearchViewData,
+  SearchViewHandle,
+  SearchViewOptions,
+} from "./contract/options";
+import type { ViewRowSource } from "./contract/session";
+import type { PatchOptions, SearchView, ViewMenuOptions, ViewPermissions } from "./contract/view";
+import { createViewDialogs } from "./dialogs";
+import { propertyNameOf } from "./group-values";
+import { layoutContextOf } from "./layout-contexts";
+import { layoutEntry, loadedLayout, loadLayout } from "./layouts";
+import { createLiveQuerySession } from "./live-session";
+import { buildPagination, tablePageState } from "./pagination";
+import { createParts } from "./parts";
+import { buildQuickSearchQuery, combineQueryWithExpression } from "./query-text";
+import { buildNoResults, buildViewHead } from "./view-frame";
+import { groupViewRows, orderRows } from "./view-groups";
+import { ViewToast } from "./view-toast";
+
+/** What a view keeps for one of its layouts until it is closed. */
+interface LocalView {
+  page: number;
+  hiddenGroups?: Readonly<Record<string, readonly string[]>>;
+  showsCompleted?: boolean;
+}
+
+/** One mounted search view: its state, and the few steps through which everything changes it. */
+export class SearchViewController implements SearchView, SearchViewHandle {
+  readonly root = buildElement("div", { class: "quimbel-search-root" });
+  readonly originToken = `search-view-${crypto.randomUUID()}`;
+  readonly expandedCardIds = new Set<string>();
+  readonly dialogs: SearchViewDialogs;
+  readonly parts: ReturnType<typeof createParts>;
+  rows: readonly ViewRow[] = [];
+  result: SearchResult<ViewRow> | null = null;
+  dateContext: SearchDateContext = getSearchDateContext();
+  quickSearch = "";
+  config: SearchConfig;
+  private editing: boolean;
+  /** The view that the host opens first, while switches stay here. */
+  private hostActiveView: string;
+  private readonly local = new Map<string, LocalView>();
+  /** Shown for this mount, though the view hides them. Null follows the view. */
+  private controlsShown: boolean | null = null;
+  private readonly collapsed: CollapsedGroups;
+  private readonly toast: ViewToast;
+  private readonly life = new AbortController();
+  private readonly disposers = new Set<() => void>();
+  private source: ViewRowSource | null = null;
+  private query = "";
+  private isSlow = false;
+  private menu: PopoverHandle | null = null;
+  private results = buildElement("div", { class: "quimbel-search-results" });
+  private drawn: {
+    readonly layout: ResultLayout<never>;
+    readonly handle: { dispose(): void } | null;
+    readonly viewId: string;
+  } | null = null;
+  /** A full render that waits for the end of an edit. */
+  private isRenderDue = false;
+  private grouped: readonly ViewGroup[] | null = null;
+  private ordered: readonly ViewRow[] | null = null;
+  private byId: { readonly rows: readonly ViewRow[]; readonly map: ReadonlyMap<string, ViewRow> } | null = null;
+
+  constructor(
+    readonly container: HTMLElement,
+    config: unknown,
+    private readonly onConfigChange: ConfigChangeHandler | null,
+    private serialized: string | null,
+    readonly options: SearchViewOptions,
+  ) {
+    this.dialogs = createViewDialogs(() => this.data, options.dialogs);
+    this.config = normalizeSearchConfig(config);
+    this.hostActiveView = this.config.activeView;
+    this.editing = options.configurationReadOnly !== true && options.configurationEditToggle !== true;
+    this.toast = new ViewToast(container);
+    this.collapsed = new CollapsedGroups({ options, data: () => this.data, store: localStorage });
+    this.collapsed.seed(this.config);
+    this.parts = createParts(this);
+  }
+
+  start(): void {
+    const { topFiles, manualRanks } = this.options;
+    this.container.classList.add("quimbel-search-container");
+    this.container.append(this.root);
+    this.own(onSettingsChange(() => this.settingsChanged()));
+    const listsFiles = () => this.active.type === "list" && this.render();
+    for (const store of [topFiles, manualRanks]) if (store) this.own(store.subscribe(listsFiles));
+    this.startSession();
+    this.render();
+    void this.loadCollapsed();
+  }
+
+  // State
+
+  get active(): SearchViewDefinition {
+    const { views, activeView } = this.config;
+    return views.find(({ id }) => id === activeView) ?? views[0]!;
+  }
+
+  get isEditing(): boolean {
+    return this.editing;
+  }
+
+  get isDestroyed(): boolean {
+    return this.life.signal.aborted;
+  }
+
+  get signal(): AbortSignal {
+    return this.life.signal;
+  }
+
+  get data(): SearchViewData {
+    const data = this.options.dataAdapter ?? getWorkspaceScope().dataLayer;
+    if (!data) throw new Error("No vault is open.");
+    return data;
+  }
+
+  get can(): ViewPermissions {
+    const { readOnly = false, mutationPermissions: allowed = {}, allowCreate } = this.options;
+    const may = (permission: boolean | undefined) => !readOnly && permission !== false;
+    const can = {
+      editValues: may(allowed.properties),
+      rename: may(allowed.rename),
+      move: may(allowed.move),
+      trash: may(allowed.trash),
+      reveal: may(allowed.reveal),
+      create: may(allowCreate),
+    };
+    return { ...can, select: can.editValues || can.move || can.trash };
+  }
+
+  // Steps
+
+  applyConfigPatch(patch: Partial<SearchConfig>, { skipRender, presentationOnly }: PatchOptions = {}): void {
+    if (!this.editing || this.isDestroyed) return;
+    this.changeConfig({ ...this.config, ...patch }, () => {
+      this.collapsed.seed(this.config);
+      this.collapsed.persistAll();
+      const { persistActiveView = true, presentationLocal = false, onPresentationChange } = this.options;
+      if (presentationOnly && presentationLocal) onPresentationChange?.(this.config);
+      else if (persistActiveView || presentationLocal) this.onConfigChange?.(this.config);
+      else this.onConfigChange?.({ ...this.config, activeView: this.hostActiveView });
+    });
+    if (!skipRender) this.render();
+  }
+
+  editActiveView(update: (definition: SearchViewDefinition) => SearchViewDefinition, options: PatchOptions = {}): void {
+    const { active } = this;
+    const next = update(active);
+    if (next === active) return;
+    this.applyConfigPatch({ views: this.config.views.map((view) => (view === active ? next : view)) }, options);
+  }
+
+  switchActiveView(viewId: string, { views }: { readonly views?: readonly SearchViewDefinition[] } = {}): void {
+    this.parts.editing?.endEdit();
+    this.parts.selection?.clear();
+    this.closeMenu();
+    const { persistActiveView = true, onActiveViewChange } = this.options;
+    if (this.editing && persistActiveView) {
+      this.applyConfigPatch({ activeView: viewId, ...(views && { views }) });
+    } else {
+      if (views && this.editing) this.applyConfigPatch({ views }, { skipRender: true });
+      this.changeConfig({ ...this.config, activeView: viewId, ...(views && !this.editing && { views }) });
+      this.render();
+    }
+    onActiveViewChange?.(this.config.activeView);
+  }
+
+  update(config: unknown, serialized?: string | null): void {
+    if (this.isDestroyed) return;
+    if (serialized !== undefined && serialized !== null) this.serialized = serialized;
+    this.changeConfig(config);
+    this.hostActiveView = this.config.activeView;
+    this.collapsed.seed(this.config);
+    void this.loadCollapsed();
+    this.render();
+  }
+
+  /** Applies a whole configuration that was written as text. */
+  applySource(config: SearchConfig): void {
+    this.changeConfig(config, () => {
+      this.serialized = serializeSearchConfig(this.config);
+      this.collapsed.seed(this.config);
+      this.collapsed.persistAll();
+      this.onConfigChange?.(this.config);
+    });
+    this.render();
+  }
+
+  get sourceText(): string {
+    return serializeSearchConfig(this.config);
+  }
+
+  setEditing(isEditing: boolean): void {
+    if (!this.options.configurationEditToggle || this.options.configurationReadOnly) return;
+    this.closeMenu();
+    if (isEditing === this.editing) return;
+    this.parts.editing?.endEdit();
+    this.editing = isEditing;
+    this.options.onConfigurationEditingChange?.(isEditing);
+    this.render();
+    this.root.querySelector<HTMLElement>(".quimbel-search-layout-edit-btn")?.focus();
+  }
+
+  get hidesControls(): boolean {
+    return this.controlsShown === null ? this.active.options?.["controls"] === "hover" : !this.controlsShown;
+  }
+
+  /** Shows or hides the controls for this mount; null leaves it to the view again. */
+  showControls(isShown: boolean | null): void {
+    this.controlsShown = isShown;
+  }
+
+  refresh(): void {
+    this.source?.refresh();
+  }
+
+  async loadAllRows(): Promise<readonly ViewRow[]> {
+    const { source } = this;
+    if (source?.loadAll && this.page()) return source.loadAll();
+    while (source?.hasNextPage && source.loadMore && !this.isDestroyed) {
+      const before = this.rows.length;
+      await source.loadMore();
+      if (this.rows.length === before) break;
+    }
+    return this.rows;
+  }
+
+  effectiveQuery({ includeQuickSearch = true }: { readonly includeQuickSearch?: boolean } = {}): string {
+    const own = combineQueryWithExpression(this.config.query, this.active.filterQuery);
+    if (!includeQuickSearch || this.quickSearch === "") return own;
+    const propertyKeys = this.active.columns
+      .filter(({ visible }) => visible !== false)
+      .map(({ key }) => this.parts.columns.resolve(key))
+      .flatMap(({ source, dataKey }) => (source === "custom" && dataKey ? [dataKey] : []));
+    return combineQueryWithExpression(own, buildQuickSearchQuery(this.quickSearch, { propertyKeys }));
+  }
+
+  setQuickSearch(text: string): void {
+    if (text.trim() === this.quickSearch || this.isDestroyed) return;
+    this.quickSearch = text.trim();
+    this.localOf().page = 0;
+    this.searchIfNew();
+  }
+
+  // Rows
+
+  rowOf(id: string): ViewRow | undefined {
+    if (this.byId?.rows !== this.rows)
+      this.byId = { rows: this.rows, map: new Map(this.rows.map((row) => [row.id, row])) };
+    return this.byId.map.get(id);
+  }
+
+  get groupBy(): string | null {
+    return groupKeyOf(this.active);
+  }
+
+  groups(): readonly ViewGroup[] {
+    this.grouped ??= groupViewRows(this.active, this.rows, this.dateContext);
+    return this.grouped;
+  }
+
+  displayedRows(): readonly ViewRow[] {
+    if (this.ordered) return this.ordered;
+    const { groupBy } = this;
+    if (groupBy === null) this.ordered = orderRows(this.active, this.rows, null);
+    else {
+      const hidden = this.hiddenGroupKeys();
+      const shown = this.groups().filter(({ key }) => !hidden.has(key) && !this.isCollapsed(groupBy, key));
+      this.ordered = shown.flatMap(({ rows }) => rows);
+    }
+    return this.ordered;
+  }
+
+  isRowReadOnly(row: ViewRow): boolean {
+    return this.options.readOnly === true || row._asset === true;
+  }
+
+  isCalendarManagedField({ type, custom }: ViewRow, key: string): boolean {
+    return type === "event" && custom["calendarManaged"] === true && CALENDAR_MANAGED_KEYS.has(propertyNameOf(key));
+  }
+
+  canToggleTaskStatus(row: ViewRow): boolean {
+    return row.type === "task" && this.can.editValues && !this.isRowReadOnly(row) && this.parts.editing !== undefined;
+  }
+
+  toggleTaskStatus({ id }: ViewRow, isDone: boolean): void {
+    const { editing } = this.parts;
+    const status = isDone ? "done" : "todo";
+    editing?.patchLocalRow(id, "status", status);
+    this.updateRows();
+    void editing?.commitCellValue(id, "status", status);
+  }
+
+  openRow(row: ViewRow, options: OpenRowOptions = {}): void {
+    const { openNote, openAsset } = this.options;
+    const newPane = options.newPane === true;
+    if (row.assetRef) {
+      const { path } = row.assetRef;
+      if (openAsset) openAsset(path, { newPane });
+      else window.dispatchEvent(new CustomEvent("quimbel:openAsset", { detail: { path, newTab: newPane } }));
+      return;
+    }
+    const open = (id: string) => (openNote ? openNote(id, { newPane }) : requestOpenNewTab(id, row.title));
+    if (!row.bareRef) {
+      open(row.id);
+      return;
+    }
+    this.data.adoptAndOpen(row.bareRef).then(open, () => this.showToast("Could not open file", 3000));
+  }
+
+  hiddenGroupKeys(): ReadonlySet<string> {
+    const { groupBy } = this;
+    if (groupBy === null) return new Set();
+    const stored = normalizeHiddenGroups(this.active.options?.["hiddenGroups"]);
+    return new Set((this.localOf().hiddenGroups ?? stored)[groupBy] ?? []);
+  }
+
+  canHideGroups(): boolean {
+    return this.groupBy !== null && this.options.readOnly !== true;
+  }
+
+  setHiddenGroups(keys: Iterable<string>): void {
+    const { groupBy, editing } = this;
+    if (groupBy === null) return;
+    const local = this.localOf();
+    const before = local.hiddenGroups ?? normalizeHiddenGroups(this.active.options?.["hiddenGroups"]);
+    const { [groupBy]: _, ...others } = before;
+    const hidden = [...new Set(keys)];
+    const hiddenGroups = hidden.length > 0 ? { ...others, [groupBy]: hidden } : others;
+    if (!editing) {
+      local.hiddenGroups = hiddenGroups;
+      this.render();
+      return;
+    }
+    this.editActiveView((definition) => {
+      const { hiddenGroups: __, ...options } = definition.options ?? {};
+      const isEmpty = Object.keys(hiddenGroups).length === 0;
+      return { ...definition, options: isEmpty ? options : { ...options, hiddenGroups } };
+    });
+  }
+
+  isCollapsed(groupBy: string, groupKey: string): boolean {
+    return this.collapsed.of(this.active.id, groupBy).includes(groupKey);
+  }
+
+  setCollapsed(groupBy: string, groupKey: string, isCollapsed: boolean): void {
+    const others = this.collapsed.of(this.active.id, groupBy).filter((key) => key !== groupKey);
+    this.collapsed.set(this.active.id, groupBy, isCollapsed ? [...others, groupKey] : others);
+    this.updateRows();
+  }
+
+  get showsCompleted(): boolean | null {
+    const stored = this.active.options?.["showCompletedTasks"];
+    return typeof stored === "boolean" ? (this.localOf().showsCompleted ?? stored) : null;
+  }
+
+  setShowsCompleted(isShown: boolean): void {
+    if (this.editing) {
+      this.editActiveView((definition) => ({
+        ...definition,
+        options: { ...definition.options, showCompletedTasks: isShown },
+      }));
+      return;
+    }
+    this.localOf().showsCompleted = isShown;
+    this.refresh();
+    this.render();
+  }
+
+  // Surface
+
+  findScrollContainer(): HTMLElement | null {
+    const pane = this.container.closest<HTMLElement>(".editor-pane-main--scrolling");
+    if (pane) return pane;
+    for (let element = this.container; element && element !== document.body; element = element.parentElement!) {
+      const scrolls = /auto|scroll|overlay/.test(getComputedStyle(element).overflowY);
+      if (scrolls && element.scrollHeight > element.clientHeight) return element;
+    }
+    return null;
+  }
+
+  showToast(text: string, forMs?: number): void {
+    if (!this.isDestroyed) this.toast.show(text, forMs);
+  }
+
+  dismissToast(delay?: number): void {
+    this.toast.dismiss(delay);
+  }
+
+  openMenu({ onClose, ...options }: ViewMenuOptions, ...content: HTMLElement[]): PopoverHandle {
+    this.closeMenu();
+    const menu: PopoverHandle = openPopover(
+      {
+        ...options,
+        onClose: () => {
+          if (this.menu === menu) this.menu = null;
+          onClose?.();
+        },
+      },
+      ...content,
+    );
+    this.menu = menu;
+    return menu;
+  }
+
+  closeMenu(): void {
+    this.menu?.close();
+    this.menu = null;
+  }
+
+  own(dispose: () => void): () => void {
+    const forget = () => void this.disposers.delete(dispose);
+    this.disposers.add(dispose);
+    return forget;
+  }
+
+  openNewRow(): void {
+    const { newRows } = this.parts;
+    if (!this.isDestroyed && newRows?.canCreate()) void newRows.openEntryLine();
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    const wasEditing = this.options.configurationEditToggle === true && this.editing;
+    // While the rows are still there: what is being typed is saved first.
+    this.parts.editing?.endEdit();
+    this.life.abort();
+    this.closeMenu();
+    this.toast.remove();
+    this.source?.stop();
+    if (wasEditing) this.options.onConfigurationEditingChange?.(false);
+    this.clearResults();
+    this.parts.dispose();
+    for (const dispose of [...this.disposers]) dispose();
+    this.root.remove();
+    this.container.classList.remove("quimbel-search-container");
+  }
+
+  // Drawing
+
+  render(): void {
+    if (this.isDestroyed) return;
+    this.forgetArrangement();
+    if (this.parts.editing?.activeEdit) {
+      this.isRenderDue = true;
+      return;
+    }
+    this.isRenderDue = false;
+    const { parts, active, root } = this;
+    const entry = layoutEntry(active.type);
+    const layout = loadedLayout(entry);
+    if (!layout) {
+      loadLayout(entry).then(
+        () => this.render(),
+        () => this.showToast("The layout could not be loaded."),
+      );
+      return;
+    }
+    const scroll = this.drawn?.viewId === active.id ? this.drawn.layout.captureScroll?.(this.results) : undefined;
+    parts.toolbar?.beforeRender();
+    this.clearResults();
+    root.replaceChildren();
+    root.dataset["layout"] = active.type;
+    buildViewHead(this, root, {
+      hidesControls: this.hidesControls,
+      isSlow: this.isSlow && this.mayWarn(),
+      openHiddenControls: (event) => parts.management.openHiddenControls(event),
+    });
+    this.results = buildElement("div", { class: "quimbel-search-results" });
+    root.append(this.results);
+    const context = layoutContextOf(this, entry.context) as never;
+    const handle = layout.render(this.results, this.displayedRows(), active, context);
+    this.drawn = { layout, handle, viewId: active.id };
+    this.drawFoot();
+    parts.bulk?.renderSelectionBar(root);
+    parts.editing?.attach?.(root);
+    parts.selection?.attach(root);
+    parts.toolbar?.afterRender();
+    parts.selection?.refreshSelectionState();
+    parts.cards?.syncExpandAllToggle();
+    if (scroll !== undefined) layout.restoreScroll?.(this.results, scroll);
+  }
+
+  updateRows(): void {
+    if (this.isDestroyed) return;
+    this.forgetArrangement();
+    const { active, drawn } = this;
+    const isSame =
+      !this.isRenderDue && drawn?.viewId === active.id && drawn.layout === loadedLayout(layoutEntry(active.type));
+    const context = isSame ? (layoutContextOf(this, layoutEntry(active.type).context) as never) : undefined;
+    if (!isSame || !context || !drawn.layout.update(this.results, this.displayedRows(), active, context)) {
+      this.render();
+      return;
+    }
+    this.drawFoot();
+  }
+
+  private forgetArrangement(): void {
+    this.grouped = null;
+    this.ordered = null;
+  }
+
+  private clearResults(): void {
+    this.parts.cards?.releaseCards(this.results);
+    this.drawn?.handle?.dispose();
+    this.drawn = null;
+  }
+
+  /** What stands under the rows: that there are none, how many there are, and the way to the others. */
+  private drawFoot(): void {
+    const { root, result } = this;
+    root.querySelector(":scope > .quimbel-search-foot")?.remove();
+    root.querySelector(":scope > .kit-empty")?.remove();
+    if (!result) return;
+    const isEmpty = this.rows.length === 0 && this.parts.newRows?.isOpen !== true;
+    root.classList.toggle("quimbel-search-root--empty", isEmpty);
+    if (isEmpty && !result.error && this.active.type !== "list") root.append(buildNoResults(this));
+    const count = result.pagination ? this.rows.length : Math.max(result.total, this.rows.length);
+    const page = this.page();
+    const pages = page && buildPagination(result, page, (index) => this.showPage(index));
+    const { showsCompleted } = this;
+    const completed =
+      showsCompleted !== null &&
+      buildElement("button", {
+        type: "button",
+        class: "kit-button kit-button--quiet kit-button--small quimbel-search-completed-toggle",
+        "data-search-control": "completed",
+        "aria-pressed": String(showsCompleted),
+        text: showsCompleted ? "Hide completed" : "Show completed",
+        onClick: () => this.setShowsCompleted(!showsCompleted),
+      });
+    if (isEmpty && !completed) return;
+    root.append(
+      buildElement(
+        "div",
+        { class: "quimbel-search-foot" },
+        pages ??
+          buildElement("span", {
+            class: "quimbel-search-count",
+            text: `${count.toLocaleString()} result${count === 1 ? "" : "s"}`,
+          }),
+        completed,
+      ),
+    );
+  }
+
+  // Searching
+
+  private startSession(): void {
+    this.query = this.effectiveQuery().trim() || DEFAULT_SEARCH_QUERY;
+    const parsedQuery = { ...parseSearchQuery(this.query), _raw: this.query };
+    const create = this.options.rowSource ?? ((options) => createLiveQuerySession(options, () => this.data));
+    const { noteId } = this.options;
+    this.source = create({
+      parsedQuery,
+      hints: analyzeSearchQuery(parsedQuery).subscriptionHints,
+      originToken: this.originToken,
+      contextNoteId: noteId ?? null,
+      getVisibleProps: () => visiblePropsForSearchView(this.active),
+      getDerivedDependencies: () => derivedDependenciesOf(this.active, this.rows),
+      getLocalDateSensitivity: () => this.dependsOnToday(),
+      getPageOptions: () => {
+        const page = this.page();
+        const options = this.parts.columns.presentationOptions();
+        return page ? { ...options, pageSize: page.pageSize, offset: page.pageIndex * page.pageSize } : options;
+      },
+      onRows: (rows, result) => this.takeRows(rows, result),
+      onSlowSearchChange: (isSlow) => {
+        this.isSlow = isSlow;
+        if (isSlow ? this.mayWarn() : this.root.querySelector(".quimbel-search-warning")) this.render();
+      },
+      onDateContextChange: (context) => {
+        this.dateContext = context;
+        this.render();
+      },
+    });
+    this.source.start(this.container);
+  }
+
+  private takeRows(rows: readonly ViewRow[], result: SearchResult<ViewRow>): void {
+    if (this.isDestroyed) return;
+    const { pagination } = result;
+    if (pagination && pagination.pageCount > 0 && pagination.pageIndex >= pagination.pageCount) {
+      this.localOf().page = pagination.pageCount - 1;
+      this.refresh();
+      return;
+    }
+    const before = resultDiagnostic(this.result);
+    const wasEmpty = this.result === null || this.rows.length === 0;
+    this.result = result;
+    this.rows = rows;
+    this.dateContext = result.dateContext ?? this.dateContext;
+    const isOther = !jsonEqual(before ?? null, resultDiagnostic(result) ?? null) || wasEmpty !== (rows.length === 0);
+    if (isOther) this.render();
+    else this.updateRows();
+  }
+
+  /** Puts a configuration in place and searches again if that asks for it. */
+  private changeConfig(config: unknown, tell?: () => void): void {
+    const before = this.presentation();
+    this.config = normalizeSearchConfig(config);
+    tell?.();
+    if (this.searchIfNew()) return;
+    if (before !== this.presentation()) this.refresh();
+    this.source?.refreshDateSensitivity();
+  }
+
+  private searchIfNew(): boolean {
+    const query = this.effectiveQuery().trim() || DEFAULT_SEARCH_QUERY;
+    if (query === this.query) return false;
+    this.query = query;
+    this.source?.updateQuery(query);
+    return true;
+  }
+
+  /** All that a search is given besides its text, to tell whether it has changed. */
+  private presentation(): string {
+    return JSON.stringify([this.parts.columns.presentationOptions(), this.page()]);
+  }
+
+  private page() {
+    return tablePageState(this.active, this.localOf().page);
+  }
+
+  private showPage(index: number): void {
+    this.localOf().page = index;
+    this.refresh();
+    this.results.querySelector(".quimbel-search-table-scroll")?.scrollTo({ top: 0 });
+  }
+
+  private dependsOnToday(): boolean {
+    const { type, filter, group } = this.active;
+    if (type === "calendar" || (group?.["key"] === "due" && !group["dateBuckets"])) return true;
+    if (group?.["dateBuckets"] === "relative") return true;
+    return filter.some(({ operator, value }) => operator === "is overdue" || /[a-z]/i.test(String(value ?? "")));
+  }
+
+  private mayWarn(): boolean {
+    const { subscriptionHints: hints, valid } = analyzeSearchQuery(parseSearchQuery(this.query));
+    return valid && this.options.queryReadOnly !== true && !hints.types && !hints.paths;
+  }
+
+  private localOf(): LocalView {
+    const { id } = this.active;
+    const known = this.local.get(id) ?? { page: 0 };
+    this.local.set(id, known);
+    return known;
+  }
+
+  private settingsChanged(): void {
+    const mode = this.active.pagination?.["mode"];
+    if (this.active.type === "table" && mode !== "all" && mode !== "custom") this.refresh();
+    else this.updateRows();
+  }
+
+  private async loadCollapsed(): Promise<void> {
+    const { searchNodeId, searchNodeKey } = this.options;
+    const key = searchNodeViewStateKey(this.config, this.serialized, searchNodeId ?? searchNodeKey);
+    if ((await this.collapsed.load(key)) && this.groupBy !== null) this.render();
+  }
+}

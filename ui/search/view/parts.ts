@@ -1,0 +1,29 @@
+import { createEditingPart } from "./cells/editing-part";
+import { createColumnPart } from "./columns/column-part";
+import type { SearchViewParts, ViewPart } from "./contract/parts";
+import type { SearchView } from "./contract/view";
+import { createFilterPart } from "./filters/filter-part";
+import { createManagementPart } from "./management";
+import { createTablePart } from "./table/table-part";
+import { createToolbarPart } from "./toolbar/toolbar-part";
+
+type PartFactories = { readonly [Name in keyof SearchViewParts]: (view: SearchView) => SearchViewParts[Name] };
+
+/** All families of operations. The first to be made is the first to be let go. */
+const PARTS: PartFactories = {
+  editing: createEditingPart,
+  columns: createColumnPart,
+  table: createTablePart,
+  management: createManagementPart,
+  filters: createFilterPart,
+  toolbar: createToolbarPart,
+};
+
+export function createParts(view: SearchView): SearchViewParts & { dispose(): void } {
+  const parts = Object.fromEntries(Object.entries(PARTS).map(([name, create]) => [name, create(view)]));
+  return Object.assign(parts as unknown as SearchViewParts, {
+    dispose: () => {
+      for (const part of Object.values(parts)) (part as ViewPart).dispose?.();
+    },
+  });
+}

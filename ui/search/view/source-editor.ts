@@ -1,0 +1,43 @@
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
+import { openModalFrame } from "../../shell/kit/modal-shell";
+import { parseSearchConfig, type SearchConfig } from "../records/search-config";
+
+/** Lets a configuration be edited as text. Null when it is left as it was. */
+export function showEditSourceModal(text: string): Promise<SearchConfig | null> {
+  return new Promise((resolve) => {
+    const shell = openModalFrame({
+      testIdPrefix: "search-source",
+      dismissOnPress: false,
+      onCancel: () => resolve(null),
+    });
+    const source = buildElement("textarea", {
+      class: "kit-input quimbel-search-source",
+      "aria-label": "Source",
+      spellcheck: "false",
+      rows: 20,
+      onInput: () => {
+        const { error } = parseSearchConfig(source.value);
+        status.textContent = error ?? "";
+        apply.disabled = error !== null || source.value.trim() === "";
+      },
+    });
+    const status = buildElement("p", { class: "quimbel-dialog-status", role: "status", "data-kind": "error" });
+    const apply = createButton({
+      label: "Apply",
+      kind: "primary",
+      onClick: () => {
+        const { config, error } = parseSearchConfig(source.value);
+        if (error !== null) return;
+        shell.close();
+        resolve(source.value === text ? null : config);
+      },
+    });
+    source.value = text;
+    shell.titleEl.textContent = "Edit source";
+    shell.body.append(source, status);
+    shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), apply);
+    source.focus();
+    source.setSelectionRange(0, 0);
+  });
+}

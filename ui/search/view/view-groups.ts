@@ -1,0 +1,87 @@
+import { listPropertyOptionValues } from "../../note/properties/list-options";
+import { ownValue } from "../../note/properties/plain-data";
+import { currentPropertyDefinitions } from "../../note/properties/services";
+import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
+import { groupRows } from "../filters/groups";
+import type { SearchDateContext } from "../records/date-groups";
+import type { SearchViewDefinition } from "../records/search-config";
+import { createDerivedValueAccessor } from "../relations/columns";
+import { groupKeyOf, presentView } from "./columns/presentation";
+import { EMPTY_GROUP_KEY } from "./constants";
+import type { ViewGroup, ViewRow } from "./contract/columns";
+import { manualOrderKey, propertyNameOf } from "./group-values";
+
+/** The rows whose ids are listed, in that order, and then all others as they were. */
+export function applyManualOrder(rows: readonly ViewRow[], order: unknown): readonly ViewRow[] {
+  if (!Array.isArray(order) || order.length === 0) return rows;
+  const byId = new Map(rows.map((row) => [row.id, row]));
+  const listed = [...new Set(order)].flatMap((id) => byId.get(id) ?? []);
+  const first = new Set(listed);
+  return [...listed, ...rows.filter((row) => !first.has(row))];
+}
+
+/** The rows in the order made by hand, unless the view is sorted. */
+export function orderRows(
+  definition: SearchViewDefinition,
+  rows: readonly ViewRow[],
+  groupKey: string | null,
+): readonly ViewRow[] {
+  if (definition.sort.length > 0) return rows;
+  return applyManualOrder(rows, definition.manualOrder?.[manualOrderKey(groupKeyOf(definition), groupKey)]);
+}
+
+/** The groups of a view in the order in which all layouts show them, each with its rows in order. */
+export function groupViewRows(
+  definition: SearchViewDefinition,
+  rows: readonly ViewRow[],
+  dateContext: SearchDateContext,
+): readonly ViewGroup[] {
+  const key = groupKeyOf(definition);
+  if (key === null) return [];
+  const { groupBy, derived } = presentView(definition);
+  const { dateBuckets, dayGroupMode } = definition.group ?? {};
+  const groups: readonly ViewGroup[] = groupRows(rows, groupBy ?? key, dateContext, {
+    ...(typeof dateBuckets === "string" && { dateBuckets }),
+    derived: createDerivedValueAccessor(derived),
+  });
+  const isUpcoming = key === "due" && !dateBuckets;
+  const shown = isUpcoming ? arrangeDays(groups, dayGroupMode) : withChoices(definition, key, groups);
+  return shown.map((group) => ({ ...group, rows: orderRows(definition, group.rows, group.key) }));
+}
+
+/** The days of this week and the next each have a group, or only those that hold something, or none. */
+function arrangeDays(groups: readonly ViewGroup[], mode: unknown): readonly ViewGroup[] {
+  if (mode === "hideEmpty") return groups.filter(({ dateStr, rows }) => dateStr === undefined || rows.length > 0);
+  if (mode !== "hideAll") return groups;
+  const joined: ViewGroup[] = [];
+  for (const group of groups) {
+    const week = /^(week|next):/.exec(group.key)?.[1];
+    const key = week === "week" ? "this-week" : "next-week";
+    const last = joined.at(-1);
+    if (!week) joined.push(group);
+    else if (last?.key === key) joined[joined.length - 1] = { ...last, rows: [...last.rows, ...group.rows] };
+    else joined.push({ key, label: week === "week" ? "This week" : "Next 7 days", rows: group.rows });
+  }
+  return joined;
+}
+
+/** Boards have a column for each choice, so that cards can be dragged there. Elsewhere empty groups only take place. */
+function withChoices(
+  { type }: SearchViewDefinition,
+  groupBy: string,
+  groups: readonly ViewGroup[],
+): readonly ViewGroup[] {
+  const filled = groups.filter(({ rows }) => rows.length > 0);
+  if (type !== "board") return filled;
+  const name = propertyNameOf(groupBy);
+  const field = BUILTIN_PROPERTY_FIELDS[name];
+  const choices = field?.options ?? listPropertyOptionValues(ownValue(currentPropertyDefinitions(), name));
+  const known = new Map(filled.map((group) => [group.key, group]));
+  const columns = choices.map(
+    (choice): ViewGroup =>
+      known.get(choice) ?? { key: choice, label: field?.optionLabels?.[choice] ?? choice, rows: [] },
+  );
+  const listed = new Set(choices);
+  const others = filled.filter(({ key }) => !listed.has(key) && key !== EMPTY_GROUP_KEY);
+  return [...columns, ...others, ...filled.filter(({ key }) => key === EMPTY_GROUP_KEY)];
+}
