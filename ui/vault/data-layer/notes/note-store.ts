@@ -322,7 +322,7 @@ function overlay(current: NoteFrontmatter, fields: NoteFields, meta: NoteMeta, n
     ["updated", now],
   ]);
   // Another program may have dropped it, and a file without one is no note.
-  if (typeof merged["title"] !== "string") merged["title"] = meta.title;
+  if (!Object.hasOwn(merged, "title") || merged["title"] === undefined) merged["title"] = meta.title;
   for (const key of Object.keys(merged)) if (merged[key] === undefined) delete merged[key];
   return merged;
 }
@@ -339,7 +339,7 @@ function noteRecordOf(frontmatter: NoteFrontmatter, content: string, meta: NoteM
   return {
     id: frontmatter["id"] as string,
     type: noteTypeOf(frontmatter),
-    title: frontmatter["title"] as string | undefined,
+    title: text("title") ?? meta.title,
     content,
     tags: list("tags"),
     created: frontmatter["created"],
