@@ -2,6 +2,7 @@ import { joinPath } from "../../../../shared/fs/paths";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { createIndexChangeBatch } from "../../index/change-batch";
+import { pathOfBareFileKey } from "../../index/file-names";
 import { notePath } from "../../index/path-rules";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
@@ -66,7 +67,9 @@ function outgoingLinkTargets(data: DataLayerInternals, noteId: string): Outgoing
   };
   for (const { targetId, raw } of index.links.getOutgoingLinks(noteId)) {
     const { target } = parseWikilinkTarget(raw);
-    if (targetId !== null) noteIds.add(targetId);
+    const path = targetId === null || index.getNoteMeta(targetId) ? null : pathOfBareFileKey(targetId);
+    if (path !== null) paths.add(path);
+    else if (targetId !== null) noteIds.add(targetId);
     else if (target !== "" && !addFile(target)) addFile(`${target}.md`);
   }
   for (const { destination, kind } of index.links.getFileReferenceSpecs(noteId)?.links ?? []) {

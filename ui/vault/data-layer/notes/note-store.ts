@@ -250,7 +250,10 @@ export function indexWrittenNote(
   index.upsertNoteMeta(meta);
   index.setSourceFingerprint(notePath(meta), { size, modifiedAt: lastModified, hash });
   index.recordNoteWriteTime(meta.id, lastModified);
-  if (body === null) return;
+  if (body === null) {
+    index.links.indexPropertyLinks(meta.id);
+    return;
+  }
   index.links.indexNoteLinks(meta.id, body);
   batch.indexedDocuments.set(meta.id, { kind: "upsert", id: meta.id, title: meta.title, content: body });
 }
