@@ -1,5 +1,4 @@
 import type { AppInfo } from "./app-info";
-import type { DeepLBridge } from "./deepl";
 import type { LocalLlmBridge } from "./local-llm";
 import type { LocalModelsBridge } from "./local-models";
 import type { CaptionRequest, CaptionResponse, FetchedImage, FetchedPage } from "./native-fetch";
@@ -15,7 +14,6 @@ export interface QuimbelNative {
   fetchImage(url: string): Promise<FetchedImage>;
   fetchRecipePage(url: string): Promise<FetchedPage>;
   readonly youtube: { fetchCaptions(request: CaptionRequest): Promise<CaptionResponse> };
-  readonly deepl: DeepLBridge;
   readonly pluginNetwork: PluginNetworkBridge;
   readonly updates: UpdatesBridge;
   readonly vault: VaultBridge;

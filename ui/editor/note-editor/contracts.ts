@@ -150,7 +150,6 @@ export const NOTE_EDITOR_POSITIONS = [
   "pasteAndDrop",
   "interactions",
   "linkHover",
-  "translate",
 ] as const;
 
 export type NoteEditorPosition = (typeof NOTE_EDITOR_POSITIONS)[number];

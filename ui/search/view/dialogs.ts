@@ -4,6 +4,8 @@ import { confirmFileDeletion } from "../../note-actions/file-delete-confirmation
 import { showConfirmDialog, showPromptDialog } from "../../shell/kit/dialogs";
 import { showFolderPickerDialog } from "../../shell/navigation-drawer/placement-picker";
 import { showSearchQueryDialog } from "../inputs/search-query-dialog";
+import { decideTypeChange } from "./bulk/decide-type-change";
+import { showNewTypeDialog } from "./bulk/new-type-dialog";
 import type { SearchViewDialogs } from "./contract/dialogs";
 import type { SearchViewData } from "./contract/options";
 
@@ -19,6 +21,8 @@ export function createViewDialogs(
     recurrence: ({ history, ...request }) =>
       showRecurrenceDialog({ ...request, history: history as readonly RepeatCompletion[] }),
     chooseNoteType: (request) => showBulkTypeDialog(request),
+    decideTypeChange,
+    createNoteType: (request) => showNewTypeDialog(request),
     pickFolder: (request) => showFolderPickerDialog({ ...request, getFolderTree: () => data().listFolderTree() }),
     confirmDeletion: (rows) => confirmFileDeletion(rows),
     ...own,

@@ -8,6 +8,24 @@ export const SEARCH_LAYOUTS: readonly LayoutEntry[] = [
     context: "table",
     load: async () => (await import("./table/table-part")).tableLayout,
   },
+  {
+    type: "board",
+    title: "board",
+    context: "cards",
+    load: async () => (await import("../layouts/board/board-layout")).boardLayout,
+  },
+  {
+    type: "bento",
+    title: "cards",
+    context: "cards",
+    load: async () => (await import("../layouts/bento/bento-layout")).bentoLayout,
+  },
+  {
+    type: "list",
+    title: "list",
+    context: "list",
+    load: async () => (await import("../layouts/list/list-layout")).listLayout,
+  },
 ];
 
 const loaded = new Map<string, ResultLayout<never>>();

@@ -1,9 +1,12 @@
+import { createCardPart } from "../layouts/cards/card-part";
+import { createBulkPart } from "./bulk/bulk-part";
 import { createEditingPart } from "./cells/editing-part";
 import { createColumnPart } from "./columns/column-part";
 import type { SearchViewParts, ViewPart } from "./contract/parts";
 import type { SearchView } from "./contract/view";
 import { createFilterPart } from "./filters/filter-part";
 import { createManagementPart } from "./management";
+import { createSelectionPart } from "./selection/selection-part";
 import { createTablePart } from "./table/table-part";
 import { createToolbarPart } from "./toolbar/toolbar-part";
 
@@ -17,6 +20,9 @@ const PARTS: PartFactories = {
   management: createManagementPart,
   filters: createFilterPart,
   toolbar: createToolbarPart,
+  cards: createCardPart,
+  selection: createSelectionPart,
+  bulk: createBulkPart,
 };
 
 export function createParts(view: SearchView): SearchViewParts & { dispose(): void } {

@@ -75,7 +75,8 @@ function withChoices(
   if (type !== "board") return filled;
   const name = propertyNameOf(groupBy);
   const field = BUILTIN_PROPERTY_FIELDS[name];
-  const choices = field?.options ?? listPropertyOptionValues(ownValue(currentPropertyDefinitions(), name));
+  const options = field?.options ?? listPropertyOptionValues(ownValue(currentPropertyDefinitions(), name));
+  const choices = options.filter((choice) => choice !== "");
   const known = new Map(filled.map((group) => [group.key, group]));
   const columns = choices.map(
     (choice): ViewGroup =>

@@ -165,9 +165,9 @@ class Editing implements EditingPart {
     id: string,
     key: string,
     value: unknown,
-    { throwOnError = false }: { readonly throwOnError?: boolean } = {},
+    options: { readonly throwOnError?: boolean; readonly before?: unknown } = {},
   ): Promise<void> {
-    await this.write(id, key, value, { origin: this.view.originToken, throwOnError });
+    await this.write(id, key, value, { origin: this.view.originToken, ...options });
   }
 
   rerenderAfterEdit(key: string): void {

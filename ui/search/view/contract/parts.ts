@@ -108,7 +108,11 @@ export interface EditingPart extends ViewPart {
     id: string,
     key: string,
     value: unknown,
-    options?: { readonly throwOnError?: boolean },
+    options?: {
+      readonly throwOnError?: boolean;
+      /** What the value was worked out from. Tags that others change meanwhile are kept. */
+      readonly before?: unknown;
+    },
   ): Promise<void>;
   rerenderAfterEdit(key: string): void;
   /** Called after a table cell was drawn: shows there what could not be written. */
@@ -176,6 +180,8 @@ export interface SelectionPart extends ViewPart {
   readonly isSelecting: boolean;
   readonly selectedIds: ReadonlySet<string>;
   toggle(id: string): void;
+  /** Shows the circles and buttons by which rows are selected. */
+  start(): void;
   setSelection(ids: Iterable<string>): void;
   /** Ends the selecting as well. */
   clear(): void;
@@ -203,6 +209,8 @@ export interface BulkPart extends ViewPart {
   hasRowActions(row: ViewRow): boolean;
   /** The bar with what can be done to the selected rows. */
   renderSelectionBar(container: HTMLElement): void;
+  /** Shows in the bar how many are selected. */
+  syncSelectionBar(): void;
 }
 
 export interface NewRowPart extends ViewPart {

@@ -1,0 +1,154 @@
+import { installValueInteractions } from "../../../editor/properties/value-interactions";
+import { mountMarkdownPreviewSurface } from "../../../editor/surfaces/preview/markdown-preview-surface";
+import { sourceNoteContextFromRecord } from "../../../editor/surfaces/preview/source-note-context";
+import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
+import { classifyMediaUrl } from "../../../note-actions/media-url";
+import { buildElement } from "../../../shell/kit/build-element";
+import type { ViewRow } from "../../view/contract/columns";
+import type { LayoutContext } from "../../view/contract/layouts";
+import { isSharedWorkspace, type MediaData } from "../../view/media/cover-image";
+import { whenNearViewport } from "../../view/media/near-viewport";
+import { renderPropertyMedia } from "../../view/media/property-media";
+import { onCardRelease } from "./card-endings";
+
+const MORE = "quimbel-search-card-preview-more";
+/** A preview that says something about the note in place of its text. */
+const NOTE = "quimbel-search-card-preview--note";
+
+export interface CardPreviewOptions {
+  readonly row: ViewRow;
+  readonly context: Pick<LayoutContext, "dataApi" | "onHoverWikilink">;
+  /** How many blocks of the note's text are shown. */
+  readonly blocks: number;
+  /** Hears of each rendering, and of null when the note has no text. */
+  readonly onRendered?: (rendered: HTMLElement | null) => void;
+}
+
+/** Shows the beginning of a note on its card, once the card comes near to what is in view. */
+export function mountCardPreview(card: HTMLElement, options: CardPreviewOptions): void {
+  const { row, context, blocks, onRendered } = options;
+  const preview = buildElement("div", {
+    class: `quimbel-search-card-preview ${NOTE} nowheel`,
+    "data-search-card-preview": true,
+    text: "Loading…",
+  });
+  card.append(preview);
+  let surface: { destroy(): void } | null = null;
+  let media: readonly EmbeddedMedia[] = [];
+  let isLive = true;
+  const tell = (text: string) => {
+    preview.classList.add(NOTE);
+    preview.textContent = text;
+  };
+
+  const load = async () => {
+    const { body, record } = await readBody(row, context.dataApi);
+    if (!isLive || !preview.isConnected) return;
+    if (body.trim() === "") {
+      tell("No content");
+      onRendered?.(null);
+      return;
+    }
+    // What its former self showed is there until now.
+    preview.classList.remove(NOTE);
+    surface = mountMarkdownPreviewSurface(preview, {
+      content: body,
+      sourceNoteId: row.id,
+      sourceNoteContext: sourceNoteContextFromRecord(row.id, record),
+      dataApi: context.dataApi,
+      hideBlockAnchors: true,
+      onRendered: ({ container }) => {
+        trimPreviewBlocks(container, blocks);
+        for (const { element, cleanup } of media) if (!container.contains(element)) cleanup();
+        media = [
+          ...media.filter(({ element }) => container.contains(element)),
+          ...embedPreviewMediaLinks(container, context.dataApi),
+        ];
+        dropCoverOf(card, media);
+        onRendered?.(container);
+      },
+    });
+  };
+  const { onHoverWikilink } = context;
+  const leave = installValueInteractions(preview, {
+    sourceNoteId: row.id,
+    ...(onHoverWikilink && { onHoverWikilink }),
+  });
+  const stop = whenNearViewport(preview, () => {
+    load().catch(() => {
+      if (isLive && preview.isConnected) tell("Preview unavailable");
+    });
+    return undefined;
+  });
+  onCardRelease(card, () => {
+    isLive = false;
+    stop();
+    leave();
+    for (const { cleanup } of media) cleanup();
+    surface?.destroy();
+  });
+}
+
+/** A Markdown file without an id is read as it is: to look at it must not make it a note. */
+async function readBody(row: ViewRow, dataApi: LayoutContext["dataApi"]): Promise<{ body: string; record: unknown }> {
+  if (row._bare) {
+    const text = new TextDecoder().decode(await dataApi.readFile(row.path));
+    return { body: parseFrontmatter(text).content, record: null };
+  }
+  const record = await dataApi.get(row.id);
+  if (!record) throw new Error("The note is gone.");
+  return { body: record.content, record };
+}
+
+/** Keeps the first blocks of a rendered text, and says that there are more. */
+export function trimPreviewBlocks(container: HTMLElement, wanted: number): void {
+  const before = [...container.children].filter((child) => child.classList.contains(MORE));
+  for (const line of before) line.remove();
+  const count = Math.max(0, Math.trunc(wanted) || 0);
+  const isBlank = (element: Element) => element.classList.contains("md-blank-line");
+  const blocks = [...container.children].filter((child) => !isBlank(child));
+  const last = blocks[Math.min(count, blocks.length) - 1];
+  if (!last) {
+    container.replaceChildren();
+    return;
+  }
+  while (last.nextSibling) last.nextSibling.remove();
+  while (container.firstElementChild && isBlank(container.firstElementChild)) container.firstElementChild.remove();
+  if (before.length === 0 && blocks.length <= count) return;
+  const label = "More in the note";
+  container.append(buildElement("div", { class: MORE, title: label, "aria-label": label, text: "…" }));
+}
+
+interface EmbeddedMedia {
+  readonly element: HTMLElement;
+  readonly cleanup: () => void;
+  /** Empty for what is no video. */
+  readonly videoId: string;
+}
+
+/** Shows the players and pictures of addresses that stand alone in a paragraph. */
+export function embedPreviewMediaLinks(container: HTMLElement, dataApi: MediaData): EmbeddedMedia[] {
+  if (isSharedWorkspace(dataApi)) return [];
+  const embedded: EmbeddedMedia[] = [];
+  for (const paragraph of container.querySelectorAll("p")) {
+    const [link, ...others] = paragraph.children;
+    const address = link instanceof HTMLAnchorElement ? (link.getAttribute("href") ?? "") : "";
+    if (!address || others.length > 0 || paragraph.textContent?.trim() !== address) continue;
+    const media = classifyMediaUrl(address);
+    if (!media) continue;
+    const element = buildElement("div", { class: "quimbel-search-card-preview-media nodrag" });
+    const cleanup = renderPropertyMedia(element, address, { dataApi });
+    if (!cleanup) continue;
+    paragraph.replaceWith(element);
+    embedded.push({ element, cleanup, videoId: media.type === "youtube" ? media.id : "" });
+  }
+  return embedded;
+}
+
+/** One video shows once: as a player it needs no picture above. */
+function dropCoverOf(card: HTMLElement, media: readonly EmbeddedMedia[]): void {
+  const cover = card.querySelector<HTMLElement>(":scope > .quimbel-search-card-cover[data-video-thumb]");
+  if (!cover || !media.some(({ videoId }) => videoId !== "" && videoId === cover.dataset.videoThumb)) return;
+  cover.remove();
+  card.classList.remove("quimbel-search-card--cover");
+}

@@ -1,0 +1,38 @@
+import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
+import { BULK_WRITE_LIMIT, TOAST_FAILURE_MS } from "../constants";
+import type { ViewRow } from "../contract/columns";
+import type { SearchView } from "../contract/view";
+import { countFiles } from "./words";
+
+/** Gives rows the same values. Those that could not be written stay selected. */
+export async function applyBulkPropertyUpdate(
+  view: SearchView,
+  rows: readonly ViewRow[],
+  changes: Readonly<Record<string, unknown>>,
+): Promise<{ readonly updated: number; readonly failed: number }> {
+  const entries = Object.entries(changes);
+  const { editing, selection } = view.parts;
+  if (!editing || entries.length === 0 || rows.length === 0) return { updated: 0, failed: 0 };
+  const before = rows.map((row) => ({ id: row.id, tags: [...row.tags] }));
+  for (const { id } of rows) for (const [key, value] of entries) editing.patchLocalRow(id, key, value);
+  view.updateRows();
+  const outcomes = await runWithConcurrency(before, BULK_WRITE_LIMIT, async ({ id, tags }) => {
+    for (const [key, value] of entries) {
+      // Tags that somebody else gives the note meanwhile are kept.
+      await editing.commitCellValue(id, key, value, { throwOnError: true, ...(key === "tags" && { before: tags }) });
+    }
+  });
+  const failedIds = before.filter((_, index) => outcomes[index]?.status === "rejected").map(({ id }) => id);
+  const updated = rows.length - failedIds.length;
+  if (view.isDestroyed) return { updated, failed: failedIds.length };
+  if (failedIds.length > 0) selection?.setSelection(failedIds);
+  const properties = `${entries.length} propert${entries.length === 1 ? "y" : "ies"}`;
+  view.showToast(
+    failedIds.length > 0
+      ? `Updated ${updated}/${rows.length} files`
+      : `Updated ${properties} on ${countFiles(rows.length)}`,
+    TOAST_FAILURE_MS,
+  );
+  view.updateRows();
+  return { updated, failed: failedIds.length };
+}

@@ -1,0 +1,64 @@
+import { asPlainObject } from "../../../../shared/json/values";
+import { ownValue } from "../../../note/properties/plain-data";
+import { currentPropertyDefinitions } from "../../../note/properties/services";
+import { EMPTY_GROUP_KEY, TOAST_FAILURE_MS } from "../constants";
+import type { SearchView } from "../contract/view";
+import { groupValueOf, propertyNameOf } from "../group-values";
+
+/** Whether a note can be put into a group: its value is one that people give, and the group names just one. */
+export function canCreateInGroup(view: SearchView, groupBy: string, groupKey: string): boolean {
+  if (groupBy === "created" || groupBy === "updated" || groupBy.startsWith("derived:")) return false;
+  const type = ownValue(currentPropertyDefinitions(), propertyNameOf(groupBy))?.type;
+  if (type === "lookup" || type === "rollup" || type === "calculated") return false;
+  const { dateBuckets } = asPlainObject(view.active.group);
+  if (typeof dateBuckets === "string" && dateBuckets !== "") return false;
+  return groupBy !== "due" || /^(?:Today$|No date$|week:|next:)/.test(groupKey);
+}
+
+/** Gives notes the value of a group. True when any was written; a refusal is told in the view. */
+export async function moveRowsToGroup(
+  view: SearchView,
+  ids: readonly string[],
+  groupBy: string,
+  groupKey: string,
+): Promise<boolean> {
+  if (!view.can.editValues || !groupBy || ids.length === 0 || !acceptsRows(view, groupBy, groupKey)) return false;
+  const writes = patchRows(view, ids, groupBy, groupKey);
+  if (writes.length === 0) return false;
+  view.updateRows();
+  await Promise.all(writes.map((write) => write()));
+  return true;
+}
+
+/** Says why rows can't go there, if they can't. */
+export function acceptsRows(view: SearchView, groupBy: string, groupKey: string): boolean {
+  const isUntagged = groupBy === "tags" && groupKey === EMPTY_GROUP_KEY;
+  if (!isUntagged && canCreateInGroup(view, groupBy, groupKey)) return true;
+  view.showToast(
+    isUntagged ? "Cannot move to Untagged via drag." : `Cannot assign tasks to ${groupKey} by drag.`,
+    TOAST_FAILURE_MS,
+  );
+  return false;
+}
+
+/** Shows the group's value in the rows at once. The answers write it. */
+export function patchRows(
+  view: SearchView,
+  ids: readonly string[],
+  groupBy: string,
+  groupKey: string,
+): (() => Promise<void>)[] {
+  const { editing } = view.parts;
+  const value = groupValueOf(groupBy, groupKey, view.dateContext);
+  if (!editing || value === undefined) return [];
+  return ids.flatMap((id) => {
+    const row = view.rowOf(id);
+    if (!row || view.isRowReadOnly(row)) return [];
+    const hasTag = groupBy === "tags" && row.tags.some((tag) => String(tag) === groupKey);
+    if (hasTag) return [];
+    const before = groupBy === "tags" ? [...row.tags] : undefined;
+    const next = before ? [...before, groupKey] : value;
+    editing.patchLocalRow(id, groupBy, next);
+    return [() => editing.commitCellValue(id, groupBy, next, { before })];
+  });
+}

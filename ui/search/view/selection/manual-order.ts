@@ -1,0 +1,34 @@
+import { asPlainObject } from "../../../../shared/json/values";
+import type { SearchView } from "../contract/view";
+
+export type ManualOrder = Record<string, readonly string[]>;
+
+/** Changes the orders that people have made by hand, and forgets rows that are gone. */
+export function updateManualOrder(view: SearchView, change: (order: ManualOrder) => void): void {
+  view.editActiveView((definition) => {
+    const order: ManualOrder = {};
+    for (const [key, ids] of Object.entries(asPlainObject(definition.manualOrder))) {
+      if (Array.isArray(ids)) order[key] = ids.filter((id) => typeof id === "string");
+    }
+    change(order);
+    return { ...definition, manualOrder: showsAllRows(view) ? pruned(order, view) : order };
+  });
+}
+
+/** On one page, or while somebody searches within the results, the others are only out of sight. */
+function showsAllRows({ quickSearch, result, rows }: SearchView): boolean {
+  return quickSearch === "" && (result?.total ?? rows.length) <= rows.length;
+}
+
+function pruned(order: ManualOrder, view: SearchView): ManualOrder {
+  const known = new Set(view.rows.map(({ id }) => id));
+  const kept = Object.entries(order).map(([key, ids]) => [key, ids.filter((id) => known.has(id))] as const);
+  return Object.fromEntries(kept.filter(([, ids]) => ids.length > 0));
+}
+
+/** A list with some of its members moved to another place. The index counts the whole list. */
+export function moveWithin(order: readonly string[], moving: readonly string[], index: number): string[] {
+  const before = order.slice(0, index).filter((id) => !moving.includes(id));
+  const after = order.slice(index).filter((id) => !moving.includes(id));
+  return [...before, ...moving, ...after];
+}

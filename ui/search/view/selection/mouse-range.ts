@@ -1,0 +1,58 @@
+const ROW = ".quimbel-search-data-row";
+
+export interface MouseRangeOptions {
+  readonly isAllowed: () => boolean;
+  /** The ids of all rows as they are shown. */
+  readonly order: () => readonly string[];
+  /** Makes these the selection; the last one is where the pointer is. */
+  readonly select: (ids: readonly string[], current: string) => void;
+}
+
+/** Selects the table rows from where the mouse went down to where it is. The answer ends what is under way. */
+export function followMouseRange(root: HTMLElement, options: MouseRangeOptions): () => void {
+  let gesture: AbortController | null = null;
+  const end = () => {
+    gesture?.abort();
+    gesture = null;
+  };
+  const rowAt = (target: EventTarget | null) =>
+    (target instanceof Element && target.closest<HTMLElement>(ROW)?.dataset["id"]) || null;
+
+  root.addEventListener("mousedown", (event) => {
+    const start = rowAt(event.target);
+    if (event.button !== 0 || start === null || !options.isAllowed() || isOwnPress(event.target)) return;
+    // The browser would mark the text between two clicks.
+    if (event.shiftKey || event.ctrlKey || event.metaKey) event.preventDefault();
+    if (event.shiftKey) return;
+    end();
+    gesture = new AbortController();
+    const { signal } = gesture;
+    let isActive = false;
+    root.addEventListener(
+      "mousemove",
+      (moved) => {
+        const current = rowAt(moved.target);
+        if (current === null || (current === start && !isActive)) return;
+        isActive = true;
+        moved.preventDefault();
+        getSelection()?.removeAllRanges();
+        const order = options.order();
+        const [from, to] = [order.indexOf(start), order.indexOf(current)].sort((a, b) => a - b) as [number, number];
+        if (from >= 0) options.select(order.slice(from, to + 1), current);
+      },
+      { signal },
+    );
+    document.addEventListener("mouseup", end, { capture: true, signal });
+  });
+  return end;
+}
+
+/** Where the mouse marks text, moves a caret or drags something itself. */
+function isOwnPress(target: EventTarget | null): boolean {
+  return (
+    target instanceof Element &&
+    target.closest(
+      "input, textarea, select, button, [contenteditable], .quimbel-search-cell-editing, .quimbel-search-row-handle",
+    ) !== null
+  );
+}

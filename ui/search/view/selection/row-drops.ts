@@ -1,0 +1,49 @@
+import { TOAST_FAILURE_MS } from "../constants";
+import type { SearchView } from "../contract/view";
+import { manualOrderKey } from "../group-values";
+import { acceptsRows, moveRowsToGroup, patchRows } from "./group-moves";
+import { moveWithin, updateManualOrder } from "./manual-order";
+import { orderIn, type RowDrop, type RowPlace } from "./row-drag";
+
+/** Does what a drop of table rows means: another place in their group, or another group with its value. */
+export async function commitRowDrop(view: SearchView, { ids, from, to, before }: RowDrop): Promise<void> {
+  const isSorted = view.active.sort.length > 0;
+  if (from.groupBy === to.groupBy && from.groupKey === to.groupKey) {
+    if (isSorted) {
+      view.showToast("Manual ordering is disabled while a sort is active.", TOAST_FAILURE_MS);
+      return;
+    }
+    updateManualOrder(view, (order) => {
+      order[keyOf(to)] = orderWith(view, ids, to, before);
+    });
+    return;
+  }
+  const { groupBy, groupKey } = to;
+  if (!groupBy) return;
+  // Whoever drops rows there wants to see them.
+  if (view.isCollapsed(groupBy, groupKey)) view.setCollapsed(groupBy, groupKey, false);
+  if (isSorted) {
+    await moveRowsToGroup(view, ids, groupBy, groupKey);
+    return;
+  }
+  if (!view.can.editValues || !acceptsRows(view, groupBy, groupKey)) return;
+  const next = orderWith(view, ids, to, before);
+  const writes = patchRows(view, ids, groupBy, groupKey);
+  updateManualOrder(view, (order) => {
+    for (const [key, listed] of Object.entries(order)) {
+      if (key.startsWith(`${groupBy}:`)) order[key] = listed.filter((id) => !ids.includes(id));
+    }
+    order[keyOf(to)] = next;
+  });
+  view.updateRows();
+  await Promise.all(writes.map((write) => write()));
+}
+
+function keyOf({ groupBy, groupKey }: RowPlace): string {
+  return manualOrderKey(groupBy, groupKey);
+}
+
+function orderWith(view: SearchView, ids: readonly string[], place: RowPlace, before: string | null): string[] {
+  const order = orderIn(view, place);
+  return moveWithin(order, ids, before === null ? order.length : order.indexOf(before));
+}

@@ -1,0 +1,194 @@
+import { showSelected } from "../../layouts/cards/select-button";
+import type { ViewRow } from "../contract/columns";
+import type { SelectionPart } from "../contract/parts";
+import type { SearchView } from "../contract/view";
+import { canCreateInGroup, moveRowsToGroup } from "./group-moves";
+import { updateManualOrder } from "./manual-order";
+import { followMouseRange } from "./mouse-range";
+import { createRowDragHandle } from "./row-drag";
+import { commitRowDrop } from "./row-drops";
+import { createSelectCircle, startSelectionSweep, syncCircles } from "./select-circle";
+import "./selection.css";
+
+const ROW = ".quimbel-search-data-row";
+
+export function createSelectionPart(view: SearchView): SelectionPart {
+  return new Selection(view);
+}
+
+/** Which rows of a view are selected, and how people select and move them. */
+class Selection implements SelectionPart {
+  selectedIds: ReadonlySet<string> = new Set();
+  isSelecting = false;
+  /** Where a selection of several rows begins. */
+  private anchor: string | null = null;
+  private endRange = () => {};
+  private endSweep = () => {};
+
+  constructor(private readonly view: SearchView) {}
+
+  dispose(): void {
+    this.endRange();
+    this.endSweep();
+  }
+
+  toggle(id: string): void {
+    const { view } = this;
+    if (!view.can.select || !this.isSelectable(id)) return;
+    this.put(id, !this.selectedIds.has(id));
+    this.anchor = id;
+    this.start();
+  }
+
+  start(): void {
+    if (this.isSelecting || !this.view.can.select) return;
+    this.isSelecting = true;
+    this.view.render();
+  }
+
+  setSelection(ids: Iterable<string>): void {
+    this.selectedIds = new Set([...ids].filter((id) => this.isSelectable(id)));
+    this.refreshSelectionState();
+  }
+
+  clear(): void {
+    const wasSelecting = this.isSelecting;
+    this.isSelecting = false;
+    this.anchor = null;
+    this.setSelection([]);
+    if (wasSelecting) this.view.render();
+  }
+
+  keepOnly(ids: ReadonlySet<string>): void {
+    const kept = [...this.selectedIds].filter((id) => ids.has(id));
+    if (kept.length !== this.selectedIds.size) this.setSelection(kept);
+  }
+
+  extendRowSelection(id: string, event: MouseEvent): void {
+    const { anchor } = this;
+    const order = this.order();
+    const [from, to] = [order.indexOf(anchor ?? ""), order.indexOf(id)].sort((a, b) => a - b) as [number, number];
+    if (event.shiftKey && anchor !== null && from >= 0) {
+      const before = event.ctrlKey || event.metaKey ? this.selectedIds : [];
+      this.setSelection([...before, ...order.slice(from, to + 1)]);
+    } else this.put(id, !this.selectedIds.has(id));
+    this.anchor = id;
+  }
+
+  refreshSelectionState(): void {
+    const { root, parts } = this.view;
+    const isSelected = (id: string | undefined) => this.selectedIds.has(id ?? "");
+    for (const row of root.querySelectorAll<HTMLElement>(ROW)) {
+      row.classList.toggle("quimbel-search-row--selected", isSelected(row.dataset["id"]));
+    }
+    syncCircles(root, isSelected);
+    for (const button of root.querySelectorAll<HTMLElement>(".quimbel-property-card-select")) {
+      const chosen = isSelected(button.dataset["id"]);
+      showSelected(button, chosen);
+      button.closest(".quimbel-search-card")?.classList.toggle("quimbel-search-card--selected", chosen);
+      button.closest(".quimbel-search-list-item")?.classList.toggle("quimbel-search-list-item--checked", chosen);
+    }
+    parts.bulk?.syncSelectionBar();
+  }
+
+  renderRowControls(cell: HTMLElement, rowElement: HTMLElement, row: ViewRow): void {
+    const { view } = this;
+    if (view.options.rowHandlePlacement === "inline" && view.isEditing) {
+      const handle = this.createRowDragHandle(rowElement, row);
+      handle.classList.add("quimbel-search-row-handle--inline");
+      cell.append(handle);
+    }
+    if (!this.isSelecting || view.isRowReadOnly(row)) return;
+    cell.append(
+      createSelectCircle(row, {
+        isSelected: this.selectedIds.has(row.id),
+        toggle: () => this.toggle(row.id),
+        startSweep: (event, circle) => this.sweep(event, circle),
+      }),
+    );
+  }
+
+  createRowDragHandle(_rowElement: HTMLElement, row: ViewRow): HTMLElement {
+    const { view } = this;
+    return createRowDragHandle(view, row, {
+      idsWith: (id) => {
+        if (this.selectedIds.size > 1 && this.selectedIds.has(id)) {
+          return this.order().filter((each) => this.selectedIds.has(each));
+        }
+        if (this.selectedIds.size > 0) this.setSelection([]);
+        return [id];
+      },
+      drop: (drop) => void commitRowDrop(view, drop),
+    });
+  }
+
+  canCreateInGroup(groupBy: string, groupKey: string): boolean {
+    return canCreateInGroup(this.view, groupBy, groupKey);
+  }
+
+  moveRowsToGroup(ids: readonly string[], groupBy: string, groupKey: string): Promise<boolean> {
+    return moveRowsToGroup(this.view, ids, groupBy, groupKey);
+  }
+
+  setManualOrder(orderKey: string, ids: readonly string[]): void {
+    updateManualOrder(this.view, (order) => {
+      order[orderKey] = ids;
+    });
+  }
+
+  attach(root: HTMLElement): void {
+    const { view } = this;
+    this.endRange();
+    this.endRange = followMouseRange(root, {
+      isAllowed: () => view.can.select,
+      order: () => this.order(),
+      select: (ids, current) => {
+        this.setSelection(ids);
+        this.anchor = current;
+      },
+    });
+    root.addEventListener("keydown", (event) => {
+      if (event.key !== "Escape" || event.defaultPrevented) return;
+      if (!this.isSelecting && this.selectedIds.size === 0) return;
+      event.preventDefault();
+      event.stopPropagation();
+      this.clear();
+    });
+    // The editor around a search in a note takes the right click, and hands it on.
+    root.addEventListener("quimbel:search-row-contextmenu", (event) => {
+      const { clientX = 0, clientY = 0 } = ((event as CustomEvent).detail ?? {}) as {
+        clientX?: number;
+        clientY?: number;
+      };
+      const id = event.target instanceof Element ? event.target.closest<HTMLElement>(ROW)?.dataset["id"] : undefined;
+      const row = id === undefined ? undefined : view.rowOf(id);
+      const { bulk } = view.parts;
+      if (!row || !bulk || view.isRowReadOnly(row) || !bulk.hasRowActions(row)) return;
+      const press = new MouseEvent("contextmenu", { clientX, clientY, cancelable: true });
+      if (!bulk.offerFileContextMenu(press, row)) bulk.openRowContextMenu({ x: clientX, y: clientY }, row);
+    });
+  }
+
+  private sweep(event: PointerEvent, circle: HTMLElement): void {
+    this.endSweep();
+    this.endSweep = startSelectionSweep(event, circle, {
+      root: this.view.root,
+      isSelected: (id) => this.selectedIds.has(id),
+      select: (id, isSelected) => this.put(id, isSelected),
+    });
+  }
+
+  private put(id: string, isSelected: boolean): void {
+    const others = [...this.selectedIds].filter((each) => each !== id);
+    this.setSelection(isSelected ? [...others, id] : others);
+  }
+
+  private isSelectable(id: string): boolean {
+    const row = this.view.rowOf(id);
+    return row !== undefined && !this.view.isRowReadOnly(row);
+  }
+
+  private order(): string[] {
+    return this.view.displayedRows().map(({ id }) => id);
+  }
+}
