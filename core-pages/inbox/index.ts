@@ -1,0 +1,132 @@
+import { queryForFolder } from "../../ui/search/language/folder-query";
+import type { SearchConfig } from "../../ui/search/records/search-config";
+import type { SearchViewHandle } from "../../ui/search/view/contract/options";
+import { mountSearchView } from "../../ui/search/view/mount";
+import { pageViewOptions } from "../../ui/search/view/page-host";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton } from "../../ui/shell/kit/controls";
+import { activeVaultKey } from "../../ui/shell/window-vault";
+import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
+import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
+import { getSettings, onChange as onSettingsChange } from "../../ui/vault/settings/settings";
+import { InboxPresentation } from "./presentation";
+import "./inbox.css";
+
+const COLLAPSE_KEY = "quimbel:inbox-collapse:";
+
+/** What was captured into the vault's Inbox folder, newest first. */
+export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
+  ctx.setTitle("Inbox");
+  const page = new InboxPage(container, ctx);
+  return { focus: () => page.focus(), destroy: () => page.destroy() };
+}
+
+class InboxPage {
+  private readonly root = buildElement("div", { class: "inbox-page" });
+  private view: SearchViewHandle | null = null;
+  /** What is shown, so that other settings leave the page alone. */
+  private shown = "";
+  private readonly endings: readonly (() => void)[];
+
+  constructor(
+    container: HTMLElement,
+    private readonly ctx: PageContext,
+  ) {
+    container.append(this.root);
+    this.show();
+    this.endings = [
+      whenVaultOpens(() => {
+        this.shown = "";
+        this.show();
+      }),
+      onSettingsChange(() => this.show()),
+    ];
+  }
+
+  focus(): void {
+    this.root.querySelector<HTMLElement>('[role="link"][tabindex="0"], button')?.focus({ preventScroll: true });
+  }
+
+  destroy(): void {
+    for (const end of this.endings) end();
+    this.view?.destroy();
+    this.root.remove();
+  }
+
+  private show(): void {
+    const data = openVaultData();
+    const folder = usableFolder(getSettings().general.inboxFolder);
+    const kind = data?.workspacePolicy.kind ?? "none";
+    const wanted = JSON.stringify([kind, folder]);
+    if (wanted === this.shown) return;
+    this.shown = wanted;
+    this.view?.destroy();
+    this.view = null;
+    if (!data) this.showState("Connect a vault", "The Inbox will appear after a vault is connected.");
+    else if (kind !== "personal") {
+      this.showState("Inbox is personal-only", "The Inbox page is available in a personal vault.");
+    } else if (folder === "") {
+      const text = "Select a non-root Inbox folder in Settings before capturing notes.";
+      this.showState("Choose an Inbox folder", text);
+    } else this.showFolder(folder);
+  }
+
+  private showState(heading: string, text: string): void {
+    this.root.replaceChildren(
+      buildElement(
+        "section",
+        { class: "inbox-state", role: "status" },
+        buildElement("h2", { text: heading }),
+        buildElement("p", { text }),
+      ),
+    );
+  }
+
+  private showFolder(folder: string): void {
+    const vaultKey = activeVaultKey() || "default";
+    const presentation = new InboxPresentation(localStorage, vaultKey);
+    const query = queryForFolder(folder);
+    let config = presentation.configFor(query);
+    const keep = (changed: SearchConfig) => {
+      config = { ...changed, query };
+      presentation.keep(config);
+    };
+    const results = buildElement("main", { class: "inbox-search-view" });
+    const create = createButton({
+      label: "New",
+      icon: "add",
+      kind: "primary",
+      onClick: () => this.capture(folder),
+      attributes: { "data-tooltip": "New inbox item" },
+    });
+    create.classList.add("inbox-new");
+    this.root.replaceChildren(
+      buildElement("header", { class: "inbox-header" }, buildElement("h1", { text: "Inbox" }), create),
+      results,
+    );
+    this.view = mountSearchView(results, config, keep, null, {
+      ...pageViewOptions(this.ctx),
+      source: "inbox",
+      queryReadOnly: true,
+      includePrivate: true,
+      allowCreate: false,
+      persistActiveView: false,
+      presentationLocal: true,
+      onPresentationChange: keep,
+      onActiveViewChange: (activeView) => keep({ ...config, activeView }),
+      viewStateStorageKey: COLLAPSE_KEY + vaultKey,
+    });
+  }
+
+  /** Where nothing captures quickly, an ordinary new note goes into the folder. */
+  private capture(folder: string): void {
+    const request = new CustomEvent("quimbel:quickCapture", { cancelable: true });
+    if (document.dispatchEvent(request)) shellActions.newNoteFromShell?.({ subdir: folder });
+  }
+}
+
+/** Everything lies in the vault's root, so that would be no Inbox. */
+function usableFolder(folder: unknown): string {
+  return typeof folder === "string" ? folder.replace(/^\/+|\/+$/g, "") : "";
+}

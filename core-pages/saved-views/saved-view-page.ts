@@ -1,0 +1,268 @@
+import { messageOf } from "../../shared/error-message";
+import { cloneJson, jsonEqual } from "../../shared/json/values";
+import type { SavedViewRecord } from "../../ui/search/records/saved-views";
+import { type SearchConfig, serializeSearchConfig } from "../../ui/search/records/search-config";
+import type { SearchViewHandle } from "../../ui/search/view/contract/options";
+import { mountSearchView } from "../../ui/search/view/mount";
+import { pageViewOptions } from "../../ui/search/view/page-host";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton } from "../../ui/shell/kit/controls";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { whenVaultOpens } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { ShownPresentation } from "./presentation";
+import { SavedViewWriter, type SaveOutcome } from "./saved-view-writer";
+import "./saved-views.css";
+
+const DEFAULT_TITLE = "Saved View";
+
+/** A page shows one Saved View, and writes what people change about it at once. */
+export class SavedViewPage {
+  private readonly root = buildElement("div", { class: "saved-view-page" });
+  private readonly title = buildElement("input", {
+    type: "text",
+    class: "saved-view-title",
+    placeholder: DEFAULT_TITLE,
+    "aria-label": "Saved View name",
+    spellcheck: "false",
+    onInput: () => this.ctx.setTitle(this.title.value.trim() || DEFAULT_TITLE),
+    onKeydown: (event) => this.titleKeyPressed(event),
+    onBlur: () => void this.saveName(),
+  });
+  private id: string;
+  private data: VaultDataLayer | null = null;
+  private writer: SavedViewWriter | null = null;
+  private shown: ShownPresentation;
+  private view: SearchViewHandle | null = null;
+  private isDestroyed = false;
+  private readonly endings: (() => void)[];
+  private stopFollowing = () => {};
+
+  constructor(
+    container: HTMLElement,
+    private readonly ctx: PageContext,
+  ) {
+    this.id = idOf(ctx.initialParams);
+    this.shown = new ShownPresentation(localStorage, this.id || "missing");
+    container.append(this.root);
+    this.endings = [
+      ctx.onNavigate((params) => this.switchTo(idOf(params))),
+      whenVaultOpens((data) => {
+        this.data = data;
+        this.stopFollowing();
+        this.stopFollowing = data.onSavedViewsChange(() => void this.changed());
+        void this.load();
+      }),
+    ];
+  }
+
+  focus(): void {
+    const target = this.root.querySelector<HTMLElement>(
+      '.saved-view-results [tabindex="0"], .saved-view-results button, .saved-view-state button',
+    );
+    target?.focus({ preventScroll: true });
+  }
+
+  destroy(): void {
+    if (this.root.contains(document.activeElement)) void this.saveName();
+    this.isDestroyed = true;
+    this.closeView();
+    this.stopFollowing();
+    for (const end of this.endings) end();
+    this.root.remove();
+  }
+
+  private get record(): SavedViewRecord | null {
+    return this.writer?.held ?? null;
+  }
+
+  private switchTo(id: string): void {
+    if (id === this.id || id === "") return;
+    this.closeView();
+    this.id = id;
+    this.writer = null;
+    this.shown = new ShownPresentation(localStorage, id);
+    void this.load();
+  }
+
+  // Reading
+
+  private async load(): Promise<void> {
+    const { id, data } = this;
+    if (id === "") return this.showState("Saved View unavailable", "No Saved View was selected.");
+    if (!data) return;
+    try {
+      const record = await data.getSavedView(id);
+      if (this.isDestroyed || id !== this.id) return;
+      if (record) this.show(record);
+      else this.showState("Saved View not found", "It may have been deleted or is unavailable in this workspace.");
+    } catch (error) {
+      if (this.isDestroyed || id !== this.id) return;
+      const text = messageOf(error) || "The definition could not be read.";
+      this.showState("Could not open Saved View", text, () => void this.load());
+    }
+  }
+
+  /** The document of all Saved Views has changed, by this page or by somebody else. */
+  private async changed(): Promise<void> {
+    const { id, data, writer } = this;
+    if (!data || writer?.isBusy) return;
+    const record = await data.getSavedView(id).catch(() => null);
+    if (this.isDestroyed || id !== this.id || writer !== this.writer || writer?.isBusy) return;
+    if (!writer || !record) {
+      await this.load();
+      return;
+    }
+    const before = writer.held;
+    if (record.revision === before.revision) return;
+    writer.held = record;
+    if (document.activeElement !== this.title) this.showName(record.name);
+    if (!jsonEqual(record.config, before.config)) this.view?.update(...this.configFor(record));
+  }
+
+  // Showing
+
+  private show(record: SavedViewRecord): void {
+    if (!this.data) return;
+    this.closeView();
+    this.writer = new SavedViewWriter(this.data, record);
+    const results = buildElement("main", { class: "saved-view-results" });
+    this.root.replaceChildren(buildElement("header", { class: "saved-view-header" }, this.title), results);
+    this.showName(record.name);
+    try {
+      const [config, text] = this.configFor(record);
+      this.view = mountSearchView(results, config, (changed) => void this.saveConfig(changed), text, {
+        ...pageViewOptions(this.ctx),
+        source: "saved-view",
+        allowDataExport: true,
+        includePrivate: true,
+        persistActiveView: false,
+        onActiveViewChange: (viewId) => this.shown.remember(viewId),
+      });
+    } catch (error) {
+      const text = messageOf(error) || "Try refreshing this Saved View.";
+      this.showState("Saved View query failed", text, () => this.show(record));
+    }
+  }
+
+  /** Shown as this device had it last. Which view a Saved View opens with never changes from here. */
+  private configFor(record: SavedViewRecord): [SearchConfig, string] {
+    const config = { ...cloneJson(record.config), activeView: this.shown.of(record) };
+    return [config, serializeSearchConfig(config)];
+  }
+
+  private showName(name: string): void {
+    this.title.value = name;
+    this.ctx.setTitle(name);
+  }
+
+  private showState(heading: string, text: string, retry?: () => void): void {
+    const actions = retry ? [createButton({ label: "Retry", onClick: retry })] : [];
+    this.showChoice(heading, text, actions);
+  }
+
+  private showChoice(heading: string, text: string, actions: readonly HTMLElement[]): void {
+    this.closeView();
+    this.root.replaceChildren(
+      buildElement(
+        "section",
+        { class: "saved-view-state", role: "status" },
+        buildElement("h2", { text: heading }),
+        buildElement("p", { text }),
+        actions.length > 0 && buildElement("div", { class: "saved-view-controls" }, actions),
+      ),
+    );
+  }
+
+  private closeView(): void {
+    this.view?.destroy();
+    this.view = null;
+  }
+
+  // Writing
+
+  private titleKeyPressed(event: KeyboardEvent): void {
+    if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (event.key === "Escape" && this.record) this.showName(this.record.name);
+    this.title.blur();
+  }
+
+  private async saveName(): Promise<void> {
+    const { writer } = this;
+    if (!writer || this.isDestroyed) return;
+    const before = writer.held.name;
+    const name = this.title.value.trim();
+    if (name === "" || name === before) {
+      this.showName(before);
+      return;
+    }
+    const outcome = await writer.save({ name });
+    if (this.isDestroyed || writer !== this.writer) return;
+    if (outcome.status === "saved") {
+      if (document.activeElement !== this.title) this.showName(outcome.record.name);
+      return;
+    }
+    this.showName(before);
+    if (outcome.status === "stale") {
+      const text = "A newer definition was loaded. Review it before renaming again.";
+      this.showState("Saved View changed", text, () => this.show(outcome.current));
+    } else
+      this.showFailure(outcome, "Could not rename Saved View", "The name was not changed.", () =>
+        this.show(writer.held),
+      );
+  }
+
+  private async saveConfig(changed: SearchConfig): Promise<void> {
+    const { writer } = this;
+    if (!writer) return;
+    const config = { ...cloneJson(changed), activeView: writer.held.config.activeView };
+    const outcome = await writer.save({ config });
+    if (this.isDestroyed || writer !== this.writer || outcome.status === "saved") return;
+    if (outcome.status === "stale") this.showConflict(config, outcome.current);
+    else {
+      this.showFailure(outcome, "Could not update Saved View", "The changes were not saved.", () => {
+        this.show(writer.held);
+        this.view?.update(config, serializeSearchConfig(config));
+        void this.saveConfig(config);
+      });
+    }
+  }
+
+  private showConflict(draft: SearchConfig, current: SavedViewRecord): void {
+    this.showChoice(
+      "Saved View changed",
+      "Another device changed this Saved View. Reload it, or explicitly retry your complete layout/query draft.",
+      [
+        createButton({ label: "Reload newer version", kind: "primary", onClick: () => this.show(current) }),
+        createButton({
+          label: "Retry my changes",
+          onClick: () => {
+            this.show(current);
+            const shown = { ...draft, activeView: this.shown.of({ ...current, config: draft }) };
+            this.view?.update(shown, serializeSearchConfig(shown));
+            void this.saveConfig(draft);
+          },
+        }),
+      ],
+    );
+  }
+
+  private showFailure(
+    outcome: Exclude<SaveOutcome, { readonly status: "saved" | "stale" }>,
+    heading: string,
+    text: string,
+    retry: () => void,
+  ): void {
+    if (outcome.status === "gone") {
+      this.showState("Saved View not found", "It was deleted while the layout or query was being edited.");
+    } else this.showState(heading, messageOf(outcome.error) || text, retry);
+  }
+}
+
+function idOf(params: PageParams | undefined): string {
+  const id = params?.["savedViewId"];
+  return typeof id === "string" ? id : "";
+}
