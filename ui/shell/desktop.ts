@@ -4,7 +4,6 @@ import type { QuitParticipants } from "../platform/desktop/desktop-quit";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
-import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
 import { pauseNoteSessionInput } from "./note-session/note-sessions";
 import { vaultSettings } from "./vault-settings";
 import { openVaultData } from "./workspace-vault";
@@ -21,12 +20,7 @@ export async function startDesktopPlatform(): Promise<void> {
     store: localStorage,
     createFs: (identity) => new DesktopVaultFs(identity),
     createWatcher: (identity) => new DesktopVaultWatcher(identity),
-    features: {
-      registerExternalFileOpenAdapter(opener) {
-        provideSystemFileBrowser(opener.showInFolder);
-        registerExternalFileOpenAdapter(opener);
-      },
-    },
+    features: { registerExternalFileOpenAdapter: ({ showInFolder }) => provideSystemFileBrowser(showInFolder) },
     renderUpdatesSection: async () => ({ destroy() {} }),
     loadQuitParticipants: async () => quitParticipants(),
   });

@@ -125,7 +125,6 @@ async function openWorkspace(): Promise<void> {
   await openDrawer();
   startupProgress.milestone("workspace-visible");
   void import("../search/index/installed").then(({ searchIndex }) => searchIndex.follow());
-  void import("./ai-services").then(({ startAiServices }) => startAiServices());
   followVaultFolder();
   if (!workspaceState.vaultReady && readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === null) {
     showWelcome();
@@ -182,6 +181,7 @@ async function openDrawer(): Promise<void> {
     vaults: () => getDesktopPlatform()?.vault ?? null,
     chooseVaultFolder: requestVaultFolder,
     onToggled: () => sidebar?.update(),
+    focusPage: () => workspace?.focusActivePage(),
   });
   filePanel = panel;
   installFilePanel(panel);

@@ -70,6 +70,7 @@ describe("the new-note dialog", () => {
       subdir: "here",
       templateId: null,
       insertLink: false,
+      priority: "medium",
     });
   });
 

@@ -1,14 +1,17 @@
+import { asPlainObject } from "../../../shared/json/values";
 import type { DesktopVaultPlatform } from "../../platform/desktop/desktop-vault-platform";
 import type { FolderTreeNode } from "../../vault/index/listings";
 import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import { createConnectView } from "../connect-view";
 import { buildElement } from "../kit/build-element";
 import { createButton, createIconButton } from "../kit/controls";
+import { itemIdOf } from "../page-navigation";
 import type { PageParams } from "../workspace-renderer/records/layout";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import { FileTree } from "./file-tree";
 import { listenForHovers } from "./hover-previews";
 import { listenForMenuRequests } from "./menu-requests";
+import { PanelNavigator } from "./navigator/panel-navigator";
 import { shownKeyOf } from "./open-items";
 import { PanelActions } from "./panel-actions";
 import type { FolderItem, PanelItem } from "./panel-items";
@@ -33,7 +36,8 @@ const FOCUS_KEY = "quimbel:file-panel-focus:";
 /** In a narrower window a docked panel would leave too little of the text, so it lies over the workspace. */
 const WIDE_ENOUGH = "(min-width: 50rem)";
 /** Presses on these belong to the panel, though they are outside of it. */
-const KEEPS_OPEN = '#file-panel, #icon-sidebar, .kit-popover, [data-quimbel-dialog="true"], .quimbel-toast';
+const KEEPS_OPEN =
+  '#file-panel, #navigator-pane, #icon-sidebar, .kit-popover, [data-quimbel-dialog="true"], .quimbel-toast';
 
 export interface FilePanelPorts {
   readonly shell: ShellActions;
@@ -44,6 +48,8 @@ export interface FilePanelPorts {
   chooseVaultFolder(): Promise<unknown>;
   /** Tells that the panel was opened or closed. */
   onToggled(): void;
+  /** Hands the keyboard to what the workspace shows. */
+  focusPage(): void;
   readonly store?: DeviceStore;
 }
 
@@ -57,6 +63,7 @@ export class FilePanel {
   private readonly actions: PanelActions;
   private readonly placements: PlacementActions;
   private readonly menus: PanelMenus;
+  private readonly notesList: PanelNavigator;
   private readonly search = new PanelSearch(() => this.tree.render());
   private readonly searchBox: SearchBox;
   private readonly header: ReturnType<typeof createVaultHeader>;
@@ -94,6 +101,9 @@ export class FilePanel {
         canOpen,
         search: (root, placed) => this.search.scopeIn(root, placed),
         onRendered: () => this.treeRendered(),
+        onFolderMoved: (from, to) => {
+          if (to !== null) this.notesList.navigator.renameFolderViews(from, to);
+        },
       },
       this.store,
     );
@@ -123,6 +133,14 @@ export class FilePanel {
     this.placements = placements;
     const menus = new PanelMenus({ tree, actions, placements, hasPage });
     this.menus = menus;
+    this.notesList = new PanelNavigator({
+      tree,
+      actions,
+      menus,
+      shell,
+      store: this.store,
+      focusPage: () => ports.focusPage(),
+    });
     this.header = createVaultHeader({ vaults: ports.vaults, showRoot: () => tree.zoomTo(null) });
     this.searchBox = new SearchBox({
       setText: (text) => this.setSearchText(text),
@@ -132,7 +150,7 @@ export class FilePanel {
     this.element = this.createElement();
 
     addResizeHandle(this.element, this.store);
-    listenToTree({ tree, actions, menus, placements });
+    listenToTree({ tree, actions, menus, placements, listFolder: (path) => this.notesList.choose(path) });
     listenToDrags({ tree, actions, placements });
     listenForBands(tree);
     listenForMenuRequests({ tree, menus });
@@ -159,7 +177,7 @@ export class FilePanel {
       onClick: () => this.tree.collapseAll(),
       attributes: { id: "file-panel-collapse-all" },
     });
-    const buttons = [this.searchBox.button, newButton, collapse, this.pinButton];
+    const buttons = [this.searchBox.button, newButton, collapse, this.notesList.button, this.pinButton];
     return buildElement(
       "aside",
       { id: "file-panel", "aria-label": "Files", onKeydown: (event) => this.keyPressed(event) },
@@ -172,7 +190,7 @@ export class FilePanel {
 
   /** Puts the panel beside the icon sidebar. */
   mount(sidebar: HTMLElement): void {
-    sidebar.after(this.element, this.overlay);
+    sidebar.after(this.element, this.notesList.pane.element, this.overlay);
     this.applyMode();
   }
 
@@ -186,6 +204,7 @@ export class FilePanel {
     const view = viewFromStored(parseStored(readDeviceKey(this.store, FOCUS_KEY + vaultKey)));
     this.tree.open(vault, vaultKey);
     this.tree.view = view;
+    this.notesList.openVault(vault, vaultKey);
     void this.header.open(vault);
     this.applyMode();
     this.update();
@@ -216,7 +235,9 @@ export class FilePanel {
 
   /** Marks what the workspace shows now. */
   update(): void {
-    this.tree.setCurrent(shownKeyOf(this.ports.activeParams()));
+    const params = this.ports.activeParams();
+    this.tree.setCurrent(shownKeyOf(params));
+    this.notesList.navigator.change({ activeItemId: itemIdOf(params) });
   }
 
   /** Shows a note in its folder and selects it. Fails when the panel can't show it. */
@@ -252,7 +273,8 @@ export class FilePanel {
 
   captureSessionState(): FileBrowserSessionState {
     const pinned = this.mode === "pinned";
-    return { version: 3, open: pinned, pinned, ...(pinned ? focusOf(this.tree.view) : NO_FOCUS) };
+    const navigator = this.notesList.navigator.capture();
+    return { version: 3, open: pinned, pinned, ...(pinned ? focusOf(this.tree.view) : NO_FOCUS), navigator };
   }
 
   restoreSessionState(state: unknown): void {
@@ -260,6 +282,7 @@ export class FilePanel {
     const pinned = wasPinned(state);
     this.setMode(pinned ? "pinned" : "closed");
     if (pinned) this.tree.view = viewFromStored(state);
+    this.notesList.navigator.restore(asPlainObject(state)["navigator"]);
   }
 
   /** Docks the panel and shows it, over the workspace if need be. */
@@ -294,6 +317,7 @@ export class FilePanel {
     else element.setAttribute("aria-hidden", "true");
     this.overlay.hidden = !temporary;
     this.pinButton.setAttribute("aria-pressed", String(pinned));
+    this.notesList.navigator.change({ panelOpen: shown && this.vault !== null, panelDocked: shown && !temporary });
     if (shown && !this.vault) this.showConnectPrompt();
     this.ports.onToggled();
   }

@@ -23,6 +23,7 @@ export interface FileTreeOptions {
   readonly search: (root: ContainerItem, placed: PlacedItems | null) => SearchScope | null;
   /** Called after each drawing of the tree. */
   readonly onRendered: () => void;
+  readonly onFolderMoved?: (from: string, to: string | null) => void;
 }
 
 interface NewFolderRequest {
@@ -52,6 +53,7 @@ export class FileTree {
   private state = createViewState();
   private newFolder: NewFolderRequest | null = null;
   private currentKey: string | null = null;
+  private listedKey: string | null = null;
   private activeKey: string | null = null;
   /** Where a selection of several rows begins. */
   private anchorKey: string | null = null;
@@ -156,6 +158,7 @@ export class FileTree {
       search: this.options.search(root, placed),
       newFolderIn: this.newFolder?.parent,
       currentKey: this.currentKey,
+      listedKey: this.listedKey,
     });
     const hadFocus = this.element.contains(document.activeElement);
     const activeAt = this.activeKey === null ? -1 : this.rows.indexOf(this.activeKey);
@@ -232,6 +235,19 @@ export class FileTree {
     if (key === this.currentKey) return;
     this.currentKey = key;
     this.render();
+  }
+
+  /** Marks the folder whose notes are listed beside the tree. */
+  setListed(key: string | null): void {
+    if (key === this.listedKey) return;
+    this.listedKey = key;
+    this.render();
+  }
+
+  /** A folder has another path, or none any more: what is kept for it follows. */
+  folderMoved(from: string, to: string | null): void {
+    this.sorting.folderMoved(from, to);
+    this.options.onFolderMoved?.(from, to);
   }
 
   // Folders

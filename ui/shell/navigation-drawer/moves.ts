@@ -1,16 +1,11 @@
 import { messageOf } from "../../../shared/error-message";
 import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
-import { baseNameOf } from "../../vault/index/path-rules";
-import { buildElement } from "../kit/build-element";
-import { showConfirmDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";
 import type { FileTree } from "./file-tree";
+import { confirmNameClashes } from "./name-clashes";
 import { type FolderItem, folderKey, moveKeyOf, type PanelItem, refOf } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { followFolder } from "./view-state";
-
-/** How many clashes the question names. */
-const NAMED_CLASHES = 5;
 
 /** The items that a move into the folder would really move. */
 export function movableInto(tree: FileTree, items: readonly PanelItem[], folder: string): readonly PanelItem[] {
@@ -49,7 +44,7 @@ export async function moveInto(
     const failed = new Set(failures.map(({ item }) => item));
     for (const [from, to] of folders) {
       if (failed.has(folderKey(from))) followFolder(tree.view, to, from);
-      else tree.sorts.folderMoved(from, to);
+      else tree.folderMoved(from, to);
     }
     tree.render();
     if (failures.length > 0) showToast({ message: failureMessage(failures) });
@@ -64,48 +59,4 @@ function failureMessage(failures: readonly { readonly reason: unknown }[]): stri
   const [first] = failures;
   const count = `${failures.length} item${failures.length === 1 ? "" : "s"} could not be moved.`;
   return first && failures.length === 1 && first.reason ? `${count} ${messageOf(first.reason)}` : count;
-}
-
-/** What to do with notes whose names are taken in the folder: undefined when there are none, null to call it off. */
-async function confirmNameClashes(
-  vault: PanelVault,
-  keys: readonly string[],
-  folder: string,
-): Promise<"replace" | "keep-both" | undefined | null> {
-  let names: string[];
-  try {
-    const clashes = await vault.findMoveConflicts(keys, folder);
-    names = clashes.map(({ filename }) => baseNameOf(filename));
-  } catch (error) {
-    // The move itself checks again, and replaces nothing that it wasn't told to.
-    console.error("[file-panel] Failed to check for name clashes:", error);
-    return undefined;
-  }
-  if (names.length === 0) return undefined;
-  const where = splitPath(folder).filename || "the vault root";
-  const answer = await showConfirmDialog<"keep-both">(
-    names.length === 1
-      ? {
-          heading: `“${names[0]}” already exists`,
-          message: `A note with this name is already in ${where}.`,
-          confirmText: "Replace",
-          cancelText: "Cancel",
-          danger: true,
-          extraChoices: [{ text: "Keep both", value: "keep-both" }],
-        }
-      : {
-          heading: `${names.length} names already exist`,
-          message: `${names.length} of the ${new Set(keys).size} files you are moving clash with files in ${where} or with each other. Your choice applies to all of them. Replace moves the existing notes to the trash.`,
-          bodyNode: buildElement("ul", { class: "fp-conflict-list" }, [
-            names.slice(0, NAMED_CLASHES).map((name) => buildElement("li", { text: name })),
-            names.length > NAMED_CLASHES && buildElement("li", { text: `and ${names.length - NAMED_CLASHES} more` }),
-          ]),
-          confirmText: "Replace all",
-          cancelText: "Cancel",
-          danger: true,
-          extraChoices: [{ text: "Keep both for all", value: "keep-both" }],
-        },
-  );
-  if (answer === false) return null;
-  return answer === true ? "replace" : answer;
 }

@@ -3,7 +3,6 @@ import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
-import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { showPromptDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";
 import { showFileReferences } from "../references-panel/show-references";
@@ -88,19 +87,6 @@ export class PanelActions {
     for (const [index, item] of items.entries()) await this.open(item, index === 0 ? "here" : "new-tab");
   }
 
-  async convertEmail({ path }: FileItem): Promise<void> {
-    const { tree, shell } = this.ports;
-    const vault = openVaultData();
-    if (!vault) return;
-    tree.clearSelection();
-    const { convertEmailFileToNote } = await import("../../viewers/email/convert-email");
-    await convertEmailFileToNote(path, { vault, openNote: (noteId) => shell.shellNavigate?.("notes", { noteId }) });
-  }
-
-  createEmailTask({ path }: FileItem): void {
-    this.ports.shell.newNoteFromShell?.(linkedNoteDialogOptions({ path }, { defaultType: "task" }));
-  }
-
   newNote(folder: string): void {
     const { tree, shell } = this.ports;
     // It is seen where it was asked for.
@@ -145,7 +131,7 @@ export class PanelActions {
         const vault = this.ports.vault();
         await tree.showAhead({ folders: new Map([[folder.path, to]]) }, async () => {
           await vault?.renameFolder(folder.path, name);
-          tree.sorts.folderMoved(folder.path, to);
+          tree.folderMoved(folder.path, to);
         });
       } catch (error) {
         followFolder(tree.view, to, folder.path);
@@ -214,6 +200,19 @@ export class PanelActions {
     }
   }
 
+  /** Shows and changes the tags of several notes. */
+  async editTags(files: readonly FileItem[]): Promise<void> {
+    const data = openVaultData();
+    if (!data) return;
+    const { showBulkTagDialog } = await import("./bulk-tags/bulk-tag-dialog");
+    const notes = files.flatMap((file) => (file.kind === "note" ? [file.meta] : []));
+    showBulkTagDialog({
+      files: notes.map(({ id, tags = [] }) => ({ id, tags: tags.map(String) })),
+      skipped: files.length - notes.length,
+      data,
+    });
+  }
+
   async moveTo(items: readonly PanelItem[]): Promise<void> {
     const [first] = items;
     if (!first) return;
@@ -279,7 +278,7 @@ export class PanelActions {
     const { tree, vault } = this.ports;
     try {
       await vault()?.deleteFolder(folder.path);
-      tree.sorts.folderMoved(folder.path, null);
+      tree.folderMoved(folder.path, null);
       followFolder(tree.view, folder.path, null);
       await tree.refresh();
     } catch (error) {

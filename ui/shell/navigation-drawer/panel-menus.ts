@@ -1,6 +1,5 @@
 import { noteTaskConversionLabel } from "../../editor/pane/note-task-conversion";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
-import { isEmailFile } from "../../viewers/email/message";
 import type { MenuEntry } from "../kit/menu";
 import { openMenu } from "../kit/menu";
 import type { PopoverAnchor } from "../kit/popover";
@@ -81,12 +80,6 @@ export class PanelMenus {
     const conversion = isNote ? noteTaskConversionLabel(file.meta) : null;
     this.open(anchor, file.name, [
       before,
-      isEmailFile(file.path)
-        ? [
-            { label: "Convert to note", icon: "file", onSelect: () => void actions.convertEmail(file) },
-            { label: "Create task from email", icon: "tasks", onSelect: () => actions.createEmailTask(file) },
-          ]
-        : [],
       [
         actions.canOpen(file) && !isNote && { label: "Open", icon: "file", onSelect: () => void actions.open(file) },
         !isNote && { label: "References", icon: "link", onSelect: () => actions.showReferences(file) },
@@ -133,11 +126,19 @@ export class PanelMenus {
     ]);
   }
 
+  /** The menu of one or several files, wherever they are listed. */
+  openFiles(files: readonly FileItem[], anchor: PopoverAnchor): void {
+    const [first] = files;
+    if (files.length === 1 && first) this.openFile(first, anchor);
+    else if (first) this.openSelection(files, anchor);
+  }
+
   private openSelection(files: readonly FileItem[], anchor: PopoverAnchor): void {
     const { actions, placements } = this.ports;
     const count = files.length;
     const atTop = files.every(({ key }) => placements.isAtTop(key));
     const bare = files.filter(({ kind }) => kind === "bare");
+    const notes = files.filter(({ kind }) => kind === "note");
     this.open(anchor, `${count} files`, [
       [
         bare.length > 0 && {
@@ -153,6 +154,11 @@ export class PanelMenus {
           label: atTop ? `Remove ${count} from top of folder` : `Keep ${count} at top of folder`,
           icon: atTop ? "unpin" : "pin",
           onSelect: () => void placements.toggleAtTop(files),
+        },
+        notes.length > 1 && {
+          label: `Tags… (${notes.length} files)`,
+          icon: "tag",
+          onSelect: () => void actions.editTags(files),
         },
         { label: `Move ${count} files to…`, icon: "folder", onSelect: () => void actions.moveTo(files) },
         { label: `Delete ${count} files`, icon: "delete", danger: true, onSelect: () => void actions.delete(files) },

@@ -2,43 +2,63 @@ import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/sta
 import { buildElement } from "../kit/build-element";
 
 const WIDTH_KEY = "file-panel-width";
-const LEAST = 200;
-const MOST = 520;
 const KEY_STEP = 16;
 
 /** Lets the user drag the panel's edge, and keeps the width on this device. */
 export function addResizeHandle(panel: HTMLElement, store: DeviceStore): void {
+  panel.append(
+    createWidthHandle(panel, {
+      label: "Width of the file browser",
+      variable: "--file-panel-width",
+      least: 200,
+      most: 520,
+      stored: Number(readDeviceKey(store, WIDTH_KEY)),
+      save: (width) => writeDeviceKey(store, WIDTH_KEY, String(width)),
+    }),
+  );
+}
+
+export interface WidthHandleOptions {
+  readonly label: string;
+  /** The custom property of the root that holds the width. */
+  readonly variable: string;
+  /** In pixels, as all widths here. */
+  readonly least: number;
+  readonly most: number;
+  /** The width from last time; anything but a positive number leaves it to the style sheet. */
+  readonly stored: number;
+  readonly save: (width: number) => void;
+}
+
+/** The right edge of a panel, which the pointer drags and the arrow keys move. */
+export function createWidthHandle(panel: HTMLElement, options: WidthHandleOptions): HTMLElement {
+  const { label, variable, least, most, stored } = options;
   const handle = buildElement("div", {
     class: "fp-resize-handle",
     role: "separator",
     tabindex: "0",
-    "aria-label": "Width of the file browser",
+    "aria-label": label,
     "aria-orientation": "vertical",
-    "aria-valuemin": LEAST,
-    "aria-valuemax": MOST,
+    "aria-valuemin": least,
+    "aria-valuemax": most,
     // Until somebody sets a width, only the style sheet knows it.
-    onFocus: () => handle.setAttribute("aria-valuenow", String(Math.round(panel.getBoundingClientRect().width))),
+    onFocus: () => handle.setAttribute("aria-valuenow", String(widthOf(panel))),
     onPointerdown: start,
     onKeydown: (event) => {
       const step = { ArrowLeft: -KEY_STEP, ArrowRight: KEY_STEP }[event.key];
       if (!step) return;
       event.preventDefault();
-      setWidth(panel.getBoundingClientRect().width + step);
-      save();
+      event.stopPropagation();
+      setWidth(widthOf(panel) + step);
+      options.save(widthOf(panel));
     },
   });
-  panel.append(handle);
-  const stored = Number(readDeviceKey(store, WIDTH_KEY));
   if (stored > 0) setWidth(stored);
 
   function setWidth(width: number): void {
-    const shown = Math.round(Math.max(LEAST, Math.min(MOST, width)));
-    document.documentElement.style.setProperty("--file-panel-width", `${shown}px`);
+    const shown = Math.round(Math.max(least, Math.min(most, width)));
+    document.documentElement.style.setProperty(variable, `${shown}px`);
     handle.setAttribute("aria-valuenow", String(shown));
-  }
-
-  function save(): void {
-    writeDeviceKey(store, WIDTH_KEY, String(Math.round(panel.getBoundingClientRect().width)));
   }
 
   function start(event: PointerEvent): void {
@@ -50,20 +70,25 @@ export function addResizeHandle(panel: HTMLElement, store: DeviceStore): void {
     handle.setPointerCapture(pointerId);
     handle.classList.add("dragging");
     const listeners = new AbortController();
-    const options = { signal: listeners.signal };
+    const { signal } = listeners;
     const end = () => {
       listeners.abort();
       handle.classList.remove("dragging");
     };
-    handle.addEventListener("pointermove", (moved) => setWidth(width + moved.clientX - clientX), options);
+    handle.addEventListener("pointermove", (moved) => setWidth(width + moved.clientX - clientX), { signal });
     handle.addEventListener(
       "pointerup",
       () => {
         end();
-        save();
+        options.save(widthOf(panel));
       },
-      options,
+      { signal },
     );
-    handle.addEventListener("pointercancel", end, options);
+    handle.addEventListener("pointercancel", end, { signal });
   }
+  return handle;
+}
+
+function widthOf(panel: HTMLElement): number {
+  return Math.round(panel.getBoundingClientRect().width);
 }

@@ -10,13 +10,15 @@ export interface TreeInputPorts {
   readonly actions: PanelActions;
   readonly menus: PanelMenus;
   readonly placements: PlacementActions;
+  /** Lists the notes of a folder beside the tree. True when its press has nothing left to do. */
+  listFolder(path: string): boolean;
 }
 
 /** Letters typed within this time search for one name. */
 const TYPE_AHEAD_MS = 700;
 
 /** Lets the pointer and the keyboard work on the tree. The answer ends that. */
-export function listenToTree({ tree, actions, menus, placements }: TreeInputPorts): () => void {
+export function listenToTree({ tree, actions, menus, placements, listFolder }: TreeInputPorts): () => void {
   const listeners = new AbortController();
   const options = { signal: listeners.signal };
   const { element, rows } = tree;
@@ -52,7 +54,7 @@ export function listenToTree({ tree, actions, menus, placements }: TreeInputPort
     if (item.kind === "folder") {
       tree.clearSelection();
       if (again) tree.zoomTo(item.path);
-      else tree.toggle(item);
+      else if (!listFolder(item.path)) tree.toggle(item);
     } else if (isPlaced(item)) {
       if (again && item.kind === "collection") tree.zoomToCollection(item.collection?.id ?? "");
       else if (!again) placements.open(item);

@@ -17,7 +17,7 @@ export interface TreeRow extends VirtualRow {
   /** Something lies in it. */
   readonly filled: boolean;
   readonly selected: boolean;
-  /** The workspace shows it. */
+  /** The workspace shows it, or the notes list a folder. */
   readonly current: boolean;
 }
 
@@ -39,6 +39,8 @@ export interface TreeRowsOptions {
   readonly newFolderIn?: string | null;
   /** The key of the file in the workspace's active pane. */
   readonly currentKey?: string | null;
+  /** The key of the folder whose notes are listed beside the tree. */
+  readonly listedKey?: string | null;
 }
 
 /** What rows that follow each other in one folder have in common. */
@@ -52,7 +54,7 @@ interface Run extends Pick<TreeRow, "level" | "siblings" | "expanded" | "filled"
  * click draws the tree anew, so only the lines that are asked for are made.
  */
 export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
-  const { root, view, sorting, placed, search, newFolderIn, currentKey } = options;
+  const { root, view, sorting, placed, search, newFolderIn, currentKey, listedKey } = options;
   const { selectedFiles } = view;
   const items: TreeRow["item"][] = [];
   const runs: Run[] = [];
@@ -94,7 +96,8 @@ export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
     if (item && !made.has(index)) {
       const key = keyAt(index);
       const { level, siblings, expanded, filled, offset } = runs[index]!;
-      const [position, selected, current] = [index + offset, selectedFiles.has(key), key === currentKey];
+      const [position, selected] = [index + offset, selectedFiles.has(key)];
+      const current = key === currentKey || key === listedKey;
       made.set(index, {
         key,
         shape: shapeOf(item),

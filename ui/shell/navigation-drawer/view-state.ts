@@ -1,6 +1,7 @@
 import { isInFolder, splitPath } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
 import { validFolder } from "./folder-sorting";
+import type { NavigatorSnapshot } from "./navigator/state";
 import type { PlacementParent } from "./records/placements";
 
 /** What a view of the tree remembers. */
@@ -39,6 +40,8 @@ export interface FileBrowserSessionState extends PanelFocus {
   readonly version: 3;
   readonly open: boolean;
   readonly pinned: boolean;
+  /** What the notes list showed. */
+  readonly navigator?: NavigatorSnapshot;
 }
 
 export function focusOf(view: FilePanelViewState): PanelFocus {

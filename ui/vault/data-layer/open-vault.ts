@@ -74,7 +74,8 @@ async function openDataLayer(
   const { fs, watcher, vaultRoot, personalVaultIdentity, maintenancePolicy } = config;
   ports.startup.stage("data");
   const index = createVaultIndex({
-    resolveWikilink: (source, target) => data._resolveLinkedFile(source, target),
+    resolveWikilink: (sourceNoteId, target) =>
+      data._resolveWikilinkNoteId(target, { sourceNoteId, targetSpec: target }).noteId,
   });
   const data: DataLayerInternals = createDataLayerInternals({
     ...ports.dataLayerExtras?.(config),

@@ -33,7 +33,8 @@ export async function openTestVault(
     fs,
     index: createVaultIndex({
       now,
-      resolveWikilink: (source, target) => data._resolveLinkedFile(source, target),
+      resolveWikilink: (sourceNoteId, target) =>
+        data._resolveWikilinkNoteId(target, { sourceNoteId, targetSpec: target }).noteId,
     }),
     history: new VersionHistory(fs, { now }),
     now,

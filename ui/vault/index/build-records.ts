@@ -27,7 +27,7 @@ export function buildNoteMeta(
   return withoutGaps({
     id: value("id") as string,
     type: noteTypeOf(frontmatter),
-    title: titleOf(frontmatter, filename),
+    title: value("title") as string,
     subdir,
     filename,
     lastModified,
@@ -53,10 +53,6 @@ export function buildNoteMeta(
   });
 }
 
-function titleOf({ title }: NoteFrontmatter, filename: string): string {
-  return typeof title === "string" ? title : baseNameOf(filename);
-}
-
 /** A locked note's record holds nothing of its text and none of its properties. */
 export function buildLockedNoteMeta(
   frontmatter: NoteFrontmatter,
@@ -64,14 +60,14 @@ export function buildLockedNoteMeta(
   subdir: string,
   lastModified: number,
 ): NoteMeta {
-  const { id, type } = frontmatter;
+  const { id, type, title } = frontmatter;
   const listed = frontmatter["lockedAssets"];
   const lockedAssets = Array.isArray(listed) ? listed.filter((path) => typeof path === "string") : [];
   const writtenType = typeof type === "string" && type.trim() !== "" ? type : "note";
   return withoutGaps({
     id: id as string,
     type: noteTypeOf(frontmatter),
-    title: titleOf(frontmatter, filename),
+    title: title as string,
     subdir,
     filename,
     lastModified,

@@ -13,7 +13,6 @@ import {
 } from "./catch-up";
 import { ChangeFeed } from "./change-feed";
 import type { FileFingerprint, IndexChangeBatch, PathChangeKind, VaultChange, VaultIndexChangeEvent } from "./changes";
-import { resolveLinkPath } from "./file-names";
 import { refreshHabitIndexEntry } from "./habit-refresh";
 import { loadVaultIndex, serializeVaultIndex } from "./index-file";
 import { IndexSaver } from "./index-saver";
@@ -36,7 +35,7 @@ import { scanVault } from "./scan";
 import { IndexStore } from "./store";
 
 export interface VaultIndexOptions {
-  /** Where a file's link leads in a vault that ties links to notes. Without it, titles decide. */
+  /** Where a note's link leads in a vault that ties links to notes. Without it, titles decide. */
   readonly resolveWikilink?: (sourceId: string, target: WikilinkTarget) => string | null;
   /** Milliseconds since the epoch. */
   readonly now?: () => number;
@@ -60,9 +59,7 @@ class VaultIndexService extends IndexStore implements VaultIndex {
     super();
     this.links = createLinkIndex<NoteMeta>({
       getNoteMeta: (id) => this.getNoteMeta(id),
-      getFile: (key) => this.getLinkedFile(key),
-      resolveWikilink: resolveWikilink ?? ((_, { target }) => this.lookupFile(target)),
-      resolvePath: (source, link) => resolveLinkPath(this, source, link),
+      resolveWikilink: resolveWikilink ?? ((_, { target }) => this.lookupNoteIdByTitle(target)),
     });
     this.feed = new ChangeFeed(this, () => this.internals.fs);
     this.internals = {
@@ -82,16 +79,6 @@ class VaultIndexService extends IndexStore implements VaultIndex {
       serialize: () => serializeVaultIndex(this.internals, now()),
       currentFs: () => this.internals.fs,
     });
-  }
-
-  protected override bareFileGone(key: string): void {
-    this.links.removeNoteLinks(key);
-  }
-
-  protected override bareFileMoved(from: string, to: string): void {
-    this.links.moveFileLinks(from, to);
-    const title = this.getLinkedFile(to)?.title ?? null;
-    this.links.refreshLinksForTitle(to, title, title);
   }
 
   pruneVaultIndex(keeps: (path: string) => boolean): number {

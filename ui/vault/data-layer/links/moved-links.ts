@@ -1,4 +1,3 @@
-import type { ChangedFile } from "../../../note/links/link-maintenance";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
@@ -63,19 +62,22 @@ export async function followInterrupted(
 
 async function followMove(
   data: DataLayerInternals,
-  notes: readonly ChangedFile[],
+  notes: readonly Pick<NoteMeta, "id" | "subdir">[],
   links: RememberedLinks,
   changeSet?: IndexChangeBatch,
 ): Promise<boolean> {
-  const files = notes.filter(({ id, subdir }) => (data.index.getNoteMeta(id)?.subdir ?? subdir) !== subdir);
-  const moved = new Set(files.map(({ id }) => id));
+  const moves = notes.flatMap(({ id, subdir }) => {
+    const newSubdir = data.index.getNoteMeta(id)?.subdir ?? subdir;
+    return newSubdir === subdir ? [] : [{ targetId: id, oldSubdir: subdir, newSubdir }];
+  });
+  const moved = new Set(moves.map(({ targetId }) => targetId));
   try {
     return await rewriteRemembered(
       data,
       links,
       {
         isTouched: (targetId, isQualified) => isQualified && moved.has(targetId),
-        rewrite: (maintenance, port, options) => maintenance.rewriteLinksForChangedFiles(files, port, options),
+        rewrite: (maintenance, port, options) => maintenance.rewriteLinksForBatchMove(moves, port, options),
       },
       changeSet,
     );
@@ -87,7 +89,7 @@ async function followMove(
 
 async function followRename(
   data: DataLayerInternals,
-  note: ChangedFile,
+  { id, title }: Pick<NoteMeta, "id" | "title">,
   newTitle: string,
   links: RememberedLinks,
   { progress, skipSources }: RenameOptions = {},
@@ -98,9 +100,8 @@ async function followRename(
       data,
       { ...links, sourceIds },
       {
-        isTouched: (targetId) => targetId === note.id,
-        rewrite: (maintenance, port, options) =>
-          maintenance.rewriteLinksForChangedFiles([note], port, options, newTitle),
+        isTouched: (targetId) => targetId === id,
+        rewrite: (maintenance, port, options) => maintenance.rewriteLinksForRename(id, title, newTitle, port, options),
         progress,
       },
     );

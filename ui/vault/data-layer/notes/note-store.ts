@@ -250,10 +250,7 @@ export function indexWrittenNote(
   index.upsertNoteMeta(meta);
   index.setSourceFingerprint(notePath(meta), { size, modifiedAt: lastModified, hash });
   index.recordNoteWriteTime(meta.id, lastModified);
-  if (body === null) {
-    index.links.indexPropertyLinks(meta.id);
-    return;
-  }
+  if (body === null) return;
   index.links.indexNoteLinks(meta.id, body);
   batch.indexedDocuments.set(meta.id, { kind: "upsert", id: meta.id, title: meta.title, content: body });
 }
@@ -325,7 +322,7 @@ function overlay(current: NoteFrontmatter, fields: NoteFields, meta: NoteMeta, n
     ["updated", now],
   ]);
   // Another program may have dropped it, and a file without one is no note.
-  if (!Object.hasOwn(merged, "title") || merged["title"] === undefined) merged["title"] = meta.title;
+  if (typeof merged["title"] !== "string") merged["title"] = meta.title;
   for (const key of Object.keys(merged)) if (merged[key] === undefined) delete merged[key];
   return merged;
 }
@@ -342,7 +339,7 @@ function noteRecordOf(frontmatter: NoteFrontmatter, content: string, meta: NoteM
   return {
     id: frontmatter["id"] as string,
     type: noteTypeOf(frontmatter),
-    title: text("title") ?? meta.title,
+    title: frontmatter["title"] as string | undefined,
     content,
     tags: list("tags"),
     created: frontmatter["created"],

@@ -1,9 +1,7 @@
-import { fileNameOf } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { Slices } from "../../../../shared/slices";
 import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
-import { pathOfBareFileKey } from "../../index/file-names";
-import { baseNameOf, isNotePath, notePath } from "../../index/path-rules";
+import { isNotePath, notePath } from "../../index/path-rules";
 import type { ReferenceQueryResult, ReferenceTarget } from "../../references/records";
 import { ReferenceIndex } from "../../references/reference-index";
 import type { DataLayerInternals } from "../internals";
@@ -129,15 +127,7 @@ class VaultReferences {
     await service.flush();
     assertWorkspace();
     const excluded = [...(query.deletedOwnerPaths ?? []), ...(query.withoutOwn ? this.pathsOfNotes(targets) : [])];
-    return service.query(this.withPaths(targets), excluded, query.offset, query.limit);
-  }
-
-  /** Markdown links name a note by its file. */
-  private withPaths(targets: readonly ReferenceTarget[]): readonly ReferenceTarget[] {
-    return targets.flatMap((target): ReferenceTarget[] => {
-      const note = target.kind === "note" ? this.data.index.getNoteMeta(target.id) : null;
-      return note ? [target, { kind: "path", path: notePath(note) }] : [target];
-    });
+    return service.query(targets, excluded, query.offset, query.limit);
   }
 
   private pathsOfNotes(targets: readonly ReferenceTarget[]): string[] {
@@ -224,10 +214,9 @@ class VaultReferences {
     this.stats.forget(path);
     const known = service.index.get(path)?.source;
     const note = data.index.getNoteMetaByPath(path);
-    const title = (note ?? data.index.getBareFile(path))?.title;
     // Most changes are to a text. Where references lead is the same then.
     const isSame = isNotePath(path)
-      ? known !== undefined && known.noteId === note?.id && known.title === title
+      ? known !== undefined && known.noteId === note?.id && known.title === note?.title
       : !targets.update(path);
     if (!isSame) {
       for (const source of service.index.dependingOnPath(path)) service.invalidateResolution(source);
@@ -236,8 +225,8 @@ class VaultReferences {
         if (id === undefined) continue;
         for (const source of service.index.dependingOnNote(id)) service.invalidateResolution(source);
       }
-      for (const name of new Set([known?.title, title, isNotePath(path) ? baseNameOf(fileNameOf(path)) : undefined])) {
-        if (name !== undefined) this.nameChanged(service, name);
+      for (const title of new Set([known?.title, note?.title])) {
+        if (title !== undefined) this.titleChanged(service, title);
       }
     }
     if (!this.observed.has(path)) service.invalidate(path);
@@ -245,12 +234,11 @@ class VaultReferences {
     if (note && !isSame) for (const source of this.sources.besides(note)) service.invalidate(source.path);
   }
 
-  private nameChanged(service: ReferenceIndex, name: string): void {
+  private titleChanged(service: ReferenceIndex, title: string): void {
     const { index } = this.data;
-    for (const key of index.links.linkSourcesForTitle(name)) {
-      const note = index.getNoteMeta(key);
-      const path = note ? notePath(note) : pathOfBareFileKey(key);
-      if (path !== null) service.invalidateResolution(path);
+    for (const noteId of index.links.linkSourcesForTitle(title)) {
+      const note = index.getNoteMeta(noteId);
+      if (note) service.invalidateResolution(notePath(note));
     }
   }
 }

@@ -1,0 +1,86 @@
+import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
+import { parseTagListText } from "../../../editor/kit/tag-list";
+import type { FrontmatterValue } from "../../../note/text/records";
+import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+
+export type TagData = Pick<VaultDataLayer, "update" | "getDerivedReadableMetaById">;
+
+export interface TagChange {
+  readonly added: readonly string[];
+  readonly removed: readonly string[];
+}
+
+/** What was really done, by the ids of the notes. */
+export type BulkTagChange = ReadonlyMap<string, TagChange>;
+
+export interface BulkTagResult {
+  readonly changed: BulkTagChange;
+  /** Notes that could not be written, in the order of the plan. */
+  readonly failed: readonly string[];
+  readonly error: unknown;
+}
+
+const WRITTEN_AT_ONCE = 6;
+const SOURCE = "bulk-tags";
+
+/**
+ * Adds and removes tags of one note. The tags are worked out from the file as it then is, and its text isn't touched:
+ * nothing that is being typed is undone, and no tag that somebody else has just given is lost.
+ */
+export async function setNoteTags(data: TagData, noteId: string, { added, removed }: TagChange): Promise<void> {
+  if (!data.getDerivedReadableMetaById(noteId)) throw new Error("Note not found");
+  await data.update(noteId, {}, undefined, SOURCE, SOURCE, {
+    revise: ({ frontmatter }) => {
+      const stored = frontmatter["tags"];
+      // Other programs also write them as one text.
+      const tags: readonly FrontmatterValue[] = Array.isArray(stored) ? stored : parseTagListText(stored);
+      const kept = tags.filter((tag) => !removed.includes(String(tag)));
+      const next = [...kept, ...added.filter((tag) => !kept.some((each) => String(each) === tag))];
+      const isSame = next.length === tags.length && next.every((tag, index) => tag === tags[index]);
+      return isSame ? null : { fields: { tags: next } };
+    },
+  });
+}
+
+/** Changes the tags of many notes, and tells what came of it. Tags that a note has or lacks anyway don't count. */
+export async function applyBulkTagChanges(
+  current: ReadonlyMap<string, ReadonlySet<string>>,
+  plan: ReadonlyMap<string, TagChange>,
+  data: TagData,
+): Promise<BulkTagResult> {
+  const entries = [...plan].flatMap(([id, { added, removed }]) => {
+    const tags = current.get(id);
+    if (!tags) return [];
+    const change = { added: added.filter((tag) => !tags.has(tag)), removed: removed.filter((tag) => tags.has(tag)) };
+    return change.added.length + change.removed.length > 0 ? [{ id, change }] : [];
+  });
+  const outcomes = await runWithConcurrency(entries, WRITTEN_AT_ONCE, ({ id, change }) =>
+    setNoteTags(data, id, change),
+  );
+  const isDone = (index: number) => outcomes[index]?.status === "fulfilled";
+  const failure = outcomes.find((outcome) => outcome.status === "rejected");
+  if (failure) console.error("[bulk-tags] tag write failed:", failure.reason);
+  return {
+    changed: new Map(entries.filter((_, index) => isDone(index)).map(({ id, change }) => [id, change])),
+    failed: entries.filter((_, index) => !isDone(index)).map(({ id }) => id),
+    error: failure?.reason ?? null,
+  };
+}
+
+/** The tags of notes after a change. */
+export function withChanges(
+  current: ReadonlyMap<string, ReadonlySet<string>>,
+  changed: BulkTagChange,
+): ReadonlyMap<string, ReadonlySet<string>> {
+  return new Map(
+    [...current].map(([id, tags]) => {
+      const { added = [], removed = [] } = changed.get(id) ?? {};
+      return [id, new Set([...tags, ...added].filter((tag) => !removed.includes(tag)))];
+    }),
+  );
+}
+
+/** The change that takes another one back. */
+export function reversed(changed: BulkTagChange): BulkTagChange {
+  return new Map([...changed].map(([id, { added, removed }]) => [id, { added: removed, removed: added }]));
+}

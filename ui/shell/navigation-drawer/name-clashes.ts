@@ -1,0 +1,52 @@
+import { splitPath } from "../../../shared/fs/paths";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { baseNameOf } from "../../vault/index/path-rules";
+import { buildElement } from "../kit/build-element";
+import { showConfirmDialog } from "../kit/dialogs";
+
+/** How many clashes the question names. */
+const NAMED_CLASHES = 5;
+
+/** What to do with notes whose names are taken in the folder: undefined when there are none, null to call it off. */
+export async function confirmNameClashes(
+  vault: Pick<VaultDataLayer, "findMoveConflicts">,
+  keys: readonly string[],
+  folder: string,
+): Promise<"replace" | "keep-both" | undefined | null> {
+  let names: string[];
+  try {
+    const clashes = await vault.findMoveConflicts(keys, folder);
+    names = clashes.map(({ filename }) => baseNameOf(filename));
+  } catch (error) {
+    // The move itself checks again, and replaces nothing that it wasn't told to.
+    console.error("[file-panel] Failed to check for name clashes:", error);
+    return undefined;
+  }
+  if (names.length === 0) return undefined;
+  const where = splitPath(folder).filename || "the vault root";
+  const answer = await showConfirmDialog<"keep-both">(
+    names.length === 1
+      ? {
+          heading: `“${names[0]}” already exists`,
+          message: `A note with this name is already in ${where}.`,
+          confirmText: "Replace",
+          cancelText: "Cancel",
+          danger: true,
+          extraChoices: [{ text: "Keep both", value: "keep-both" }],
+        }
+      : {
+          heading: `${names.length} names already exist`,
+          message: `${names.length} of the ${new Set(keys).size} files you are moving clash with files in ${where} or with each other. Your choice applies to all of them. Replace moves the existing notes to the trash.`,
+          bodyNode: buildElement("ul", { class: "fp-conflict-list" }, [
+            names.slice(0, NAMED_CLASHES).map((name) => buildElement("li", { text: name })),
+            names.length > NAMED_CLASHES && buildElement("li", { text: `and ${names.length - NAMED_CLASHES} more` }),
+          ]),
+          confirmText: "Replace all",
+          cancelText: "Cancel",
+          danger: true,
+          extraChoices: [{ text: "Keep both for all", value: "keep-both" }],
+        },
+  );
+  if (answer === false) return null;
+  return answer === true ? "replace" : answer;
+}
