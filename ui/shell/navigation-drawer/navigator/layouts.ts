@@ -17,7 +17,7 @@ const DEFAULT_LAYOUT: ListLayout = layoutOf({
       columns: [{ key: "title", visible: true }],
       sort: [{ key: "updated", dir: "desc" }],
       group: null,
-      options: { listDensity: "standard", keepAtTop: true },
+      options: { listDensity: "standard", keepAtTop: true, controls: "hover" },
     },
   ],
 })!;

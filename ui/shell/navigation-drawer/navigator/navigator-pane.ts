@@ -70,7 +70,7 @@ export class NavigatorPane {
     });
     this.subfolders = createIconButton({
       label: "Include notes from subfolders",
-      icon: "files",
+      icon: "folder-open",
       pressed: false,
       onClick: () => navigator.change({ includeSubfolders: !navigator.state.includeSubfolders }),
       attributes: { class: "kit-icon-button navigator-pane-subfolders" },
