@@ -1,6 +1,7 @@
 import { PropertyFieldClass } from "../../../note/properties/field-class";
 import type { PropertyFieldSpec } from "../../../note/properties/field-spec";
 import { notePropertyField } from "../../../note/properties/schema";
+import { BUILTIN_PROPERTY_FIELDS } from "../../../note/types/builtins";
 import type { SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { propertyNameOf } from "../group-values";
@@ -18,8 +19,10 @@ export function cellFieldOf(view: SearchView, row: ViewRow, column: SearchColumn
   // A new type changes more than a value, and has a way of its own.
   if (name === "type" || !mayEdit(view, row, name)) return null;
   if (key === "repeat" && row.type !== "task") return null;
-  const { id, custom } = row;
-  const field = notePropertyField(name, { noteType: row.type, frontmatter: { id }, customValues: custom });
+  if (name === "title") return BUILTIN_PROPERTY_FIELDS["title"] ?? null;
+  const { id, type: noteType, custom: customValues } = row;
+  // A cell is there for a value that the note doesn't have yet, too.
+  const field = notePropertyField(name, { noteType, frontmatter: { id, [name]: "" }, customValues });
   if (!field) return null;
   const { classification } = field;
   return classification === PropertyFieldClass.ADDRESSABLE || classification === PropertyFieldClass.TITLE

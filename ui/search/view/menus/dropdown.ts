@@ -69,8 +69,9 @@ export function openDropdown(
   }
 }
 
-export function anchorOf(from: HTMLElement | Event): HTMLElement {
-  return from instanceof Event ? (from.currentTarget as HTMLElement) : from;
+/** The button of a press. Menus hand on their own button in place of an event. */
+export function anchorOf(from: HTMLElement | Pick<Event, "currentTarget">): HTMLElement {
+  return "currentTarget" in from ? (from.currentTarget as HTMLElement) : from;
 }
 
 /** Sliders, lists and texts have a use for arrows themselves. */

@@ -112,7 +112,7 @@ export class EntryLine {
     if (readOnly || source === "derived" || source === "calculated" || name === "type" || name === "repeat")
       return null;
     const { type } = this.ports;
-    const field = notePropertyField(name, { noteType: type, frontmatter: { type }, customValues: {} });
+    const field = notePropertyField(name, { noteType: type, frontmatter: { type, [name]: "" }, customValues: {} });
     return field?.classification === PropertyFieldClass.ADDRESSABLE ? field : null;
   }
 
