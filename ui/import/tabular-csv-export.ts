@@ -1,4 +1,9 @@
-import { TABULAR_EXPORT_LIMITS, type TabularCell, type TabularExportSnapshot, validateExportTable } from "./tabular-export";
+import {
+  TABULAR_EXPORT_LIMITS,
+  type TabularCell,
+  type TabularExportSnapshot,
+  validateExportTable,
+} from "./tabular-export";
 
 export { TABULAR_EXPORT_LIMITS, validateExportTable } from "./tabular-export";
 

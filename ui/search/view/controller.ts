@@ -182,7 +182,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   }
 
   switchActiveView(viewId: string, { views }: { readonly views?: readonly SearchViewDefinition[] } = {}): void {
-    this.parts.editing?.endEdit();
+    this.parts.editing.endEdit();
     this.parts.selection?.clear();
     this.closeMenu();
     const { persistActiveView = true, onActiveViewChange } = this.options;
@@ -225,7 +225,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     if (!this.options.configurationEditToggle || this.options.configurationReadOnly) return;
     this.closeMenu();
     if (isEditing === this.editing) return;
-    this.parts.editing?.endEdit();
+    this.parts.editing.endEdit();
     this.editing = isEditing;
     this.options.onConfigurationEditingChange?.(isEditing);
     this.render();
@@ -317,9 +317,9 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   toggleTaskStatus({ id }: ViewRow, isDone: boolean): void {
     const { editing } = this.parts;
     const status = isDone ? "done" : "todo";
-    editing?.patchLocalRow(id, "status", status);
+    editing.patchLocalRow(id, "status", status);
     this.updateRows();
-    void editing?.commitCellValue(id, "status", status);
+    void editing.commitCellValue(id, "status", status);
   }
 
   openRow(row: ViewRow, options: OpenRowOptions = {}): void {
@@ -447,14 +447,14 @@ export class SearchViewController implements SearchView, SearchViewHandle {
 
   openNewRow(): void {
     const { newRows } = this.parts;
-    if (!this.isDestroyed && newRows?.canCreate()) void newRows.openEntryLine();
+    if (!this.isDestroyed && newRows.canCreate()) void newRows.openEntryLine();
   }
 
   destroy(): void {
     if (this.isDestroyed) return;
     const wasEditing = this.options.configurationEditToggle === true && this.editing;
     // While the rows are still there: what is being typed is saved first.
-    this.parts.editing?.endEdit();
+    this.parts.editing.endEdit();
     this.life.abort();
     this.closeMenu();
     this.toast.remove();
@@ -472,7 +472,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   render(): void {
     if (this.isDestroyed) return;
     this.forgetArrangement();
-    if (this.parts.editing?.activeEdit) {
+    if (this.parts.editing.activeEdit) {
       this.isRenderDue = true;
       return;
     }
@@ -488,7 +488,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       return;
     }
     const scroll = this.drawn?.viewId === active.id ? this.drawn.layout.captureScroll?.(this.results) : undefined;
-    parts.toolbar?.beforeRender();
+    parts.toolbar.beforeRender();
     this.clearResults();
     root.replaceChildren();
     root.dataset["layout"] = active.type;
@@ -504,9 +504,9 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     this.drawn = { layout, handle, viewId: active.id };
     this.drawFoot();
     parts.bulk?.renderSelectionBar(root);
-    parts.editing?.attach?.(root);
+    parts.editing.attach?.(root);
     parts.selection?.attach(root);
-    parts.toolbar?.afterRender();
+    parts.toolbar.afterRender();
     parts.selection?.refreshSelectionState();
     parts.cards?.syncExpandAllToggle();
     if (scroll !== undefined) layout.restoreScroll?.(this.results, scroll);
@@ -543,7 +543,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     root.querySelector(":scope > .quimbel-search-foot")?.remove();
     root.querySelector(":scope > .kit-empty")?.remove();
     if (!result) return;
-    const isEmpty = this.rows.length === 0 && this.parts.newRows?.isOpen !== true;
+    const isEmpty = this.rows.length === 0 && !this.parts.newRows.isOpen;
     root.classList.toggle("quimbel-search-root--empty", isEmpty);
     if (isEmpty && !result.error && this.active.type !== "list") root.append(buildNoResults(this));
     const count = result.pagination ? this.rows.length : Math.max(result.total, this.rows.length);

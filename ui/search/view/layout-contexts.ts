@@ -33,14 +33,14 @@ function commonContext(view: SearchView): LayoutContext {
     resolveCardProperty(row, key) {
       const { editing } = parts;
       const column = parts.columns.resolve(key);
-      const canToggle = editing?.isCellEditable(row, column) ?? false;
+      const canToggle = editing.isCellEditable(row, column) ?? false;
       return parts.columns.resolveCardProperty(row, key, {
         booleanImageSize: asPlainObject(sizes[key]),
         ...(canToggle && {
           onToggleBooleanValue: (value) => {
-            editing?.patchLocalRow(row.id, key, value);
+            editing.patchLocalRow(row.id, key, value);
             view.updateRows();
-            void editing?.commitCellValue(row.id, key, value);
+            void editing.commitCellValue(row.id, key, value);
           },
         }),
       });
@@ -66,19 +66,19 @@ function commonContext(view: SearchView): LayoutContext {
 function cardContext(view: SearchView): CardLayoutContext {
   const { parts, can } = view;
   const mayEdit = can.editValues || can.rename;
-  const allowCreate = parts.newRows?.canCreate() ?? false;
+  const allowCreate = parts.newRows.canCreate();
   const createNote = (groupBy: string, groupKey: string) => {
     const value = groupValueOf(groupBy, groupKey, view.dateContext);
     const groupDefaults = value === undefined || value === "" ? {} : { [groupBy]: value };
-    if (allowCreate) void parts.newRows?.openDialog({ groupDefaults });
+    if (allowCreate) void parts.newRows.openDialog({ groupDefaults });
   };
   return {
     ...commonContext(view),
     commitCellValue: async (id, key, value) => {
-      if (mayEdit) await parts.editing?.commitCellValue(id, key, value);
+      if (mayEdit) await parts.editing.commitCellValue(id, key, value);
     },
     patchLocalRow: (id, key, value) => {
-      if (mayEdit) parts.editing?.patchLocalRow(id, key, value);
+      if (mayEdit) parts.editing.patchLocalRow(id, key, value);
     },
     allowCreate,
     createNote,
@@ -95,8 +95,8 @@ function cardContext(view: SearchView): CardLayoutContext {
     expandedCardIds: view.expandedCardIds,
     onCardExpansionChange: () => parts.cards?.syncExpandAllToggle(),
     hiddenGroupKeys: view.hiddenGroupKeys(),
-    openColumnMenu: (event, group) => parts.toolbar?.openColumnMenu(event, group),
-    openHiddenGroupsMenu: (event) => parts.toolbar?.openHiddenGroupsMenu(event),
+    openColumnMenu: (event, group) => parts.toolbar.openColumnMenu(event, group),
+    openHiddenGroupsMenu: (event) => parts.toolbar.openHiddenGroupsMenu(event),
   };
 }
 

@@ -74,7 +74,7 @@ export function createManagementPart(view: SearchView): ManagementPart {
       if (!entry || !view.isEditing) return;
       if (!loadedLayout(entry)) await loadLayout(entry);
       if (view.isDestroyed) return;
-      view.parts.editing?.endEdit();
+      view.parts.editing.endEdit();
       view.editActiveView((definition) => {
         const next = { ...withoutOption(definition, "groupBy"), type };
         return loadedLayout(entry)?.adopt?.(next, view) ?? next;

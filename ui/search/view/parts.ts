@@ -4,9 +4,12 @@ import { createEditingPart } from "./cells/editing-part";
 import { createColumnPart } from "./columns/column-part";
 import type { SearchViewParts, ViewPart } from "./contract/parts";
 import type { SearchView } from "./contract/view";
+import { createExportPart } from "./exports/export-part";
 import { createFilterPart } from "./filters/filter-part";
 import { createManagementPart } from "./management";
+import { createNewRowPart } from "./new-rows/new-row-part";
 import { createSelectionPart } from "./selection/selection-part";
+import { createMenuPart } from "./settings/view-menu";
 import { createTablePart } from "./table/table-part";
 import { createToolbarPart } from "./toolbar/toolbar-part";
 
@@ -23,6 +26,9 @@ const PARTS: PartFactories = {
   cards: createCardPart,
   selection: createSelectionPart,
   bulk: createBulkPart,
+  menus: createMenuPart,
+  newRows: createNewRowPart,
+  exports: createExportPart,
 };
 
 export function createParts(view: SearchView): SearchViewParts & { dispose(): void } {

@@ -20,13 +20,13 @@ export function buildViewHead(view: SearchView, root: HTMLElement, state: FrameS
   root.append(head);
   if (state.hidesControls) {
     head.append(buildControlsBar(view, state));
-    if (view.quickSearch !== "") parts.toolbar?.renderQuickBar(head);
+    if (view.quickSearch !== "") parts.toolbar.renderQuickBar(head);
   } else {
     const tabs = buildViewTabs(view);
     if (tabs) head.append(tabs);
-    parts.toolbar?.renderToolbar(head, active, parts.newRows?.canCreate() ?? false);
+    parts.toolbar.renderToolbar(head, active, parts.newRows.canCreate());
     head.append(buildViewActions(view));
-    parts.filters?.renderActiveFilters(root, active);
+    parts.filters.renderActiveFilters(root, active);
   }
   const diagnostic = resultDiagnostic(view.result);
   if (diagnostic) root.append(buildDiagnostic(diagnostic));
@@ -102,7 +102,7 @@ function buildViewActions(view: SearchView): HTMLElement {
         parts.management.setConfigurationEditing(!isEditing),
       ),
     parts.menus &&
-      button("more", "View options", "quimbel-search-view-menu-btn", (event) => parts.menus?.openViewMenu(event)),
+      button("more", "View options", "quimbel-search-view-menu-btn", (event) => parts.menus.openViewMenu(event)),
   );
 }
 
@@ -124,8 +124,8 @@ function buildControlsBar(view: SearchView, { openHiddenControls }: FrameState):
   return buildElement(
     "div",
     { class: "quimbel-search-controls-bar" },
-    parts.newRows?.canCreate() && button("add", "New", "new", () => void parts.newRows?.openDialog()),
-    parts.toolbar && button("search", "Search results", "search", () => parts.toolbar?.openQuickSearch()),
+    parts.newRows.canCreate() && button("add", "New", "new", () => void parts.newRows.openDialog()),
+    parts.toolbar && button("search", "Search results", "search", () => parts.toolbar.openQuickSearch()),
     button("more", "View options", "reveal", openHiddenControls),
   );
 }

@@ -63,7 +63,7 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
       return true;
     }
     const column = parts.columns.resolve(key);
-    if (parts.editing?.isCellEditable(row, column)) parts.editing.startCellEdit(cell, row, column);
+    if (parts.editing.isCellEditable(row, column)) parts.editing.startCellEdit(cell, row, column);
     else if (key === "title") view.openRow(row);
     return true;
   }

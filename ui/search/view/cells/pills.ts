@@ -33,7 +33,7 @@ function cellOf(view: SearchView, pill: HTMLElement) {
   const row = id === undefined ? undefined : view.rowOf(id);
   if (!cell || !row) return null;
   const column = view.parts.columns.resolve(cell.dataset["colKey"] ?? "");
-  return view.parts.editing?.isCellEditable(row, column) ? { cell, row, key: column.key } : null;
+  return view.parts.editing.isCellEditable(row, column) ? { cell, row, key: column.key } : null;
 }
 
 export function removePillFromCell(view: SearchView, pill: HTMLElement, event: Event): void {
@@ -43,7 +43,7 @@ export function removePillFromCell(view: SearchView, pill: HTMLElement, event: E
   const { editing, columns, table } = view.parts;
   const place = cellOf(view, pill);
   const token = (pill.textContent ?? "").trim();
-  if (!place || !editing?.endEdit()) return;
+  if (!place || !editing.endEdit()) return;
   const { cell, row, key } = place;
   const before = columns.rawValue(row, key);
   let next: unknown;

@@ -1,4 +1,5 @@
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
+import type { TabularExportSnapshot } from "../../../import/tabular-export";
 import type { FieldComparison, SearchViewDefinition } from "../../records/search-config";
 import type { SearchTotal } from "../../result";
 import type {
@@ -11,7 +12,6 @@ import type {
   ViewGroup,
   ViewRow,
 } from "./columns";
-import type { TabularExportSnapshot } from "./export";
 import type { ViewPresentationOptions } from "./session";
 
 /**
@@ -22,15 +22,15 @@ export interface SearchViewParts {
   readonly columns: ColumnPart;
   readonly table: TablePart;
   readonly management: ManagementPart;
-  readonly editing?: EditingPart;
-  readonly filters?: FilterPart;
-  readonly toolbar?: ToolbarPart;
-  readonly menus?: MenuPart;
+  readonly editing: EditingPart;
+  readonly filters: FilterPart;
+  readonly toolbar: ToolbarPart;
+  readonly menus: MenuPart;
   readonly cards?: CardPart;
   readonly selection?: SelectionPart;
   readonly bulk?: BulkPart;
-  readonly newRows?: NewRowPart;
-  readonly exports?: ExportPart;
+  readonly newRows: NewRowPart;
+  readonly exports: ExportPart;
 }
 
 /** Every family may hold things that end with the view. */
@@ -221,10 +221,10 @@ export interface NewRowPart extends ViewPart {
   openEntryLine(): Promise<void>;
   renderEntryLine(table: HTMLTableElement, columns: readonly TableColumn[]): void;
   /** Makes the note of the open line. */
-  commitEntryLine?(): Promise<void>;
-  discardEntryLine?(): void;
+  commitEntryLine(): Promise<void>;
+  discardEntryLine(): void;
   /** What new rows are, and where they go. */
-  openSettings?(): Promise<void>;
+  openSettings(): Promise<void>;
 }
 
 export interface ExportPart extends ViewPart {

@@ -34,7 +34,7 @@ export function listenForPresses(view: SearchView, results: TableFrame): () => v
     }
     if (selectsWithin(cell)) return;
     if (selection && selection.selectedIds.size > 0) selection.clear();
-    if (column && editing?.isCellEditable(row, column)) return editing.startCellEdit(cell, row, column, event);
+    if (column && editing.isCellEditable(row, column)) return editing.startCellEdit(cell, row, column, event);
     const related = column?.derivedId ? row.derived?.[column.derivedId] : undefined;
     if (related?.items && related.items.length > 0) {
       return showRelatedNotesPopover(view, cell, related.items, related.count ?? related.items.length);

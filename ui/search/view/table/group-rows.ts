@@ -85,7 +85,7 @@ function buildGroupMenuButton(view: SearchView, group: ViewGroup): HTMLElement {
       "aria-haspopup": "menu",
       onClick: (event) => {
         event.stopPropagation();
-        view.parts.toolbar?.openColumnMenu(event, group);
+        view.parts.toolbar.openColumnMenu(event, group);
       },
     },
     createIcon("more", 14),
@@ -107,7 +107,7 @@ export function buildHiddenGroupsBody(
       "aria-haspopup": "menu",
       onClick: (event) => {
         event.stopPropagation();
-        view.parts.toolbar?.openHiddenGroupsMenu(event);
+        view.parts.toolbar.openHiddenGroupsMenu(event);
       },
     },
     createIcon("hide", 14),

@@ -51,7 +51,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     this.table.setAttribute("aria-label", view.active.name);
     this.table.append(this.columnGroup, buildHeader(view, this));
     this.buildBodies();
-    parts.newRows?.isOpen && parts.newRows.renderEntryLine(this.table, this.columns);
+    if (parts.newRows.isOpen) parts.newRows.renderEntryLine(this.table, this.columns);
     this.buildFooter();
     this.scroller.append(this.table);
     this.frame.append(this.scroller);
@@ -79,7 +79,7 @@ export class ResultsTable implements RowPainter, TableFrame {
       !this.isDisposed &&
       this.table.isConnected &&
       view.active.type === "table" &&
-      parts.newRows?.isOpen !== true &&
+      !parts.newRows.isOpen &&
       this.hasControls === hasControlColumn(view) &&
       this.signature === this.structure();
     if (!isSame) return false;
@@ -210,7 +210,7 @@ export class ResultsTable implements RowPainter, TableFrame {
     const drawn = this.drawn.get(element);
     if (!drawn) return;
     drawn.row = row;
-    const edited = this.view.parts.editing?.activeEdit;
+    const edited = this.view.parts.editing.activeEdit;
     for (const column of this.columns) {
       if (edited?.id === row.id && edited.key === column.key) continue;
       const signature = this.view.parts.columns.cellSignature(row, column.key);
@@ -224,7 +224,7 @@ export class ResultsTable implements RowPainter, TableFrame {
   }
 
   heldId(): string | null {
-    const edited = this.view.parts.editing?.activeEdit;
+    const edited = this.view.parts.editing.activeEdit;
     if (edited) return edited.id;
     const { activeElement } = document;
     return activeElement && this.table.contains(activeElement)
@@ -238,9 +238,10 @@ export class ResultsTable implements RowPainter, TableFrame {
     if (!cell) return;
     parts.columns.renderCell(cell, row, column);
     signatures.set(column.key, parts.columns.cellSignature(row, column.key));
-    const isEditable = parts.editing?.isCellEditable(row, column) ?? false;
+    const isEditable = parts.editing.isCellEditable(row, column) ?? false;
     cell.classList.toggle("quimbel-search-cell-editable", isEditable);
-    parts.editing?.decorateCell(cell, row, column);
+    parts.editing.decorateCell(cell, row, column);
+    parts.editing.decorateCell(cell, row, column);
   }
 
   private applyState(element: HTMLTableRowElement, row: ViewRow): void {

@@ -50,14 +50,14 @@ class Toolbar implements ToolbarPart {
       "aria-label": "Results",
     });
     container.append(bar);
-    if (parts.newRows?.isOpen && definition.type !== "board") {
+    if (parts.newRows.isOpen && definition.type !== "board") {
       bar.append(
         this.button("create", {
           text: "Create",
           class: "kit-button--primary quimbel-search-toolbar-btn--primary",
-          onClick: () => void parts.newRows?.commitEntryLine?.(),
+          onClick: () => void parts.newRows.commitEntryLine?.(),
         }),
-        this.button("cancel", { text: "Cancel", onClick: () => parts.newRows?.discardEntryLine?.() }),
+        this.button("cancel", { text: "Cancel", onClick: () => parts.newRows.discardEntryLine?.() }),
       );
       return;
     }
@@ -72,7 +72,7 @@ class Toolbar implements ToolbarPart {
           text: "New",
           icon: "add",
           class: "kit-button--primary quimbel-search-toolbar-btn--primary quimbel-search-toolbar-btn--end",
-          onClick: () => void parts.newRows?.openDialog(),
+          onClick: () => void parts.newRows.openDialog(),
         }),
       );
     }
@@ -149,7 +149,7 @@ class Toolbar implements ToolbarPart {
         text: filter.count > 0 ? `Filter (${filter.count})` : "Filter",
         active: filter.count > 0 || filter.preset !== null,
         menu: true,
-        onClick: (event) => parts.filters?.openFilterMenu(event),
+        onClick: (event) => parts.filters.openFilterMenu(event),
       }),
     ];
     buttons[0]!.dataset["searchFilterButton"] = "true";
@@ -186,7 +186,7 @@ class Toolbar implements ToolbarPart {
         text: "Layout",
         active,
         menu: true,
-        onClick: (event) => parts.menus?.openLayoutMenu(event),
+        onClick: (event) => parts.menus.openLayoutMenu(event),
       });
     if (type === "list") buttons.push(layout(resolveListPresentation(options).density !== "compact"));
     if (type === "bento") {
