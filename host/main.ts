@@ -4,6 +4,7 @@ import { isExternallyOpenable } from "../shared/asset-viewer-registry/built-in";
 import { registerAppInfoIpc } from "./app-info";
 import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
+import { registerDeepLIpc } from "./deepl";
 import { createFileLogger, type FileLogger } from "./file-logger";
 import { NativeFetch } from "./native-fetch/native-fetch";
 import { registerNativeFetchIpc } from "./native-fetch/native-fetch-ipc";
@@ -73,6 +74,7 @@ async function startApplication(): Promise<void> {
     getInfo: () => ({ version, platform: process.platform, ...(standIn !== null && { standIn }) }),
   });
 
+  registerDeepLIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, standIn });
   registerOpenLinkIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, shell: desktop.shell });
 
   quitOnSignals(services);

@@ -1,6 +1,7 @@
 import type { GenerateEvent, GenerateRequest, GenerationHandle, ModelManagerEvent } from "../shared/ai/local/ports";
 import {
   APP_INFO_IPC,
+  DEEPL_IPC,
   LOCAL_LLM_IPC,
   LOCAL_MODELS_IPC,
   NATIVE_FETCH_IPC,
@@ -10,6 +11,7 @@ import {
   UPDATE_IPC,
   VAULT_IPC,
 } from "../shared/bridge/channels";
+import type { DeepLBridge } from "../shared/bridge/deepl";
 import type { LocalLlmBridge } from "../shared/bridge/local-llm";
 import type { LocalModelsBridge } from "../shared/bridge/local-models";
 import type { QuimbelNative } from "../shared/bridge/objects";
@@ -39,6 +41,7 @@ function nativeBridge(transport: BridgeTransport): QuimbelNative {
     fetchImage: call(NATIVE_FETCH_IPC.image, 1),
     fetchRecipePage: call(NATIVE_FETCH_IPC.recipePage, 1),
     youtube: Object.freeze({ fetchCaptions: call(NATIVE_FETCH_IPC.youtubeCaptions, 1) }),
+    deepl: Object.freeze<DeepLBridge>({ request: call(DEEPL_IPC, 1) }),
     pluginNetwork: Object.freeze<PluginNetworkBridge>({
       request: call(PLUGIN_NETWORK_IPC.request, 1),
       cancel: call(PLUGIN_NETWORK_IPC.cancel, 1),

@@ -64,6 +64,8 @@ export const PLUGIN_NETWORK_IPC = Object.freeze({
   cancel: "quimbel:plugin-network:cancel",
 } as const);
 
+export const DEEPL_IPC = "quimbel:deepl";
+
 export const REMINDERS_SYNC_IPC = "quimbel:reminders:sync";
 
 export const APP_INFO_IPC = "quimbel:app-info";

@@ -1,4 +1,5 @@
 import type { AppInfo } from "./app-info";
+import type { DeepLBridge } from "./deepl";
 import type { LocalLlmBridge } from "./local-llm";
 import type { LocalModelsBridge } from "./local-models";
 import type { CaptionRequest, CaptionResponse, FetchedImage, FetchedPage } from "./native-fetch";
@@ -14,6 +15,7 @@ export interface QuimbelNative {
   fetchImage(url: string): Promise<FetchedImage>;
   fetchRecipePage(url: string): Promise<FetchedPage>;
   readonly youtube: { fetchCaptions(request: CaptionRequest): Promise<CaptionResponse> };
+  readonly deepl: DeepLBridge;
   readonly pluginNetwork: PluginNetworkBridge;
   readonly updates: UpdatesBridge;
   readonly vault: VaultBridge;

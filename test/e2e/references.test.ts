@@ -82,7 +82,7 @@ it("shows a picture that is clicked in the file tree", async () => {
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
   await page.getByRole("treeitem", { name: /a\.svg/ }).click();
-  await expect.poll(() => page.getByRole("dialog", { name: "a.svg" }).getByRole("img").count()).toBe(1);
+  await page.getByRole("img", { name: "a.svg" }).waitFor({ state: "attached" });
 });
 
 it("still counts the backlinks of a note after its rename", async () => {

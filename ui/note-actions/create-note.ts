@@ -1,4 +1,5 @@
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
+import { DEFAULT_PRIORITY } from "../note/types/builtins";
 import type { QuickNoteResult } from "../shell/dialogs/new-note-request";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { NoteTemplates } from "./templates";
@@ -39,7 +40,8 @@ export async function createRequestedNote(
     protect: ["type"],
     ...(creationDraft && { creationDraft }),
   });
-  const fields = sanitizeCreationFields({ ...content.fields, title });
+  const defaults = type === "task" ? { priority: DEFAULT_PRIORITY } : {};
+  const fields = sanitizeCreationFields({ ...defaults, ...content.fields, title });
   if (type === "drawing") {
     const tags = Array.isArray(fields["tags"]) ? fields["tags"].map(String) : [];
     return { id: await data.createDrawing({ title, subdir, scene, tags }), cursorOffset: null };

@@ -3,6 +3,7 @@ import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insert
 import { linkTargetForNote } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { trackRange } from "../editor/kit/tracked-range";
+import { DEFAULT_PRIORITY } from "../note/types/builtins";
 import { localDateKey } from "../routines/records/completion-inputs";
 import { showToast } from "../shell/kit/toast";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
@@ -112,7 +113,7 @@ async function createTasks(data: VaultDataLayer, tasks: readonly TaskLine[]): Pr
   const due = localDateKey(Date.now());
   for (const { title, tags, done } of tasks) {
     const status = done ? "done" : "todo";
-    const fields = { title, status, priority: "medium", due, ...(tags.length > 0 && { tags: [...tags] }) };
+    const fields = { title, status, priority: DEFAULT_PRIORITY, due, ...(tags.length > 0 && { tags: [...tags] }) };
     try {
       ids.push(await data.create("task", fields, ""));
     } catch (error) {

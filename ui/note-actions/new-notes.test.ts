@@ -1,7 +1,8 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import type { NoteTypeDefinitions } from "../note/types/note-type";
+import { createRequestedNote, type NoteCreationData } from "./create-note";
 import { type NewNoteInput, planNewNote, resolveNewNoteFolder } from "./new-note-plan";
-import { createTemplates, expandTemplatePlaceholders, type TemplateData } from "./templates";
+import { createTemplates, expandTemplatePlaceholders, type NoteTemplates, type TemplateData } from "./templates";
 
 const now = new Date(2026, 2, 5, 9, 7, 3);
 
@@ -127,4 +128,24 @@ describe("planning a note", () => {
   ])("finds the folder for %o", (sources, folder, source) => {
     expect(resolveNewNoteFolder({ ...sources, generalNoteFolder: "all" })).toMatchObject({ folder, source });
   });
+});
+
+it.each([
+  ["the template's", { priority: "high" }, {}, "high"],
+  ["the person's", { priority: "high" }, { priority: "low" }, "low"],
+  ["the usual one", {}, {}, "medium"],
+])("gives a new task a priority: %s", async (_, templateFields, chosen, expected) => {
+  const create = vi.fn(async () => "new-id");
+  const data = { create, createDrawing: vi.fn(), putCanvas: vi.fn() } as unknown as NoteCreationData;
+  const templates = {
+    resolveAndApply: async ({ existingFields = {} }: { existingFields?: object }) => ({
+      status: "resolved",
+      fields: { ...templateFields, ...existingFields },
+      body: "",
+      cursorOffset: null,
+    }),
+  } as unknown as Pick<NoteTemplates, "resolveAndApply">;
+  const request = { title: "Call", type: "task", subdir: "", templateId: "t", insertLink: false, ...chosen };
+  await createRequestedNote(data, templates, request);
+  expect(create).toHaveBeenCalledWith("task", { priority: expected, title: "Call" }, "", "", undefined);
 });

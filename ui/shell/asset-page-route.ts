@@ -1,12 +1,17 @@
 import { assetOpenRoute } from "../../shared/asset-viewer-registry/built-in";
+import { isNotePath } from "../vault/index/path-rules";
 import type { PageRequest } from "./workspace-renderer/records/layout";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
 
-/** The page that shows a file of the vault; null for files that the application can't show. */
+/**
+ * The page that shows a file of the vault; null for notes. The preview page also takes files that no viewer claims:
+ * many are plain text, and of the others it says what can be done with them.
+ */
 export function assetPageRoute(path: string): PageRequest | null {
-  const route = assetOpenRoute(path);
-  if (!route) return null;
-  return route === "pdf" ? { pageId: "pdf", params: { pdfPath: path } } : { pageId: "file-preview", params: { path } };
+  if (isNotePath(path)) return null;
+  return assetOpenRoute(path) === "pdf"
+    ? { pageId: "pdf", params: { pdfPath: path } }
+    : { pageId: "file-preview", params: { path } };
 }
 
 /** The same, but only where this build holds the page. */

@@ -4,6 +4,7 @@ import type { QuitParticipants } from "../platform/desktop/desktop-quit";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
+import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
 import { pauseNoteSessionInput } from "./note-session/note-sessions";
 import { vaultSettings } from "./vault-settings";
 import { openVaultData } from "./workspace-vault";
@@ -20,7 +21,12 @@ export async function startDesktopPlatform(): Promise<void> {
     store: localStorage,
     createFs: (identity) => new DesktopVaultFs(identity),
     createWatcher: (identity) => new DesktopVaultWatcher(identity),
-    features: { registerExternalFileOpenAdapter: ({ showInFolder }) => provideSystemFileBrowser(showInFolder) },
+    features: {
+      registerExternalFileOpenAdapter(opener) {
+        provideSystemFileBrowser(opener.showInFolder);
+        registerExternalFileOpenAdapter(opener);
+      },
+    },
     renderUpdatesSection: async () => ({ destroy() {} }),
     loadQuitParticipants: async () => quitParticipants(),
   });

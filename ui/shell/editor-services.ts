@@ -31,6 +31,7 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
       holdActiveNoteOpen,
       templates,
       extraction: () => loadExtraction(vault, templates),
+      languageTools: async () => (await import("../ai/translation/language-tools")).languageTools,
       pickItem: (items, options) =>
         openWhenLoaded(import("./dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
           showTemplatePickerDialog(items, options),

@@ -125,6 +125,7 @@ async function openWorkspace(): Promise<void> {
   await openDrawer();
   startupProgress.milestone("workspace-visible");
   void import("../search/index/installed").then(({ searchIndex }) => searchIndex.follow());
+  void import("./ai-services").then(({ startAiServices }) => startAiServices());
   followVaultFolder();
   if (!workspaceState.vaultReady && readDeviceKey(localStorage, ONBOARDING_CHOICE_KEY) === null) {
     showWelcome();

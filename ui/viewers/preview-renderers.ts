@@ -33,9 +33,19 @@ export const PREVIEW_RENDERERS: Readonly<Record<string, PreviewRendererEntry>> =
     failure: "Could not open this email.",
     explainsErrors: true,
   },
+  text: contentView("renderTextView"),
+  code: contentView("renderTextView"),
+  image: contentView("renderImageView"),
+  audio: contentView("renderMediaView"),
+  video: contentView("renderMediaView"),
+  mermaid: contentView("renderMermaidFileView"),
   "interactive-html": {
     load: async () => (await import("./html-file-view")).renderHtmlFileView,
     failure: "Could not open this file.",
     explainsErrors: true,
   },
 };
+
+function contentView(name: "renderTextView" | "renderImageView" | "renderMediaView" | "renderMermaidFileView") {
+  return { load: async () => (await import("./content-views"))[name], failure: "Could not open this file." };
+}

@@ -16,11 +16,14 @@ export function createViewAction(
     "aria-pressed": options.pressed === undefined ? undefined : String(options.pressed),
     disabled: options.disabled,
     onClick: async () => {
+      const hadFocus = document.activeElement === button;
       button.disabled = true;
       try {
         await run();
       } finally {
         button.disabled = false;
+        // A disabled button loses the focus. Whoever went on by keyboard meanwhile has another one.
+        if (hadFocus && document.activeElement === document.body) button.focus();
       }
     },
   });

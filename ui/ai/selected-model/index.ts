@@ -8,13 +8,13 @@ export {
   type ChosenModel,
   chooseProviderModel,
   type ModelCapability,
-  onModelSelectionChange,
   type ResolvedModel,
   readModelSelection,
   resolveSelectedModel,
   saveModelSelection,
 } from "./model-choice";
-export { onDevicePreferences } from "./on-device-preferences";
+export { buildNoteContextPrompt, type NoteContext } from "./on-device/note-context-prompt";
+export { onDevicePreferences } from "./on-device/preferences";
 export {
   getAiModel,
   getAiProvider,
@@ -22,4 +22,5 @@ export {
   pickVisionModel,
   pickWebResearchModel,
 } from "./provider-registry";
+export { onModelSelectionChange } from "./selection-changes";
 export { sendModelRequest } from "./send-model-request";

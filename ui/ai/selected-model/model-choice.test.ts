@@ -14,8 +14,9 @@ vi.mock("../../vault/settings/settings", () => ({
 }));
 const choice = await import("./model-choice");
 const { getAiDefaultMode, rememberAiWebOnly, setAiDefaultMode } = await import("./default-mode");
-const { onDevicePreferences } = await import("./on-device-preferences");
-const { setOnDeviceState } = await import("./on-device-state");
+const { onDevicePreferences } = await import("./on-device/preferences");
+const { onModelSelectionChange } = await import("./selection-changes");
+const { setOnDeviceState } = await import("./on-device/state");
 
 const NOTHING = {
   supportsTools: false,
@@ -82,7 +83,7 @@ describe("the selected model", () => {
 
   it("is saved when it is known, and apart from the one on the device", () => {
     const heard = vi.fn();
-    choice.onModelSelectionChange(heard);
+    onModelSelectionChange(heard);
     choice.saveModelSelection({ provider: "openai", model: "gpt-0" });
     choice.saveModelSelection({ provider: "openai", model: "gpt-5-mini" });
     expect(choice.readModelSelection()).toEqual({ provider: "openai", model: "gpt-5-mini" });

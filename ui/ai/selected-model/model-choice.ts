@@ -9,8 +9,9 @@ import {
   type ReadApiKey,
 } from "../records/providers";
 import { readApiKey as readStoredKey } from "./keys/api-keys";
-import { onDevicePreferences } from "./on-device-preferences";
+import { onDevicePreferences } from "./on-device/preferences";
 import { getAiModel, listAiProviders } from "./provider-registry";
+import { refreshModelSelection } from "./selection-changes";
 
 /** Something that a request needs its model to be able to do. */
 export type ModelCapability = "tools" | "vision" | "webResearch" | "webResearchWithTools" | "constrainedOutput";
@@ -152,17 +153,4 @@ export function saveModelSelection({ provider, model }: ModelSelection): void {
   writeDeviceKey(localStorage, OLD_SELECTION_KEY, null);
   updateSettings({ general: { aiProvider: provider, aiModel: model } });
   refreshModelSelection();
-}
-
-const listeners = new Set<() => void>();
-
-/** Told when what was selected may no longer hold. */
-export function onModelSelectionChange(listener: () => void): () => void {
-  const entry = () => listener();
-  listeners.add(entry);
-  return () => listeners.delete(entry);
-}
-
-export function refreshModelSelection(): void {
-  for (const listener of [...listeners]) listener();
 }

@@ -1,5 +1,5 @@
 import { type AiModelEntry, type AiProvider, LOCAL_PROVIDER_ID } from "../records/providers";
-import { onDeviceState } from "./on-device-state";
+import { onDeviceState } from "./on-device/state";
 
 function model(id: string, label: string, differences: Partial<AiModelEntry> = {}): AiModelEntry {
   return {

@@ -1,15 +1,18 @@
 import type { AssistantMessage, ModelRequest, ProviderClient } from "../records/chat";
+import { LOCAL_PROVIDER_ID } from "../records/providers";
 import { AiProviderError } from "./ai-provider-error";
 import { sendAnthropic } from "./clients/anthropic";
 import { sendGemini } from "./clients/gemini";
 import { sendOpenAi } from "./clients/openai";
 import { hasImageBlocks } from "./messages";
+import { runOnDeviceModel } from "./on-device/client";
 import { getAiModel, getAiProvider, pickVisionModel, pickWebResearchModel } from "./provider-registry";
 
 const CLIENTS: ReadonlyMap<string, ProviderClient> = new Map([
   ["anthropic", sendAnthropic],
   ["openai", sendOpenAi],
   ["gemini", sendGemini],
+  [LOCAL_PROVIDER_ID, runOnDeviceModel],
 ]);
 
 /**

@@ -52,3 +52,9 @@ it("never opens what could run code, whatever is stored", async () => {
   expect(await openExternalLink("javascript:alert(1)", { open })).toMatchObject({ status: "blocked" });
   expect(open).not.toHaveBeenCalled();
 });
+
+it("opens a web address without a question", async () => {
+  const opened = vi.spyOn(window, "open").mockReturnValue(null);
+  expect(await openExternalLink("https://example.com/a")).toEqual({ status: "opened", scheme: "https" });
+  expect(opened).toHaveBeenCalledWith("https://example.com/a", "_blank", "noopener");
+});

@@ -1,5 +1,10 @@
 import { messageOf } from "../../../shared/error-message";
-import { isPermanentlyBlockedScheme, readOpeningScheme, readSchemeName } from "../../../shared/links/link-schemes";
+import {
+  isPermanentlyBlockedScheme,
+  isWebScheme,
+  readOpeningScheme,
+  readSchemeName,
+} from "../../../shared/links/link-schemes";
 import { buildElement } from "../../shell/kit/build-element";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
 import { showToast } from "../../shell/kit/toast";
@@ -98,7 +103,7 @@ export function buildExternalLinkPromptBody(scheme: string, link: string): HTMLE
   );
 }
 
-/** Opens a link to another program if the person allows its scheme, and says what became of it. */
+/** Opens a web address, or a link to another program if the person allows its scheme, and says what became of it. */
 export async function openExternalLink(
   link: string,
   { open = openOutside }: { readonly open?: OpenLink } = {},
@@ -106,6 +111,11 @@ export async function openExternalLink(
   const address = link.trim();
   const scheme = readOpeningScheme(address);
   if (!scheme) return { status: "invalid" };
+  // The browser of the system is no program that one has to decide about.
+  if (isWebScheme(scheme)) {
+    window.open(address, "_blank", "noopener");
+    return { status: "opened", scheme };
+  }
   if (getWorkspaceScope().context.kind !== "personal") return { status: "blocked" };
   let decision = getExternalLinkDecision(scheme);
   if (decision === "block") {

@@ -1,4 +1,5 @@
 import type { EditorView } from "@codemirror/view";
+import type { LanguageTools } from "../../ai/records/translation";
 import type { TagRegistryCache } from "../../note/tags/tag-registry-cache";
 import type { SlashServices } from "./contracts/slash-services";
 import type { TextRange } from "./contracts/view-modes";
@@ -41,6 +42,8 @@ export interface EditorServices extends SlashServices {
   /** Keeps a note open that is shown only while the pointer is on it. The answer lets it go. */
   readonly holdActiveNoteOpen?: (element: HTMLElement, noteId: string | null) => () => void;
   readonly extraction?: () => Promise<SelectionExtraction>;
+  /** Translates and explains words of other languages. */
+  readonly languageTools?: () => Promise<LanguageTools>;
 }
 
 let installed: EditorServices = {};

@@ -150,6 +150,7 @@ export const NOTE_EDITOR_POSITIONS = [
   "pasteAndDrop",
   "interactions",
   "linkHover",
+  "translate",
 ] as const;
 
 export type NoteEditorPosition = (typeof NOTE_EDITOR_POSITIONS)[number];

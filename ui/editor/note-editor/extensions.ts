@@ -30,6 +30,7 @@ import {
 import { noteEntries as previewEntries } from "../live-preview/entries";
 import { noteEntries as propertyEntries } from "../properties/entries";
 import { noteEntries as surfaceEntries } from "../surfaces/entries";
+import { noteEntries as translateEntries } from "../translate/entries";
 import {
   type CreateEditorOptions,
   NOTE_EDITOR_POSITIONS,
@@ -52,6 +53,7 @@ const ENTRIES: NoteEditorEntries = {
   ...previewEntries,
   ...surfaceEntries,
   ...propertyEntries,
+  ...translateEntries,
 };
 
 /** Everything that the editor of a note is made of. */

@@ -27,6 +27,7 @@ export async function reviewAndTrustFolder(
     message: `Run the HTML pages in “${folder}” with their own scripts, styles and images.`,
     bodyNode: describeFolder(folder, snapshot),
     confirmText: "Trust folder",
+    cancelText: "Cancel",
     width: 520,
   });
   if (!confirmed) return "cancelled";

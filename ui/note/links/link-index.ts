@@ -13,12 +13,14 @@ import {
   keepReferences,
   LinkAddresses,
   linksOfReferences,
+  markdownLinksOf,
   parseFileReferenceSpecs,
   parseStoredLink,
   specsOf,
   storeOutgoingLink,
 } from "./outgoing-links";
 import type { LinkIndex, LinkIndexPorts } from "./ports";
+import { collectPropertyLinks } from "./property-links";
 import type {
   BacklinkEntry,
   BacklinkRecord,
@@ -39,7 +41,7 @@ export function createLinkIndex<Meta extends LinkedNoteMeta>(ports: LinkIndexPor
   return new MemoryLinkIndex(ports);
 }
 
-/** A note's links, each with another text. */
+/** A note's links: the wikilinks of its body, each with another text, then those of its properties and by path. */
 type Links = readonly IndexedLink[];
 
 /** The parts of other notes that a note links to, by `fragmentKey`, and how often it does. */
@@ -70,17 +72,57 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   indexNoteLinks(noteId: string, body: string): void {
     const spans = findWikilinks(body);
-    const links = [...collectOutgoingLinks(body, spans, this.addresses).values()];
-    this.fileReferences.set(noteId, collectReferences(body, spans, links));
+    const wikilinks = [...collectOutgoingLinks(body, spans, this.addresses).values()];
+    const { references, markdownLinks } = collectReferences(body, spans, wikilinks, this.addresses);
+    this.fileReferences.set(noteId, references);
+    this.enterIndexed(noteId, joined(wikilinks, this.propertyLinksOf(noteId), markdownLinks));
+  }
+
+  indexPropertyLinks(noteId: string): void {
+    const links = this.sources.get(noteId);
+    const found = this.propertyLinksOf(noteId);
+    if (!links || (found.length === 0 && links.every(({ form }) => form !== "property"))) return;
+    const others = (form: IndexedLink["form"]) => links.filter((link) => link.form === form);
+    this.enterIndexed(noteId, joined(others("wikilink"), found, others("markdown")));
+  }
+
+  moveFileLinks(from: string, to: string): void {
+    const links = this.sources.get(from);
+    const references = this.fileReferences.get(from);
+    const linking = [...this.backlinks.ids(from)];
+    const changed = new Set<string>();
+    if (links) {
+      this.replaceUses(from, usesOf(from, links), NO_LINKS, changed);
+      this.replaceLinks(from, null);
+      for (const link of links) link.targetId = null;
+      this.replaceLinks(to, links);
+    }
+    this.waiting.delete(from);
+    this.fileReferences.delete(from);
+    if (references) this.fileReferences.set(to, references);
+    for (const id of this.resolveSources([...linking.filter((id) => id !== from), to])) changed.add(id);
+    this.notify(changed);
+  }
+
+  private propertyLinksOf(noteId: string): readonly IndexedLink[] {
+    return collectPropertyLinks(this.fileOf(noteId)?.custom, this.addresses);
+  }
+
+  private fileOf(key: string): LinkedNoteMeta | null {
+    return this.ports.getFile ? this.ports.getFile(key) : this.ports.getNoteMeta(key);
+  }
+
+  private enterIndexed(noteId: string, links: Links): void {
     const old = this.sources.get(noteId) ?? NO_LINKS;
     this.replaceLinks(noteId, links);
     if (old.length === 0 && this.putOff(noteId)) return;
     const changed = new Set<string>();
     this.resolveSource(noteId, links, usesOf(noteId, old), changed);
-    const before = byText(old);
+    const before = new Map(old.map((link) => [formKey(link), link]));
     for (const link of links) {
       const { targetId } = link;
-      if (targetId !== null && targetId !== noteId && !sameLocations(before.get(link.raw), link)) changed.add(targetId);
+      if (targetId === null || targetId === noteId) continue;
+      if (!sameLocations(before.get(formKey(link)), link)) changed.add(targetId);
     }
     this.notify(changed);
   }
@@ -94,7 +136,12 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
     for (const sourceId of this.getBacklinkSources(noteId)) {
       const links = this.sources.get(sourceId)!;
       const before = usesOf(sourceId, links);
-      for (const link of links) if (link.targetId === noteId) link.targetId = null;
+      for (const link of links) {
+        if (link.targetId !== noteId) continue;
+        // A link by the name of a file may mean another one of that name from now on.
+        this.resolveLink(sourceId, link);
+        if (link.targetId === noteId) link.targetId = null;
+      }
       this.replaceUses(sourceId, before, links, changed);
     }
     if (this.watchers.has(noteId)) changed.add(noteId);
@@ -103,8 +150,10 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   refreshLinksForTitle(noteId: string, oldTitle: string | null, newTitle: string | null): void {
     const affected = new Set(this.backlinks.ids(noteId));
-    const filename = this.ports.getNoteMeta(noteId)?.filename ?? null;
-    for (const name of [oldTitle, newTitle, filename]) {
+    // The paths of its own links may count from its folder.
+    if (this.sources.get(noteId)?.at(-1)?.form === "markdown") affected.add(noteId);
+    const filename = this.fileOf(noteId)?.filename ?? null;
+    for (const name of [oldTitle, newTitle, filename, filename && baseNameOf(filename)]) {
       if (name === null) continue;
       for (const id of this.byTitle.ids(noteTitleKey(name))) affected.add(id);
       for (const id of this.byFileName.ids(fileNameKey(name))) affected.add(id);
@@ -160,7 +209,11 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
       const references = parseFileReferenceSpecs(value);
       if (!references) continue;
       if (links && !this.sources.has(noteId)) this.enterLinks(noteId, linksOfReferences(references, this.addresses));
-      this.fileReferences.set(noteId, keepReferences(references, this.sources.get(noteId) ?? NO_LINKS));
+      const wikilinks = this.sources.get(noteId) ?? NO_LINKS;
+      const kept = keepReferences(references, wikilinks);
+      this.fileReferences.set(noteId, kept);
+      const all = joined(wikilinks, this.propertyLinksOf(noteId), markdownLinksOf(kept, this.addresses));
+      if (all !== wikilinks) this.replaceLinks(noteId, all);
       yield;
     }
     yield* this.resolveInSteps([...this.sources.keys()], new Set());
@@ -185,7 +238,7 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   serializeLinkIndex(): StoredLinks {
-    return Object.fromEntries([...this.sources].map(([noteId, links]) => [noteId, storeLinks(links)]));
+    return Object.fromEntries([...this.sources].map(([noteId, links]) => [noteId, storeLinks(ownWikilinks(links))]));
   }
 
   serializeFileReferenceSpecs(): StoredFileReferenceSpecs {
@@ -193,9 +246,11 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   *compactLinks(): Generator<[string, StoredLinks[string] | undefined], void, void> {
-    for (const [noteId, links] of this.sources) {
+    for (const [noteId, all] of this.sources) {
+      const links = ownWikilinks(all);
       const references = this.fileReferences.get(noteId);
-      const follow = references === links || (references && followFromReferences(links, specsOf(references)));
+      const isList = references !== undefined && !("unsupported" in references);
+      const follow = isList || (references && followFromReferences(links, specsOf(references)));
       yield [noteId, follow ? undefined : storeLinks(links)];
     }
   }
@@ -228,6 +283,18 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
 
   getBacklinkSources(noteId: string): ReadonlySet<string> {
     return new Set(this.backlinks.ids(noteId));
+  }
+
+  getFragmentSources(noteId: string, kind: LinkFragmentKind, ref: string): ReadonlySet<string> {
+    return new Set(this.sourcesOf(noteId, kind, ref));
+  }
+
+  countBacklinks(noteId: string): number {
+    let count = 0;
+    for (const sourceId of this.backlinks.ids(noteId)) {
+      for (const link of this.linksTo(sourceId, noteId)) count += link.occurrenceCount;
+    }
+    return count;
   }
 
   linkSourcesForTitle(title: string): string[] {
@@ -363,15 +430,17 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   private resolveLink(sourceId: string, link: IndexedLink): void {
-    const { target, part } = link.address;
-    link.targetId = this.ports.resolveWikilink(sourceId, target);
+    const { target, part, path } = link.address;
+    link.targetId = path
+      ? (this.ports.resolvePath?.(sourceId, path) ?? null)
+      : this.ports.resolveWikilink(sourceId, target);
     if (part.kind !== "note") this.readFragment(link);
   }
 
   /** Where the note's title holds "#" or "^" itself, only what stands behind it names a part of the note. */
   private readFragment(link: IndexedLink): void {
     const { targetId, address } = link;
-    const title = targetId === null ? "" : (this.ports.getNoteMeta(targetId)?.title ?? "");
+    const title = targetId === null ? "" : (this.fileOf(targetId)?.title ?? "");
     const key = /[#^]/.test(title) && fileNameKey(title);
     link.part = key ? fragmentOf(readTitleFirst(address.target, (name) => fileNameKey(name) === key)) : address.part;
   }
@@ -449,10 +518,30 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 }
 
+/** The wikilinks among them, those of properties included. */
 function byText(links: Links): Map<string, IndexedLink> {
   const map = new Map<string, IndexedLink>();
-  for (const link of links) map.set(link.raw, link);
+  for (const link of links) if (link.form !== "markdown") map.set(link.raw, link);
   return map;
+}
+
+/** One list of a note's links. The first of them itself when there are no others, as for nearly all notes. */
+function joined(wikilinks: Links, inProperties: Links, byPath: Links): Links {
+  if (inProperties.length === 0 && byPath.length === 0) return wikilinks;
+  return [...wikilinks, ...inProperties, ...byPath];
+}
+
+function ownWikilinks(links: Links): Links {
+  return links.length === 0 || links.at(-1)!.form === "wikilink" ? links : links.filter(isOwnWikilink);
+}
+
+function isOwnWikilink({ form }: IndexedLink): boolean {
+  return form === "wikilink";
+}
+
+/** Nearly all links are wikilinks, for which their text is enough. */
+function formKey({ form, raw }: IndexedLink): string {
+  return form === "wikilink" ? raw : `${form}\0${raw}`;
 }
 
 function storeLinks(links: Links): StoredLinks[string] {
@@ -487,7 +576,11 @@ function usesOf(sourceId: string, links: Links): FragmentUses {
 }
 
 function fileNameKey(path: string): string {
-  return noteTitleKey(fileNameOf(path).replace(/\.md$/i, ""));
+  return noteTitleKey(baseNameOf(fileNameOf(path)));
+}
+
+function baseNameOf(filename: string): string {
+  return filename.replace(/\.(?:md|markdown)$/i, "");
 }
 
 function namesOf(links: Links): {

@@ -1,7 +1,7 @@
 import { fileNameOf } from "../../../shared/fs/paths";
 import { noteTitleKey } from "../title-key";
 import type { HeadingRename } from "./heading-renames";
-import { replaceLinkHeading, replaceLinkTarget } from "./link-text";
+import { isLinkableTitle, replaceLinkHeading, replaceLinkTarget } from "./link-text";
 import type {
   LinkedNotes,
   LinkIndex,
@@ -51,6 +51,9 @@ export interface NoteMove {
   readonly newSubdir: string;
 }
 
+/** A file that has another title, name or folder now, as it was before. Its id is the one it has now. */
+export type ChangedFile = Pick<LinkedNoteMeta, "id" | "title" | "subdir" | "filename">;
+
 /** The links that a new note could capture by its title, as they were before it was there. */
 export interface CreateDisambiguationSnapshot {
   readonly newId: string;
@@ -87,13 +90,8 @@ export class LinkMaintenance {
     port: LinkRewritePort,
     options: LinkMaintenanceOptions = {},
   ): Promise<LinkRewriteResult> {
-    const note = this.ports.notes.getNoteMeta(targetId) ?? { id: targetId, title: newTitle, subdir: "" };
-    const qualify = options.detectSideEffects === true ? this.makeSideEffectQualifier(targetId, newTitle, port) : null;
-    return this.rewrite([targetId], port, options, (occurrence, sourceId, intent) => {
-      if (intent !== targetId) return qualify?.(occurrence, sourceId, intent) ?? null;
-      const link = readAsLinkTo(oldTitle, occurrence);
-      return ownRewrite(link, this.pathTo(note, depthOf(link), port, options));
-    });
+    const { subdir } = this.ports.notes.getNoteMeta(targetId) ?? { subdir: "" };
+    return this.rewriteLinksForChangedFiles([{ id: targetId, title: oldTitle, subdir }], port, options, newTitle);
   }
 
   rewriteLinksForMove(
@@ -108,17 +106,12 @@ export class LinkMaintenance {
 
   rewriteLinksForRenameAndMove(
     targetId: string,
-    { oldTitle, newTitle, newSubdir }: { oldTitle: string; newTitle: string; oldSubdir: string; newSubdir: string },
+    change: { oldTitle: string; newTitle: string; oldSubdir: string; newSubdir: string },
     port: LinkRewritePort,
     options: LinkMaintenanceOptions = {},
   ): Promise<LinkRewriteResult> {
-    const note = { id: targetId, title: newTitle, ...this.ports.notes.getNoteMeta(targetId), subdir: newSubdir };
-    const qualify = options.detectSideEffects === true ? this.makeSideEffectQualifier(targetId, newTitle, port) : null;
-    return this.rewrite([targetId], port, options, (occurrence, sourceId, intent) => {
-      if (intent !== targetId) return qualify?.(occurrence, sourceId, intent) ?? null;
-      const link = readAsLinkTo(oldTitle, occurrence);
-      return ownRewrite(link, this.pathTo(note, depthOf(link), port, options));
-    });
+    const before = { id: targetId, title: change.oldTitle, subdir: change.oldSubdir };
+    return this.rewriteLinksForChangedFiles([before], port, options, change.newTitle);
   }
 
   /** One run for several notes that changed their folder, so that a note with links to many is written once. */
@@ -127,22 +120,34 @@ export class LinkMaintenance {
     port: LinkRewritePort,
     options: LinkMaintenanceOptions = {},
   ): Promise<LinkRewriteResult> {
-    const moved = new Map<string, LinkedNoteMeta>();
-    /** By title: thousands of notes may move, and every link is asked for its namesakes. */
-    const qualifiers = new Map<string, LinkRewriteFunction>();
-    for (const { targetId, newSubdir } of moves) {
-      const { title = "", filename } = this.ports.notes.getNoteMeta(targetId) ?? {};
-      moved.set(targetId, { id: targetId, title, subdir: newSubdir, ...(filename !== undefined && { filename }) });
-      if (options.detectSideEffects !== true || title === "") continue;
-      qualifiers.set(noteTitleKey(title), this.makeSideEffectQualifier(targetId, title, port, false));
-    }
-    return this.rewrite([...moved.keys()], port, options, (occurrence, sourceId, intent) => {
-      const own = moved.get(intent ?? "");
-      // A link by title alone doesn't care where its note is.
-      const follows = own && occurrence.qualified && own.title !== "";
-      const link = follows ? readAsLinkTo(own.title, occurrence) : occurrence;
-      const decision = follows ? ownRewrite(link, this.pathTo(own, depthOf(link), port, options)) : null;
-      return decision ?? qualifiers.get(namedTitleKey(occurrence))?.(occurrence, sourceId, intent) ?? null;
+    const files = moves.map(({ targetId, oldSubdir }) => {
+      const { title = "" } = this.ports.notes.getNoteMeta(targetId) ?? {};
+      return { id: targetId, title, subdir: oldSubdir };
+    });
+    return this.rewriteLinksForChangedFiles(files, port, options);
+  }
+
+  /**
+   * Lets links follow files to what they are called now, and keeps others from being caught by them. Where the index
+   * doesn't know a file, `title` is the new one.
+   */
+  rewriteLinksForChangedFiles(
+    files: readonly ChangedFile[],
+    port: LinkRewritePort,
+    options: LinkMaintenanceOptions = {},
+    title?: string,
+  ): Promise<LinkRewriteResult> {
+    const changed = new Map(files.map((file) => [file.id, file]));
+    const preserves = options.detectSideEffects === true;
+    return this.rewrite([...changed.keys()], port, options, (occurrence, sourceId, intent) => {
+      const before = changed.get(intent ?? "");
+      if (before) {
+        const after = this.ports.notes.getNoteMeta(before.id) ?? { ...before, title: title ?? before.title };
+        const decision = ownRewrite(readAsLinkTo(before, occurrence), before, after, port, preserves);
+        if (decision) return decision;
+      }
+      if (!preserves || intent === null || resolveLinkNow(port, sourceId, occurrence) === intent) return null;
+      return this.qualifyForPreservedTarget(occurrence, intent, port);
     });
   }
 
@@ -169,9 +174,9 @@ export class LinkMaintenance {
   ): Promise<LinkRewriteResult> {
     const sessionId = options.sessionId ?? this.ports.createSessionId();
     const renames = new Map(headings.map(({ oldText, newText }) => [oldText, newText]));
-    const linking = [...renames.keys()].flatMap((heading) =>
-      this.ports.index.listFragmentBacklinks(targetId, "heading", heading).map(({ source }) => source.id),
-    );
+    const linking = [...renames.keys()].flatMap((heading) => [
+      ...this.ports.index.getFragmentSources(targetId, "heading", heading),
+    ]);
     // A note's links to itself are no backlinks.
     if (renames.size > 0 && this.linksToOwnHeading(targetId)) linking.push(targetId);
     const sourceIds = allowedOnly(new Set(linking), options.sourceAllowlist);
@@ -181,7 +186,7 @@ export class LinkMaintenance {
     return rewriteLinksInSources(
       { sourceIds, intentMap: new Map(), port, sessionId, progress, origin: HEADING_RENAME_ORIGIN, warn },
       (occurrence, sourceId) => {
-        const link = readAsLinkTo(this.ports.notes.getNoteMeta(targetId)?.title ?? "", occurrence);
+        const link = readAsLinkTo(this.ports.notes.getNoteMeta(targetId) ?? { title: "" }, occurrence);
         const newHeading = link.block === undefined ? renames.get(link.heading ?? "") : undefined;
         if (newHeading === undefined || resolveLinkNow(port, sourceId, occurrence) !== targetId) return null;
         const newRaw = replaceLinkHeading(link.raw, newHeading, link);
@@ -213,47 +218,11 @@ export class LinkMaintenance {
   }
 
   /**
-   * What a link writes to reach a note: its title after as many folders as the link had. More of them are added
-   * when that leads elsewhere and links may be given folders.
+   * Gives a link that would no longer lead where it did the shortest folder that tells its note from its namesakes.
+   * Those in its own folder it can only be told from by the name of its file.
    */
-  private pathTo(
-    note: LinkedNoteMeta,
-    depth: number,
-    port: LinkRewritePort,
-    { detectSideEffects }: LinkMaintenanceOptions,
-  ): string {
-    const folders = note.subdir.split("/").filter((segment) => segment !== "");
-    const pathOf = (count: number) => [...(count > 0 ? folders.slice(-count) : []), note.title].join("/");
-    const first = pathOf(depth);
-    if (depth === 0 && detectSideEffects !== true) return first;
-    for (let count = depth; count <= folders.length; count += 1) {
-      if (port.resolveTitleNow(pathOf(count)) === note.id) return pathOf(count);
-    }
-    const exact = pathsOfFile(note).find((path) => port.resolveTitleNow(path) === note.id);
-    return exact ?? (depth > 0 ? pathOf(folders.length) : first);
-  }
-
-  /**
-   * Finds links that name `title` and would no longer lead where they did, and gives them the shortest folder that
-   * tells their note from its namesakes. Those in its own folder it can only be told from by the name of its file.
-   */
-  private makeSideEffectQualifier(
-    targetId: string,
-    title: string,
-    port: LinkRewritePort,
-    skipIntentEqualsTarget = true,
-  ): LinkRewriteFunction {
-    const titleKey = noteTitleKey(title);
-    return (occurrence, sourceId, intent) => {
-      if (namedTitleKey(occurrence) !== titleKey) return null;
-      if (intent === null || (skipIntentEqualsTarget && intent === targetId)) return null;
-      if (resolveLinkNow(port, sourceId, occurrence) === intent) return null;
-      return this.qualifyForPreservedTarget(occurrence, intent, port);
-    };
-  }
-
   private qualifyForPreservedTarget(
-    { raw }: WikilinkOccurrence,
+    link: WikilinkOccurrence,
     intent: string,
     port: LinkResolutionPort,
   ): LinkRewriteDecision | null {
@@ -262,44 +231,91 @@ export class LinkMaintenance {
     if (!note) return null;
     const namesakes = notes.listNotesByTitle(note.title).filter(({ id }) => id !== intent);
     const folder = shortestFolderQualifier(note, namesakes);
-    const paths = [...(folder === null ? [] : [`${folder}/${note.title}`]), ...pathsOfFile(note)];
-    const path = paths.find((each) => port.resolveTitleNow(each) === intent);
+    const nameForm = nameFormOf(link, note);
+    const short = folder === null || nameForm !== "title" ? [] : [`${folder}/${note.title}`];
+    const path = [...short, ...pathsTo(note, nameForm, 0)].find((each) => leadsTo(each, note, port));
     if (path === undefined) {
       warn("no folder tells the link's note from its namesakes; link unchanged", { noteId: intent, title: note.title });
       return null;
     }
-    const newRaw = replaceLinkTarget(raw, path);
+    const newRaw = replaceLinkTarget(link.raw, path);
     return newRaw === null ? null : { newRaw, isSideEffect: true };
   }
 }
 
-/** The title that a link names, with or without folders before it. */
-function namedTitleKey({ target }: Pick<WikilinkOccurrence, "target">): string {
+/** The title or file name that a link names, with or without folders before it. */
+function namedKey({ target }: Pick<WikilinkOccurrence, "target">): string {
   return noteTitleKey(fileNameOf(target));
 }
 
-/** A link whose note is known, read with the whole of its title: that may hold "#" or "^" itself. */
-function readAsLinkTo(title: string, occurrence: WikilinkOccurrence): WikilinkOccurrence {
-  const key = noteTitleKey(title);
-  return readTitleFirst(occurrence, (target) => namedTitleKey({ target }) === key);
+type NamedFile = Pick<LinkedNoteMeta, "title" | "filename">;
+
+/** A link whose note is known, read with the whole of its name: that may hold "#" or "^" itself. */
+function readAsLinkTo({ title, filename = "" }: NamedFile, occurrence: WikilinkOccurrence): WikilinkOccurrence {
+  const keys = new Set([title, filename, withoutEnding(filename)].map(noteTitleKey));
+  return readTitleFirst(occurrence, (target) => keys.has(namedKey({ target })));
 }
 
-/** Names of a note that need no title. A slash in front stands for the root of the vault. */
-function pathsOfFile({ subdir, filename }: LinkedNoteMeta): string[] {
-  if (filename === undefined) return [];
-  const path = `${subdir}/${filename}`;
-  return [path.replace(/\.md$/i, ""), path];
+function withoutEnding(filename: string): string {
+  return filename.replace(/\.(?:md|markdown)$/i, "");
+}
+
+/** By what a link names its file. A title that is also the name of the file counts as the title. */
+type NameForm = "title" | "file" | "file with ending";
+
+function nameFormOf(link: WikilinkOccurrence, { title, filename }: NamedFile): NameForm {
+  const name = namedKey(link);
+  if (filename === undefined || name === noteTitleKey(title)) return "title";
+  if (name === noteTitleKey(filename)) return "file with ending";
+  return name === noteTitleKey(withoutEnding(filename)) ? "file" : "title";
+}
+
+/**
+ * What a link can write to reach a file, the best first: named as before, after as many folders as the link had, and
+ * more of them where that leads elsewhere. In the last ones, a slash in front stands for the root of the vault.
+ */
+function pathsTo({ title, subdir, filename }: LinkedNoteMeta, form: NameForm, depth: number): string[] {
+  const folders = subdir.split("/").filter((segment) => segment !== "");
+  const fileNames = filename === undefined ? [] : [withoutEnding(filename), filename];
+  const names = form === "title" ? [title, ...fileNames] : form === "file" ? fileNames : [...fileNames].reverse();
+  const paths = names.flatMap((name) => {
+    const counts = Array.from({ length: Math.max(1, folders.length - depth + 1) }, (_, more) => depth + more);
+    return counts.map((count) => [...(count > 0 ? folders.slice(-count) : []), name].join("/"));
+  });
+  return [...paths, ...fileNames.map((name) => `${subdir}/${name}`)];
+}
+
+function leadsTo(path: string, { id }: LinkedNoteMeta, port: LinkResolutionPort): boolean {
+  return port.resolveTitleNow(path) === id && isLinkableTitle(path);
+}
+
+/** Lets a link follow its file. Null where it names it rightly already. */
+function ownRewrite(
+  link: WikilinkOccurrence,
+  before: ChangedFile,
+  after: LinkedNoteMeta,
+  port: LinkResolutionPort,
+  preserves: boolean,
+): LinkRewriteDecision | null {
+  // `[[#Heading]]` leads into its own note under any title.
+  if (link.target.trim() === "") return null;
+  const depth = depthOf(link);
+  const form = nameFormOf(link, before);
+  const paths = pathsTo(after, form, depth);
+  const first = paths[0]!;
+  // Without leave to give links folders, a title stands alone, whichever note it leads to.
+  const mayStandAlone = depth === 0 && !preserves && isLinkableTitle(first) && !first.includes("/");
+  const path = mayStandAlone ? first : (paths.find((each) => leadsTo(each, after, port)) ?? first);
+  const isSameName = form === "title" ? before.title === after.title : before.filename === after.filename;
+  // How somebody wrote a name that stays is theirs.
+  if (isSameName && noteTitleKey(path) === noteTitleKey(link.target)) return null;
+  const newRaw = replaceLinkTarget(link.raw, path, link);
+  return newRaw === null ? null : { newRaw, isSideEffect: false };
 }
 
 /** How many folders a link names. */
 function depthOf({ target }: WikilinkOccurrence): number {
   return target.split("/").filter((segment) => segment.trim() !== "").length - 1;
-}
-
-function ownRewrite(link: WikilinkOccurrence, path: string): LinkRewriteDecision | null {
-  // `[[#Heading]]` leads into its own note under any title.
-  const newRaw = link.target.trim() === "" ? null : replaceLinkTarget(link.raw, path, link);
-  return newRaw === null ? null : { newRaw, isSideEffect: false };
 }
 
 function allowedOnly(sourceIds: ReadonlySet<string>, allowlist: Iterable<string> | undefined): string[] {

@@ -1,7 +1,12 @@
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import { ownText } from "../text/own-text";
 import { noteTitleKey } from "../title-key";
-import { extractLinkDestinations, holdsOnlyWikilinks } from "./link-destinations";
+import {
+  extractLinkDestinations,
+  holdsOnlyWikilinks,
+  type LocalLinkDestination,
+  parseLocalLinkDestination,
+} from "./link-destinations";
 import type {
   CompactReferenceSpecs,
   FileReferenceSpec,
@@ -22,6 +27,35 @@ export function collectOutgoingLinks(
   spans: readonly WikilinkSpan[] = findWikilinks(body),
   addresses = new LinkAddresses(),
 ): Map<string, IndexedLink> {
+  return collectLinks(body, spans, (raw) => new IndexedLink(raw, addresses, NOT_COUNTED));
+}
+
+/** The Markdown links of a body that lead to Markdown files. */
+export function collectMarkdownLinks(
+  body: string,
+  destinations: LinkDestinationList,
+  addresses: LinkAddresses,
+): IndexedLink[] {
+  const spans = destinations
+    .filter(leadsToMarkdown)
+    .map(({ destination, location }) => ({ raw: destination, start: location, isTransclusion: false }));
+  if (spans.length === 0) return [];
+  return [...collectLinks(body, spans, (raw) => new IndexedLink(raw, addresses, NOT_COUNTED, "markdown")).values()];
+}
+
+function leadsToMarkdown({ kind, destination }: Pick<FileReferenceSpec, "kind" | "destination">): boolean {
+  return kind === "markdown-link" && /\.(?:md|markdown)(?:[?#]|$)/i.test(destination) && isLocal(destination);
+}
+
+function isLocal(destination: string): boolean {
+  return parseLocalLinkDestination(destination) !== null;
+}
+
+function collectLinks(
+  body: string,
+  spans: readonly Pick<WikilinkSpan, "raw" | "start" | "isTransclusion">[],
+  create: (raw: string) => IndexedLink,
+): Map<string, IndexedLink> {
   const links = new Map<string, IndexedLink>();
   let line = 1;
   let lineStart = 0;
@@ -38,7 +72,7 @@ export function collectOutgoingLinks(
     const raw = span.raw.trim();
     let link = links.get(raw);
     if (!link) {
-      link = new IndexedLink(raw, addresses, NOT_COUNTED);
+      link = create(raw);
       links.set(link.raw, link);
     }
     link.addOccurrence(span.isTransclusion, line, lineText);
@@ -53,7 +87,13 @@ function endOfLine(body: string, from: number): number {
 
 type LinkCounts = Pick<OutgoingLink, "hasWikilink" | "hasTransclusion" | "occurrenceCount">;
 
-const NOT_COUNTED: LinkCounts = { hasWikilink: false, hasTransclusion: false, occurrenceCount: 0 };
+export const NOT_COUNTED: LinkCounts = { hasWikilink: false, hasTransclusion: false, occurrenceCount: 0 };
+
+/**
+ * Where a link comes from. Only the wikilinks of the body are stored by themselves: the others follow from the note's
+ * references and properties.
+ */
+export type LinkForm = "wikilink" | "property" | "markdown";
 
 /** A vault has several links for each note, so one holds only what it doesn't share with those to the same place. */
 export class IndexedLink implements OutgoingLink {
@@ -71,9 +111,14 @@ export class IndexedLink implements OutgoingLink {
   private laterLocations: LinkLocation[] | null = null;
 
   /** `raw` is trimmed. */
-  constructor(raw: string, addresses: LinkAddresses, counts: LinkCounts) {
-    const text = withoutAlias(raw);
-    this.address = addresses.of(text);
+  constructor(
+    raw: string,
+    addresses: LinkAddresses,
+    counts: LinkCounts,
+    readonly form: LinkForm = "wikilink",
+  ) {
+    const text = form === "markdown" ? raw : withoutAlias(raw);
+    this.address = form === "markdown" ? addresses.ofPath(text) : addresses.of(text);
     this.raw = text === raw ? this.address.text : ownText(raw);
     this.part = this.address.part;
     this.hasWikilink = counts.hasWikilink;
@@ -131,11 +176,27 @@ interface LinkAddress {
   readonly normalized: string;
   readonly qualified: boolean;
   readonly part: LinkPart;
+  /** Of a Markdown link. */
+  readonly path?: LocalLinkDestination;
 }
 
 /** Takes every address apart once: the notes of a vault link to the same notes again and again. */
 export class LinkAddresses {
   private readonly known = new Map<string, LinkAddress>();
+  private readonly paths = new Map<string, LinkAddress>();
+
+  /** Of a Markdown link into the vault. */
+  ofPath(given: string): LinkAddress {
+    let address = this.paths.get(given);
+    if (!address) {
+      const text = ownText(given);
+      const path = parseLocalLinkDestination(text)!;
+      const target = { target: path.path };
+      address = { text, target, normalized: noteTitleKey(path.path), qualified: true, part: WHOLE_NOTE, path };
+      this.paths.set(text, address);
+    }
+    return address;
+  }
 
   of(given: string): LinkAddress {
     let address = this.known.get(given);
@@ -151,6 +212,7 @@ export class LinkAddresses {
 
   clear(): void {
     this.known.clear();
+    this.paths.clear();
   }
 }
 
@@ -165,16 +227,36 @@ export function fragmentOf({ heading, block }: Pick<WikilinkTarget, "heading" | 
 /** A note's references as they are kept. Those of most notes are just their wikilinks, which then stand for them. */
 export type KeptReferences = FileReferenceSpecs | readonly IndexedLink[];
 
-/** The references of a body, whose wikilinks are known. */
+/** The references of a body, whose wikilinks are known, and those of its links that lead to Markdown files by path. */
 export function collectReferences(
   body: string,
   spans: readonly WikilinkSpan[],
   links: readonly IndexedLink[],
-): KeptReferences {
+  addresses: LinkAddresses,
+): { readonly references: KeptReferences; readonly markdownLinks: readonly IndexedLink[] } {
   const areAlike =
     spans.every(({ raw }) => raw === raw.trim()) && links.every((link) => link.hasWikilink !== link.hasTransclusion);
-  if (areAlike && holdsOnlyWikilinks(body, spans)) return links;
-  return keepReferences(groupFileReferences(extractLinkDestinations(body, spans)), links);
+  if (areAlike && holdsOnlyWikilinks(body, spans)) return { references: links, markdownLinks: NO_LINKS };
+  const destinations = extractLinkDestinations(body, spans);
+  return {
+    references: keepReferences(groupFileReferences(destinations), links),
+    markdownLinks: collectMarkdownLinks(body, destinations, addresses),
+  };
+}
+
+const NO_LINKS: readonly IndexedLink[] = [];
+
+/** The same links from stored references, without their lines. */
+export function markdownLinksOf(references: KeptReferences, addresses: LinkAddresses): readonly IndexedLink[] {
+  if (!("unsupported" in references)) return NO_LINKS;
+  const links = new Map<string, IndexedLink>();
+  for (const reference of references.links) {
+    if (!leadsToMarkdown(reference)) continue;
+    const counts = { hasWikilink: true, hasTransclusion: false, occurrenceCount: reference.count };
+    const link = new IndexedLink(reference.destination.trim(), addresses, counts, "markdown");
+    links.set(link.raw, link);
+  }
+  return links.size === 0 ? NO_LINKS : [...links.values()];
 }
 
 export function keepReferences(references: FileReferenceSpecs, links: readonly IndexedLink[]): KeptReferences {

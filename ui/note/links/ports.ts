@@ -1,3 +1,4 @@
+import type { LocalLinkDestination } from "./link-destinations";
 import type {
   BacklinkEntry,
   BacklinkRecord,
@@ -14,19 +15,35 @@ import type {
   WikilinkTarget,
 } from "./records";
 
-/** What the link index asks of the vault it serves. */
+/**
+ * What the link index asks of the vault it serves. Markdown files without an id are sources and targets too, under a
+ * key of the vault's choice.
+ */
 export interface LinkIndexPorts<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
   /**
    * The note a link of this source means now; the link comes without its alias. The answer must not change while one
    * call of the index runs.
    */
   resolveWikilink(sourceId: string, target: WikilinkTarget): string | null;
+  /** The same for the path of a Markdown link, which may count from its source's folder. */
+  resolvePath?(sourceId: string, link: LocalLinkDestination): string | null;
+  /** Only notes are listed as sources of backlinks. */
   getNoteMeta(noteId: string): Meta | null;
+  /** Without it, only notes are known. */
+  getFile?(key: string): LinkedNoteMeta | null;
 }
 
-/** The wikilinks between the notes of the open vault, in memory. */
+/**
+ * The links between the Markdown files of the open vault, in memory: wikilinks, those in properties, and Markdown links
+ * from file to file.
+ */
 export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
+  /** Takes the links in the note's properties from its record, which has to be there before. */
   indexNoteLinks(noteId: string, body: string): void;
+  /** Only the note's properties have changed. */
+  indexPropertyLinks(noteId: string): void;
+  /** A file without an id has another path, and so another key. */
+  moveFileLinks(from: string, to: string): void;
   removeNoteLinks(noteId: string): void;
   /** A note appeared (no old title), went (no new title) or was retitled: its links are looked up again. */
   refreshLinksForTitle(noteId: string, oldTitle: string | null, newTitle: string | null): void;
@@ -57,12 +74,16 @@ export interface LinkIndex<Meta extends LinkedNoteMeta = LinkedNoteMeta> {
 
   hasNoteLinks(noteId: string): boolean;
   getOutgoingLinks(noteId: string): ResolvedOutgoingLink[];
-  /** The note's links by their text. Each stays the same object until the note is indexed again. */
+  /** The note's wikilinks by their text. Each stays the same object until the note is indexed again. */
   getOutgoingLinkMap(noteId: string): ReadonlyMap<string, OutgoingLink>;
   getFileReferenceSpecs(noteId: string): FileReferenceSpecs | null;
   listLinkSources(): string[];
   /** The notes that link to this one at the moment of the call. */
   getBacklinkSources(noteId: string): ReadonlySet<string>;
+  /** Those that link to one part of it. */
+  getFragmentSources(noteId: string, kind: LinkFragmentKind, ref: string): ReadonlySet<string>;
+  /** How often other files link to the note. */
+  countBacklinks(noteId: string): number;
   /** The notes with links, not qualified by a folder, that name this title. */
   linkSourcesForTitle(title: string): string[];
 
@@ -109,6 +130,9 @@ export interface LinkResolutionPort {
 /** How link maintenance reads and writes the notes whose links it keeps right. */
 export interface LinkRewritePort extends LinkResolutionPort {
   readBody(sourceId: string): Promise<string>;
+  /** The texts in the note's properties that may hold links. */
+  readPropertyTexts?(sourceId: string): readonly string[];
+  /** Writes the body, and makes the same change in the texts of the note's properties, by `redo`. */
   writeBody(
     sourceId: string,
     body: string,
@@ -116,7 +140,10 @@ export interface LinkRewritePort extends LinkResolutionPort {
       readonly origin: string;
       readonly sessionId: string;
       readonly bindingRewrites?: readonly LinkBindingRewrite[];
-      /** Makes the same change in a body that is no longer the one that was read. Null where nothing is to change. */
+      /**
+       * Makes the same change in a body that is no longer the one that was read, or in a property. Null where nothing is
+       * to change.
+       */
       redo(body: string): { readonly newBody: string; readonly bindingRewrites?: readonly LinkBindingRewrite[] } | null;
     },
   ): Promise<void>;

@@ -66,6 +66,8 @@ export interface LinkedNoteMeta {
   readonly subdir: string;
   /** Given, it finds links by path to notes whose file isn't named after their title. */
   readonly filename?: string;
+  /** The note's own properties, which may hold links. */
+  readonly custom?: Readonly<Record<string, unknown>>;
 }
 
 export type LinkFragmentKind = "note" | "heading" | "block";

@@ -98,9 +98,12 @@ export async function rewriteBodies(
       warn(warnings.read, { sourceId, error });
       continue;
     }
-    const rewritten = rewrite(sourceId, body);
-    if (!rewritten) continue;
-    const { newBody, bindingRewrites, sideEffects = 0 } = rewritten;
+    const texts = [body, ...(port.readPropertyTexts?.(sourceId) ?? [])];
+    const rewritten = texts.map((text) => rewrite(sourceId, text));
+    if (rewritten.every((text) => text === null)) continue;
+    const newBody = rewritten[0]?.newBody ?? body;
+    const bindingRewrites = rewritten.flatMap((text) => text?.bindingRewrites ?? []);
+    const sideEffects = rewritten.reduce((sum, text) => sum + (text?.sideEffects ?? 0), 0);
     progress?.onProgress?.(result.sourcesRewritten + 1, sourceId);
     try {
       const redo = (current: string) => rewrite(sourceId, current);
@@ -108,7 +111,7 @@ export async function rewriteBodies(
         origin,
         sessionId,
         redo,
-        ...(bindingRewrites ? { bindingRewrites } : {}),
+        ...(bindingRewrites.length > 0 ? { bindingRewrites } : {}),
       });
     } catch (error) {
       warn(warnings.write, { sourceId, error });

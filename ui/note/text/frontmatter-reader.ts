@@ -1,45 +1,27 @@
 import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
+import { readForeignHeader } from "./foreign-headers";
+import { locateHeader } from "./header-layout";
+import {
+  findClosingQuote,
+  indentOf,
+  isCommentOrBlank,
+  type KeyLine,
+  splitKeyLine,
+  splitListItem,
+  unquote,
+} from "./header-lines";
 import type { FrontmatterMap, FrontmatterValue, NoteFrontmatter, ParsedNoteFile } from "./records";
 
 /**
- * Splits a note's text into its header and its Markdown body. Reads a small part of YAML and never fails:
- * what it doesn't know reads as text.
+ * Splits a note's text into its header and its Markdown body. Reads a small part of YAML, and the headers that other
+ * programs write in TOML or JSON. Never fails: what it doesn't know reads as text.
  */
 export function parseFrontmatter(text: string): ParsedNoteFile {
   const layout = locateHeader(text);
-  if (!layout) return { data: newMap(), content: text };
-  return { data: readHeaderLines(layout.lines).data, content: text.slice(layout.bodyStart) };
-}
-
-/** Where the header of a note stands in its text. */
-export interface HeaderLayout {
-  /** Offset of the first line after the opening `---`. */
-  readonly linesStart: number;
-  /** Offset of the closing `---`. */
-  readonly closingStart: number;
-  /** Offset of the body, past the line breaks that follow the header. */
-  readonly bodyStart: number;
-  /** The lines between, cut at line feeds; all but the last keep a carriage return. */
-  readonly lines: readonly string[];
-}
-
-export function locateHeader(text: string): HeaderLayout | null {
-  if (!text.startsWith("---")) return null;
-  const openingEnd = text.startsWith("\r\n", 3) ? 4 : 3;
-  if (text[openingEnd] !== "\n") return null;
-  const linesStart = openingEnd + 1;
-  const lastBreak = text.indexOf("\n---", openingEnd);
-  if (lastBreak < 0) return null;
-  const closingStart = lastBreak + 1;
-  let bodyStart = closingStart + 3;
-  while (true) {
-    if (text[bodyStart] === "\n") bodyStart += 1;
-    else if (text[bodyStart] === "\r" && text[bodyStart + 1] === "\n") bodyStart += 2;
-    else break;
-  }
-  if (closingStart === linesStart) return { linesStart, closingStart, bodyStart, lines: [] };
-  const linesEnd = text[lastBreak - 1] === "\r" && lastBreak > linesStart ? lastBreak - 1 : lastBreak;
-  return { linesStart, closingStart, bodyStart, lines: text.slice(linesStart, linesEnd).split("\n") };
+  if (layout) return { data: readHeaderLines(layout.lines).data, content: text.slice(layout.bodyStart) };
+  const foreign = readForeignHeader(text);
+  if (foreign) return { data: foreign.data, content: text.slice(foreign.bodyStart) };
+  return { data: newMap(), content: text };
 }
 
 /** One key of a header with the lines it was read from. */
@@ -66,15 +48,14 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
   let outerIndent = Number.POSITIVE_INFINITY;
   let line = 0;
   while (line < lines.length) {
-    const text = lines[line]!.trim();
-    const colon = text.indexOf(":");
-    if (colon < 0 || text.startsWith("#")) {
+    const split = splitKeyLine(lines[line]!);
+    if (!split) {
       line += 1;
       continue;
     }
-    const key = text.slice(0, colon).trim();
+    const { key } = split;
     const indent = indentOf(lines[line]!);
-    const written = text.slice(colon + 1).trim();
+    const written = split.value.replace(ANCHOR, "");
     const { value: read, end } = readKeyValue(lines, line, written, -1);
     const value = asKeyNeeds(key, read, written);
     const entry = { key, value, indent, line, end };
@@ -92,6 +73,9 @@ export function readHeaderLines(lines: readonly string[]): HeaderContent {
   return { data, entries, holders };
 }
 
+/** A name that other lines refer to stands before the value. It isn't part of it. */
+export const ANCHOR = /^&[^\s,[\]{}]+(?:\s+|$)/;
+
 /** Such a line counts wherever it stands in the header. */
 export function makesPrivate({ key, value }: HeaderEntry): boolean {
   return key === "private" && value === true;
@@ -99,23 +83,22 @@ export function makesPrivate({ key, value }: HeaderEntry): boolean {
 
 function asKeyNeeds(key: string, read: FrontmatterValue, written: string): FrontmatterValue {
   if (written === "" || read === null) return read;
-  // A note may be called 2024, 007, true or [Draft].
-  if (key === "title") return typeof read === "string" ? read : written;
+  // A note may be called 2024, 007, true or [Draft], and its id may have more digits than a number can hold.
+  if (key === "title" || key === "id") return typeof read === "string" ? read : written;
   if (key !== "tags" || Array.isArray(read) || /^[[{>|&*!]|(?:^|\s)#\s/.test(written)) return read;
   // Other programs list tags without brackets. Read as no tags, they would be lost with the first that is added.
+  return inlineListItems(written).map((item) => item.value);
+}
+
+/**
+ * The items of a list that stands on the line of its key, each with the text it was read from. Without brackets, they
+ * are words, or whatever stands between commas.
+ */
+export function inlineListItems(written: string): readonly InlineItem[] {
+  if (written.startsWith("[") && written.endsWith("]")) return readInlineItems(written.slice(1, -1).trim());
+  const read = readScalar(written);
   const text = typeof read === "string" ? read : written;
-  return readInlineList(text.includes(",") ? text : text.replace(/\s+/g, ","));
-}
-
-export function isCommentOrBlank(line: string): boolean {
-  const text = line.trim();
-  return text === "" || text.startsWith("#");
-}
-
-export function indentOf(line: string): number {
-  let indent = 0;
-  while (line[indent] === " " || line[indent] === "\t") indent += 1;
-  return indent;
+  return readInlineItems(text.includes(",") ? text : text.replace(/\s+/g, ","));
 }
 
 type Read<T> = { readonly value: T; readonly end: number };
@@ -132,6 +115,8 @@ function readKeyValue(
   }
   const folded = valueText[0] === ">" && /^>[-+]?$/.test(valueText) ? readFoldedText(lines, line) : null;
   if (folded) return folded;
+  const list = valueText[0] === "[" && !valueText.endsWith("]") ? readWrappedList(lines, line, valueText) : null;
+  if (list) return list;
   if (valueText !== "") return { value: readScalar(valueText), end: line + 1 };
   const next = lines[line + 1];
   if (next?.trim().startsWith("- ") && indentOf(next) > outerIndent) {
@@ -167,6 +152,20 @@ function readFoldedText(lines: readonly string[], keyLine: number): Read<string>
   return { value: text.replace(/^(\S.*)\n(\n*)(?=\S)/gm, (_, line, breaks) => line + (breaks || " ")), end };
 }
 
+/** A list in brackets that goes on below, as long ones do. Null when it doesn't end, or holds comments. */
+function readWrappedList(lines: readonly string[], line: number, opening: string): Read<string[]> | null {
+  const indent = indentOf(lines[line]!);
+  const parts = [opening];
+  for (let end = line + 1; end < lines.length; end += 1) {
+    const text = lines[end]!.trim();
+    const isInside = indentOf(lines[end]!) > indent || text === "" || text === "]";
+    if (!isInside || /(?:^|\s)#/.test(text)) return null;
+    parts.push(text);
+    if (text.endsWith("]")) return { value: readInlineList(parts.join(" ").slice(1, -1).trim()), end: end + 1 };
+  }
+  return null;
+}
+
 function readBlockList(lines: readonly string[], start: number, indent: number): Read<FrontmatterValue[]> {
   const items: FrontmatterValue[] = [];
   let line = start;
@@ -178,13 +177,13 @@ function readBlockList(lines: readonly string[], start: number, indent: number):
     const text = lines[line]!.trim();
     if (indentOf(lines[line]!) < indent || !text.startsWith("- ")) break;
     const itemText = text.slice(2).trim();
-    const colon = findItemColon(itemText);
-    if (colon < 0) {
+    const first = splitListItem(itemText);
+    if (!first) {
       items.push(readScalar(itemText));
       line += 1;
       continue;
     }
-    const item = readItemMap(lines, line, indent, itemText, colon);
+    const item = readItemMap(lines, line, indent, first);
     items.push(item.value);
     line = item.end;
   }
@@ -195,12 +194,11 @@ function readItemMap(
   lines: readonly string[],
   start: number,
   indent: number,
-  itemText: string,
-  colon: number,
+  { key, value }: KeyLine,
 ): Read<FrontmatterMap> {
   const map = newMap();
-  const first = readKeyValue(lines, start, itemText.slice(colon + 1).trim(), indent);
-  map[itemText.slice(0, colon).trim()] = first.value;
+  const first = readKeyValue(lines, start, value, indent);
+  map[key] = first.value;
   let line = first.end;
   while (line < lines.length) {
     if (isCommentOrBlank(lines[line]!)) {
@@ -208,30 +206,16 @@ function readItemMap(
       continue;
     }
     if (indentOf(lines[line]!) < indent + 2) break;
-    const text = lines[line]!.trim();
-    const split = text.indexOf(":");
-    if (split < 0) {
+    const split = splitKeyLine(lines[line]!);
+    if (!split) {
       line += 1;
       continue;
     }
-    const entry = readKeyValue(lines, line, text.slice(split + 1).trim(), indent);
-    map[text.slice(0, split).trim()] = entry.value;
+    const entry = readKeyValue(lines, line, split.value, indent);
+    map[split.key] = entry.value;
     line = entry.end;
   }
   return { value: map, end: line };
-}
-
-/**
- * The colon that makes a list item a map, or -1. An address, a time of day and text in quotes or brackets
- * have colons too, so it must stand outside quotes and before a blank or the line's end.
- */
-export function findItemColon(itemText: string): number {
-  const opener = itemText[0];
-  if ((opener === "{" && itemText.endsWith("}")) || (opener === "[" && itemText.endsWith("]"))) return -1;
-  let from = 0;
-  if (opener === '"' || opener === "'") from = Math.max(0, findClosingQuote(itemText, 0));
-  const found = /:(?=\s|$)/.exec(itemText.slice(from));
-  return found ? from + found.index : -1;
 }
 
 function readScalar(text: string): FrontmatterValue {
@@ -247,20 +231,19 @@ function readScalar(text: string): FrontmatterValue {
   return Number.isNaN(number) || text === "" ? text : number;
 }
 
-function unquote(text: string): string {
-  const inner = text.slice(1, -1);
-  if (text[0] === "'") return inner;
-  try {
-    return JSON.parse(text) as string;
-  } catch {
-    return inner;
-  }
-}
-
 const AFTER_QUOTED_ITEM = /\s*(?:,|$)/y;
 
+interface InlineItem {
+  readonly value: string;
+  readonly written: string;
+}
+
 function readInlineList(text: string): string[] {
-  const items: string[] = [];
+  return readInlineItems(text).map((item) => item.value);
+}
+
+function readInlineItems(text: string): InlineItem[] {
+  const items: InlineItem[] = [];
   let at = 0;
   while (true) {
     while (text[at] === " " || text[at] === "\t") at += 1;
@@ -269,7 +252,8 @@ function readInlineList(text: string): string[] {
       const closing = findClosingQuote(text, at);
       AFTER_QUOTED_ITEM.lastIndex = closing + 1;
       if (closing > 0 && AFTER_QUOTED_ITEM.test(text)) {
-        items.push(unquote(text.slice(at, closing + 1)));
+        const written = text.slice(at, closing + 1);
+        items.push({ value: unquote(written), written });
         at = AFTER_QUOTED_ITEM.lastIndex;
         continue;
       }
@@ -277,19 +261,9 @@ function readInlineList(text: string): string[] {
     const comma = text.indexOf(",", at);
     const end = comma < 0 ? text.length : comma;
     const item = text.slice(at, end).trim();
-    if (item !== "") items.push(item);
+    if (item !== "") items.push({ value: item, written: item });
     at = end + 1;
   }
-}
-
-/** The quote that closes the one at `start`, or -1. Only a double quote can be escaped. */
-function findClosingQuote(text: string, start: number): number {
-  const quote = text[start];
-  for (let at = start + 1; at < text.length; at += 1) {
-    if (quote === '"' && text[at] === "\\") at += 1;
-    else if (text[at] === quote) return at;
-  }
-  return -1;
 }
 
 function newMap(): FrontmatterMap {

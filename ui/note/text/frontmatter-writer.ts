@@ -1,5 +1,5 @@
 import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
-import { findItemColon, indentOf } from "./frontmatter-reader";
+import { indentOf, splitKeyLine, splitListItem } from "./header-lines";
 import type { FrontmatterMap, FrontmatterValue, NoteFrontmatter } from "./records";
 
 /**
@@ -61,7 +61,7 @@ function writeObjectList(items: readonly FrontmatterValue[], indent: number): st
 /** A scalar on a line of its own after a dash, quoted where it would read as a map. */
 export function writeListItem(value: FrontmatterValue | undefined): string {
   const text = writeScalar(value);
-  return findItemColon(text) < 0 ? text : JSON.stringify(text);
+  return splitListItem(text) === null ? text : JSON.stringify(text);
 }
 
 /**
@@ -96,8 +96,7 @@ export function writeInlineItem(value: FrontmatterValue | undefined): string {
 }
 
 function writeTag(value: FrontmatterValue | undefined): string {
-  const text = typeof value === "string" ? value : writeScalar(value);
-  return text === "" || text.trim() !== text || /^["'#]|[,\u0000-\u001f]/.test(text) ? JSON.stringify(text) : text;
+  return writeInlineItem(typeof value === "string" ? value : writeScalar(value));
 }
 
 /** What reads as something else here, and what other YAML readers would stumble over. */
@@ -118,10 +117,10 @@ function isObjectText(text: string): boolean {
   }
 }
 
-/** A line break in a key would begin another key, and three dashes at a line's start end the header. */
+/** In quotes where it would read as another one, and where three dashes would end the header. */
 function keyText(key: string): string {
-  const text = key.replace(/[\r\n]+/g, " ");
-  return text.startsWith("---") ? ` ${text}` : text;
+  const isPlain = /^[\p{L}\p{N}_]/u.test(key) && !/[\r\n]|\s#/.test(key) && splitKeyLine(`${key}: x`)?.key === key;
+  return isPlain ? key : JSON.stringify(key);
 }
 
 function isMap(value: unknown): value is FrontmatterMap {

@@ -12,7 +12,9 @@ describe("splitting a note", () => {
     ["blank lines before the body", "---\na: 1\n---\n\r\n\n  Hello", { a: 1 }, "  Hello"],
     ["no header", "Hello\n---\n", {}, "Hello\n---\n"],
     ["a header that never closes", "---\na: 1\n", {}, "---\na: 1\n"],
-    ["text after the opening dashes", "--- \na: 1\n---\n", {}, "--- \na: 1\n---\n"],
+    ["text after the opening dashes", "--- x\na: 1\n---\n", {}, "--- x\na: 1\n---\n"],
+    ["blanks after the dashes", "--- \na: 1\n---  \n\nHello", { a: 1 }, "Hello"],
+    ["three dots at its end", "---\na: 1\n...\nHello\n---\n", { a: 1 }, "Hello\n---\n"],
     ["text after the closing dashes", "---\na: 1\n---- b", { a: 1 }, "- b"],
     ["a rule further down", "---\n---\na\n---\n", {}, "a\n---\n"],
     ["Windows line ends", "---\r\na: 1\r\nb: x\r\n---\r\nHello\r\n", { a: 1, b: "x" }, "Hello\r\n"],
@@ -22,6 +24,30 @@ describe("splitting a note", () => {
     const parsed = parseFrontmatter(text);
     expect({ ...parsed.data }).toEqual(data);
     expect(parsed.content).toBe(content);
+  });
+});
+
+describe("text between two rules", () => {
+  it.each([
+    ["a heading and a paragraph", "# My holiday\n\nWe went to the sea."],
+    ["a heading alone", "# My holiday"],
+    ["a paragraph with a colon and another", "Note: this was long ago.\nWe drove for hours."],
+    ["times and addresses", "At 12:30 we left, see https://a.b/c"],
+    ["a list", "- milk\n- call: Ann"],
+    ["a quote and a table", "> Note: x\n\n| a: | b |"],
+    ["code", "Like this:\n\n    id: 5\n\nor not"],
+  ])("is no header: %s", (_, lines) => {
+    const text = `---\n${lines}\n---\nMore`;
+    expect(parseFrontmatter(text).content).toBe(text);
+  });
+
+  it.each([
+    ["keys alone", "a: 1\n\n# why\n'b c':\n- x\n- y: 2\nog:title: Sea"],
+    ["a list in brackets over several lines", "a: [\n  x,\n  y\n]"],
+    ["the keys of a note, though damaged", "id: n1\nstray words"],
+    ["a private note, though damaged", "a: 1\n private: true\nstray words"],
+  ])("is a header: %s", (_, lines) => {
+    expect(parseFrontmatter(`---\n${lines}\n---\nMore`).content).toBe("More");
   });
 });
 
@@ -58,6 +84,13 @@ describe("reading values", () => {
     ["a list that doesn't follow at once", ["a:", "", "  - x", "b: 1"], { a: null, b: 1 }],
     ["nested keys", ["a:", "  b: 1", "# c: 2", ": d"], { a: null, b: 1, "": "d" }],
     ["a title that looks like a number", ["title: 007", "number: 007"], { title: "007", number: 7 }],
+    [
+      "an id of many digits",
+      ["id: 20210304153012345678", "'a': 1", '"b: c": 2', "og:title: x", "at: 12:30: y"],
+      { id: "20210304153012345678", a: 1, "b: c": 2, "og:title": "x", at: "12:30: y" },
+    ],
+    ["a named value", ["a: &x Jo", "b: *x", "c: &y", "  d: 1"], { a: "Jo", b: "*x", c: null, d: 1 }],
+    ["a list over several lines", ["tags: [", "  x,", '  "y, z",', "]", "b: 1"], { tags: ["x", "y, z"], b: 1 }],
     ["a title that looks like a list", ["title: [Draft]", "list: [Draft]"], { title: "[Draft]", list: ["Draft"] }],
     [
       "what only the note itself can say",

@@ -1,26 +1,31 @@
 import { CANONICAL_FRONTMATTER_KEYS } from "../frontmatter-keys";
 import {
+  ANCHOR,
   type HeaderContent,
   type HeaderEntry,
-  type HeaderLayout,
-  indentOf,
-  isCommentOrBlank,
+  inlineListItems,
   makesPrivate,
   readHeaderLines,
 } from "./frontmatter-reader";
 import { headerKeyOrder, isCanonicalEntry, writeInlineItem, writeKey, writeListItem } from "./frontmatter-writer";
+import type { HeaderLayout } from "./header-layout";
+import { indentOf, isCommentOrBlank, splitKeyLine } from "./header-lines";
+import { isObject, sameValue } from "./header-values";
 import type { FrontmatterValue, NoteFrontmatter } from "./records";
 
-/** The header of `text` with new properties: keys whose value stays keep their lines as they are. */
+/**
+ * The header of `text` with new properties. Only the lines of keys that got another value change; all others stay as
+ * they are, where they are, also those that mean nothing here.
+ */
 export function patchHeader(text: string, layout: HeaderLayout, frontmatter: NoteFrontmatter): string {
   const content = readHeaderLines(layout.lines);
   // Without a prototype, so that asking for `constructor` finds only a key of that name.
   const next: NoteFrontmatter = Object.assign(Object.create(null), frontmatter);
   if (sameFrontmatter(content.data, next)) return text.slice(0, layout.closingStart + 3);
-  const lineEnd = text[3] === "\r" ? "\r\n" : "\n";
+  const lineEnd = text[layout.linesStart - 2] === "\r" ? "\r\n" : "\n";
   const lines = text.slice(layout.linesStart, layout.closingStart).split(/(?<=\n)/);
   const patched = new HeaderPatch(lines, content, next, lineEnd).lines();
-  return `${text.slice(0, layout.linesStart)}${patched.join("")}---`;
+  return `${text.slice(0, layout.linesStart)}${patched.join("")}${text.slice(layout.closingStart, layout.closingStart + 3)}`;
 }
 
 /** The lines of one key, its value's included, and the comments and blank lines above. */
@@ -38,6 +43,14 @@ interface Group {
   readonly nested: readonly Segment[];
 }
 
+/** Lines of the new header that belong together. */
+interface Unit {
+  /** Place among the canonical keys, or -1 for all others and where nothing may be added below. */
+  readonly rank: number;
+  readonly indent: number;
+  readonly lines: readonly string[];
+}
+
 class HeaderPatch {
   private readonly handled = new Set<string>();
 
@@ -49,35 +62,31 @@ class HeaderPatch {
   ) {}
 
   lines(): string[] {
-    const { segments, tail } = this.cut();
+    const { before, segments, tail } = this.cut();
     const groups = groupSegments(segments);
+    const units: Unit[] = groups.map((group) => ({
+      rank: isClosed(group) ? rankOf(group.root.entry.key) : -1,
+      indent: group.root.entry.indent,
+      lines: this.writeGroup(group),
+    }));
     const outerIndent = groups.at(-1)?.root.entry.indent ?? 0;
-    const units: { rank: number; lines: string[] }[] = [];
-    for (const group of groups) {
-      const { key, indent } = group.root.entry;
-      // A first key that was indented by mistake would read as a nested one below another.
-      const surplus = CANONICAL_FRONTMATTER_KEYS.includes(key) ? indent - outerIndent : 0;
-      units.push({ rank: this.rank(key), lines: this.writeGroup(group).map((line) => dedent(line, surplus)) });
-    }
     for (const key of headerKeyOrder(this.frontmatter)) {
       if (this.handled.has(key)) continue;
-      units.push({ rank: this.rank(key), lines: this.fresh(writeKey(key, this.frontmatter[key], outerIndent)) });
+      const value = this.frontmatter[key];
+      const rank = isCanonicalEntry(key, value) ? rankOf(key) : -1;
+      const at = rank < 0 ? units.length : placeOf(rank, units);
+      const indent = rank < 0 ? outerIndent : (units[Math.max(0, at - 1)]?.indent ?? 0);
+      const lines = this.fresh(writeKey(key, value, indent));
+      if (lines.length > 0) units.splice(at, 0, { rank, indent, lines });
     }
-    units.sort((a, b) => a.rank - b.rank);
-    return joinUnits([...units.map((unit) => unit.lines), tail]);
-  }
-
-  private rank(key: string): number {
-    return isCanonicalEntry(key, this.frontmatter[key])
-      ? CANONICAL_FRONTMATTER_KEYS.indexOf(key)
-      : CANONICAL_FRONTMATTER_KEYS.length;
+    return keepAnchors(this.source, joinUnits([before, ...units.map((unit) => unit.lines), tail]));
   }
 
   private fresh(lines: readonly string[]): string[] {
     return lines.map((line) => line.replace(/\r$/, "") + this.lineEnd);
   }
 
-  private cut(): { segments: Segment[]; tail: readonly string[] } {
+  private cut(): { before: readonly string[]; segments: Segment[]; tail: readonly string[] } {
     const heads: { entry: HeaderEntry; start: number; absorbed: string[] }[] = [];
     const strays = new Set<number>();
     let consumed = 0;
@@ -96,7 +105,7 @@ class HeaderPatch {
       }
       consumed = entry.end;
     }
-    const end = this.leadStart(this.source.length, heads[0]?.entry.indent ?? 0, consumed);
+    const end = heads[0] ? this.leadStart(this.source.length, heads[0].entry.indent, consumed) : 0;
     const segments = heads.map(({ entry, start, absorbed }, index) => ({
       entry,
       lead: this.source.slice(start, entry.line),
@@ -105,7 +114,7 @@ class HeaderPatch {
         .filter((_, at) => !strays.has(entry.line + at)),
       absorbed,
     }));
-    return { segments, tail: this.source.slice(end) };
+    return { before: this.source.slice(0, heads[0]?.start ?? 0), segments, tail: this.source.slice(end) };
   }
 
   /**
@@ -166,14 +175,28 @@ class HeaderPatch {
     if (isBlockList && Array.isArray(next) && next.length > 0 && ![...entry.value, ...next].some(isObject)) {
       return this.rewriteBlockList(entry.value, lines.slice(0, entry.end - entry.line), next);
     }
-    if (Array.isArray(entry.value) && Array.isArray(next) && entry.key !== "tags" && holdsBareScalars(lines[0]!)) {
-      const [lead = ""] = writeKey(entry.key, [], entry.indent);
-      const items = next.map((item) =>
-        typeof item === "string" && BARE_SCALAR.test(item) ? item : writeInlineItem(item),
-      );
-      return this.fresh([`${lead.slice(0, -1)}${items.join(", ")}]`]);
+    if (!isBlockList && Array.isArray(entry.value) && Array.isArray(next) && !next.some(isObject)) {
+      return this.rewriteInlineList(segment, next);
     }
     return [...listComments(segment), ...this.fresh(writeKey(entry.key, next, entry.indent))];
+  }
+
+  /** The items that stay in a list on one line are written as they were: other programs may read numbers there. */
+  private rewriteInlineList({ entry, lines }: Segment, next: readonly FrontmatterValue[]): string[] {
+    const { key, indent, line, end } = entry;
+    const written = lines.slice(0, end - line).map((text) => text.trim());
+    const old = inlineListItems((splitKeyLine(written.join(" "))?.value ?? "").replace(ANCHOR, ""));
+    const isBracketed = old.length > 0 && /^[^"']*:\s*(?:&\S+\s+)?\[/.test(written[0]!);
+    const kept = new Map(
+      old.filter((item) => isBracketed || BARE_SCALAR.test(item.written)).map((item) => [item.value, item.written]),
+    );
+    const holdsNumbers = key !== "tags" && old.some((item) => BARE_SCALAR.test(item.written));
+    const items = next.map((item) => {
+      if (typeof item !== "string") return writeInlineItem(item);
+      return kept.get(item) ?? (holdsNumbers && BARE_SCALAR.test(item) ? item : writeInlineItem(item));
+    });
+    const [empty = ""] = writeKey(key, [], indent);
+    return this.fresh([`${empty.slice(0, -1)}${items.join(", ")}]`]);
   }
 
   /** A list with an item on each line keeps that form, and the lines of the items that stay. */
@@ -214,12 +237,6 @@ function dedent(line: string, by: number): string {
 /** What other programs read as a number or a truth value. Within brackets it is text to us. */
 const BARE_SCALAR = /^(?:true|false|-?(?:0|[1-9]\d*)(?:\.\d+)?)$/;
 
-/** A list in brackets whose numbers stand without quotes. They must not become texts for the others who read it. */
-function holdsBareScalars(line: string): boolean {
-  const list = /:\s*\[([^"'[\]]*)\]\s*$/.exec(line)?.[1];
-  return list?.split(",").some((item) => BARE_SCALAR.test(item.trim())) ?? false;
-}
-
 /** A text that keeps its last empty lines must not gain those of what now follows it. */
 function joinUnits(units: readonly (readonly string[])[]): string[] {
   const joined: string[] = [];
@@ -231,6 +248,45 @@ function joinUnits(units: readonly (readonly string[])[]): string[] {
     if (start >= 0) growing = lines.some((line) => /:\s*\|\+\s*$/.test(line));
   }
   return joined;
+}
+
+/**
+ * Other lines may refer to a value by the name before it. When it goes, the first of them takes both over: a reference
+ * to nothing would make the whole header unreadable for others.
+ */
+function keepAnchors(source: readonly string[], lines: string[]): string[] {
+  for (const line of source) {
+    const written = splitKeyLine(line)?.value;
+    const anchor = written && ANCHOR.exec(written)?.[0];
+    if (!anchor || lines.includes(line)) continue;
+    const name = anchor.trim().slice(1);
+    const reference = new RegExp(`(?<=[\\s[,])\\*${name.replace(/[^\p{L}\p{N}_]/gu, "\\$&")}(?=[\\s,\\]]|$)`);
+    const first = lines.findIndex((text) => !isCommentOrBlank(text) && reference.test(text));
+    if (first >= 0) lines[first] = lines[first]!.replace(reference, () => written);
+  }
+  return lines;
+}
+
+function rankOf(key: string): number {
+  return CANONICAL_FRONTMATTER_KEYS.indexOf(key);
+}
+
+/** A new canonical key stands below the one that comes before it in their order, or above everything. */
+function placeOf(rank: number, units: readonly Unit[]): number {
+  let place = 0;
+  let nearest = -1;
+  units.forEach((unit, index) => {
+    if (unit.rank < rank && unit.rank > nearest) {
+      nearest = unit.rank;
+      place = index + 1;
+    }
+  });
+  return place;
+}
+
+/** Whether a line added below a key is surely not taken for a part of its value. */
+function isClosed({ root, nested }: Group): boolean {
+  return nested.length === 0 && root.lines.slice(1).every((line) => line.trim().startsWith("- "));
 }
 
 function groupSegments(segments: readonly Segment[]): Group[] {
@@ -250,25 +306,4 @@ function sameFrontmatter(old: NoteFrontmatter, next: NoteFrontmatter): boolean {
     if (!sameValue(old[key], next[key])) return false;
   }
   return true;
-}
-
-/** Equal but for line ends, which texts in a file take from the file. */
-function sameValue(a: FrontmatterValue | undefined, b: FrontmatterValue | undefined): boolean {
-  if (typeof a === "string" && typeof b === "string") {
-    return a === b || a.replaceAll("\r\n", "\n") === b.replaceAll("\r\n", "\n");
-  }
-  if (Array.isArray(a) && Array.isArray(b)) {
-    return a.length === b.length && a.every((item, index) => sameValue(item, b[index]));
-  }
-  if (isObject(a) && isObject(b) && !Array.isArray(a) && !Array.isArray(b)) {
-    const keys = Object.keys(a);
-    return (
-      keys.length === Object.keys(b).length && keys.every((key) => Object.hasOwn(b, key) && sameValue(a[key], b[key]))
-    );
-  }
-  return (a ?? null) === (b ?? null);
-}
-
-function isObject(value: FrontmatterValue | undefined): value is FrontmatterValue[] | NoteFrontmatter {
-  return typeof value === "object" && value !== null;
 }

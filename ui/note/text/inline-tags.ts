@@ -1,5 +1,5 @@
 import { FencedCodeTracker } from "./code-blocks";
-import { indentOf } from "./frontmatter-reader";
+import { indentOf } from "./header-lines";
 import { type TextSpan, touchesSpan } from "./inline-code";
 import { classifyDisplayMathLine, matchDisplayMathOpener, scanInlineRegions } from "./inline-math";
 import { withoutReturn } from "./source-lines";

@@ -53,14 +53,9 @@ describe("saving a note", () => {
     }
   });
 
-  it("keeps the lines of every other property, and moves comments with their key", () => {
+  it("changes the lines of what changed, and moves none", () => {
     expect(save(imported, { rating: 8, id: "n1" })).toBe(`---
 id: n1
-# Its name
-title:   "A Book"
-tags:
-  - one
-  - two
 # Where it comes from
 sources:
   - https://a.b/c   # read twice
@@ -69,10 +64,15 @@ summary: >
   Folded text
   with a colon: here
 author: 'O''Neill'
+# Its name
+title:   "A Book"
 geo:
   lat: 1.50
   # east
   lng: 2
+tags:
+  - one
+  - two
 rating: 8
 empty:
 
@@ -114,7 +114,7 @@ Body
       "tags: [a]\nprivate: true\n? long\n: 1",
     ],
     ["a comment after a list", "l:\n- a\n# why\nm: 1", { l: undefined }, "# why\nm: 1"],
-    ["a first key that is indented", " title: a\nm: 1", { id: "n" }, "id: n\ntitle: a\nm: 1"],
+    ["a first key that is indented", " title: a\nm: 1", { id: "n" }, " id: n\n title: a\nm: 1"],
     ["tags with their signs", 'tags: "#a"', { tags: ["#a", "b"] }, 'tags: ["#a", b]'],
     ["bare tags with a comment", "tags: a # b", { tags: ["x"] }, "# tags: a # b\ntags: [x]"],
     ["a title below its key", "title:\n  Long", { title: "x" }, "# title:\n#   Long\ntitle: x"],

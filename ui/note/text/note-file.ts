@@ -1,5 +1,7 @@
-import { locateHeader, parseFrontmatter } from "./frontmatter-reader";
+import { readForeignHeader } from "./foreign-headers";
+import { parseFrontmatter } from "./frontmatter-reader";
 import { serializeFrontmatter } from "./frontmatter-writer";
+import { locateHeader } from "./header-layout";
 import { patchHeader } from "./header-patch";
 import { countLineFeeds, keepLineEnds, usualLineEnd, withLineEnds } from "./line-ends";
 import type { NoteFrontmatter } from "./records";
@@ -29,6 +31,11 @@ export function patchNoteFile(previous: string, frontmatter: NoteFrontmatter, bo
   const text = previous.slice(mark.length);
   const lineEnd = usualLineEnd(text);
   const layout = locateHeader(text);
+  const foreign = layout ? null : readForeignHeader(text);
+  if (foreign) {
+    const oldBody = text.slice(foreign.bodyStart);
+    return mark + foreign.patch(frontmatter) + keepLineEnds(oldBody, body, lineEnd).replace(/^(?:\r?\n)+/, "");
+  }
   if (!layout) {
     const newBody = keepLineEnds(text, body, lineEnd);
     const header = serializeFrontmatter(frontmatter);

@@ -10,6 +10,7 @@ import type { BuiltinTypeDeclaration } from "./note-type";
 
 export const TASK_STATUSES = ["todo", "in-progress", "done", "cancelled"] as const;
 export const PRIORITIES = ["critical", "high", "medium", "low", "very-low"] as const;
+export const DEFAULT_PRIORITY: (typeof PRIORITIES)[number] = "medium";
 export const HABIT_STATUSES = ["active", "paused", "archived"] as const;
 const HABIT_TARGET_MODES = ["doneOnly", "atLeast", "exact", "atMost"] as const;
 export const MEAL_STATUSES = ["planned", "cooked", "skipped"] as const;

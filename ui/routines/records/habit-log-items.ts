@@ -1,6 +1,6 @@
 import { readJsonText } from "../../../shared/json/bounds";
 import { compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
-import { indentOf, isCommentOrBlank } from "../../note/text/frontmatter-reader";
+import { indentOf, isCommentOrBlank } from "../../note/text/header-lines";
 import { habitOccurrenceVersion, STORED_RULE_BOUNDS } from "./constants";
 import type { DateKey } from "./date-keys";
 import { readHabitOccurrence } from "./habit-occurrence";

@@ -18,7 +18,7 @@ export function isTextNode(node: SearchQueryNode): boolean {
   return node.type === "text" || node.type === "phrase" || (node.type === "title" && node.op === "=");
 }
 
-/** Which of the candidates hold the words. The texts of bare files and assets aren't looked at, only their titles. */
+/** Which of the candidates hold the words. Of what is no Markdown file, only the name is looked at. */
 export async function evaluateTextNode(
   node: SearchQueryNode,
   ids: ReadonlySet<string>,
@@ -36,13 +36,13 @@ export async function evaluateTextNode(
 }
 
 function splitCandidates(ids: ReadonlySet<string>, { universe }: SearchEvaluationState) {
-  const { noteIds, fileIds } = universe;
+  const { textIds, fileIds } = universe;
   // The same set each time lets the index see at once that it is asked about all notes.
-  if (ids === universe.ids) return { notes: noteIds, others: fileIds };
+  if (ids === universe.ids) return { notes: textIds, others: fileIds };
   const notes = new Set<string>();
   const others: string[] = [];
   for (const id of ids) {
-    if (noteIds.has(id)) notes.add(id);
+    if (textIds.has(id)) notes.add(id);
     else others.push(id);
   }
   return { notes, others };
@@ -123,8 +123,8 @@ export function readSearchBody(
   let body = contentCache.get(noteId);
   if (!body) {
     const read = async () => {
-      const meta = universe.noteMetaById.get(noteId);
-      if (!meta || meta.locked || (meta.private && !includePrivate)) return null;
+      const record = universe.recordsById.get(noteId);
+      if (!record || universe.noteMetaById.get(noteId)?.locked || (record.private && !includePrivate)) return null;
       const body = await withSearchTimeout(data.readNoteBody(noteId), signal);
       return body === null ? null : stripIndexMarkers(body);
     };

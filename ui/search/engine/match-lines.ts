@@ -20,7 +20,7 @@ export async function addMatchLines(
   if (tags.length === 0 && mentions.length === 0) return rows;
   return Promise.all(
     rows.map(async (row) => {
-      if (row._bare || row._asset) return row;
+      if (row._asset) return row;
       const inline = source.index.getInlineTags(row.id);
       const heldTags = tags.filter((tag) => inline?.has(tag));
       const heldMentions = mentions.filter((name) => inline?.has(`@${name.replace(/^@/, "")}`));

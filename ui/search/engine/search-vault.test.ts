@@ -13,7 +13,7 @@ const FILES = {
   "Home/Water.md": note("water", "Water the sea roses", "type: task\nstatus: todo\ndue: 2026-05-01"),
   "Home/Secret.md": note("secret", "Secret roses", "type: note\nprivate: true", "hidden"),
   "Party.md": note("party", "Party", "type: event\nstart: 2026-05-03T18:00\nend: 2026-05-03T22:00"),
-  "Loose roses.md": "no header",
+  "Loose roses.md": "no header, but petals",
   "Map.pdf": "%PDF",
 };
 
@@ -33,6 +33,7 @@ const ids = ({ results }: SearchReply) => results.map(({ id }) => id);
 it.each([
   ["", ["garden", "party", "trip", "water", "asset:Map.pdf", "bare:Loose roses.md"]],
   ["roses", ["garden", "water", "bare:Loose roses.md"]],
+  ["petals", ["bare:Loose roses.md"]],
   ["sea roses", ["garden", "water"]],
   ["roses type:task", ["water"]],
   ["type:task status:todo due:2026-05", ["water"]],
@@ -118,7 +119,7 @@ it("asks the index when there is one, and reads the notes when that fails", asyn
     ["trip", "cut later"],
     ["garden", "Roses and a <mark>sea</mark> of tulips"],
   ]);
-  expect(index.query).toHaveBeenCalledWith('"sea"', new Set(["garden", "trip"]), undefined);
+  expect(index.query).toHaveBeenCalledWith('"sea"', new Set(["garden", "trip", "bare:Loose roses.md"]), undefined);
   index.query.mockRejectedValue(new Error("stopped"));
   expect(ids(await searchVault("sea type:note", { index }))).toEqual(["garden", "trip"]);
 });
@@ -144,7 +145,7 @@ it("reads only the notes that a growing index doesn't hold yet", async () => {
     getInlineTags: () => undefined,
   };
   expect(ids(await searchVault("sea", { index }))).toEqual(["water", "trip", "garden"]);
-  expect(read.mock.calls.map(([id]) => id).sort()).toEqual(["garden", "water"]);
+  expect(read.mock.calls.map(([id]) => id).sort()).toEqual(["bare:Loose roses.md", "garden", "water"]);
 });
 
 it("shows the lines in which a tag was asked for", async () => {

@@ -1,13 +1,15 @@
 import { joinPath } from "../../../shared/fs/paths";
 import { Slices } from "../../../shared/slices";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { bareFileId } from "../../vault/index/path-rules";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "../../vault/index/records";
 import type { SearchRecord } from "../result";
 
 /** Which things there are, and in which order. Most changes of a vault leave that as it is. */
 interface Members {
   readonly ids: ReadonlySet<string>;
-  readonly noteIds: ReadonlySet<string>;
+  /** Notes and bare Markdown files, whose texts are searched. */
+  readonly textIds: ReadonlySet<string>;
   /** Everything else. */
   readonly fileIds: readonly string[];
   /** Notes come first, then bare Markdown files, then other files. */
@@ -75,6 +77,7 @@ async function collect(
     if (isDue()) await slices.rest();
     if (!file.private || includePrivate) records.push(toBareSearchRecord(file));
   }
+  const texts = records.length;
   for (const asset of includeAssets ? await data.listAssets() : []) {
     if (isDue()) await slices.rest();
     records.push(toAssetSearchRecord(asset));
@@ -82,16 +85,16 @@ async function collect(
   const before = await earlier?.catch(() => null);
   const isSame =
     before?.records.length === records.length &&
-    before.noteIds.size === notes.length &&
+    before.textIds.size === texts &&
     records.every(({ id }, at) => id === before.records[at]!.id);
-  const { ids, noteIds, fileIds, orderById } = isSame ? before : await membersOf(records, notes.length);
+  const { ids, textIds, fileIds, orderById } = isSame ? before : await membersOf(records, texts);
   const lockedIds = notes.filter(({ locked }) => locked).map(({ id }) => id);
   const [recordsById, noteMetaById] = [byId(records, orderById), byId(notes, orderById)];
-  return { ids, noteIds, fileIds, orderById, records, recordsById, noteMetaById, lockedIds };
+  return { ids, textIds, fileIds, orderById, records, recordsById, noteMetaById, lockedIds };
 }
 
-async function membersOf(records: readonly SearchRecord[], notes: number): Promise<Members> {
-  const [ids, noteIds, orderById] = [new Set<string>(), new Set<string>(), new Map<string, number>()];
+async function membersOf(records: readonly SearchRecord[], texts: number): Promise<Members> {
+  const [ids, textIds, orderById] = [new Set<string>(), new Set<string>(), new Map<string, number>()];
   const fileIds: string[] = [];
   const slices = new Slices();
   for (let at = 0; at < records.length; at += 1) {
@@ -100,10 +103,10 @@ async function membersOf(records: readonly SearchRecord[], notes: number): Promi
     if (ids.has(id)) continue;
     ids.add(id);
     orderById.set(id, at);
-    if (at < notes) noteIds.add(id);
+    if (at < texts) textIds.add(id);
     else fileIds.push(id);
   }
-  return { ids, noteIds, fileIds, orderById };
+  return { ids, textIds, fileIds, orderById };
 }
 
 /** Apart from `collect`, so that no universe keeps the one before it in memory. */
@@ -116,7 +119,7 @@ export function toBareSearchRecord(file: BareFileMeta): SearchRecord {
   const path = joinPath(subdir, filename);
   return {
     ...file,
-    id: `bare:${path}`,
+    id: bareFileId(path),
     _bare: true,
     bareRef: { subdir, filename },
     type: file.type ?? "note",

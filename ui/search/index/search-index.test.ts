@@ -56,6 +56,26 @@ it("follows the notes, and knows the tags in their texts at once", async () => {
   await vi.waitFor(() => expect(held.has("b")).toBe(false));
 });
 
+it("holds the texts and tags of files without an id, until they get one", async () => {
+  const { data, fs, index, held } = await openWorld();
+  const write = async (text: string) => {
+    await fs.write("in/Theirs.md", new TextEncoder().encode(text));
+    const batch = createIndexChangeBatch();
+    await data.index.reindexVaultPath(fs, "in/Theirs.md", "modified", batch);
+    data.index.commitIndexChanges(batch);
+    await index.retry();
+  };
+  const id = "bare:in/Theirs.md";
+  await write("Boats at #sea");
+  expect([held.get(id)?.content, [...(index.getInlineTags(id) ?? [])]]).toEqual(["Boats at #sea", ["sea"]]);
+  expect(await loadNotePreviewTexts([id], {}, index)).toEqual({ [id]: "Boats at #sea" });
+  await write("Boats at #lake");
+  expect([...(index.getInlineTags(id) ?? [])]).toEqual(["lake"]);
+  const noteId = await data.adoptAndOpen({ subdir: "in", filename: "Theirs.md" });
+  await index.retry();
+  expect([held.has(id), held.get(noteId)?.content]).toEqual([false, "Boats at #lake"]);
+});
+
 it("lets everybody look again once it knows the tags of many new notes", async () => {
   const { data, fs, index } = await openWorld();
   const events: boolean[] = [];

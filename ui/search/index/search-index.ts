@@ -8,6 +8,7 @@ import {
   type WorkspaceScope,
 } from "../../vault/data-layer/workspace-scope";
 import type { IndexedDocument } from "../../vault/index/changes";
+import { bareFileId, notePath } from "../../vault/index/path-rules";
 import type { SearchIndexHit, SearchIndexPort } from "../index-port";
 import { SearchIndexCoordinator } from "./coordinator";
 import { searchError } from "./errors";
@@ -268,8 +269,12 @@ export class SearchIndex implements SearchIndexPort {
     const sources: SearchSource[] = [];
     const slices = new Slices();
     let isSame = true;
-    for (const { id, locked } of data.listAllMeta()) {
-      const revision = locked ? null : data.getSearchRevision(id);
+    const ids = function* () {
+      for (const { id, locked } of data.listAllMeta()) if (!locked) yield id;
+      for (const file of data.listBare()) yield bareFileId(notePath(file));
+    };
+    for (const id of ids()) {
+      const revision = data.getSearchRevision(id);
       if (revision === null) continue;
       const old = before[sources.length];
       const isKnown = old?.id === id && old.revision === revision;
@@ -284,7 +289,7 @@ export class SearchIndex implements SearchIndexPort {
 
   private forgetGoneNotes(data: VaultDataLayer, noteIds: readonly string[]): void {
     for (const id of noteIds) {
-      const meta = data.getDerivedReadableMetaById(id);
+      const meta = data.getSearchedFile(id);
       if (!meta || meta.locked) this.forget(id);
     }
   }
@@ -340,7 +345,7 @@ async function readNote(
   active: () => void,
 ): Promise<Omit<SearchDocument, "tags"> | null> {
   const isCurrent = () => {
-    const meta = data.getDerivedReadableMetaById(id);
+    const meta = data.getSearchedFile(id);
     return meta && !meta.locked && data.getSearchRevision(id) === revision ? meta : null;
   };
   if (!isCurrent()) return null;

@@ -1,6 +1,6 @@
 import { showRecurrenceDialog } from "../../editor/properties/repeat-dialog";
 import { summarizeRepeatRule } from "../../editor/properties/repeat-rule";
-import { BUILTIN_PROPERTY_FIELDS } from "../../note/types/builtins";
+import { BUILTIN_PROPERTY_FIELDS, DEFAULT_PRIORITY } from "../../note/types/builtins";
 import { localDateKey } from "../../routines/records/completion-inputs";
 import { habitScheduleSummary } from "../../routines/records/habit-schedule-text";
 import { buildElement } from "../kit/build-element";
@@ -21,8 +21,6 @@ interface DetailPorts {
   readonly suggestTitle: (title: string) => void;
   readonly editHabitSchedule: QuickNoteOptions["editHabitSchedule"];
 }
-
-const DEFAULT_PRIORITY = "medium";
 
 /** The rows for tasks, habits and drawings. Each is built when its type is first chosen: most notes need none. */
 export function createTypeDetails(ports: DetailPorts): TypeDetails {
@@ -67,6 +65,11 @@ function createTaskRows({ focusTitle }: DetailPorts) {
       .map((value) => buildElement("option", { value, text: optionLabels[value] ?? value })),
   );
   priority.value = DEFAULT_PRIORITY;
+  // What nobody touched is left to the template.
+  let isChosen = false;
+  priority.addEventListener("change", () => {
+    isChosen = true;
+  });
   const due = buildElement("input", { type: "date", class: "kit-input", "aria-label": "Due" });
   let rule: unknown = null;
   const repeat = createButton({
@@ -84,7 +87,7 @@ function createTaskRows({ focusTitle }: DetailPorts) {
   return {
     rows: [createRow("Priority", priority), createRow("Due", due), createRow("Repeat", repeat)],
     read: (): Partial<QuickNoteResult> => ({
-      priority: priority.value || DEFAULT_PRIORITY,
+      ...(isChosen && { priority: priority.value }),
       ...(due.value && { due: due.value }),
       ...(rule !== null && { repeat: rule }),
     }),

@@ -70,7 +70,6 @@ describe("the new-note dialog", () => {
       subdir: "here",
       templateId: null,
       insertLink: false,
-      priority: "medium",
     });
   });
 

@@ -3,6 +3,7 @@ import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
+import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { showPromptDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";
 import { showFileReferences } from "../references-panel/show-references";
@@ -85,6 +86,19 @@ export class PanelActions {
 
   async openAll(items: readonly FileItem[]): Promise<void> {
     for (const [index, item] of items.entries()) await this.open(item, index === 0 ? "here" : "new-tab");
+  }
+
+  async convertEmail({ path }: FileItem): Promise<void> {
+    const { tree, shell } = this.ports;
+    const vault = openVaultData();
+    if (!vault) return;
+    tree.clearSelection();
+    const { convertEmailFileToNote } = await import("../../viewers/email/convert-email");
+    await convertEmailFileToNote(path, { vault, openNote: (noteId) => shell.shellNavigate?.("notes", { noteId }) });
+  }
+
+  createEmailTask({ path }: FileItem): void {
+    this.ports.shell.newNoteFromShell?.(linkedNoteDialogOptions({ path }, { defaultType: "task" }));
   }
 
   newNote(folder: string): void {

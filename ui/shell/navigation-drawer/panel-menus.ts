@@ -1,5 +1,6 @@
 import { noteTaskConversionLabel } from "../../editor/pane/note-task-conversion";
 import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../note-actions/file-reveal";
+import { isEmailFile } from "../../viewers/email/message";
 import type { MenuEntry } from "../kit/menu";
 import { openMenu } from "../kit/menu";
 import type { PopoverAnchor } from "../kit/popover";
@@ -80,6 +81,12 @@ export class PanelMenus {
     const conversion = isNote ? noteTaskConversionLabel(file.meta) : null;
     this.open(anchor, file.name, [
       before,
+      isEmailFile(file.path)
+        ? [
+            { label: "Convert to note", icon: "file", onSelect: () => void actions.convertEmail(file) },
+            { label: "Create task from email", icon: "tasks", onSelect: () => actions.createEmailTask(file) },
+          ]
+        : [],
       [
         actions.canOpen(file) && !isNote && { label: "Open", icon: "file", onSelect: () => void actions.open(file) },
         !isNote && { label: "References", icon: "link", onSelect: () => actions.showReferences(file) },

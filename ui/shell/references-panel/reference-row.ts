@@ -49,7 +49,8 @@ export class ReferenceRowView {
 
   private expandable(isOpen: boolean, onToggle: (isOpen: boolean) => void): HTMLElement {
     const { kind, locator, count } = this.row;
-    const isProperty = kind === "image-property" || kind === "reference-property";
+    const isInProperty = kind === "wikilink" && locator !== "body";
+    const isProperty = kind === "image-property" || kind === "reference-property" || isInProperty;
     const summary = buildElement("summary", {}, this.kind, isProperty && `: ${locator}`, count > 1 && ` · ${count}`);
     const element = buildElement("details", { class: "file-reference-row", open: isOpen }, summary, this.preview);
     element.addEventListener("toggle", () => {

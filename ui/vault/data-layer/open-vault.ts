@@ -74,8 +74,7 @@ async function openDataLayer(
   const { fs, watcher, vaultRoot, personalVaultIdentity, maintenancePolicy } = config;
   ports.startup.stage("data");
   const index = createVaultIndex({
-    resolveWikilink: (sourceNoteId, target) =>
-      data._resolveWikilinkNoteId(target, { sourceNoteId, targetSpec: target }).noteId,
+    resolveWikilink: (source, target) => data._resolveLinkedFile(source, target),
   });
   const data: DataLayerInternals = createDataLayerInternals({
     ...ports.dataLayerExtras?.(config),

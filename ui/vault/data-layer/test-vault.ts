@@ -33,8 +33,7 @@ export async function openTestVault(
     fs,
     index: createVaultIndex({
       now,
-      resolveWikilink: (sourceNoteId, target) =>
-        data._resolveWikilinkNoteId(target, { sourceNoteId, targetSpec: target }).noteId,
+      resolveWikilink: (source, target) => data._resolveLinkedFile(source, target),
     }),
     history: new VersionHistory(fs, { now }),
     now,

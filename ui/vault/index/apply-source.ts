@@ -7,6 +7,7 @@ import {
   recordPathChange,
 } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
+import { bareFileKey } from "./file-names";
 import type { IndexInternals } from "./internals";
 import type { NoteSource } from "./note-source";
 import { notePath } from "./path-rules";
@@ -49,13 +50,16 @@ export function applyBareFile(
   source: NoteSource,
   batch: IndexChangeBatch,
 ): void {
-  const { store } = index;
+  const { store, links } = index;
   const path = notePath(file);
   const note = store.getNoteMetaByPath(path);
   if (note) dropNote(index, note, batch);
   const before = store.getBareFile(path);
+  const sameText = before !== null && store.getSourceFingerprint(path)?.hash === source.fingerprint.hash;
   store.putBareFile(file);
   store.setSourceFingerprint(path, source.fingerprint);
+  if (!sameText) links.indexNoteLinks(bareFileKey(path), source.body);
+  if (before?.title !== file.title) links.refreshLinksForTitle(bareFileKey(path), before?.title ?? null, file.title);
   recordPathChange(batch, path, before || note ? "modified" : "created");
   if (before) recordAffectedType(batch, before.type ?? "note");
   recordAffectedType(batch, file.type ?? "note");

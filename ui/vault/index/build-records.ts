@@ -27,7 +27,7 @@ export function buildNoteMeta(
   return withoutGaps({
     id: value("id") as string,
     type: noteTypeOf(frontmatter),
-    title: value("title") as string,
+    title: titleOf(frontmatter, filename),
     subdir,
     filename,
     lastModified,
@@ -53,6 +53,10 @@ export function buildNoteMeta(
   });
 }
 
+function titleOf({ title }: NoteFrontmatter, filename: string): string {
+  return typeof title === "string" ? title : baseNameOf(filename);
+}
+
 /** A locked note's record holds nothing of its text and none of its properties. */
 export function buildLockedNoteMeta(
   frontmatter: NoteFrontmatter,
@@ -60,14 +64,14 @@ export function buildLockedNoteMeta(
   subdir: string,
   lastModified: number,
 ): NoteMeta {
-  const { id, type, title } = frontmatter;
+  const { id, type } = frontmatter;
   const listed = frontmatter["lockedAssets"];
   const lockedAssets = Array.isArray(listed) ? listed.filter((path) => typeof path === "string") : [];
   const writtenType = typeof type === "string" && type.trim() !== "" ? type : "note";
   return withoutGaps({
     id: id as string,
     type: noteTypeOf(frontmatter),
-    title: title as string,
+    title: titleOf(frontmatter, filename),
     subdir,
     filename,
     lastModified,

@@ -40,11 +40,7 @@ export async function refreshHabitIndexEntry(
   const source = await readNoteSource(bytes, after);
   guard();
   const { frontmatter, fingerprint, body } = source;
-  if (
-    frontmatter?.["id"] !== habit.id ||
-    noteTypeOf(frontmatter) !== "habit" ||
-    typeof frontmatter["title"] !== "string"
-  ) {
+  if (frontmatter?.["id"] !== habit.id || noteTypeOf(frontmatter) !== "habit" || !Object.hasOwn(frontmatter, "title")) {
     throw new Error("Habit source identity changed during refresh");
   }
   if (fingerprint.hash !== store.getSourceFingerprint(path)?.hash) {

@@ -1,6 +1,6 @@
 import { isInFolder } from "../../../shared/fs/paths";
 import type { NoteListFilter, NoteListRow } from "./listings";
-import { notePath } from "./path-rules";
+import { bareFileId, notePath } from "./path-rules";
 import type { VaultIndex } from "./ports";
 import type { BareFileMeta, NoteMeta } from "./records";
 
@@ -71,7 +71,7 @@ export function toBareListRow(file: BareFileMeta): NoteListRow {
   let row = bareRows.get(file);
   if (!row) {
     const { subdir, filename } = file;
-    const id = `bare:${notePath(file)}`;
+    const id = bareFileId(notePath(file));
     row = { id, _bare: true, bareRef: { subdir, filename }, type: file.type ?? "note", ...sharedFields(file) };
     bareRows.set(file, row);
   }

@@ -27,16 +27,20 @@ export async function readNoteSource(
 
 export function noteSourceOf(bytes: Uint8Array, fingerprint: NoteSource["fingerprint"]): NoteSource {
   const text = decodeNoteText(bytes);
-  if (!text.startsWith("---")) return { fingerprint, frontmatter: null, body: text };
   const { data, content } = parseFrontmatter(text);
+  if (content === text) return { fingerprint, frontmatter: null, body: text };
   return { fingerprint, frontmatter: data, body: isLockedNoteHeader(data) ? "" : content };
 }
 
-/** The note that a file holds, or the bare file it is when its header has no id or no title. */
+/**
+ * The note that a file holds, or the bare file it is when its header has no id or no title. A title that is no text,
+ * such as one for each language, is another program's: the file's name stands in for it.
+ */
 export function recordOfSource(path: string, source: NoteSource): { note: NoteMeta } | { bare: BareFileMeta } {
   const { subdir, filename } = splitPath(path);
   const { frontmatter, body, fingerprint } = source;
-  if (typeof frontmatter?.["id"] !== "string" || frontmatter["id"] === "" || typeof frontmatter["title"] !== "string") {
+  const id = frontmatter?.["id"];
+  if (!frontmatter || typeof id !== "string" || id === "" || !Object.hasOwn(frontmatter, "title")) {
     return { bare: withOwnTexts(buildBareFileMeta(frontmatter, filename, subdir, fingerprint.modifiedAt)) };
   }
   return { note: withOwnTexts(buildNoteMeta(frontmatter, filename, subdir, fingerprint.modifiedAt, body)) };

@@ -19,7 +19,7 @@ export function describePathChange(from: string, to: string, bytes: Uint8Array):
   if (!isNotePath(newPath)) return { oldPath, newPath };
   try {
     const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-    const noteId = text.startsWith("---") ? parseFrontmatter(text).data["id"] : null;
+    const noteId = parseFrontmatter(text).data["id"];
     return { oldPath, newPath, ...(typeof noteId === "string" && { noteId }) };
   } catch {
     // The index finds it by its old path.

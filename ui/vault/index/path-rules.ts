@@ -54,6 +54,18 @@ export function notePath(meta: Pick<NoteMeta | BareFileMeta, "subdir" | "filenam
   return joinPath(meta.subdir, meta.filename);
 }
 
+const BARE_ID = "bare:";
+
+/** Names a Markdown file that has no id in lists and search results, where notes are named by theirs. */
+export function bareFileId(path: string): string {
+  return BARE_ID + path;
+}
+
+/** The path in such a name, null for the id of a note. */
+export function pathOfBareFileId(id: string): string | null {
+  return id.startsWith(BARE_ID) ? id.slice(BARE_ID.length) : null;
+}
+
 /** The file name without its Markdown ending. */
 export function baseNameOf(filename: string): string {
   return filename.replace(MARKDOWN, "");

@@ -1,5 +1,6 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { LinkIndex } from "../../note/links/ports";
+import type { LinkedNoteMeta } from "../../note/links/records";
 import type {
   FileFingerprint,
   IndexChangeBatch,
@@ -40,8 +41,18 @@ export interface IndexLookups {
   listNotesOfTypes(types: readonly string[]): readonly NoteMeta[];
   /** Letter case doesn't count. */
   listNotesByTitle(title: string): readonly NoteMeta[];
-  /** The note a wikilink's target means: by path when it names a folder, else by title. */
+  /** The note a wikilink's target means. Null when it means none, or a file without an id. */
   lookupNoteIdByTitle(target: string): string | null;
+  /**
+   * The Markdown file a wikilink's target means: by path when it names a folder, else by title, and by the name of its
+   * file when no title fits. A note is given by its id, a file without one by its `bareFileKey`.
+   */
+  lookupFile(target: string): string | null;
+  /** What `lookupFile` gives, for the file at a path. */
+  getFileKey(path: string): string | null;
+  getLinkedFile(key: string): LinkedNoteMeta | null;
+  /** With the files that have no id. */
+  listFilesByTitle(title: string): readonly LinkedNoteMeta[];
 
   getBareFile(path: string): BareFileMeta | null;
   listBareFiles(): BareFileMeta[];

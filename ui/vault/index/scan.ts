@@ -10,6 +10,7 @@ import { hashOf } from "../../../shared/json/digest";
 import { compareText } from "../../../shared/json/values";
 import { inSlices, Slices } from "../../../shared/slices";
 import { buildAssetMeta } from "./build-records";
+import { bareFileKey } from "./file-names";
 import type { IndexInternals } from "./internals";
 import { type NoteSource, noteSourceOf, readNoteSource, recordOfSource } from "./note-source";
 import { canonicalPath, isAssetPath, isNotePath, notePath } from "./path-rules";
@@ -146,6 +147,7 @@ function enterFile(index: IndexInternals, { path, entry }: FoundFile, source: No
   const record = recordOfSource(path, source);
   if ("bare" in record) {
     store.putBareFile(record.bare);
+    links.indexNoteLinks(bareFileKey(path), source.body);
     return true;
   }
   const { note } = record;

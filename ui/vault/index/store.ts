@@ -1,10 +1,11 @@
-import { isInFolder, joinPath, normalizePathSegments, splitPath } from "../../../shared/fs/paths";
+import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { IdBuckets } from "../../note/id-buckets";
-import { noteTitleKey } from "../../note/title-key";
+import type { LinkedNoteMeta } from "../../note/links/records";
 import { AssetTable } from "./asset-table";
 import { DuplicateIds } from "./duplicate-ids";
+import { bareFileKey, FileNames, pathOfBareFileKey } from "./file-names";
 import { InkPairs } from "./ink-pairs";
-import { baseNameOf, canonicalPath, isHiddenVaultPath, notePath } from "./path-rules";
+import { canonicalPath, isHiddenVaultPath, notePath } from "./path-rules";
 import type { IgnorePredicate, IndexEdits, IndexLookups } from "./ports";
 import { type ScalarValue, scalarOf, scalarPropertyOf } from "./property-rules";
 import type {
@@ -35,10 +36,7 @@ export class IndexStore implements StoreOperations {
   private readonly noteIdsByPath = new Map<string, string>();
   private readonly bareFiles = new Map<string, BareFileMeta>();
   readonly folders = new Set<string>();
-  private readonly titles = new IdBuckets<string>();
-  private readonly fileNames = new IdBuckets<string>();
-  /** Where links lead, by their text: most are written like others. Good until a note gets another name or place. */
-  private readonly lookedUp = new Map<string, string | null>();
+  private readonly names = new FileNames((key) => this.notes.get(key) ?? this.bareFileOf(key));
   /** By property, then by value. */
   private readonly properties = new Map<string, IdBuckets<ScalarValue>>();
   private readonly ink = new InkPairs();
@@ -86,7 +84,7 @@ export class IndexStore implements StoreOperations {
     const holder = this.noteIdsByPath.get(path);
     if (holder !== undefined && holder !== meta.id) this.removeNoteMeta(holder);
     this.replaceNote(meta.id, meta, path);
-    if (this.bareFiles.delete(path)) this.dirty = true;
+    this.dropBareFile(path);
   }
 
   patchNoteMeta(noteId: string, changes: Partial<NoteMeta>): void {
@@ -109,17 +107,31 @@ export class IndexStore implements StoreOperations {
   }
 
   listNotesByTitle(title: string): readonly NoteMeta[] {
-    return Array.from(this.titles.ids(noteTitleKey(title)), (id) => this.notes.get(id)!);
+    return [...this.names.withTitle(title)].flatMap((id) => this.notes.get(id) ?? []);
   }
 
   lookupNoteIdByTitle(target: string): string | null {
-    let id = this.lookedUp.get(target);
-    if (id === undefined) {
-      const isPath = target.includes("/");
-      id = isPath ? this.lookupNoteIdByPath(target) : this.shallowest(this.titles.ids(noteTitleKey(target)));
-      this.lookedUp.set(target, id);
-    }
-    return id;
+    const key = this.lookupFile(target);
+    return key !== null && this.notes.has(key) ? key : null;
+  }
+
+  lookupFile(target: string): string | null {
+    return this.names.lookup(target);
+  }
+
+  getLinkedFile(key: string): LinkedNoteMeta | null {
+    const note = this.getNoteMeta(key);
+    const file = note ? null : this.bareFileOf(key);
+    return file ? { ...file, id: key } : note;
+  }
+
+  getFileKey(path: string): string | null {
+    const note = this.noteIdsByPath.get(canonicalPath(path));
+    return note ?? (this.bareFiles.has(canonicalPath(path)) ? bareFileKey(path) : null);
+  }
+
+  listFilesByTitle(title: string): readonly LinkedNoteMeta[] {
+    return [...this.names.withTitle(title)].map((key) => this.getLinkedFile(key)!);
   }
 
   visitScalarPropertyBucket(
@@ -167,34 +179,63 @@ export class IndexStore implements StoreOperations {
 
   putBareFile(given: BareFileMeta): void {
     const path = canonicalPath(notePath(given));
-    this.bareFiles.set(path, { ...given, ...splitPath(path) });
+    const file = { ...given, ...splitPath(path) };
+    this.names.replace(bareFileKey(path), this.bareFiles.get(path) ?? null, file);
+    this.bareFiles.set(path, file);
     this.dirty = true;
   }
 
   removeBareFile(subdir: string, filename: string): void {
     const path = canonicalPath(joinPath(subdir, filename));
-    if (!this.bareFiles.delete(path)) return;
-    if (!this.noteIdsByPath.has(path)) this.fingerprints.delete(path);
-    this.dirty = true;
+    if (this.dropBareFile(path) && !this.noteIdsByPath.has(path)) this.fingerprints.delete(path);
   }
 
   moveBareFile(from: string, to: string): BareFileMeta | null {
     const file = this.getBareFile(from);
     if (!file) return null;
     const moved = { ...file, ...splitPath(canonicalPath(to)) };
-    const fingerprint = this.getSourceFingerprint(from);
-    this.removeBareFile(file.subdir, file.filename);
+    const path = notePath(file);
+    const fingerprint = this.getSourceFingerprint(path);
+    this.takeOutBareFile(path);
+    if (!this.noteIdsByPath.has(path)) this.fingerprints.delete(path);
     this.putBareFile(moved);
     if (fingerprint) this.setSourceFingerprint(to, fingerprint);
+    this.bareFileMoved(bareFileKey(path), bareFileKey(to));
     return moved;
   }
 
   promoteBareFile(subdir: string, filename: string, meta: NoteMeta): void {
     const path = canonicalPath(joinPath(subdir, filename));
-    if (this.bareFiles.delete(path)) this.dirty = true;
+    this.dropBareFile(path);
     this.duplicates.forget((candidate, id) => candidate === path && id !== meta.id);
     this.upsertNoteMeta(meta);
   }
+
+  private bareFileOf(key: string): BareFileMeta | null {
+    const path = pathOfBareFileKey(key);
+    return path === null ? null : (this.bareFiles.get(path) ?? null);
+  }
+
+  /** Tells whether there was one. */
+  private dropBareFile(path: string): boolean {
+    if (!this.takeOutBareFile(path)) return false;
+    this.bareFileGone(bareFileKey(path));
+    return true;
+  }
+
+  private takeOutBareFile(path: string): boolean {
+    const file = this.bareFiles.get(path);
+    if (!file) return false;
+    this.names.replace(bareFileKey(path), file, null);
+    this.bareFiles.delete(path);
+    this.dirty = true;
+    return true;
+  }
+
+  // Whoever holds the links of the vault hears of files without an id here: they have no other life of their own.
+
+  protected bareFileGone(_key: string): void {}
+  protected bareFileMoved(_from: string, _to: string): void {}
 
   // Assets
 
@@ -324,9 +365,7 @@ export class IndexStore implements StoreOperations {
       this.bareFiles,
       this.assets,
       this.folders,
-      this.titles,
-      this.fileNames,
-      this.lookedUp,
+      this.names,
       this.properties,
       this.ink,
       this.fingerprints,
@@ -352,16 +391,7 @@ export class IndexStore implements StoreOperations {
       }
       if (to !== null) this.noteIdsByPath.set(to, noteId);
     }
-    // A note keeps its place among those of the same title, or links would lead elsewhere after every save.
-    const move = (buckets: IdBuckets<string>, keyOf: (meta: NoteMeta) => string) => {
-      const [old, current] = [before && keyOf(before), after && keyOf(after)];
-      if (old === current && before?.subdir === after?.subdir) return;
-      if (this.lookedUp.size > 0) this.lookedUp.clear();
-      if (old !== null) buckets.delete(old, noteId);
-      if (current !== null) buckets.add(current, noteId);
-    };
-    move(this.titles, (meta) => noteTitleKey(meta.title));
-    move(this.fileNames, (meta) => noteTitleKey(baseNameOf(meta.filename)));
+    this.names.replace(noteId, before, after);
     for (const [property, buckets] of this.properties) {
       const [old, current] = [before && scalarPropertyOf(before, property), after && scalarPropertyOf(after, property)];
       if (old === current) continue;
@@ -389,50 +419,4 @@ export class IndexStore implements StoreOperations {
     }
     return buckets;
   }
-
-  /** The note that a path from a link names: by its whole path, or by its name and the end of its folder. */
-  private lookupNoteIdByPath(target: string): string | null {
-    const path = normalizePathSegments(target.trim());
-    if (path === "") return null;
-    const { subdir, filename } = splitPath(noteTitleKey(path));
-    const name = baseNameOf(filename);
-    const named = new Set([...this.titles.ids(filename), ...this.titles.ids(name), ...this.fileNames.ids(name)]);
-    const folders = [...named].map((id) => [id, noteTitleKey(this.notes.get(id)!.subdir)] as const);
-    const exact = folders.filter(([, folder]) => folder === subdir);
-    const ending = folders.filter(([, folder]) => folder.endsWith(`/${subdir}`));
-    // Notes of one title can lie in one folder. Then the names of their files tell them apart.
-    const namesFile = filename !== name;
-    const rank = (note: NoteMeta) => {
-      const { title, filename: file } = note;
-      if (baseNameOf(notePath(note)) === baseNameOf(path)) return namesFile ? 7 : 4;
-      const key = noteTitleKey(title);
-      const isFile = noteTitleKey(baseNameOf(file)) === name;
-      return (key === filename || key === name ? 2 : 0) + (isFile ? (namesFile ? 3 : 1) : 0);
-    };
-    return this.shallowest(
-      (exact.length > 0 ? exact : ending).map(([id]) => id),
-      rank,
-    );
-  }
-
-  /** Of several at the same depth always the same, whichever was there first. */
-  private shallowest(noteIds: Iterable<string>, rank: (note: NoteMeta) => number = () => 0): string | null {
-    let best: NoteMeta | null = null;
-    for (const id of noteIds) {
-      const note = this.notes.get(id)!;
-      const order = best && (depthOf(note) - depthOf(best) || rank(best) - rank(note) || comparePaths(note, best));
-      if (order === null || order < 0) best = note;
-    }
-    return best?.id ?? null;
-  }
-}
-
-function depthOf({ subdir }: NoteMeta): number {
-  return subdir === "" ? 0 : subdir.split("/").length;
-}
-
-/** "Plan.md" comes before "Plan-2.md". */
-function comparePaths(a: NoteMeta, b: NoteMeta): number {
-  const [first, second] = [a, b].map(({ subdir, filename }) => joinPath(subdir, baseNameOf(filename)));
-  return first! < second! ? -1 : 1;
 }

@@ -13,6 +13,7 @@ import {
 } from "./catch-up";
 import { ChangeFeed } from "./change-feed";
 import type { FileFingerprint, IndexChangeBatch, PathChangeKind, VaultChange, VaultIndexChangeEvent } from "./changes";
+import { resolveLinkPath } from "./file-names";
 import { refreshHabitIndexEntry } from "./habit-refresh";
 import { loadVaultIndex, serializeVaultIndex } from "./index-file";
 import { IndexSaver } from "./index-saver";
@@ -35,7 +36,7 @@ import { scanVault } from "./scan";
 import { IndexStore } from "./store";
 
 export interface VaultIndexOptions {
-  /** Where a note's link leads in a vault that ties links to notes. Without it, titles decide. */
+  /** Where a file's link leads in a vault that ties links to notes. Without it, titles decide. */
   readonly resolveWikilink?: (sourceId: string, target: WikilinkTarget) => string | null;
   /** Milliseconds since the epoch. */
   readonly now?: () => number;
@@ -59,7 +60,9 @@ class VaultIndexService extends IndexStore implements VaultIndex {
     super();
     this.links = createLinkIndex<NoteMeta>({
       getNoteMeta: (id) => this.getNoteMeta(id),
-      resolveWikilink: resolveWikilink ?? ((_, { target }) => this.lookupNoteIdByTitle(target)),
+      getFile: (key) => this.getLinkedFile(key),
+      resolveWikilink: resolveWikilink ?? ((_, { target }) => this.lookupFile(target)),
+      resolvePath: (source, link) => resolveLinkPath(this, source, link),
     });
     this.feed = new ChangeFeed(this, () => this.internals.fs);
     this.internals = {
@@ -79,6 +82,16 @@ class VaultIndexService extends IndexStore implements VaultIndex {
       serialize: () => serializeVaultIndex(this.internals, now()),
       currentFs: () => this.internals.fs,
     });
+  }
+
+  protected override bareFileGone(key: string): void {
+    this.links.removeNoteLinks(key);
+  }
+
+  protected override bareFileMoved(from: string, to: string): void {
+    this.links.moveFileLinks(from, to);
+    const title = this.getLinkedFile(to)?.title ?? null;
+    this.links.refreshLinksForTitle(to, title, title);
   }
 
   pruneVaultIndex(keeps: (path: string) => boolean): number {

@@ -1,5 +1,7 @@
 import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import { extractLinkDestinations } from "../../note/links/link-destinations";
+import { linkTextsOf } from "../../note/links/property-links";
+import { extractWikilinks } from "../../note/links/wikilinks";
 import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { readDrawingCardElement } from "../drawing/records/card-elements";
 import { withOwnTexts } from "../index/own-texts";
@@ -12,7 +14,7 @@ import { bodyLinkKind, resolveRecordReferences } from "./resolve-target";
 
 /** Raise a format's number when its extraction finds something else than before: stored records are then made anew. */
 export const EXTRACTOR_VERSIONS: Readonly<Record<ReferenceSourceFormat, number>> = {
-  markdown: 2,
+  markdown: 3,
   blocks: 1,
   canvas: 1,
   ink: 1,
@@ -54,8 +56,28 @@ export function noteReferences(
     // Written out, as `entryOf` does: there is one for nearly every link of the vault.
     return { raw: spec.raw, kind: spec.kind, locator: spec.locator, count, bindingSpec };
   });
+  specifications.push(...propertyLinks(properties));
   return { specifications, propertyFields: referenceFields(properties), unsupported };
 }
+
+/** Links in properties, as in `up: "[[Projects]]"`. A picture there is a reference if its property is defined so. */
+function propertyLinks(properties: Readonly<Record<string, unknown>>): readonly ReferenceSpecification[] {
+  const found = new Map<string, ReferenceSpecification>();
+  for (const [locator, value] of Object.entries(properties)) {
+    if (OWN_KEYS.has(locator)) continue;
+    for (const { raw: bindingSpec, isTransclusion, target } of linkTextsOf({ [locator]: value }).flatMap(
+      extractWikilinks,
+    )) {
+      if (isTransclusion) continue;
+      const key = JSON.stringify([locator, bindingSpec]);
+      const count = (found.get(key)?.count ?? 0) + 1;
+      found.set(key, { raw: target.trim(), kind: "wikilink", locator, count, bindingSpec });
+    }
+  }
+  return found.size === 0 ? NOTHING : [...found.values()];
+}
+
+const NOTHING: readonly never[] = [];
 
 /** Makes the record of a source from what was found in it. */
 export function buildReferenceRecord(

@@ -15,6 +15,8 @@ export interface ReferenceResolutionContext {
   noteExists(id: string): boolean;
   /** The note that a wikilink means, for a link of `sourceNoteId` by its bindings. */
   resolveNote(spec: string, sourceNoteId?: string): string | null;
+  /** The Markdown file without an id that a wikilink means. Notes stand before it. */
+  resolveBareFile?(spec: string, source: ReferenceSource): string | null;
   /** Files other than notes with the name that ends `path`, in a folder that ends like its folder; likeliest first. */
   assetCandidates(path: string): readonly string[];
   readonly propertyDefinitions: Readonly<Record<string, { readonly type?: PropertyType | string } | undefined>>;

@@ -26,7 +26,7 @@ export function planReferenceRepair(record: ReferenceSourceRecord, moves: readon
   const source = { before: path, after: pathAfterMoves(path, moves) };
   const edits: ReferenceRepairEdit[] = [];
   for (const entry of record.references) {
-    if (entry.target.kind !== "path" || entry.resolution === "ambiguous") continue;
+    if (entry.target.kind !== "path" || entry.resolution === "ambiguous" || followsByName(entry)) continue;
     const target = { before: entry.target.path, after: pathAfterMoves(entry.target.path, moves) };
     // Only a relative path depends on where its own file lies.
     const isTouched =
@@ -36,6 +36,13 @@ export function planReferenceRepair(record: ReferenceSourceRecord, moves: readon
     edits.push({ kind: entry.kind, locator: entry.locator, before: entry.raw, after });
   }
   return { record: cloneJson(record), edits };
+}
+
+/** A wikilink to a Markdown file names it by its title or name, and follows like all links between such files. */
+function followsByName({ kind, target }: ReferenceEntry): boolean {
+  return (
+    (kind === "wikilink" || kind === "wiki-image") && target.kind === "path" && /\.(?:md|markdown)$/i.test(target.path)
+  );
 }
 
 /** The moves by their old paths: thousands of files may move at once, and all that refers to them asks. */

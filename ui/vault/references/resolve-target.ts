@@ -39,6 +39,8 @@ export function resolveReferenceTarget(
     // A table of contents of `[[#Heading]]` links gives its note no backlink.
     if (raw === "" && id === source.noteId) return null;
     if (id !== null) return { target: { kind: "note", id }, resolution: "resolved" };
+    const path = raw === "" ? null : (context.resolveBareFile?.(bindingSpec ?? raw, source) ?? null);
+    if (path !== null) return { target: { kind: "path", path }, resolution: "resolved", pathStyle: "wiki" };
   }
   return resolveLocalPath(raw, isWiki, source, context);
 }

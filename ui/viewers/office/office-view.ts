@@ -63,7 +63,7 @@ class OfficeView {
       const document = await this.readDocument(bytes, { fileName: path, signal });
       if (!this.isLive()) return;
       if (document.notices.length > 0) {
-        this.notices.replaceChildren(createViewNotice(`Not shown as in the file: ${document.notices.join(", ")}.`));
+        this.notices.replaceChildren(createViewNotice(document.notices.join(" · ")));
         this.notices.hidden = false;
       }
       const element = buildElement("div", { class: `office-document office-document--${document.kind}` });

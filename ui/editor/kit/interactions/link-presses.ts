@@ -1,4 +1,3 @@
-import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-schemes";
 import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
 import { openExternalLink } from "../external-links";
 import { openAssetTarget } from "../open-asset";
@@ -27,9 +26,7 @@ export function pressWikilink(root: Element, link: HTMLElement, sourceNoteId: st
 
 /** Follows a link that leads out of the vault, or into a PDF. */
 export function openAddress(address: string): void {
-  if (openPdfLink(address)) return;
-  if (isWebScheme(readOpeningScheme(address))) window.open(address, "_blank", "noopener");
-  else void openExternalLink(address);
+  if (!openPdfLink(address)) void openExternalLink(address);
 }
 
 /** Opens a PDF where an annotation stands. False for an address that leads to none. */

@@ -1,12 +1,14 @@
 import type { EditorState } from "@codemirror/state";
 import type { EditorView, TooltipView } from "@codemirror/view";
-import { ClipboardPaste, type IconNode } from "lucide";
+import { ClipboardPaste, type IconNode, Languages } from "lucide";
 import { messageOf } from "../../../../shared/error-message";
 import { trailingAnchorId } from "../../../note/structure/anchor-tokens";
 import { parseAtxHeadingLine } from "../../../note/text/headings";
 import { buildElement } from "../../../shell/kit/build-element";
 import type { IconName } from "../../../shell/kit/icons";
 import { showToast } from "../../../shell/kit/toast";
+import { isTranslationAvailable } from "../../translate/note-privacy";
+import { openTranslatePopup } from "../../translate/popup-field";
 import { copyLinkToBlock, linkSelectionToBlock } from "../block-links/block-links";
 import { blockRangeAtLine } from "../commands/block-ranges";
 import type { AskAi } from "../contracts/kit-options";
@@ -92,6 +94,9 @@ export function buildFullSelectionMenu(
           close();
         }),
       ]),
+    allowRangeActions &&
+      isTranslationAvailable(view.state) &&
+      leaf("Translate", Languages, () => openTranslatePopup(view, selection())),
     leaf("Copy", "copy", async () => {
       if (await copySelectionText(view)) close();
     }),

@@ -75,6 +75,7 @@ class ConfigPanel {
   private readonly deletedImages = new Set<string>();
   private optionList: ReturnType<typeof createOptionList> | null = null;
   private chosen: Candidate | null = null;
+  private ownDraft: Draft | null = null;
   private imagesOnTheirWay = 0;
 
   constructor(
@@ -146,9 +147,11 @@ class ConfigPanel {
   }
 
   private chooseExisting(property: Candidate | null): void {
+    // On the way to "price list" the name is that of "price" for a moment. What was set up before comes back.
+    if (property && !this.chosen) this.ownDraft = { ...this.draft, type: this.type.value };
     this.chosen = property;
     this.type.disabled = property !== null;
-    this.load(property?.def ?? { type: this.type.value });
+    this.load(property?.def ?? this.ownDraft ?? { type: this.type.value });
   }
 
   // What can be set

@@ -85,12 +85,14 @@ function restoredNote(data: DataLayerInternals, noteId: string, bytes: Uint8Arra
   const title =
     typeof before["title"] === "string" && before["title"] !== "" ? before["title"] : TITLE_OF_NOTES_WITHOUT;
   const content = isLockedNoteHeader(before) ? text : data._normalizeBlockIdsForWrite(text);
-  const isWhole = before["id"] === noteId && before["title"] === title && content === text;
+  // A title that is no text means something to another program.
+  const keepsTitle = before["title"] === title || (before["title"] !== "" && Object.hasOwn(before, "title"));
+  const isWhole = before["id"] === noteId && keepsTitle && content === text;
   if (isWhole || !isUtf8) return { bytes, frontmatter: before, content: text, title };
   const frontmatter = recordFrom<FrontmatterValue | undefined>([
     ...Object.entries(before),
     ["id", noteId],
-    ["title", title],
+    ...(keepsTitle ? [] : [["title", title] as const]),
   ]);
   const patched = new TextEncoder().encode(patchNoteFile(rawText, frontmatter, content));
   return { bytes: patched, frontmatter, content, title };

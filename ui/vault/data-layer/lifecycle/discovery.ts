@@ -4,7 +4,7 @@ import type { VaultFsEntry } from "../../../../shared/fs/types";
 import { hashOf } from "../../../../shared/json/digest";
 import { Slices } from "../../../../shared/slices";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { isNotePath, notePath } from "../../index/path-rules";
+import { isNotePath, notePath, pathOfBareFileId } from "../../index/path-rules";
 import { prepareAhead } from "../../index/prepare-ahead";
 import { walkVaultTree } from "../../index/walk";
 import type { DataLayerInternals } from "../internals";
@@ -187,14 +187,15 @@ async function reconcileSearchSources(
     }
     return check();
   }
-  const meta = data.index.getNoteMeta(noteId);
+  const barePath = pathOfBareFileId(noteId);
+  const meta = barePath === null ? data.index.getNoteMeta(noteId) : data.index.getBareFile(barePath);
   if (!meta) return;
   const batch = createIndexChangeBatch();
   try {
     await data.index.reindexVaultPath(data.backgroundFs, notePath(meta), "modified", batch, {
       authoritative: true,
       checkActive: check,
-      reconcileId: noteId,
+      ...(barePath === null && { reconcileId: noteId }),
     });
   } finally {
     data.index.commitIndexChanges(batch);

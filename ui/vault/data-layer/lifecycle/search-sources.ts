@@ -2,19 +2,24 @@ import { joinPath } from "../../../../shared/fs/paths";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { createIndexChangeBatch } from "../../index/change-batch";
-import { notePath } from "../../index/path-rules";
+import { pathOfBareFileKey } from "../../index/file-names";
+import { notePath, pathOfBareFileId } from "../../index/path-rules";
+import type { BareFileMeta, NoteMeta } from "../../index/records";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile } from "../notes/note-files";
 import type { OutgoingLinkTargets, SearchSourceOperations } from "../operations/search-sources";
 import { canRead } from "../workspace/workspace-policies";
+import { isReadableBareFile } from "./feed";
 
 /** The vault as the search engine reads it. */
 export function searchSourceOperations(data: DataLayerInternals): SearchSourceOperations {
   const { index } = data;
   return {
-    getSearchRevision(noteId) {
-      const meta = index.getNoteMeta(noteId);
+    getSearchedFile: (id) => searchedFile(data, id),
+    getSearchRevision(id) {
+      const path = pathOfBareFileId(id);
+      const meta = path === null ? index.getNoteMeta(id) : index.getBareFile(path);
       if (!meta) return null;
       // The digest of the whole file: moving it changes nothing, and what an older version wrote is still good.
       const { hash, size, modifiedAt } = index.getSourceFingerprint(notePath(meta)) ?? {};
@@ -34,14 +39,22 @@ export function searchSourceOperations(data: DataLayerInternals): SearchSourceOp
   };
 }
 
+function searchedFile(data: DataLayerInternals, id: string): NoteMeta | BareFileMeta | null {
+  const path = pathOfBareFileId(id);
+  if (path === null) return data.getDerivedReadableMetaById(id);
+  const file = data.index.getBareFile(path);
+  return file && isReadableBareFile(data, file) ? file : null;
+}
+
 async function readNoteBody(data: DataLayerInternals, noteId: string, backgroundIo: boolean): Promise<string | null> {
-  const meta = data.getDerivedReadableMetaById(noteId);
-  if (!meta || meta.locked) return null;
-  if (!data.workspace.isPersonal) return (await data.get(noteId, { backgroundIo }))?.content ?? null;
+  const meta = searchedFile(data, noteId);
+  if (!meta || ("locked" in meta && meta.locked)) return null;
+  const isBare = !("id" in meta);
+  if (!data.workspace.isPersonal && !isBare) return (await data.get(noteId, { backgroundIo }))?.content ?? null;
   try {
     const bytes = await (backgroundIo ? data.backgroundFs : data.fs).read(notePath(meta));
     const { frontmatter, content } = parseNoteFile(bytes);
-    return frontmatter["id"] === noteId && !isLockedNoteHeader(frontmatter) ? content : null;
+    return (isBare || frontmatter["id"] === noteId) && !isLockedNoteHeader(frontmatter) ? content : null;
   } catch {
     return null;
   }
@@ -66,7 +79,9 @@ function outgoingLinkTargets(data: DataLayerInternals, noteId: string): Outgoing
   };
   for (const { targetId, raw } of index.links.getOutgoingLinks(noteId)) {
     const { target } = parseWikilinkTarget(raw);
-    if (targetId !== null) noteIds.add(targetId);
+    const path = targetId === null || index.getNoteMeta(targetId) ? null : pathOfBareFileKey(targetId);
+    if (path !== null) paths.add(path);
+    else if (targetId !== null) noteIds.add(targetId);
     else if (target !== "" && !addFile(target)) addFile(`${target}.md`);
   }
   for (const { destination, kind } of index.links.getFileReferenceSpecs(noteId)?.links ?? []) {

@@ -8,7 +8,8 @@ import type { RememberedLinks } from "./link-upkeep";
 
 const LINKS_FOLDER = `${STATE_FOLDER}/links`;
 
-type ChangedNote = Pick<NoteMeta, "id" | "title" | "subdir">;
+/** Records from before know no file names. */
+type ChangedNote = Pick<NoteMeta, "id" | "title" | "subdir"> & Partial<Pick<NoteMeta, "filename">>;
 
 /** A change of notes whose links in other notes are still to follow. */
 export interface InterruptedLinks {
@@ -30,7 +31,7 @@ export async function keepLinkMeanings(
   const intents = meaningsAtStake(data, notes, links, newTitle);
   if (intents.length === 0) return async () => {};
   const { sessionId, keepsOthers } = links;
-  const changed = notes.map(({ id, title, subdir }) => ({ id, title, subdir }));
+  const changed = notes.map(({ id, title, subdir, filename }) => ({ id, title, subdir, filename }));
   const path = `${LINKS_FOLDER}/${crypto.randomUUID()}.json`;
   const text = JSON.stringify({ notes: changed, sessionId, keepsOthers, intents });
   await data.fs.writeNew(path, new TextEncoder().encode(text));
@@ -93,7 +94,7 @@ async function readRecord({ fs }: DataLayerInternals, path: string): Promise<Int
     const intentMap = new Map(intents.map(([source, raw, target]) => [linkIntentKey(source, raw), target]));
     const sourceIds = [...new Set(intents.map(([source]) => source))];
     return {
-      notes: notes.map(({ id, title, subdir }) => ({ id, title, subdir })),
+      notes: notes.map(({ id, title, subdir, filename }) => ({ id, title, subdir, ...(filename && { filename }) })),
       links: { sessionId, keepsOthers, intentMap, sourceIds },
     };
   } catch {

@@ -124,8 +124,8 @@ function withFailures(
     try {
       return await work;
     } catch (error) {
-      const note = index.getNoteMeta(sourceId);
-      if (note && !note.locked) failures.set(sourceId, error);
+      const file = index.getLinkedFile(sourceId);
+      if (file && !index.getNoteMeta(sourceId)?.locked) failures.set(sourceId, error);
       throw error;
     }
   };
@@ -180,10 +180,10 @@ export function linkMaintenance(data: DataLayerInternals): LinkMaintenance {
     maintenance = new LinkMaintenance({
       index: index.links,
       notes: {
-        getNoteMeta: (noteId) => index.getNoteMeta(noteId),
-        listNotesByTitle: (title) => index.listNotesByTitle(title),
+        getNoteMeta: (key) => index.getLinkedFile(key),
+        listNotesByTitle: (title) => index.listFilesByTitle(title),
         listIndexedNotes: () => index.listNoteMeta(),
-        lookupNoteIdByTitle: (target) => index.lookupNoteIdByTitle(target),
+        lookupNoteIdByTitle: (target) => index.lookupFile(target),
         findBareFileForTarget(target) {
           const file = data.resolveBare(target);
           return file && { title: file.title ?? file.filename, subdir: file.subdir, filename: file.filename };

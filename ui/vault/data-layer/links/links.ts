@@ -1,10 +1,8 @@
-import { splitPath } from "../../../../shared/fs/paths";
 import { resolveWikilinkTarget } from "../../../note/links/resolve-link-target";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { ensureBlockAnchor } from "../../../note/structure/ensure-block-anchor";
 import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
-import { noteTitleKey } from "../../../note/title-key";
-import { baseNameOf, notePath } from "../../index/path-rules";
+import { pathOfBareFileKey } from "../../index/file-names";
 import type { BareFileMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { isReadableBareFile } from "../lifecycle/feed";
@@ -18,7 +16,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
   const port = blockReferencePort(data);
   return {
     resolveTitle: (target, options) => data._resolveWikilinkNoteId(parseWikilinkTarget(target), options).noteId,
-    isNoteTitle: (title) => data.index.lookupNoteIdByTitle(title) !== null,
+    isNoteTitle: (title) => data.index.lookupFile(title) !== null,
     resolveNoteIdForWikilink: (...args) => data._resolveWikilinkNoteId(...args),
     resolveAllForTitle(title) {
       const notes = data.index.listNotesByTitle(title).filter(({ id }) => data.getDerivedReadableMetaById(id));
@@ -38,28 +36,9 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
   };
 }
 
-/** The editor asks for each link to a missing note whenever it draws one, and a vault may hold thousands of files. */
-const titleKeys = new WeakMap<BareFileMeta, readonly string[]>();
-
-function titleKeysOf(file: BareFileMeta): readonly string[] {
-  let keys = titleKeys.get(file);
-  if (!keys) {
-    keys = [noteTitleKey(baseNameOf(file.filename)), noteTitleKey(file.title ?? "")];
-    titleKeys.set(file, keys);
-  }
-  return keys;
-}
-
-/** By its name, and by the end of its folder where the target has one. The one nearest to the vault's root counts. */
 function findBareFile(data: DataLayerInternals, target: string): BareFileMeta | null {
-  const { subdir, filename } = splitPath(noteTitleKey(target));
-  const name = baseNameOf(filename);
-  if (name === "") return null;
-  const found = data.index.listBareFiles().filter((file) => {
-    if (!titleKeysOf(file).includes(name) || !isReadableBareFile(data, file)) return false;
-    const folder = noteTitleKey(file.subdir);
-    return subdir === "" || folder === subdir || folder.endsWith(`/${subdir}`);
-  });
-  const depth = (file: BareFileMeta) => notePath(file).split("/").length;
-  return found.sort((a, b) => depth(a) - depth(b))[0] ?? null;
+  const key = data.index.lookupFile(target);
+  const path = key === null || data.index.getNoteMeta(key) ? null : pathOfBareFileKey(key);
+  const file = path === null ? null : data.index.getBareFile(path);
+  return file && isReadableBareFile(data, file) ? file : null;
 }

@@ -1,3 +1,4 @@
+import type { ChangedFile } from "../../../note/links/link-maintenance";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
@@ -62,22 +63,19 @@ export async function followInterrupted(
 
 async function followMove(
   data: DataLayerInternals,
-  notes: readonly Pick<NoteMeta, "id" | "subdir">[],
+  notes: readonly ChangedFile[],
   links: RememberedLinks,
   changeSet?: IndexChangeBatch,
 ): Promise<boolean> {
-  const moves = notes.flatMap(({ id, subdir }) => {
-    const newSubdir = data.index.getNoteMeta(id)?.subdir ?? subdir;
-    return newSubdir === subdir ? [] : [{ targetId: id, oldSubdir: subdir, newSubdir }];
-  });
-  const moved = new Set(moves.map(({ targetId }) => targetId));
+  const files = notes.filter(({ id, subdir }) => (data.index.getNoteMeta(id)?.subdir ?? subdir) !== subdir);
+  const moved = new Set(files.map(({ id }) => id));
   try {
     return await rewriteRemembered(
       data,
       links,
       {
         isTouched: (targetId, isQualified) => isQualified && moved.has(targetId),
-        rewrite: (maintenance, port, options) => maintenance.rewriteLinksForBatchMove(moves, port, options),
+        rewrite: (maintenance, port, options) => maintenance.rewriteLinksForChangedFiles(files, port, options),
       },
       changeSet,
     );
@@ -89,7 +87,7 @@ async function followMove(
 
 async function followRename(
   data: DataLayerInternals,
-  { id, title }: Pick<NoteMeta, "id" | "title">,
+  note: ChangedFile,
   newTitle: string,
   links: RememberedLinks,
   { progress, skipSources }: RenameOptions = {},
@@ -100,8 +98,9 @@ async function followRename(
       data,
       { ...links, sourceIds },
       {
-        isTouched: (targetId) => targetId === id,
-        rewrite: (maintenance, port, options) => maintenance.rewriteLinksForRename(id, title, newTitle, port, options),
+        isTouched: (targetId) => targetId === note.id,
+        rewrite: (maintenance, port, options) =>
+          maintenance.rewriteLinksForChangedFiles([note], port, options, newTitle),
         progress,
       },
     );

@@ -139,7 +139,9 @@ export class VaultLinkBindings {
       if (kind === "deleted" || !meta) continue;
       sources.add(id);
       if (kind === "updated" && changedKeys && !changedKeys.includes("title")) continue;
-      for (const source of index.links.linkSourcesForTitle(meta.title)) sources.add(source);
+      // Links of files without an id are never bound.
+      const linking = index.links.linkSourcesForTitle(meta.title);
+      for (const source of linking) if (index.getNoteMeta(source)) sources.add(source);
     }
     const waiting = [...sources].flatMap((source) =>
       [...index.links.getOutgoingLinkMap(source).keys()].flatMap((raw) => {

@@ -1,7 +1,9 @@
 import type { WikilinkTarget } from "../../../note/links/records";
 import type { WikilinkResolutionOptions } from "../../../note/links/resolve-link-target";
 import { readTitleFirst } from "../../../note/links/wikilinks";
+import { pathOfBareFileKey } from "../../index/file-names";
 import type { DataLayerInternals } from "../internals";
+import { isReadableBareFile } from "../lifecycle/feed";
 import type { WikilinkResolution } from "../operations/renames";
 
 /** The note that a link means. Bindings and the rules of shared folders stand before titles. */
@@ -10,34 +12,53 @@ export function resolveWikilink(
   link: WikilinkTarget,
   options: WikilinkResolutionOptions = {},
 ): WikilinkResolution {
+  const { key, stable } = resolveLinkedFile(data, link, options);
+  return { noteId: key !== null && data.index.getNoteMeta(key) ? key : null, stable };
+}
+
+/** The same for any Markdown file: a note by its id, a file without one by its `bareFileKey`. */
+export function resolveLinkedFile(
+  data: DataLayerInternals,
+  link: WikilinkTarget,
+  options: WikilinkResolutionOptions = {},
+): { readonly key: string | null; readonly stable: boolean } {
   const { index, workspace } = data;
-  const readable = (noteId: string | null) =>
-    noteId !== null && data.getDerivedReadableMetaById(noteId) ? noteId : null;
+  const readable = (key: string | null) => (key !== null && isReadableFile(data, key) ? key : null);
   const given = options.targetNoteId?.trim();
-  if (given) return { noteId: readable(given), stable: true };
-  const sourceNoteId = options.sourceNoteId?.trim() || null;
+  if (given) return { key: readable(given), stable: true };
+  const source = options.sourceNoteId?.trim() || null;
   const spec = options.targetSpec ?? link;
   const { target } = readLink(data, link);
   // `[[#Heading]]` names a part of the note that it stands in.
   if (target.trim() === "" && (spec.heading || spec.block) && readLink(data, spec).target.trim() === "") {
-    return { noteId: readable(sourceNoteId), stable: false };
+    return { key: readable(source), stable: false };
   }
   if (workspace.isPersonal) {
-    const bound = sourceNoteId === null ? null : data._resolveBoundWikilinkNoteId(sourceNoteId, spec);
-    return bound ?? { noteId: index.lookupNoteIdByTitle(target), stable: false };
+    const key = index.lookupFile(target);
+    // Only links from note to note are bound.
+    const bound = source !== null && index.getNoteMeta(source) ? data._resolveBoundWikilinkNoteId(source, spec) : null;
+    if (!bound) return { key, stable: false };
+    return { key: bound.noteId ?? (key !== null && !index.getNoteMeta(key) ? key : null), stable: bound.stable };
   }
-  const noteId = readable(index.lookupNoteIdByTitle(target));
-  if (sourceNoteId !== null) {
+  const key = readable(index.lookupFile(target));
+  if (source !== null) {
     const { sharedScope } = data;
-    if (!sharedScope?.resolveSharedLink) return { noteId, stable: false };
-    return { noteId: readable(sharedScope.resolveSharedLink(sourceNoteId, spec)), stable: true };
+    if (!sharedScope?.resolveSharedLink) return { key, stable: false };
+    return { key: readable(sharedScope.resolveSharedLink(source, spec)), stable: true };
   }
   // Without a source, a title that two notes share says nothing.
   const isOnlyOne = target.includes("/") || data.resolveAllForTitle(target).length === 1;
-  return { noteId: isOnlyOne ? noteId : null, stable: false };
+  return { key: isOnlyOne ? key : null, stable: false };
+}
+
+function isReadableFile(data: DataLayerInternals, key: string): boolean {
+  if (data.getDerivedReadableMetaById(key)) return true;
+  const path = pathOfBareFileKey(key);
+  const file = path === null ? null : data.index.getBareFile(path);
+  return file !== null && isReadableBareFile(data, file);
 }
 
 /** A link with the whole title of its note, which may hold "#" or "^" itself. */
 export function readLink<Link extends WikilinkTarget>({ index }: Pick<DataLayerInternals, "index">, link: Link): Link {
-  return readTitleFirst(link, (title) => index.lookupNoteIdByTitle(title) !== null);
+  return readTitleFirst(link, (title) => index.lookupFile(title) !== null);
 }

@@ -2,7 +2,7 @@ import { convertPlainBlockIds } from "../../../note/structure/anchor-tokens";
 import type { DataLayerInternals } from "../internals";
 import { headingRenames, prepareCreateDisambiguation } from "../links/link-followups";
 import { linkRewritePort } from "../links/link-rewrite-port";
-import { resolveWikilink } from "../links/wikilink-resolution";
+import { resolveLinkedFile, resolveWikilink } from "../links/wikilink-resolution";
 import type { RenameOperations } from "../operations/renames";
 import { renameCore } from "./rename-core";
 
@@ -12,6 +12,8 @@ export function renameOperations(data: DataLayerInternals): RenameOperations {
     _renameCore: (...args) => renameCore(data, ...args),
     _refactorDeps: (...args) => linkRewritePort(data, ...args),
     _resolveWikilinkNoteId: (...args) => resolveWikilink(data, ...args),
+    _resolveLinkedFile: (sourceNoteId, target) =>
+      resolveLinkedFile(data, target, { sourceNoteId, targetSpec: target }).key,
     _normalizeBlockIdsForWrite: (body) =>
       data.deps.settings?.get("wikilinks.normalizeBlockIds") === true ? convertPlainBlockIds(body) : body,
     _followHeadingRenames: headingRenames(data),

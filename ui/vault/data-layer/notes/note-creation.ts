@@ -210,16 +210,17 @@ function usableId(data: DataLayerInternals, id: unknown): string | null {
   return typeof text === "string" && text !== "" && !data.index.getNoteMeta(text) ? text : null;
 }
 
-/** What the file lacks is added; what it says stays. */
+/** What the file lacks is added; what it says stays, also where another program means something else by it. */
 function adoptedHeader(current: NoteFrontmatter, id: string, name: string, modifiedAt: number): NoteFrontmatter {
   const time = new Date(modifiedAt).toISOString();
-  const { created, updated, title } = current;
+  const { title } = current;
+  const isUntitled = typeof title === "string" ? title.trim() === "" : !Object.hasOwn(current, "title");
+  const missingTimes = ["created", "updated"].filter((key) => !Object.hasOwn(current, key));
   return recordFrom<FrontmatterValue | undefined>([
     ...Object.entries(current),
     ["id", id],
-    ["title", typeof title === "string" && title.trim() !== "" ? title : name],
-    ["created", created ?? time],
-    ["updated", updated ?? time],
+    ...(isUntitled ? [["title", name] as const] : []),
+    ...missingTimes.map((key) => [key, time] as const),
   ]);
 }
 

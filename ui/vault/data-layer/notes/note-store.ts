@@ -250,7 +250,10 @@ export function indexWrittenNote(
   index.upsertNoteMeta(meta);
   index.setSourceFingerprint(notePath(meta), { size, modifiedAt: lastModified, hash });
   index.recordNoteWriteTime(meta.id, lastModified);
-  if (body === null) return;
+  if (body === null) {
+    index.links.indexPropertyLinks(meta.id);
+    return;
+  }
   index.links.indexNoteLinks(meta.id, body);
   batch.indexedDocuments.set(meta.id, { kind: "upsert", id: meta.id, title: meta.title, content: body });
 }
@@ -322,7 +325,7 @@ function overlay(current: NoteFrontmatter, fields: NoteFields, meta: NoteMeta, n
     ["updated", now],
   ]);
   // Another program may have dropped it, and a file without one is no note.
-  if (typeof merged["title"] !== "string") merged["title"] = meta.title;
+  if (!Object.hasOwn(merged, "title") || merged["title"] === undefined) merged["title"] = meta.title;
   for (const key of Object.keys(merged)) if (merged[key] === undefined) delete merged[key];
   return merged;
 }
@@ -339,7 +342,7 @@ function noteRecordOf(frontmatter: NoteFrontmatter, content: string, meta: NoteM
   return {
     id: frontmatter["id"] as string,
     type: noteTypeOf(frontmatter),
-    title: frontmatter["title"] as string | undefined,
+    title: text("title") ?? meta.title,
     content,
     tags: list("tags"),
     created: frontmatter["created"],

@@ -37,6 +37,11 @@ export interface RenameOperations {
     target: WikilinkTarget,
     options?: { readonly targetNoteId?: string; readonly sourceNoteId?: string; readonly targetSpec?: LinkTargetSpec },
   ): WikilinkResolution;
+  /**
+   * The Markdown file that a link of a file means: a note by its id, one without an id by its `bareFileKey`. The source
+   * is named alike.
+   */
+  _resolveLinkedFile(source: string, target: WikilinkTarget): string | null;
   /** Every body that the data layer writes passes through here. */
   _normalizeBlockIdsForWrite(body: string): string;
   /**

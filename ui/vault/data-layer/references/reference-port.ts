@@ -3,8 +3,9 @@ import { hashOf } from "../../../../shared/json/digest";
 import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { patchNoteFile } from "../../../note/text/note-file";
 import { BUILTIN_META_KEYS } from "../../../note/types/builtins";
+import { bareFileKey } from "../../index/file-names";
 import { notePath } from "../../index/path-rules";
-import type { NoteMeta } from "../../index/records";
+import type { BareFileMeta, NoteMeta } from "../../index/records";
 import { ReferenceCacheFiles } from "../../references/cache-files";
 import { buildReferenceRecord, noteReferences } from "../../references/extract";
 import { withFile } from "../../references/freshness";
@@ -61,11 +62,12 @@ export function createReferencePort(
   /** What the vault's index holds of a note's references, if that is of just this content. */
   const indexedExtract = (source: ReferenceSource, revision: string): ReferenceExtract | null => {
     const { noteId, path, format } = source;
-    if (noteId === undefined || format !== "markdown" || isOpenNote(source)) return null;
-    const note = index.getNoteMeta(noteId);
-    const found = index.links.getFileReferenceSpecs(noteId);
-    if (!note || note.locked || !found || index.getSourceFingerprint(path)?.hash !== revision) return null;
-    return noteReferences(found.links, propertiesOf(note), found.unsupported);
+    if (format !== "markdown" || isOpenNote(source)) return null;
+    const note = noteId === undefined ? null : index.getNoteMeta(noteId);
+    const file = noteId === undefined ? index.getBareFile(path) : note;
+    const found = index.links.getFileReferenceSpecs(noteId ?? bareFileKey(path));
+    if (!file || note?.locked || !found || index.getSourceFingerprint(path)?.hash !== revision) return null;
+    return noteReferences(found.links, propertiesOf(file), found.unsupported);
   };
   const indexedRecord = (source: ReferenceSource, context: ReferenceResolutionContext, revision: string) => {
     const extract = indexedExtract(source, revision);
@@ -113,13 +115,13 @@ export function createReferencePort(
     indexed: indexedRecord,
     *indexedRecords(context) {
       if (!workspace.isPersonal) return;
-      for (const note of index.listNoteMeta()) {
+      for (const file of [...index.listNoteMeta(), ...index.listBareFiles()]) {
+        const path = notePath(file);
         // One that has changed since the list was made is taken in once the change is told, with those that it concerns.
-        if (index.getNoteMeta(note.id) !== note) continue;
-        const path = notePath(note);
-        const [source, file] = [sources.source(path), index.getSourceFingerprint(path)];
-        const record = source && file?.hash ? indexedRecord(source, context, file.hash) : null;
-        if (record) yield withFile(record, file!);
+        if ((index.getNoteMetaByPath(path) ?? index.getBareFile(path)) !== file) continue;
+        const [source, state] = [sources.source(path), index.getSourceFingerprint(path)];
+        const record = source && state?.hash ? indexedRecord(source, context, state.hash) : null;
+        if (record) yield withFile(record, state!);
       }
     },
 
@@ -178,8 +180,9 @@ export function createReferencePort(
   };
 }
 
-/** The header of a note, as far as its record holds it. */
-function propertiesOf(note: NoteMeta): Record<string, unknown> {
-  const builtIn = [...BUILTIN_META_KEYS].map((key) => [key, note[key as keyof NoteMeta]] as const);
-  return { ...Object.fromEntries(builtIn), ...note.custom };
+/** The header of a file, as far as its record holds it. */
+function propertiesOf(file: NoteMeta | BareFileMeta): Record<string, unknown> {
+  const fields: Partial<NoteMeta> = file;
+  const builtIn = [...BUILTIN_META_KEYS].map((key) => [key, fields[key as keyof NoteMeta]] as const);
+  return { ...Object.fromEntries(builtIn), ...file.custom };
 }

@@ -2,6 +2,7 @@ import { fileNameOf, folderOf } from "../../../../shared/fs/paths";
 import { isPlainObject } from "../../../../shared/json/values";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
+import { bareFileKey, pathOfBareFileKey } from "../../index/file-names";
 import type { ReferenceResolutionContext } from "../../references/ports";
 import type { DataLayerInternals } from "../internals";
 
@@ -25,6 +26,10 @@ export class ReferenceTargets {
         const target = parseWikilinkTarget(text);
         const from = sourceNoteId === undefined ? {} : { sourceNoteId, targetSpec: target };
         return data._resolveWikilinkNoteId(target, from).noteId;
+      },
+      resolveBareFile(text, { noteId, path }) {
+        const key = data._resolveLinkedFile(noteId ?? bareFileKey(path), parseWikilinkTarget(text));
+        return key === null || data.index.getNoteMeta(key) ? null : pathOfBareFileKey(key);
       },
       assetCandidates: (reference) => {
         const folder = folderOf(reference);

@@ -3,8 +3,11 @@ import { fileNameOf } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { type PlainObject, readNumber } from "../../../../shared/json/values";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
+import { replaceLinkTarget } from "../../../note/links/link-text";
+import { rewritePropertyTexts } from "../../../note/links/property-links";
+import type { WikilinkOccurrence } from "../../../note/links/records";
+import { rewriteWikilinks } from "../../../note/links/wikilinks";
 import { ownValue } from "../../../note/properties/plain-data";
-import { patchNoteFile } from "../../../note/text/note-file";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -14,11 +17,12 @@ import type { ReferenceRepairEdit } from "../../references/ports";
 import { applyStructuredReferenceEdits, referenceRepairTextEdits } from "../../references/repair-edits";
 import { pathAfterMoves, type ReferenceRepairPlan } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
-import { parseNoteFile, readNoteFile } from "../notes/note-files";
+import { reviseBareFile } from "../notes/bare-files";
+import { readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
 import { editLiveBody, inBodyTurn, reviseNote } from "../notes/open-bodies";
 import type { FileMove } from "../operations/moves";
-import { ifStill, untilReplaced } from "../writing/replacing";
+import { replaceText } from "../writing/replace-text";
 import { referencePathOf } from "./reference-sources";
 
 /** Names these changes in History and in the feed. */
@@ -101,23 +105,16 @@ async function rewriteNote(
   });
 }
 
-/** Rewrites a Markdown file that is no note, and has no History. */
 function rewriteBareFile(
   data: DataLayerInternals,
   path: string,
   edits: readonly ReferenceRepairEdit[],
   batch: IndexChangeBatch,
 ): Promise<void> {
-  return data._lockedVaultConfigWrite(path, async () => {
-    await replaceText(data, path, (text) => {
-      const { frontmatter, content, rawText } = parseNoteFile(new TextEncoder().encode(text));
-      const next = withBodyEdits(content, edits);
-      const fields = propertyEdits(frontmatter, edits);
-      if (next === content && Object.keys(fields).length === 0) return text;
-      return patchNoteFile(rawText, { ...frontmatter, ...fields }, next);
-    });
-    await data.index.reindexVaultPath(data.fs, path, "modified", batch, { authoritative: true });
-  });
+  return reviseBareFile(data, path, { source: REFERENCE_REPAIR_ORIGIN, batch }, (body, frontmatter) => ({
+    body: withBodyEdits(body, edits),
+    fields: propertyEdits(frontmatter, edits),
+  }));
 }
 
 /** Rewrites a canvas, a drawing, the blocks of a note or the import routines. */
@@ -144,37 +141,15 @@ async function rewriteDocument(
     updated: data.now(),
   });
   const rewrite = async () => {
-    const isChanged = await replaceText(data, path, (text) => {
+    const changed = await replaceText(data, path, REFERENCE_REPAIR_ORIGIN, (text) => {
       if (text.trim() === "") return text;
       const document: unknown = JSON.parse(text);
       const next = laidOutLike(text, applyStructuredReferenceEdits(document, edits, renew));
       return next === laidOutLike(text, document) ? text : next;
     });
-    if (isChanged) recordPathChange(batch, path, "modified");
+    if (changed) recordPathChange(batch, path, "modified");
   };
   await (note ? data._lockedWrite(note.id, rewrite) : data._lockedVaultConfigWrite(path, rewrite));
-}
-
-/** Changes a file's text. The old one stays in the trash. True when it is another one. */
-function replaceText(data: DataLayerInternals, path: string, change: (text: string) => string): Promise<boolean> {
-  const { fs, workspace } = data;
-  return untilReplaced(path, async (isFirst) => {
-    // Without the file there is nothing left to follow.
-    if (!(await fs.stat(path))) return false;
-    workspace.policy.assertCanMutate(path, "update");
-    const old = await fs.read(path);
-    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(old);
-    const next = change(text);
-    if (next === text) return false;
-    const source = REFERENCE_REPAIR_ORIGIN;
-    // What another program adds meanwhile stays in the file.
-    if (isFirst)
-      await data.preserveSyncPreimage({ path, bytes: old, source, reason: source, retention: "safety-trash" });
-    const bytes = new TextEncoder().encode(next);
-    const condition = await ifStill(old);
-    await data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes, condition));
-    return true;
-  });
 }
 
 function withBodyEdits(body: string, edits: readonly ReferenceRepairEdit[]): string {
@@ -184,12 +159,22 @@ function withBodyEdits(body: string, edits: readonly ReferenceRepairEdit[]): str
   );
 }
 
-/** The image properties that still name the old path, with the new one. */
+/** The properties that still name the old paths, with the new ones. */
 function propertyEdits(frontmatter: NoteFrontmatter, edits: readonly ReferenceRepairEdit[]): NoteFrontmatter {
-  const outdated = edits.filter(
-    ({ kind, locator, before }) => kind === "image-property" && ownValue(frontmatter, locator) === before,
-  );
-  return Object.fromEntries(outdated.map(({ locator, after }) => [locator, after]));
+  const fields: NoteFrontmatter = {};
+  for (const { kind, locator, before, after } of edits) {
+    if (locator === "body" || !Object.hasOwn(frontmatter, locator)) continue;
+    const value = fields[locator] ?? ownValue(frontmatter, locator);
+    if (kind === "image-property" && value === before) fields[locator] = after;
+    if (kind !== "wikilink") continue;
+    const rename = ({ raw, target }: WikilinkOccurrence) =>
+      target.trim() === before ? replaceLinkTarget(raw, after) : null;
+    Object.assign(
+      fields,
+      rewritePropertyTexts({ [locator]: value }, (text) => rewriteWikilinks(text, rename).newBody),
+    );
+  }
+  return fields;
 }
 
 /** The text of a document in lines and spaces like those of another text of it. */

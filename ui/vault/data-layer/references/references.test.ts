@@ -76,7 +76,11 @@ it("follows changes of texts, titles, files and definitions", async () => {
   data.index.notifyVaultFileChanged(".quimbel/property-defs.json");
   expect(await referring(vault, path("img/b.png"))).not.toContain("C.md image-property");
   await data.delete_("a");
-  expect(await referring(vault, plan)).toEqual(["Board.canvas.json canvas-card", "Board.md wikilink"]);
+  expect(await referring(vault, plan)).toEqual([
+    "Bare.md markdown-link",
+    "Board.canvas.json canvas-card",
+    "Board.md wikilink",
+  ]);
 });
 
 it("counts what open notes and canvases hold before it is saved", async () => {

@@ -1,7 +1,9 @@
+import { fileNameOf } from "../../../../shared/fs/paths";
 import { hashOf } from "../../../../shared/json/digest";
 import { Slices } from "../../../../shared/slices";
 import { PROPERTY_DEFINITIONS_PATH } from "../../../note/registry-files";
-import { isNotePath, notePath } from "../../index/path-rules";
+import { pathOfBareFileKey } from "../../index/file-names";
+import { baseNameOf, isNotePath, notePath } from "../../index/path-rules";
 import type { ReferenceQueryResult, ReferenceTarget } from "../../references/records";
 import { ReferenceIndex } from "../../references/reference-index";
 import type { DataLayerInternals } from "../internals";
@@ -127,7 +129,15 @@ class VaultReferences {
     await service.flush();
     assertWorkspace();
     const excluded = [...(query.deletedOwnerPaths ?? []), ...(query.withoutOwn ? this.pathsOfNotes(targets) : [])];
-    return service.query(targets, excluded, query.offset, query.limit);
+    return service.query(this.withPaths(targets), excluded, query.offset, query.limit);
+  }
+
+  /** Markdown links name a note by its file. */
+  private withPaths(targets: readonly ReferenceTarget[]): readonly ReferenceTarget[] {
+    return targets.flatMap((target): ReferenceTarget[] => {
+      const note = target.kind === "note" ? this.data.index.getNoteMeta(target.id) : null;
+      return note ? [target, { kind: "path", path: notePath(note) }] : [target];
+    });
   }
 
   private pathsOfNotes(targets: readonly ReferenceTarget[]): string[] {
@@ -214,9 +224,10 @@ class VaultReferences {
     this.stats.forget(path);
     const known = service.index.get(path)?.source;
     const note = data.index.getNoteMetaByPath(path);
+    const title = (note ?? data.index.getBareFile(path))?.title;
     // Most changes are to a text. Where references lead is the same then.
     const isSame = isNotePath(path)
-      ? known !== undefined && known.noteId === note?.id && known.title === note?.title
+      ? known !== undefined && known.noteId === note?.id && known.title === title
       : !targets.update(path);
     if (!isSame) {
       for (const source of service.index.dependingOnPath(path)) service.invalidateResolution(source);
@@ -225,8 +236,8 @@ class VaultReferences {
         if (id === undefined) continue;
         for (const source of service.index.dependingOnNote(id)) service.invalidateResolution(source);
       }
-      for (const title of new Set([known?.title, note?.title])) {
-        if (title !== undefined) this.titleChanged(service, title);
+      for (const name of new Set([known?.title, title, isNotePath(path) ? baseNameOf(fileNameOf(path)) : undefined])) {
+        if (name !== undefined) this.nameChanged(service, name);
       }
     }
     if (!this.observed.has(path)) service.invalidate(path);
@@ -234,11 +245,12 @@ class VaultReferences {
     if (note && !isSame) for (const source of this.sources.besides(note)) service.invalidate(source.path);
   }
 
-  private titleChanged(service: ReferenceIndex, title: string): void {
+  private nameChanged(service: ReferenceIndex, name: string): void {
     const { index } = this.data;
-    for (const noteId of index.links.linkSourcesForTitle(title)) {
-      const note = index.getNoteMeta(noteId);
-      if (note) service.invalidateResolution(notePath(note));
+    for (const key of index.links.linkSourcesForTitle(name)) {
+      const note = index.getNoteMeta(key);
+      const path = note ? notePath(note) : pathOfBareFileKey(key);
+      if (path !== null) service.invalidateResolution(path);
     }
   }
 }

@@ -1,16 +1,17 @@
 import { hashOf } from "../../../../shared/json/digest";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
+import { locateHeader } from "../../../note/text/header-layout";
 
 /**
  * The text without its `updated` and `id` lines in the header. They change without the person having written
  * anything, so two texts that differ only in them are one version.
  */
 export function stripVolatileFrontmatter(text: string): string {
-  if (!/^---\r?\n/.test(text)) return text;
-  const lines = text.split("\n");
-  const end = lines.findIndex((line, index) => index > 0 && line.trim() === "---");
-  if (end < 0) return text;
-  return lines.filter((line, index) => index === 0 || index >= end || !/^(updated|id)\s*:/.test(line)).join("\n");
+  const layout = locateHeader(text);
+  if (!layout) return text;
+  const lines = text.slice(layout.linesStart, layout.closingStart).split(/(?<=\n)/);
+  const kept = lines.filter((line) => !/^(updated|id)\s*:/.test(line));
+  return text.slice(0, layout.linesStart) + kept.join("") + text.slice(layout.closingStart);
 }
 
 /** Equal for two contents that count as one version of a note. */

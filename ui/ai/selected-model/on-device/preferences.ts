@@ -1,5 +1,5 @@
-import { isPlainObject } from "../../../shared/json/values";
-import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
+import { isPlainObject } from "../../../../shared/json/values";
+import { type DeviceStore, readDeviceKey, writeDeviceKey } from "../../../vault/startup/device-keys";
 
 const PREFERENCES_KEY = "quimbel-on-device-models";
 const IDLE_UNLOAD_MINUTES_DEFAULT = 10;

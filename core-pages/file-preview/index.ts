@@ -1,0 +1,22 @@
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { openVaultData } from "../../ui/shell/workspace-vault";
+import { FilePreviewPage, type FilePreviewVault } from "./file-preview-page";
+
+/** Shows a file of the vault that is no note. */
+export async function mount(container: HTMLElement, ctx: PageContext): Promise<FilePreviewPage> {
+  const page = new FilePreviewPage(container, ctx, openVault);
+  await page.render();
+  return page;
+}
+
+function openVault(): FilePreviewVault {
+  const data = openVaultData();
+  if (!data) throw new Error("No vault is open.");
+  return {
+    kind: data.workspacePolicy.kind,
+    stat: data.statFile,
+    read: data.readFile,
+    listFolder: data.listFolderChildren,
+    onFileChange: data.onVaultFileChange,
+  };
+}

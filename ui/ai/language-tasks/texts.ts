@@ -1,0 +1,15 @@
+/** A text as it is asked about: without line breaks, doubled blanks and signs that nobody sees. */
+export function cleanText(text: unknown): string {
+  if (typeof text !== "string") return "";
+  return text
+    .normalize("NFC")
+    .replace(/[\u00ad\u200b-\u200d\u2060\ufeff]/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
+}
+
+const WORD = /^[\p{L}\p{M}][\p{L}\p{M}'’-]*$/u;
+
+export function isSingleWord(text: string): boolean {
+  return WORD.test(text.trim());
+}

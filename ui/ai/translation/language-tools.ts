@@ -1,0 +1,37 @@
+import { getSettings } from "../../vault/settings/settings";
+import { explainTranslation } from "../language-tasks/explain-translation";
+import type { LanguageTools } from "../records/translation";
+import { readApiKey, startApiKeys } from "../selected-model/keys/api-keys";
+import { onDeviceState } from "../selected-model/on-device/state";
+import { desktopDeepLTransport } from "./deepl";
+import { OnDeviceTranslator } from "./on-device";
+import { TranslationCache } from "./translation-cache";
+import { TranslationService } from "./translation-service";
+
+const onDevice = new OnDeviceTranslator();
+
+const translations = new TranslationCache(
+  new TranslationService({
+    getConfig: () => getSettings().general,
+    readApiKey,
+    deepLTransport: desktopDeepLTransport(),
+    get onDevice() {
+      return onDeviceState().engine ? onDevice : null;
+    },
+  }),
+);
+
+/** The window's translations and explanations, with the services and keys that the settings name. */
+export const languageTools: LanguageTools = {
+  async translate(request) {
+    await startApiKeys();
+    return translations.translate(request);
+  },
+  async explain(request) {
+    await startApiKeys();
+    return explainTranslation(request);
+  },
+};
+
+// What was translated in the last seconds would have to be asked for again.
+window.addEventListener("pagehide", () => void translations.flush());

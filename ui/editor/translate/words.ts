@@ -1,0 +1,29 @@
+import type { EditorState } from "@codemirror/state";
+import type { TextRange } from "../kit/contracts/view-modes";
+
+/** An apostrophe or a hyphen belongs to a word only between its letters. */
+const WORDS = /[\p{L}\p{M}\p{N}]+(?:['’-][\p{L}\p{M}\p{N}]+)*/gu;
+const SENTENCE_END = /[.!?…]/;
+
+/** The word whose letter stands at a position, or that ends with its line there. */
+export function wordAt(state: EditorState, position: number): TextRange | null {
+  const line = state.doc.lineAt(position);
+  const at = position - line.from;
+  for (const { 0: word, index } of line.text.matchAll(WORDS)) {
+    const end = index + word.length;
+    if (index > at) break;
+    if (at < end || (at === end && end === line.length)) return { from: line.from + index, to: line.from + end };
+  }
+  return null;
+}
+
+/** The sentence that holds a range, as far as it stands on the range's first line. */
+export function sentenceAround(state: EditorState, { from, to }: TextRange): string {
+  const line = state.doc.lineAt(from);
+  const start = from - line.from;
+  const end = Math.min(to, line.to) - line.from;
+  let sentenceStart = start;
+  while (sentenceStart > 0 && !SENTENCE_END.test(line.text[sentenceStart - 1]!)) sentenceStart--;
+  const rest = line.text.slice(end).search(SENTENCE_END);
+  return line.text.slice(sentenceStart, rest < 0 ? line.length : end + rest + 1).trim();
+}

@@ -1,0 +1,197 @@
+import { parse, TomlDate, type TomlValue } from "smol-toml";
+import { headerKeyOrder } from "./frontmatter-writer";
+import { sameValue } from "./header-values";
+import type { FrontmatterValue, NoteFrontmatter } from "./records";
+
+// Some programs know their header only in the first line of a file, and in TOML or JSON. Such a header is kept, and
+// the note's own keys are added to it.
+
+export interface ForeignHeader {
+  /** The keys at the outer level that hold texts, numbers and lists. */
+  readonly data: NoteFrontmatter;
+  readonly bodyStart: number;
+  /** The text before the body with other properties. Only what belongs to them changes. */
+  patch(next: NoteFrontmatter): string;
+}
+
+export function readForeignHeader(text: string): ForeignHeader | null {
+  if (text.startsWith("+++")) return readTomlHeader(text);
+  return text[0] === "{" ? readJsonHeader(text) : null;
+}
+
+/** The stretch of a header that belongs to one key. */
+interface Entry {
+  readonly key: string;
+  /** Undefined for what can't be shown as a property. */
+  readonly value: FrontmatterValue | undefined;
+  readonly start: number;
+  readonly end: number;
+}
+
+/** What becomes of an entry: null when it goes, else its text, which is the old one where its value stays. */
+function patchEntries(
+  text: string,
+  entries: readonly Entry[],
+  next: NoteFrontmatter,
+  write: (key: string, value: FrontmatterValue) => string,
+): { readonly texts: readonly (string | null)[]; readonly added: readonly string[] } {
+  const texts = entries.map(({ key, value, start, end }) => {
+    const wanted = next[key] ?? null;
+    const stays = value === undefined ? wanted === null : sameValue(value, wanted);
+    return stays ? text.slice(start, end) : wanted === null ? null : write(key, wanted);
+  });
+  const known = new Set(entries.map((entry) => entry.key));
+  const newKeys = headerKeyOrder(next).filter((key) => !known.has(key) && (next[key] ?? null) !== null);
+  return { texts, added: newKeys.map((key) => write(key, next[key]!)) };
+}
+
+function dataOf(entries: readonly Entry[]): NoteFrontmatter {
+  const data = Object.create(null) as NoteFrontmatter;
+  for (const { key, value } of entries) if (value !== undefined) data[key] = value;
+  return data;
+}
+
+/** The name of a note and its id are texts, whatever they look like. */
+function asKeyNeeds(key: string, value: FrontmatterValue): FrontmatterValue {
+  return (key === "title" || key === "id") && typeof value === "number" ? String(value) : value;
+}
+
+const TOML = /^\+\+\+[ \t]*(\r?\n)([\s\S]*?)(?<=\n)\+\+\+[ \t]*(?:(?:\r?\n)+|$)/;
+
+function readTomlHeader(text: string): ForeignHeader | null {
+  const match = TOML.exec(text);
+  if (!match) return null;
+  const [{ length: bodyStart }, lineEnd, block] = match as unknown as [string, string, string];
+  if (!tryToml(block)) return null;
+  const linesStart = text.indexOf("\n") + 1;
+  const entries = tomlEntries(block, linesStart);
+  return {
+    data: dataOf(entries),
+    bodyStart,
+    patch(next) {
+      const { texts, added } = patchEntries(text, entries, next, (key, value) => {
+        return `${/^[\w-]+$/.test(key) ? key : JSON.stringify(key)} = ${tomlText(value)}${lineEnd}`;
+      });
+      let at = 0;
+      const parts = entries.flatMap(({ start, end }, index) => {
+        const before = text.slice(at, start);
+        at = end;
+        return [before, texts[index] ?? ""];
+      });
+      // Below the first table, they would belong to it.
+      const place = entries.length > 0 ? at : linesStart;
+      return [...parts, text.slice(at, place), ...added, text.slice(place, bodyStart)].join("");
+    },
+  };
+}
+
+/** The keys above the first table. Each has as many lines as it takes to read it. */
+function tomlEntries(block: string, linesStart: number): Entry[] {
+  const entries: Entry[] = [];
+  let start = linesStart;
+  let written = "";
+  for (const line of block.split(/(?<=\n)/)) {
+    if (written === "" && /^\s*\[/.test(line)) break;
+    written += line;
+    const read = tryToml(written);
+    if (!read) continue;
+    const end = start + written.length;
+    const [key] = Object.keys(read);
+    if (key !== undefined) entries.push({ key, value: fromToml(key, read[key]!), start, end });
+    start = end;
+    written = "";
+  }
+  return entries;
+}
+
+function tryToml(text: string): Record<string, TomlValue> | null {
+  try {
+    return parse(text, { integersAsBigInt: "asNeeded" });
+  } catch {
+    return null;
+  }
+}
+
+function fromToml(key: string, value: TomlValue): FrontmatterValue | undefined {
+  if (value instanceof TomlDate) return value.toISOString();
+  if (typeof value === "bigint") return String(value);
+  if (Array.isArray(value)) {
+    const items = value.map((item) => fromToml("", item));
+    return items.includes(undefined) ? undefined : (items as FrontmatterValue[]);
+  }
+  return typeof value === "object" ? undefined : asKeyNeeds(key, value);
+}
+
+function tomlText(value: FrontmatterValue | undefined): string {
+  if (typeof value === "number") return String(value).replace("Infinity", "inf");
+  if (Array.isArray(value)) return `[${value.map(tomlText).join(", ")}]`;
+  if (typeof value === "object" && value !== null) {
+    const fields = Object.entries(value).filter(([, field]) => (field ?? null) !== null);
+    return `{ ${fields.map(([key, field]) => `${JSON.stringify(key)} = ${tomlText(field)}`).join(", ")} }`;
+  }
+  return JSON.stringify(value ?? "").replaceAll("\u007f", "\\u007f");
+}
+
+/** A text may begin with a brace for many reasons. One of these keys tells that a program keeps its header there. */
+const JSON_HEADER_KEYS = ["title", "date", "id", "tags", "slug", "draft", "layout", "description"];
+
+function readJsonHeader(text: string): ForeignHeader | null {
+  const object = findJsonObject(text);
+  const after = object && /^[ \t]*(?:(?:\r?\n)+|$)/.exec(text.slice(object.end));
+  if (!after) return null;
+  let entries: readonly Entry[];
+  try {
+    entries = object.members.map(([start, end]) => {
+      const [key, value] = Object.entries(JSON.parse(`{${text.slice(start, end)}}`) as NoteFrontmatter)[0]!;
+      const isMap = typeof value === "object" && value !== null && !Array.isArray(value);
+      return { key, value: isMap ? undefined : asKeyNeeds(key, value ?? null), start, end };
+    });
+  } catch {
+    return null;
+  }
+  if (!entries.some(({ key }) => JSON_HEADER_KEYS.includes(key))) return null;
+  const bodyStart = object.end + after[0].length;
+  return {
+    data: dataOf(entries),
+    bodyStart,
+    patch(next) {
+      const { texts, added } = patchEntries(text, entries, next, (key, value) => {
+        return `${JSON.stringify(key)}: ${JSON.stringify(value)}`;
+      });
+      const opening = text.slice(1, entries[0]!.start);
+      const members = entries.flatMap(({ start }, index) => {
+        const written = texts[index];
+        const between = index === 0 ? `,${opening}` : text.slice(entries[index - 1]!.end, start);
+        return typeof written === "string" ? [between + written] : [];
+      });
+      // Above the others, so that none of their lines needs another comma.
+      const all = [...added.map((written) => `,${opening}${written}`), ...members].join("");
+      return `{${all.replace(/^\s*,/, "")}${text.slice(entries.at(-1)!.end, bodyStart)}`;
+    },
+  };
+}
+
+/** Where the object at the start of a text ends, and from where to where each of its members goes. */
+function findJsonObject(text: string): { readonly members: readonly [number, number][]; readonly end: number } | null {
+  const token = /"(?:[^"\\]|\\.)*"|[{}[\],]|[^\s"{}[\],]+/gs;
+  const members: [number, number][] = [];
+  let depth = 0;
+  let start = -1;
+  let last = 0;
+  for (let match = token.exec(text); match; match = token.exec(text)) {
+    const [written] = match;
+    if (depth === 1 && start < 0) {
+      if (written[0] !== '"') return null;
+      start = match.index;
+    }
+    if (depth === 1 && (written === "," || written === "}")) {
+      members.push([start, last]);
+      start = -1;
+    }
+    if (written === "{" || written === "[") depth += 1;
+    if (written === "}" || written === "]") depth -= 1;
+    last = token.lastIndex;
+    if (depth === 0) return { members, end: last };
+  }
+  return null;
+}

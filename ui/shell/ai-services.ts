@@ -1,0 +1,12 @@
+import { bindApiKeysToVault, startApiKeys } from "../ai/selected-model/keys/api-keys";
+import { getGlobalSyncHandle } from "../sync/sync-handle";
+import { whenVaultOpens } from "./workspace-vault";
+
+/** Reads the API keys into memory, and lets them go with each vault that opens. Nothing on screen waits for it. */
+export function startAiServices(): void {
+  const tellOfFailure = (error: unknown) => console.warn("[ai] the API keys could not be read", error);
+  startApiKeys().catch(tellOfFailure);
+  whenVaultOpens((vault) => {
+    bindApiKeysToVault(getGlobalSyncHandle(), vault).catch(tellOfFailure);
+  });
+}

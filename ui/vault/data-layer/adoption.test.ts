@@ -1,0 +1,139 @@
+import fc from "fast-check";
+import { parse as parseToml } from "smol-toml";
+import { describe, expect, it } from "vitest";
+import { parse as parseYaml } from "yaml";
+import { openTestVault } from "./test-vault";
+
+async function adopt(text: string, changes: Record<string, string | string[] | number> = {}) {
+  const { data, text: read } = await openTestVault({ "in/File.md": text });
+  const [bare] = data.listBare();
+  // A file that has an id and a title is a note as it is.
+  const id = bare ? await data.adoptAndOpen(bare) : data.index.getNoteMetaByPath("in/File.md")!.id;
+  if (Object.keys(changes).length > 0) await data.update(id, changes);
+  return { id, data, meta: data.index.getNoteMeta(id)!, after: (await read("in/File.md"))! };
+}
+
+/** The lines of `after` that `before` doesn't have. Fails where one of `before` is gone, or has moved. */
+function addedLines(before: string, after: string): string[] {
+  const added: string[] = [];
+  const old = before.split("\n");
+  for (const line of after.split("\n")) {
+    if (line === old[0]) old.shift();
+    else added.push(line);
+  }
+  expect(old).toEqual([]);
+  return added;
+}
+
+describe("adopting a file adds lines and changes none", () => {
+  it.each<[string, string, { id?: string; title?: string; added?: string[] }]>([
+    ["an id of many digits", "---\nid: 20210304153012345678\n---\nText", { id: "20210304153012345678" }],
+    ["an id with zeros before it", "---\nid: 007\n---\nText", { id: "007" }],
+    ["an alias below its anchor", "---\nauthor: &me Jo\ntitle: *me\n---\nText", { title: "*me" }],
+    ["a title for each language", "---\ntitle:\n  en: Sea\n  de: Meer\n---\nText", { title: "File" }],
+    ["a key in quotes", '---\n"created": 2020-01-02\n---\nText', { added: ["id", "title", "updated"] }],
+    ["tags that look like something else", "---\ntags: ['true', \"0x0\", 7]\n---\nText", {}],
+    ["text between rules", "---\n# My holiday\n\nAt the sea.\n\n---\n\nMore", { title: "File" }],
+    ["an indented header", "---\n  author: Jo\n  title: Sea\n---\nText", { title: "Sea" }],
+    ["three dots at its end", "---\ntitle: Sea\n...\nText\n\n---\n", { title: "Sea" }],
+    ["Windows line ends", "---\r\ntitle: Sea\r\n---\r\nText\r\n", { title: "Sea" }],
+    ["TOML", '+++\ntitle = "Sea"\nweight = 1_000\n\n[params]\nid = 5\n+++\n\nText', { title: "Sea" }],
+    ["JSON", '{\n  "title": "Sea",\n  "params": { "id": 5 }\n}\n\nText', { title: "Sea" }],
+  ])("%s", async (_, before, expected) => {
+    const { id, meta, after, data } = await adopt(before);
+    const added = addedLines(before, after);
+    expect(after.split("\n")[0]).toBe(before.split("\n")[0]);
+    if (expected.id) expect(id).toBe(expected.id);
+    if (expected.title) expect(meta.title).toBe(expected.title);
+    if (expected.added) expect(added.map((line) => line.split(":")[0])).toEqual(expected.added);
+    const body = (await data.get(id))!.content;
+    expect(before.endsWith(body)).toBe(true);
+    expect(body).toContain("Text".slice(0, before.includes("Text") ? 4 : 0));
+    // What it is known by is in the file, and the next start reads the same.
+    const again = await openTestVault({ "in/File.md": after });
+    expect(again.data.index.getNoteMeta(id)).toMatchObject({ title: meta.title });
+    expect(again.data.listBare()).toEqual([]);
+  });
+});
+
+it("changes a property in the headers of other programs, and nothing beside it", async () => {
+  const toml = '+++\ntitle = "Sea"\nrating = 5 # of ten\ntags = ["a"]\n\n[params]\nrating = 1\n+++\nText';
+  const changed = await adopt(toml, { rating: 8, tags: ["a", "b"], note: 'say "hi"\nthere' });
+  expect(parseToml(changed.after.split("+++")[1]!)).toMatchObject({
+    title: "Sea",
+    rating: 8,
+    tags: ["a", "b"],
+    note: 'say "hi"\nthere',
+    params: { rating: 1 },
+  });
+  const json = '{\n  "draft": true,\n  "rating": 5,\n  "title": "Sea"\n}\nText';
+  const { after } = await adopt(json, { rating: 8, draft: undefined as never });
+  expect(after).toMatch(/^\{\n {2}"id": "id-1",\n.*\n {2}"rating": 8,\n {2}"title": "Sea"\n\}\nText$/s);
+  expect(JSON.parse(after.slice(0, after.lastIndexOf("}") + 1))).toMatchObject({ rating: 8, title: "Sea" });
+});
+
+describe("any header that another program wrote", () => {
+  const values = [
+    " 007",
+    " 20210304153012345678",
+    ' "a: b" # why',
+    " 'it''s'",
+    " >-\n  Folded text\n  and on\n",
+    " |+\n  kept\n\n",
+    " [a, 'b c', true, 0x0, 7]",
+    " [\n  a,\n  b\n]",
+    " {x: 1, y: [2]}",
+    "\n  - a\n  - b: 1\n    c: 2",
+    "\n- a # first\n- 'b'",
+    "\n  en: Sea\n  de:\n    x: 1",
+    " &name Jo",
+    " *name",
+    " A long text that\n  goes on below",
+    ' "A long text\n  in quotes"',
+    " !!str 5",
+    " 2020-01-02",
+    " ~",
+    "",
+  ];
+  const keys = ["title", "tags", "created", '"updated"', "author", "og:title", "'due date'", "rating", "m", "<<x"];
+  const entry = fc.tuple(fc.constantFrom(...keys), fc.constantFrom(...values), fc.constantFrom("", "# c\n", "\n"));
+  const header = fc
+    .uniqueArray(entry, { selector: ([key]) => key, minLength: 1 })
+    .map((entries) => entries.map(([key, value, lead]) => `${lead}${key}:${value}`).join("\n"))
+    .filter(isYaml);
+  const changes = fc.constantFrom<Record<string, string | string[] | number>>(
+    {},
+    { rating: 8 },
+    { author: "Max" },
+    { tags: ["a", "false", "0x1F"] },
+    { new: "two\nlines" },
+  );
+
+  it("means the same to it after adoption and a changed property", async () => {
+    await fc.assert(
+      fc.asyncProperty(header, changes, async (lines, changed) => {
+        const before = `---\n${lines}\n---\nText`;
+        const { after, id } = await adopt(before, changed);
+        const read = parseYaml(`${after.split("\n---\n")[0]!.slice(4)}\n`) as Record<string, unknown>;
+        const old = parseYaml(`${lines}\n`) as Record<string, unknown>;
+        expect(String(read["id"])).toBe(id);
+        for (const key of Object.keys(old)) {
+          if (key !== "updated" && !(key in changed)) expect([key, read[key]]).toEqual([key, old[key]]);
+        }
+        const plain = (value: unknown) => (typeof value === "string" ? value.trimEnd() : value);
+        for (const key of Object.keys(changed)) expect(plain(read[key])).toEqual(changed[key]);
+        if (Object.keys(changed).length === 0) addedLines(before, after);
+      }),
+      { numRuns: 200, seed: 1 },
+    );
+  });
+
+  function isYaml(text: string): boolean {
+    try {
+      parseYaml(text);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+});

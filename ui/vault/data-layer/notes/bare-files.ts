@@ -1,0 +1,36 @@
+import { patchNoteFile } from "../../../note/text/note-file";
+import type { NoteFrontmatter } from "../../../note/text/records";
+import type { IndexChangeBatch } from "../../index/changes";
+import type { DataLayerInternals } from "../internals";
+import type { NoteRevision } from "../operations/notes";
+import { replaceText } from "../writing/replace-text";
+import { parseNoteFile } from "./note-files";
+
+/**
+ * Changes a Markdown file without an id, and nothing in it but the given body and fields. `source` tells why the old
+ * text is kept.
+ */
+export function reviseBareFile(
+  data: DataLayerInternals,
+  path: string,
+  { source, batch }: { readonly source: string; readonly batch: IndexChangeBatch },
+  revise: (body: string, frontmatter: NoteFrontmatter) => Pick<NoteRevision, "body" | "fields"> | null,
+): Promise<void> {
+  return data._lockedVaultConfigWrite(path, async () => {
+    const bytes = await replaceText(data, path, source, (text) => {
+      const { frontmatter, content, rawText } = parseNoteFile(new TextEncoder().encode(text));
+      const change = revise(content, frontmatter);
+      const { body = content, fields = {} } = change ?? {};
+      if (body === content && Object.keys(fields).length === 0) return text;
+      return patchNoteFile(rawText, { ...frontmatter, ...fields }, body);
+    });
+    if (!bytes) return;
+    const stat = await data.fs.stat(path);
+    // Changed again since, the file is read by whoever hears of that.
+    const isOurs = stat?.size === bytes.length;
+    await data.index.reindexVaultPath(data.fs, path, "modified", batch, {
+      authoritative: true,
+      ...(isOurs && { snapshot: { bytes, size: stat.size, modifiedAt: stat.modifiedAt } }),
+    });
+  });
+}
