@@ -1,6 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
-import { linkTargetForNote } from "../editor/kit/block-links/link-text";
+import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { trackRange } from "../editor/kit/tracked-range";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../editor/records/block-anchors";
@@ -143,7 +143,7 @@ export async function performExtraction(
     title: destination.targetTitle,
     subdir: "",
   };
-  const replacement = destination.replaceWithLink === false ? "" : `[[${linkTargetForNote(meta)}]]`;
+  const replacement = destination.replaceWithLink === false ? "" : `[[${linkInnerForNote(meta)}]]`;
   if (!(await removeFromSource(replacement, targetId))) {
     showToast({ message: "The selection was copied, but the original could not be removed. Both copies were kept." });
     return { status: "copied", targetId };

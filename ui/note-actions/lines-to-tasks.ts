@@ -1,6 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
-import { linkTargetForNote } from "../editor/kit/block-links/link-text";
+import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { trackRange } from "../editor/kit/tracked-range";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
@@ -90,7 +90,7 @@ export async function convertLinesToTasks(
     const lines = text.split("\n");
     const links = tasks.map(({ title }, index) => {
       const id = ids[index]!;
-      return linkTargetForNote(data.getDerivedReadableMetaById(id) ?? { id, title, subdir: "" });
+      return linkInnerForNote(data.getDerivedReadableMetaById(id) ?? { id, title, subdir: "" });
     });
     for (const [at, { index, prefix }] of tasks.entries()) lines[index] = `${prefix}[[${links[at]}]]`;
     const insert = lines.join("\n");

@@ -1,6 +1,6 @@
 import { EditorView } from "@codemirror/view";
 import { bindInsertedWikilink, wikilinkInsertion } from "../editor/kit/autocomplete/wikilink-insertion";
-import { linkTargetForNote } from "../editor/kit/block-links/link-text";
+import { linkInnerForNote } from "../editor/kit/block-links/link-text";
 import { trackRange } from "../editor/kit/tracked-range";
 import type { NoteMeta } from "../vault/index/records";
 
@@ -21,7 +21,7 @@ export function findLinkPlace(element: Element | null): LinkPlace | null {
     insert(note) {
       const range = place.read();
       if (!range || !view.dom.isConnected || view.state.readOnly) return false;
-      const inner = linkTargetForNote(note);
+      const inner = linkInnerForNote(note);
       view.dispatch(wikilinkInsertion(view, range.from, range.to, inner));
       bindInsertedWikilink(view, inner, note.id);
       view.focus();

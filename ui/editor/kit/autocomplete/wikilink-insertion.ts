@@ -2,7 +2,7 @@ import type { TransactionSpec } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { linkForLine } from "../block-links/link-placement";
-import { buildBlockWikilinkInner, linkTargetForNote } from "../block-links/link-text";
+import { buildBlockWikilinkInner, linkInnerForNote, linkTargetForNote } from "../block-links/link-text";
 import { openLinkVault } from "../block-links/link-vault";
 import type { LinkCandidate } from "../contracts/link-policy";
 import { editorLinkPolicy, editorSourceNoteId } from "../state-values";
@@ -38,7 +38,12 @@ export function insertWikilinkCandidate(
   candidates: readonly LinkCandidate[],
 ): void {
   const isAsset = candidate.kind === "asset";
-  const inner = isAsset ? assetLinkText(candidate, candidates) : noteLinkText(view, candidate);
+  const hasPolicy = view.state.facet(editorLinkPolicy) !== null;
+  const inner = isAsset
+    ? assetLinkText(candidate, candidates)
+    : hasPolicy
+      ? noteLinkText(view, candidate)
+      : linkInnerForNote(candidate);
   insertTyped(view, from, inner);
   if (!isAsset) bindInsertedWikilink(view, inner, candidate.id);
 }

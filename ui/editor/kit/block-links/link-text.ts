@@ -1,6 +1,8 @@
+import { joinPath } from "../../../../shared/fs/paths";
 import { shortestFolderQualifier } from "../../../note/links/wikilinks";
 import type { MarkdownBlock } from "../../../note/structure/markdown-blocks";
 import { cleanHeadingText, parseAtxHeadingLine } from "../../../note/text/headings";
+import { bareFileKey } from "../../../vault/index/file-names";
 import { stripInlineMarkup } from "../formatting/strip-markup";
 import { type LinkVault, openLinkVault } from "./link-vault";
 
@@ -13,6 +15,7 @@ export interface LinkTargetRecord {
   readonly noteId?: string | undefined;
   readonly subdir?: string | undefined;
   readonly noteSubdir?: string | undefined;
+  readonly filename?: string | undefined;
 }
 
 export interface BlockLinkRequest {
@@ -27,12 +30,26 @@ export interface BlockLinkRequest {
   readonly dataModule?: LinkVault | null | undefined;
 }
 
-/** The text that names a note inside a link: its title, with as much of its folder as tells it from its namesakes. */
+/** The whole inside of a link to a note. One that has to name its file shows the title all the same. */
+export function linkInnerForNote(record: LinkTargetRecord, data: LinkVault | null = openLinkVault()): string {
+  const target = linkTargetForNote(record, data);
+  const title = record.title ?? record.noteTitle ?? target;
+  return `/${target}`.endsWith(`/${title}`) ? target : withAlias(target, cleanLinkAlias(title));
+}
+
+/**
+ * The text that names a note inside a link: its title, with as much of its folder as tells it from its namesakes, or
+ * the name of its file where a link can't say the title.
+ */
 export function linkTargetForNote(record: LinkTargetRecord, data: LinkVault | null = openLinkVault()): string {
   if (record.noteTarget !== undefined) return record.noteTarget;
   const title = record.title ?? record.noteTitle ?? "Untitled";
   const id = record.id ?? record.noteId;
   const subdir = record.subdir ?? record.noteSubdir ?? "";
+  const path = record.filename === undefined ? null : joinPath(subdir, record.filename);
+  const key = id ?? (path === null ? null : bareFileKey(path));
+  const text = key === null ? null : data?.getLinkText?.(key);
+  if (text) return text;
   const namesakes = data?.resolveAllForTitle?.(title).filter((note) => note.id !== id) ?? [];
   const folder = namesakes.length > 0 ? shortestFolderQualifier({ subdir }, namesakes) : null;
   return folder ? `${folder}/${title}` : title;

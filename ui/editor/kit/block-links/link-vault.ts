@@ -26,6 +26,8 @@ export interface LinkVault {
   /** Rises with every change of the vault. */
   getSourceGeneration?(): number;
   resolveAllForTitle?(title: string): readonly Pick<NoteMeta, "id" | "subdir">[];
+  /** The shortest text by which a link leads to this Markdown file and to no other. */
+  getLinkText?(fileKey: string): string | null;
   ensureBlockAnchor?(noteId: string, block: BlockLocation): Promise<string>;
   /** Lets a link of this text lead to the note, whatever others are called. */
   setLinkBindingNoteTarget?(sourceNoteId: string, target: WikilinkTarget, noteId: string): Promise<unknown> | unknown;

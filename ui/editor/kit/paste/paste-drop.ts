@@ -9,7 +9,7 @@ import {
   type VaultDragItem,
 } from "../../../shell/navigation-drawer/records/vault-drag";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
-import { linkTargetForNote } from "../block-links/link-text";
+import { linkInnerForNote } from "../block-links/link-text";
 import { wordRangeAt } from "../formatting/text-ranges";
 import { markdownLink } from "../interactions/link-alias";
 import { allLinksInLine } from "../links-in-line";
@@ -100,7 +100,7 @@ async function insertDraggedItems(view: EditorView, items: readonly VaultDragIte
   place.release();
   const texts = targets.map((target) => {
     if (target.kind === "asset") return isImageTarget(target.path) ? `![[${target.path}]]` : fileLink(target.path);
-    return `[[${linkTargetForNote(data!.getDerivedReadableMetaById(target.id)!)}]]`;
+    return `[[${linkInnerForNote(data!.getDerivedReadableMetaById(target.id)!)}]]`;
   });
   const [first] = targets;
   if (targets.length === 1 && first?.kind === "asset") insertFile(view, first.path, at);

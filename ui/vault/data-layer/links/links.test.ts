@@ -108,3 +108,34 @@ it("shows what links to a note or a block, and where their links lead", async ()
   expect(block.outgoing.items).toMatchObject([{ note: { id: "c" }, sourceLines: [4] }]);
   await expect(data.getLinkNeighborhood({ kind: "note", noteId: " " })).rejects.toThrow(TypeError);
 });
+
+it("writes links that lead to the file that was chosen, whatever it is called", async () => {
+  const { data } = await openTestVault({
+    "Plan.md": noteText("plan", "Plan"),
+    "in/Plan.md": noteText("inner", "Plan"),
+    "in/Plan-2.md": noteText("twin", "Plan"),
+    "a-b.md": noteText("slash", "a/b"),
+    "Draft - two.md": noteText("bar", "Draft | two"),
+    "Odd.md": noteText("brackets", "Odd ]] one"),
+    "C.md": noteText("sharp", "C# basics"),
+    "Bare.md": "text",
+    "deep/er/Bare.md": "text",
+  });
+  const texts = Object.fromEntries(
+    ["plan", "inner", "twin", "slash", "bar", "brackets", "sharp", "/Bare.md", "/deep/er/Bare.md"].map((key) => [
+      key,
+      data.getLinkText(key),
+    ]),
+  );
+  expect(texts).toEqual({
+    plan: "Plan",
+    inner: "in/Plan",
+    twin: "Plan-2",
+    slash: "a-b",
+    bar: "Draft - two",
+    brackets: "Odd",
+    sharp: "C# basics",
+    "/Bare.md": "Bare",
+    "/deep/er/Bare.md": "er/Bare",
+  });
+});

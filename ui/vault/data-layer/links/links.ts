@@ -1,8 +1,9 @@
 import { resolveWikilinkTarget } from "../../../note/links/resolve-link-target";
-import { parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { extractWikilinks, parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { ensureBlockAnchor } from "../../../note/structure/ensure-block-anchor";
 import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
 import { pathOfBareFileKey } from "../../index/file-names";
+import { baseNameOf } from "../../index/path-rules";
 import type { BareFileMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { isReadableBareFile } from "../lifecycle/feed";
@@ -10,6 +11,7 @@ import { applyStructuralBody, convertBlockIdsInVault, currentBody } from "../not
 import type { LinkOperations } from "../operations/links";
 import { blockReferencePort } from "./block-references";
 import { getLinkNeighborhood } from "./link-neighborhood";
+import { resolveLinkedFile } from "./wikilink-resolution";
 
 /** Where links lead, and the parts of notes that they can name. */
 export function linkOperations(data: DataLayerInternals): LinkOperations {
@@ -22,6 +24,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
       const notes = data.index.listNotesByTitle(title).filter(({ id }) => data.getDerivedReadableMetaById(id));
       return notes.map(({ id, subdir }) => ({ id, subdir }));
     },
+    getLinkText: (fileKey) => linkTextOf(data, fileKey),
     resolveBare: (target) => findBareFile(data, target),
     resolveWikilinkTarget: (target, options) => resolveWikilinkTarget(port, target, options),
     async resolveBlock(noteId, blockId) {
@@ -34,6 +37,25 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
     normalizeObsidianBlockIdsInVault: () => convertBlockIdsInVault(data),
     _blockRefDeps: () => port,
   };
+}
+
+function linkTextOf(data: DataLayerInternals, fileKey: string): string | null {
+  const file = data.index.getLinkedFile(fileKey);
+  if (!file) return null;
+  const folders = file.subdir.split("/").filter((name) => name !== "");
+  const qualifiers = ["", ...folders.map((_, index) => `${folders.slice(-index - 1).join("/")}/`)];
+  const { title, filename = "" } = file;
+  const names = [title, baseNameOf(filename), filename];
+  const leadsToFile = (text: string) => {
+    const [link, ...others] = extractWikilinks(`[[${text}]]`);
+    if (!link || others.length > 0 || link.raw !== text || link.alias !== undefined) return false;
+    return resolveLinkedFile(data, link).key === fileKey;
+  };
+  for (const name of names) {
+    const text = qualifiers.map((qualifier) => qualifier + name).find(leadsToFile);
+    if (text !== undefined) return text;
+  }
+  return null;
 }
 
 function findBareFile(data: DataLayerInternals, target: string): BareFileMeta | null {

@@ -60,6 +60,11 @@ export interface LinkOperations {
   resolveNoteIdForWikilink(target: WikilinkTarget, options?: WikilinkResolutionOptions): WikilinkResolution;
   /** All notes that a link of this title could mean. */
   resolveAllForTitle(title: string): readonly Pick<NoteMeta, "id" | "subdir">[];
+  /**
+   * The shortest text by which a link leads to a Markdown file and to no other: its title, with as much of its folder
+   * as it takes, or the name of its file. A file without an id goes by its `bareFileKey`. Null when there is none.
+   */
+  getLinkText(fileKey: string): string | null;
   /** The Markdown file without an id that a target names. */
   resolveBare(target: string): BareFileMeta | null;
   resolveWikilinkTarget(target: WikilinkTarget, options?: WikilinkResolutionOptions): Promise<LinkTargetResolution>;
