@@ -1,5 +1,6 @@
 import { createBanner } from "./banner";
 import type { NoteExtraFactory } from "./contracts";
+import { createFlashcardSwitch } from "./flashcard-words";
 import { createHistory } from "./history-panel";
 import { createReadableWidth } from "./readable-width";
 import { createReadingSwitch } from "./reading-mode";
@@ -9,5 +10,6 @@ export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [
   createReadingSwitch,
   createHistory,
   createReadableWidth,
+  createFlashcardSwitch,
   createBanner,
 ];

@@ -31,6 +31,10 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
       holdActiveNoteOpen,
       templates,
       extraction: () => loadExtraction(vault, templates),
+      pickFolder: (request) =>
+        openWhenLoaded(import("./navigation-drawer/placement-picker"), ({ showFolderPickerDialog }) =>
+          showFolderPickerDialog({ ...request, getFolderTree: () => vault.listFolderTree() }),
+        ),
       languageTools: async () => (await import("../ai/translation/language-tools")).languageTools,
       pickItem: (items, options) =>
         openWhenLoaded(import("./dialogs/template-picker"), ({ showTemplatePickerDialog }) =>

@@ -42,6 +42,8 @@ export interface EditorServices extends SlashServices {
   /** Keeps a note open that is shown only while the pointer is on it. The answer lets it go. */
   readonly holdActiveNoteOpen?: (element: HTMLElement, noteId: string | null) => () => void;
   readonly extraction?: () => Promise<SelectionExtraction>;
+  /** Asks for a folder of the vault: "" is its root, null a cancel. */
+  readonly pickFolder?: (request: { readonly heading: string; readonly confirmText: string }) => Promise<string | null>;
   /** Translates and explains words of other languages. */
   readonly languageTools?: () => Promise<LanguageTools>;
 }

@@ -68,8 +68,6 @@ export interface CreateEditorOptions {
   readonly presentationResultsReadOnly?: boolean;
   readonly presentationSearchConfigurationEditable?: boolean;
   readonly onPresentationSearchConfigurationEditingChange?: (editing: boolean) => void;
-  readonly initialFlashcardMatchesEnabled?: boolean;
-  readonly onFlashcardMatchesEnabledChange?: (enabled: boolean) => void;
 }
 
 export interface SetContentOptions {
@@ -151,6 +149,7 @@ export const NOTE_EDITOR_POSITIONS = [
   "interactions",
   "linkHover",
   "translate",
+  "flashcards",
 ] as const;
 
 export type NoteEditorPosition = (typeof NOTE_EDITOR_POSITIONS)[number];

@@ -1,6 +1,7 @@
 import { EditorState, type Extension } from "@codemirror/state";
 import { dropCursor, EditorView } from "@codemirror/view";
 import type { Text as SharedText } from "yjs";
+import { noteEntries as flashcardEntries } from "../flashcards/entries";
 import { noteEntries as interactionEntries } from "../kit/entries/interactions";
 import { noteEntries as menuEntries } from "../kit/entries/menus";
 import { noteEntries as viewModeEntries } from "../kit/entries/view-modes";
@@ -54,6 +55,7 @@ const ENTRIES: NoteEditorEntries = {
   ...surfaceEntries,
   ...propertyEntries,
   ...translateEntries,
+  ...flashcardEntries,
 };
 
 /** Everything that the editor of a note is made of. */

@@ -13,6 +13,7 @@ import { renderPopupActions, type TranslatedText } from "./popup-actions";
 import { closeOnEscapeAndPress } from "./popup-closing";
 import { closeTranslatePopupEffect } from "./popup-field";
 import { sentenceAround } from "./words";
+import "./popup-surface.css";
 import "./translate-popup.css";
 
 const EXPANDED = "cm-translate-popup--expanded";

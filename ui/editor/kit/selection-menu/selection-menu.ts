@@ -43,7 +43,8 @@ export function createSelectionMenuField(
         const tooltip = buildSelectionMenuTooltip(state, deleteLines, opening.value, variant);
         return tooltip && { ...tooltip, explicit: true };
       }
-      if (!selection && !docChanged) return shown;
+      // What changes around a selection opens no menu that was closed.
+      if (!selection && (!docChanged || !shown)) return shown;
       return followSelection(shown, transaction, () =>
         buildSelectionMenuTooltip(state, deleteLines, { coords: null, onAskAi }, variant),
       );

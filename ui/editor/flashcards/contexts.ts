@@ -1,0 +1,78 @@
+import type { EditorView } from "@codemirror/view";
+import { scanMarkdownBlocks } from "../../note/structure/markdown-blocks";
+import { scanFencesAndHeadings } from "../../note/text/headings";
+import { buildBlockWikilinkInner, linkTargetForNote, plainBlockText } from "../kit/block-links/link-text";
+import type { TextRange } from "../kit/contracts/view-modes";
+import { editorSourceNoteId } from "../kit/state-values";
+import { documentText } from "../kit/structure/document-text";
+import type { FlashcardData } from "./card-data";
+
+const HEADING = "Contexts";
+export const NO_SOURCE_BLOCK = "Could not locate the source block for this flashcard.";
+
+/** Adds a place where the word was met to the section of a card's body that lists them. */
+export function appendFlashcardContext(body: string, context: string): string {
+  const lineBreak = /\r?\n/.exec(body)?.[0] ?? "\n";
+  const blank = lineBreak + lineBreak;
+  const { headings } = scanFencesAndHeadings(body);
+  const at = headings.findIndex(({ level, text }) => level === 2 && text === HEADING);
+  if (at < 0) {
+    const before = body.trimEnd();
+    return `${before}${before === "" ? "" : blank}## ${HEADING}${blank}${context}${lineBreak}`;
+  }
+  const lines = body.split("\n");
+  const next = headings[at + 1]?.lineStart ?? lines.length;
+  const section = lines.slice(0, next).join("\n").trimEnd();
+  const rest = lines
+    .slice(next)
+    .join("\n")
+    .replace(/^[\r\n]+/, "");
+  return section + blank + context + (rest === "" ? lineBreak : blank + rest);
+}
+
+/**
+ * A sentence with its word marked, and a link to where it stands. The block there gets an anchor for the link, which
+ * changes the note.
+ */
+export async function buildFlashcardContext(
+  view: EditorView,
+  { from, to }: TextRange,
+  sentence: string,
+  data: FlashcardData,
+): Promise<string> {
+  const { state } = view;
+  const noteId = state.facet(editorSourceNoteId);
+  const line = state.doc.lineAt(from).number - 1;
+  const block = scanMarkdownBlocks(documentText(state.doc)).find(
+    ({ lineStart, lineEnd }) => lineStart <= line && line <= lineEnd,
+  );
+  if (!noteId || !block) throw new Error(NO_SOURCE_BLOCK);
+  const marked = markText(sentence, state.sliceDoc(from, to));
+  const { title = "Untitled", subdir = "" } = data.getDerivedReadableMetaById(noteId) ?? {};
+  const noteTarget = linkTargetForNote({ id: noteId, title, subdir }, data);
+  const link = await buildBlockWikilinkInner({
+    noteId,
+    noteTarget,
+    block,
+    alias: shortLabel(block.text),
+    forceAnchor: true,
+    dataModule: data,
+  });
+  return `${marked} [[${link}]]`;
+}
+
+const LABEL_LENGTH = 32;
+
+/** The first words of a block. The sentence stands beside the link already. */
+function shortLabel(text: string): string {
+  const words = plainBlockText(text);
+  if (words.length <= LABEL_LENGTH) return words;
+  const cut = words.slice(0, LABEL_LENGTH);
+  return `${cut.slice(0, Math.max(cut.lastIndexOf(" "), LABEL_LENGTH / 2)).trimEnd()}…`;
+}
+
+function markText(sentence: string, text: string): string {
+  const at = sentence.indexOf(text);
+  if (text.trim() === "" || at < 0) return sentence;
+  return `${sentence.slice(0, at)}**${text}**${sentence.slice(at + text.length)}`;
+}

@@ -1,0 +1,25 @@
+import { showToast } from "../../shell/kit/toast";
+import { shellActions } from "../../shell/workspace-renderer/records/shell-actions";
+import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { getSettings } from "../../vault/settings/settings";
+import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
+import { editorServices } from "../kit/services";
+import { openFlashcardData } from "./card-data";
+import type { FlashcardPorts } from "./card-operations";
+
+const FOLDER_KEY = "quimbel-flashcard-folder:";
+
+/** The open vault and this window, as the making of cards uses them. */
+export function flashcardPorts(): FlashcardPorts {
+  const key = FOLDER_KEY + getWorkspaceScope().workspaceKey;
+  return {
+    data: openFlashcardData(),
+    showToast,
+    // Without a choice of its own, a card goes where the settings put flashcards.
+    readFolder: () => readDeviceKey(localStorage, key) ?? (getSettings().general.flashcardFolder || null),
+    rememberFolder: (folder) => writeDeviceKey(localStorage, key, folder),
+    pickFolder: async () =>
+      (await editorServices().pickFolder?.({ heading: "Folder for flashcards", confirmText: "Choose" })) ?? null,
+    openCard: (noteId) => shellActions.shellNavigate?.("notes", { noteId }),
+  };
+}
