@@ -3,14 +3,19 @@ import { PATIENCE_MS } from "./test/patience.ts";
 
 const limits = { testTimeout: 90_000, hookTimeout: 90_000, expect: { poll: { timeout: PATIENCE_MS } } };
 
+/** Test files that share their modules run in half the time. Where it is decided whether a change holds, none sees another. */
+const isolate = Boolean(process.env["CI"]);
+
 export default defineConfig({
   test: {
+    experimental: { fsModuleCache: !isolate },
     projects: [
       {
         test: {
           name: "unit",
           include: ["{host,shared,ui,core-pages,developer,dev,scripts}/**/*.test.{ts,tsx}"],
           environment: "node",
+          isolate,
           setupFiles: ["test/setup.ts"],
           ...limits,
         },
