@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { defineConfig, type Plugin } from "vite";
 
@@ -18,6 +18,23 @@ const buildVersion: Plugin = {
   name: "build-version",
   generateBundle() {
     this.emitFile({ type: "asset", fileName: "build-version.json", source: JSON.stringify({ build: buildId }) });
+  },
+};
+
+/** What the reader of PDFs loads by its name while it draws: character maps, standard fonts, decoders, colour profiles. */
+const pdfResources: Plugin = {
+  name: "pdf-resources",
+  generateBundle() {
+    for (const folder of ["cmaps", "standard_fonts", "wasm", "iccs"]) {
+      const from = path.join(here, "node_modules/pdfjs-dist", folder);
+      for (const name of readdirSync(from)) {
+        this.emitFile({
+          type: "asset",
+          fileName: `pdfjs/${folder}/${name}`,
+          source: readFileSync(path.join(from, name)),
+        });
+      }
+    }
   },
 };
 
@@ -42,7 +59,7 @@ const editorCompiledWhole: Plugin = {
 };
 
 export default defineConfig({
-  plugins: [buildVersion, editorCompiledWhole],
+  plugins: [buildVersion, pdfResources, editorCompiledWhole],
   define: { __QUIMBEL_BUILD__: JSON.stringify(buildId) },
   root: path.join(here, "ui"),
   base: "/",
