@@ -115,15 +115,19 @@ class SearchPage {
       this.typing = setTimeout(() => void this.search(false), TYPING_MS);
     });
     this.indexStatus = mountIndexStatus(header);
-    this.drawModes();
     this.stopListening = ctx.onNavigate(({ searchQuery }) => {
       if (typeof searchQuery === "string") this.setQuery(searchQuery);
       this.focus();
     });
     this.followVault();
-    const { searchQuery } = ctx.initialParams ?? {};
-    this.recorded = typeof searchQuery === "string" ? searchQuery : "";
-    if (this.recorded) this.control.control.value = this.recorded;
+    const { searchQuery, searchLayout } = ctx.initialParams ?? {};
+    const known = typeof searchLayout === "string" && SEARCH_LAYOUTS.some(({ type }) => type === searchLayout);
+    if (known) this.mode = searchLayout;
+    this.drawModes();
+    if (typeof searchQuery === "string" && searchQuery !== "") {
+      this.recorded = `${this.mode}:${searchQuery}`;
+      this.control.control.value = searchQuery;
+    }
     void this.search(false);
   }
 
@@ -282,8 +286,18 @@ class SearchPage {
     if (this.isDestroyed || this.view || this.mode !== mode) return;
     this.results.replaceChildren();
     const keep = (changed: SearchConfig) => void this.configs.set(mode, cloneJson(changed));
+    const pane = pageViewOptions(this.ctx);
+    /** Back returns to the query from whatever is opened here. */
+    const recorded =
+      <Args extends unknown[]>(open: ((...args: Args) => void) | undefined) =>
+      (...args: Args) => {
+        this.record();
+        open?.(...args);
+      };
     this.view = mountSearchView(this.results, this.configs.get(mode), keep, JSON.stringify(config), {
-      ...pageViewOptions(this.ctx),
+      ...pane,
+      openNote: recorded(pane.openNote),
+      openAsset: recorded(pane.openAsset),
       readOnly: true,
       configurationReadOnly: false,
       allowCreate: false,
@@ -354,11 +368,12 @@ class SearchPage {
     openFromPage(this.ctx, { kind: "meta", id, ...place }, { newPane });
   }
 
-  /** Back returns to this query. */
+  /** Back returns to this query, in this layout. */
   private record(): void {
-    if (this.text === this.recorded) return;
-    this.recorded = this.text;
-    this.ctx.pushNav?.({ searchQuery: this.text });
+    const { text, mode } = this;
+    if (`${mode}:${text}` === this.recorded) return;
+    this.recorded = `${mode}:${text}`;
+    this.ctx.pushNav?.({ searchQuery: text, searchLayout: mode });
   }
 
   private async saveView(): Promise<void> {

@@ -68,6 +68,7 @@ describe("search configuration", () => {
           filterQuery: "",
           activeFilterPresetId: null,
           group: null,
+          pagination: { mode: "global" },
         },
       ],
     });

@@ -106,6 +106,7 @@ export const DEFAULT_CONFIG: SearchConfig = {
       filterQuery: "",
       activeFilterPresetId: null,
       group: null,
+      pagination: { mode: "global" },
     },
   ],
   defaultTemplate: null,
@@ -252,11 +253,14 @@ function normalizeView(view: Readonly<PlainObject>, id: string, presetIds: Reado
     if (!isPlainObject(others[key])) delete others[key];
   }
   const preset = typeof activeFilterPresetId === "string" ? activeFilterPresetId : "";
+  const layout = typeof type === "string" && type.trim() ? type : "table";
   return {
     ...others,
+    // Tables are shown in pages unless they say otherwise, and everybody who asks has to read the same.
+    ...(layout === "table" && others["pagination"] === undefined && { pagination: { mode: "global" } }),
     id,
     name: typeof name === "string" && name.trim() ? name : "View",
-    type: typeof type === "string" && type.trim() ? type : "table",
+    type: layout,
     columns: columnsOf(others["columns"]),
     sort: sortOf(others["sort"]),
     filter: comparisonsOf(others["filter"]),

@@ -16,6 +16,7 @@ import {
   type SearchConfig,
   type SearchViewDefinition,
   serializeSearchConfig,
+  withForeignFilters,
 } from "../records/search-config";
 import { normalizeHiddenGroups } from "../records/view-options";
 import type { SearchResult } from "../result";
@@ -65,6 +66,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   dateContext: SearchDateContext = getSearchDateContext();
   quickSearch = "";
   config: SearchConfig;
+  /** The configuration as it was last given or handed over. */
+  private given: unknown;
   private editing: boolean;
   /** The view that the host opens first, while switches stay here. */
   private hostActiveView: string;
@@ -100,6 +103,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   ) {
     this.dialogs = createViewDialogs(() => this.data, options.dialogs);
     this.config = normalizeSearchConfig(config);
+    this.given = config;
     this.hostActiveView = this.config.activeView;
     this.editing = options.configurationReadOnly !== true && options.configurationEditToggle !== true;
     this.toast = new ViewToast(container);
@@ -167,9 +171,9 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       this.collapsed.seed(this.config);
       this.collapsed.persistAll();
       const { persistActiveView = true, presentationLocal = false, onPresentationChange } = this.options;
-      if (presentationOnly && presentationLocal) onPresentationChange?.(this.config);
-      else if (persistActiveView || presentationLocal) this.onConfigChange?.(this.config);
-      else this.onConfigChange?.({ ...this.config, activeView: this.hostActiveView });
+      if (presentationOnly && presentationLocal) onPresentationChange?.(this.storedForm());
+      else if (persistActiveView || presentationLocal) this.onConfigChange?.(this.storedForm());
+      else this.onConfigChange?.({ ...this.storedForm(), activeView: this.hostActiveView });
     });
     if (!skipRender) this.render();
   }
@@ -199,6 +203,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   update(config: unknown, serialized?: string | null): void {
     if (this.isDestroyed) return;
     if (serialized !== undefined && serialized !== null) this.serialized = serialized;
+    this.given = config;
     this.changeConfig(config);
     this.hostActiveView = this.config.activeView;
     this.collapsed.seed(this.config);
@@ -212,9 +217,16 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       this.serialized = serializeSearchConfig(this.config);
       this.collapsed.seed(this.config);
       this.collapsed.persistAll();
-      this.onConfigChange?.(this.config);
+      this.onConfigChange?.(this.storedForm());
     });
     this.render();
+  }
+
+  /** With the filters that only a later version can read. */
+  private storedForm(): SearchConfig {
+    const stored = withForeignFilters(this.config, this.given);
+    this.given = stored;
+    return stored;
   }
 
   get sourceText(): string {

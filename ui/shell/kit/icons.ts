@@ -176,6 +176,9 @@ const SVG = "http://www.w3.org/2000/svg";
  * glyph that one page alone needs, an icon imported from the icon set. It says nothing to a screen reader.
  */
 export function createIcon(icon: IconName | IconNode, size = 16): SVGSVGElement {
+  const key = `${String(icon)} ${size}`;
+  const known = typeof icon === "string" ? drawn.get(key) : undefined;
+  if (known) return known.cloneNode(true) as SVGSVGElement;
   const svg = document.createElementNS(SVG, "svg");
   const attributes = {
     class: "kit-icon",
@@ -195,5 +198,9 @@ export function createIcon(icon: IconName | IconNode, size = 16): SVGSVGElement 
     for (const [name, value] of Object.entries(shape)) part.setAttribute(name, String(value));
     svg.append(part);
   }
+  if (typeof icon === "string") drawn.set(key, svg.cloneNode(true) as SVGSVGElement);
   return svg;
 }
+
+/** Lists show the same few icons in each of their rows, and a copy is made several times as fast. */
+const drawn = new Map<string, SVGSVGElement>();

@@ -27,16 +27,22 @@ import { readRowValue } from "./values";
 
 export interface ContentContext {
   readonly data: SearchViewData;
+  /** Something around the element answers presses on links and tags. A listener for each of many cells takes time. */
+  readonly isInteractive?: boolean;
   readonly onHoverWikilink?: HoverWikilink | undefined;
 }
 
 /** What drawings have started, such as loading a picture, by the element that they fill. */
 const cleanups = new WeakMap<HTMLElement, () => void>();
 
-/** Empties an element and ends what its content has started. */
-export function clearContent(element: HTMLElement): void {
+/** Ends what the content of an element has started. */
+export function releaseContent(element: HTMLElement): void {
   cleanups.get(element)?.();
   cleanups.delete(element);
+}
+
+function clearContent(element: HTMLElement): void {
+  releaseContent(element);
   element.replaceChildren();
   element.removeAttribute("title");
 }
@@ -114,7 +120,7 @@ function drawText(element: HTMLElement, text: string): void {
 }
 
 /** One line of Markdown of the row's note. Texts without any sign of it are most, and cost nothing. */
-function drawMarkdown(element: HTMLElement, text: string, row: ViewRow, { onHoverWikilink }: ContentContext): Cleanup {
+function drawMarkdown(element: HTMLElement, text: string, row: ViewRow, context: ContentContext): Cleanup {
   if (!/[[\]*_`~=#@<>:\\!$]/.test(text)) {
     drawText(element, text);
     return null;
@@ -122,10 +128,13 @@ function drawMarkdown(element: HTMLElement, text: string, row: ViewRow, { onHove
   const content = buildElement("span", { class: "quimbel-search-cell-text" });
   renderInlineMarkdown(content, text.replace(/\s+/g, " "), { sourceNoteId: row.id, hideBlockAnchors: true });
   element.append(content);
-  return installValueInteractions(content, { ...(onHoverWikilink && { onHoverWikilink }), sourceNoteId: row.id });
+  for (const link of content.querySelectorAll<HTMLElement>(".md-wikilink")) {
+    link.dataset["wikilinkSourceNoteId"] = row.id;
+  }
+  return answerPresses(content, context);
 }
 
-function drawTags(element: HTMLElement, { tags }: ViewRow, _context: ContentContext): Cleanup {
+function drawTags(element: HTMLElement, { tags }: ViewRow, context: ContentContext): Cleanup {
   for (const tag of tags) {
     const name = displayText(tag).replace(/^#/, "");
     if (name === "") continue;
@@ -140,13 +149,20 @@ function drawTags(element: HTMLElement, { tags }: ViewRow, _context: ContentCont
   }
   element.classList.add("md");
   applyTagColours(element, previewServices().tagRegistry?.() ?? {});
-  return installValueInteractions(element, {});
+  return answerPresses(element, context);
 }
 
-function drawReference(element: HTMLElement, value: unknown, { onHoverWikilink }: ContentContext): Cleanup {
+function answerPresses(element: HTMLElement, { isInteractive, onHoverWikilink }: ContentContext): Cleanup {
+  return isInteractive ? null : installValueInteractions(element, { ...(onHoverWikilink && { onHoverWikilink }) });
+}
+
+function drawReference(element: HTMLElement, value: unknown, context: ContentContext): Cleanup {
+  const { isInteractive, onHoverWikilink } = context;
   const { el, destroy } = createReferenceDisplay({ value, ...(onHoverWikilink && { onHoverWikilink }) });
   element.append(el);
-  return destroy;
+  if (!isInteractive) return destroy;
+  destroy();
+  return null;
 }
 
 function drawCheckbox(

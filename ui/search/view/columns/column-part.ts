@@ -59,7 +59,7 @@ export function createColumnPart(view: SearchView): ColumnPart {
     renderCell(cell, row, column) {
       // The button that opens the row stays the same one: somebody may be pressing it.
       const button = cell.querySelector(":scope > .quimbel-search-open-float");
-      renderContent(cell, row, column, context());
+      renderContent(cell, row, column, { ...context(), isInteractive: true });
       if (button) cell.append(button);
     },
     cellSignature: (row, key) => cellSignature(row, resolve(key)),

@@ -67,9 +67,10 @@ function buildGroupLabel(view: SearchView, { key, label }: ViewGroup): HTMLEleme
   const element = buildElement("span", { class: "quimbel-search-group-label" });
   const definition = ownValue(currentPropertyDefinitions(), propertyNameOf(view.groupBy ?? ""));
   if (definition?.type === "reference" && key !== "" && key !== EMPTY_GROUP_KEY) {
-    const { onHoverWikilink } = view.options;
-    // It listens on its own element alone, and goes with it.
-    element.append(createReferenceDisplay({ value: key, ...(onHoverWikilink && { onHoverWikilink }) }).el);
+    // The table itself answers presses on links.
+    const { el, destroy } = createReferenceDisplay({ value: key });
+    destroy();
+    element.append(el);
   } else element.textContent = label || key;
   return element;
 }

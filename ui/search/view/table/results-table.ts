@@ -1,6 +1,7 @@
+import { installValueInteractions } from "../../../editor/properties/value-interactions";
 import { buildElement } from "../../../shell/kit/build-element";
 import "./table.css";
-import { clearContent } from "../columns/cell-content";
+import { releaseContent } from "../columns/cell-content";
 import { widthOf } from "../columns/table-columns";
 import { ALL_ROWS_KEY } from "../constants";
 import type { TableColumn, ViewGroup, ViewRow } from "../contract/columns";
@@ -65,6 +66,9 @@ export class ResultsTable implements RowPainter, TableFrame {
       attachStickyTableHeader(view, this),
       attachHorizontalWheelScroll(this.scroller),
       listenForPresses(view, this),
+      installValueInteractions(this.table, {
+        ...(view.options.onHoverWikilink && { onHoverWikilink: view.options.onHoverWikilink }),
+      }),
       this.followScrolling(),
     );
     const wantsGutter = view.isEditing && view.options.rowHandlePlacement !== "inline" && parts.selection;
@@ -220,7 +224,7 @@ export class ResultsTable implements RowPainter, TableFrame {
   }
 
   release(element: HTMLTableRowElement): void {
-    for (const cell of this.drawn.get(element)?.cells.values() ?? []) clearContent(cell);
+    for (const cell of this.drawn.get(element)?.cells.values() ?? []) releaseContent(cell);
   }
 
   heldId(): string | null {

@@ -14,7 +14,7 @@ export interface RowPainter {
 /** Shorter lists are drawn whole. */
 const DRAWN_WHOLE = 80;
 /** Rows drawn beyond both edges. */
-const MARGIN = 16;
+const MARGIN = 12;
 
 /**
  * The rows of one table body, of which only those near to what is in view are in the document. Empty rows as high as
@@ -23,6 +23,10 @@ const MARGIN = 16;
 export class RowWindow {
   private rows: readonly ViewRow[] = [];
   private readonly drawn = new Map<string, HTMLTableRowElement>();
+  private first = 0;
+  private last = 0;
+  /** The rows are drawn as they are now. */
+  private isCurrent = false;
 
   constructor(
     readonly body: HTMLTableSectionElement,
@@ -39,6 +43,7 @@ export class RowWindow {
 
   setRows(rows: readonly ViewRow[]): void {
     this.rows = rows;
+    this.isCurrent = false;
   }
 
   elementOf(id: string): HTMLTableRowElement | null {
@@ -55,6 +60,9 @@ export class RowWindow {
     const whole = rows.length <= DRAWN_WHOLE;
     const first = whole ? 0 : Math.min(rows.length, Math.max(0, Math.floor(top / rowHeight) - MARGIN));
     const last = whole ? rows.length : Math.min(rows.length, Math.max(0, Math.ceil(bottom / rowHeight) + MARGIN));
+    // A few rows at each step, and none where only pixels were scrolled.
+    if (!refresh && this.isCurrent && first === this.first && last === this.last) return;
+    Object.assign(this, { first, last, isCurrent: true });
     const wanted = new Set<string>();
     for (let at = first; at < last; at++) wanted.add(rows[at]!.id);
     const held = painter.heldId();

@@ -24,7 +24,7 @@ export function attachStickyTableHeader(view: SearchView, { table, scroller }: P
     frame ||= requestAnimationFrame(place);
   };
   const scrolled = ({ target }: Event) => {
-    if (target instanceof Node && target.contains(table)) schedule();
+    if (target !== scroller && target instanceof Node && target.contains(table)) schedule();
   };
   document.addEventListener("scroll", scrolled, { capture: true, passive: true });
   window.addEventListener("resize", schedule, { passive: true });
