@@ -1,5 +1,5 @@
 import { isPlainObject } from "../../../shared/json/values";
-import { readDeviceKey } from "../../vault/startup/device-keys";
+import { readDeviceKey, writeDeviceKey } from "../../vault/startup/device-keys";
 import type { SendModelRequest } from "../records/chat";
 import type { ModelSelection, ReadApiKey } from "../records/providers";
 import { DEFAULT_TARGET_LANGUAGE, type ExplainRequest, type Explanation } from "../records/translation";
@@ -29,6 +29,11 @@ export function readExplainModelChoice(): ModelSelection | null {
   } catch {
     return null;
   }
+}
+
+/** Null lets the assistant's model explain. */
+export function writeExplainModelChoice(choice: ModelSelection | null): void {
+  writeDeviceKey(localStorage, EXPLAIN_CHOICE_KEY, choice && JSON.stringify(choice));
 }
 
 export function isExplainChoiceAvailable({ provider, model }: ModelSelection): boolean {

@@ -81,6 +81,16 @@ export class AiSecretStore {
     this.port = port;
   }
 
+  /** Whether there is a vault that the keys can go with. */
+  get isBound(): boolean {
+    return this.port !== null;
+  }
+
+  /** Where a key would be kept now. */
+  get storage(): AiKeyStorage["storage"] {
+    return this.isSynced() ? "synced-encrypted" : "device-local";
+  }
+
   isKeySyncOn(): boolean {
     return this.keySync.get();
   }

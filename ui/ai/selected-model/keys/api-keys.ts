@@ -46,6 +46,17 @@ export function onApiKeysChange(listener: () => void): () => void {
   return aiSecretStore().onChange(listener);
 }
 
+/** Where keys go now, for who shows that. */
+export function getAiKeyStorageState(): {
+  readonly enabled: boolean;
+  readonly mode: AiKeyStorage["storage"];
+  /** Whether there is a vault that keys could go with. */
+  readonly isVaultSynced: boolean;
+} {
+  const secrets = aiSecretStore();
+  return { enabled: secrets.isKeySyncOn(), mode: secrets.storage, isVaultSynced: secrets.isBound };
+}
+
 /** For each vault that opens. */
 export async function bindApiKeysToVault(sync: SyncHandle, vault: VaultSecrets) {
   await startApiKeys();
