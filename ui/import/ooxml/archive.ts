@@ -45,6 +45,8 @@ export class OfficeArchive {
     const features = { macros: false, externalReferences: false, embeddedObjects: false };
     const reader = new ZipReader(new Uint8ArrayReader(bytes), {
       strictness: "strict",
+      // Names are checked here, by rules of their own.
+      filenameValidation: "tolerant",
       useWebWorkers: false,
       ...(signal && { signal }),
     });
