@@ -127,9 +127,17 @@ export function buildCodeBlockDecorations(view: EditorView): DecorationSet {
   return list.finish();
 }
 
+/** The code alone, without the signs of the quote or the indentation of the list that it stands in. */
 function codeOf({ state: { doc } }: EditorView, { startLine, endLine }: LineSpan): string {
-  const fence = openFence(doc.line(startLine).text.trimStart());
-  const isClosed = endLine > startLine && fence !== null && closesFence(doc.line(endLine).text.trimStart(), fence);
-  const lastLine = isClosed ? endLine - 1 : endLine;
-  return lastLine <= startLine ? "" : doc.sliceString(doc.line(startLine + 1).from, doc.line(lastLine).to);
+  const opening = doc.line(startLine).text;
+  const before = opening.slice(0, Math.max(0, opening.search(/`{3}|~{3}/)));
+  const quotes = before.split(">").length - 1;
+  const indent = before.length - (before.lastIndexOf(">") + 1) - (quotes > 0 ? 1 : 0);
+  const container = new RegExp(`^(?:[ \\t]*>){0,${quotes}}${quotes > 0 ? " ?" : ""}[ \\t]{0,${Math.max(0, indent)}}`);
+  const fence = openFence(opening.slice(before.length));
+  const lines: string[] = [];
+  for (let number = startLine + 1; number <= endLine; number += 1)
+    lines.push(doc.line(number).text.replace(container, ""));
+  if (fence && lines.length > 0 && closesFence(lines.at(-1)!.trimStart(), fence)) lines.pop();
+  return lines.join("\n");
 }

@@ -107,7 +107,8 @@ export const indentSelection: Command = (view) => {
     !getStructureIndex(state).fenced[first.number - 1] &&
     isPlainLine(first.text) &&
     indentWidth(first.text) === 0;
-  const joinsList = mayJoinList ? listIndentContext(state, first.number) : null;
+  // Four blanks before a paragraph would make code of it, so it becomes an item also where no list is near.
+  const joinsList = mayJoinList ? (listIndentContext(state, first.number) ?? { indent: 0, marker: "- " }) : null;
   const changes = joinsList
     ? joinList(joinsList, first, last, linesOf(state, selected, nested))
     : linesOf(state, selected, nested).map(({ from }) => ({ from, insert: INDENT }));

@@ -1,5 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { closesFence, type Fence, openFence } from "../../../note/text/fences";
+import { getStructureIndex } from "../structure/structure-index";
 import { pasteText } from "./insertions";
 
 /** Turns rows of a spreadsheet into a Markdown table. Everything else stays as it is, line ends included. */
@@ -53,6 +54,9 @@ export function escapeTableCell(text: string): string {
 
 /** Pastes rows of a spreadsheet as a table. False leaves the paste to the next handler. */
 export function pasteTable(event: ClipboardEvent, view: EditorView): boolean {
+  const caretLine = view.state.doc.lineAt(view.state.selection.main.from).number;
+  // In code a tab is a tab.
+  if (getStructureIndex(view.state).fenced[caretLine - 1] === 1) return false;
   const text = event.clipboardData?.getData("text/plain") ?? "";
   const table = tableFromTabSeparatedText(text);
   if (table === text || view.state.readOnly) return false;
