@@ -17,6 +17,8 @@ const KIND_LABELS: Readonly<Record<TrashEntry["kind"], string>> = {
   "orphan-version": "Version history",
 };
 
+const CAUSE_LABELS = { deleted: "Deleted file", replaced: "Replaced by another version" } as const;
+
 /** Names an entry within the trash. */
 export function keyOf({ kind, trashFilename, id }: TrashEntry): string {
   return `${KEY_BEGINNINGS[kind]}:${kind === "orphan-version" ? id : trashFilename}`;
@@ -29,11 +31,14 @@ export function titleOf({ kind, originalPath, title }: TrashEntry): string {
 }
 
 /** What it is, how large, and how long it has been here. */
-export function describeEntry({ kind, type, size, deletedAt, latestVersionAt }: TrashEntry, now: number): string {
+export function describeEntry(
+  { kind, cause, type, size, deletedAt, latestVersionAt }: TrashEntry,
+  now: number,
+): string {
   const isCopy = kind === "sync-trash" || kind === "duplicate-trash";
   const time = (kind === "orphan-version" ? latestVersionAt : deletedAt) ?? 0;
   return [
-    KIND_LABELS[kind],
+    cause ? CAUSE_LABELS[cause] : KIND_LABELS[kind],
     kind !== "sync-trash" && type,
     isCopy && size !== undefined && formatSize(size),
     time > 0 && formatAge(now - time),

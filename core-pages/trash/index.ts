@@ -110,7 +110,7 @@ export class TrashPage {
           buildElement("div", { class: "trash-header-row" }, buildElement("h1", { text: "Trash" }), this.bulkButton),
           buildElement("p", {
             class: "trash-subtitle",
-            text: "Deleted notes, converted Saved Views, sync-removed files, and recoverable history. Duplicate and sync safety copies are kept for 30 days. Restore puts the file back in the vault; older versions are then available from the note’s own history panel.",
+            text: "Deleted notes, converted Saved Views, sync-removed files, and recoverable history. Safety copies of what was replaced, and of what sync removed, are kept for 30 days. Restore puts the file back in the vault; older versions are then available from the note’s own history panel.",
           }),
         ),
         this.status,
@@ -270,9 +270,11 @@ export class TrashPage {
     this.busy.add(key);
     this.render();
     try {
-      await this.vault().restoreTrashEntry(entry);
+      const path = await this.vault().restoreTrashEntry(entry);
       this.forget(key);
       this.sayDone();
+      const isBeside = entry.kind.endsWith("-trash") && entry.originalPath !== undefined && entry.originalPath !== path;
+      if (isBeside) this.say(`Restored as ${path}, since another file has the old name.`);
     } catch (error) {
       this.say(`Restore failed: ${messageOf(error)}`);
     }

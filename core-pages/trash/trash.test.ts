@@ -26,6 +26,7 @@ it.each([
 it("tells of a copy how large it is", () => {
   const copy: TrashEntry = { kind: "sync-trash", originalPath: "a.pdf", size: 2_048_000, deletedAt: 1 };
   expect(describeEntry(copy, 10 * DAY + 1)).toBe("Removed by sync · 2.0 MB · 1 week ago");
+  expect(describeEntry({ ...copy, cause: "deleted" }, 10 * DAY + 1)).toBe("Deleted file · 2.0 MB · 1 week ago");
 });
 
 const entry = (name: string): TrashEntry => ({ kind: "note-trash", trashFilename: name, title: name, type: "note" });

@@ -18,6 +18,8 @@ import { deleteTrashFile } from "./trash-names";
 
 const RETENTION_MS = 30 * DAY_MS;
 const PURGE_DELAY_MS = 60_000;
+/** The source of copies that sync makes before it deletes a file. */
+const SYNC_DELETE = "sync-delete";
 
 type SafetyOperations = Pick<
   HistoryOperations,
@@ -52,7 +54,7 @@ async function preserve(data: DataLayerInternals, file: ReplacedFile): Promise<v
       ...(copyFromPath !== undefined && { sourcePath: copyFromPath }),
     });
   }
-  if (retention === "safety-trash") await writeSafetyCopy(data, path, bytes);
+  if (retention === "safety-trash") await writeSafetyCopy(data, path, bytes, source);
 }
 
 /** Null for what is no text of a note. With its byte-order mark, so that nothing of the file is lost. */
@@ -75,10 +77,17 @@ function noteIdOf(text: string, path: string, source: string): string | null {
   }
 }
 
-async function writeSafetyCopy(data: DataLayerInternals, path: string, bytes: Uint8Array): Promise<void> {
+async function writeSafetyCopy(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array,
+  source: string,
+): Promise<void> {
+  const cause = source === "user-delete" ? "deleted" : "replaced";
+  const kind = source === SYNC_DELETE ? ({ version: "legacy" } as const) : ({ version: "kept-v1", cause } as const);
   // Two copies of one file in one millisecond are two copies all the same.
   for (let timestamp = data.now(); ; timestamp += 1) {
-    const name = formatSafetyTrashEntryName({ version: "legacy", timestamp, originalPath: path });
+    const name = formatSafetyTrashEntryName({ ...kind, timestamp, originalPath: path });
     try {
       return await data.fs.writeNew(`${SYNC_TRASH_FOLDER}/${name}`, bytes);
     } catch (error) {
@@ -94,7 +103,7 @@ async function keepDeletedFile(data: DataLayerInternals, path: string, given?: U
     await data.preserveSyncPreimage({
       path,
       bytes: given ?? (await data.fs.read(path)),
-      source: "sync-delete",
+      source: SYNC_DELETE,
       reason: "remote sync delete",
       retention: "safety-trash",
     });
@@ -126,6 +135,8 @@ async function purge({ fs }: DataLayerInternals, folder: string, now: number): P
     const expired: string[] = [];
     for await (const { name } of listSafetyTrashEntries(fs, folder)) {
       const parsed = parseSafetyTrashEntryName(name);
+      // Like a deleted note, a file that a person deleted waits in the trash for as long as it takes.
+      if (parsed?.version === "kept-v1" && parsed.cause === "deleted") continue;
       if (parsed && now - parsed.timestamp >= RETENTION_MS) expired.push(name);
     }
     for (const name of expired) {

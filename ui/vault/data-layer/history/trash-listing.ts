@@ -74,7 +74,8 @@ async function listCopies(
     const parsed = parseSafetyTrashEntryName(name);
     if (!parsed) continue;
     const { originalPath, timestamp: deletedAt } = parsed;
-    entries.push({ kind, trashFilename: name, originalPath, deletedAt, size });
+    const cause = "cause" in parsed ? { cause: parsed.cause } : {};
+    entries.push({ kind, trashFilename: name, originalPath, deletedAt, size, ...cause });
   }
   return entries;
 }

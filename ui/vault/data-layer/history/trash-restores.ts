@@ -1,3 +1,4 @@
+import { joinPath, splitPath } from "../../../../shared/fs/paths";
 import { SAVED_VIEWS_PATH } from "../../../search/records/constants";
 import { parseSavedViewRecord } from "../../../search/records/saved-views";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
@@ -5,7 +6,7 @@ import { SYNC_TRASH_FOLDER } from "../../history/records/constants";
 import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
 import { historyVersionPath } from "../../history/records/version-name";
 import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
-import { notePath } from "../../index/path-rules";
+import { isAssetPath, isNotePath, notePath } from "../../index/path-rules";
 import { writeSceneBeside } from "../files/drawings";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
@@ -145,11 +146,32 @@ async function restoreCopy(data: DataLayerInternals, folder: string, entry: Tras
   if (path === undefined || path !== entry.originalPath) throw new Error("Invalid safety-trash restore identity.");
   data.workspace.policy.assertCanMutate(path, "restore");
   const bytes = await data.fs.read(`${folder}/${name}`);
-  const restore = () => restoreFile(data, path, bytes);
   const noteId = data.index.getNoteMetaByPath(path)?.id;
-  await (noteId === undefined ? restore() : data._lockedWrite(noteId, restore));
+  const target = (await isStillThere(data, path, bytes)) ? await freePathBeside(data, path) : path;
+  const restore = () => restoreFile(data, target, bytes);
+  await (noteId === undefined || target !== path ? restore() : data._lockedWrite(noteId, restore));
   await deleteTrashFile(data.fs, folder, name);
-  return path;
+  return target;
+}
+
+/**
+ * Whether a file of the person is where a copy comes from. It isn't replaced: they may never have deleted it. An old
+ * text of the same note takes the place of its text, as a version from History does.
+ */
+async function isStillThere(data: DataLayerInternals, path: string, bytes: Uint8Array): Promise<boolean> {
+  if (!isNotePath(path) && !isAssetPath(path)) return false;
+  const note = data.index.getNoteMetaByPath(path);
+  if (note && parseNoteFile(bytes).frontmatter["id"] === note.id) return false;
+  return (await data.fs.stat(path)) !== null;
+}
+
+async function freePathBeside({ fs }: DataLayerInternals, path: string): Promise<string> {
+  const { subdir, filename } = splitPath(path);
+  const [, stem = filename, ending = ""] = /^(.+?)(\.[^.]+)?$/s.exec(filename) ?? [];
+  for (let number = 2; ; number += 1) {
+    const free = joinPath(subdir, `${stem}-${number}${ending}`);
+    if (!(await fs.stat(free))) return free;
+  }
 }
 
 /** Writes a file back at its path. What is there by now goes into the safety trash. */

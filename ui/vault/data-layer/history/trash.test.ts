@@ -99,16 +99,31 @@ it("brings back a note that another program deleted, from its History", async ()
   expect(await text(await data.restoreTrashEntry(entry!))).toContain("Buy milk");
 });
 
-it("keeps what a restored copy replaces", async () => {
+it("never restores a copy over the file that is there", async () => {
   const { data, text } = await openTestVault({ "a.txt": "one" });
   const copy = { path: "a.txt", source: "sync-delete", reason: "", retention: "safety-trash" } as const;
   await data.preserveSyncPreimage({ ...copy, bytes: new TextEncoder().encode("old") });
   const [entry] = await data.listTrash();
   await expect(data.restoreTrashEntry({ ...entry!, originalPath: "b.txt" })).rejects.toThrow("identity");
-  await data.restoreTrashEntry(entry!);
-  expect(await text("a.txt")).toBe("old");
-  const [replaced] = await data.listTrash();
-  await data.restoreTrashEntry(replaced!);
+  expect(await data.restoreTrashEntry(entry!)).toBe("a-2.txt");
+  expect([await text("a.txt"), await text("a-2.txt")]).toEqual(["one", "old"]);
+  expect(await data.listTrash()).toEqual([]);
+});
+
+it("tells what a person deleted from what was replaced, and keeps it until it is wanted", async () => {
+  const { data, text } = await openTestVault({ "a.txt": "one" });
+  await data.deleteVaultFile("a.txt");
+  await data.saveAsset("uploads/b.txt", new Blob(["x"]));
+  await data.saveAsset("uploads/b.txt", new Blob(["y"]));
+  const entries = await data.listTrash();
+  expect(entries.map(({ originalPath, cause }) => [originalPath, cause])).toEqual([
+    ["uploads/b.txt", "replaced"],
+    ["a.txt", "deleted"],
+  ]);
+  await data.purgeExpiredSafetyTrash(data.now() + 40 * 86_400_000);
+  const [left, ...others] = await data.listTrash();
+  expect([left?.originalPath, others]).toEqual(["a.txt", []]);
+  await data.restoreTrashEntry(left!);
   expect(await text("a.txt")).toBe("one");
 });
 

@@ -1,3 +1,4 @@
+import type { KeptCopyCause } from "../../history/records/trash-name";
 import type { ConflictReportArchiveResult, RetiredConflictReport } from "../../history/safety-trash";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { NoteMeta } from "../../index/records";
@@ -44,6 +45,8 @@ export interface TrashEntry {
   readonly title?: string;
   readonly deletedAt?: number;
   readonly size?: number;
+  /** Why a copy was kept, where its name tells. */
+  readonly cause?: KeptCopyCause;
   readonly hasDrawing?: boolean;
   readonly latestVersionAt?: number;
 }
@@ -78,6 +81,6 @@ export interface HistoryOperations {
   /** Keeps a file that sync is about to delete. Null bytes: there is nothing to keep. */
   trashSyncDeletedPath(path: string, bytes?: Uint8Array | null): Promise<void>;
   archiveSyncConflictReport(report: RetiredConflictReport): Promise<ConflictReportArchiveResult>;
-  /** Deletes the safety copies that are older than 30 days, and counts them. */
+  /** Deletes the safety copies that are older than 30 days, but for what a person deleted, and counts them. */
   purgeExpiredSafetyTrash(now?: number): Promise<{ readonly sync: number; readonly duplicates: number }>;
 }

@@ -91,6 +91,11 @@ describe("names in the safety trash", () => {
       "the same with a long path",
       { ...legacy(`${"é/".repeat(90)}b`), version: "sync-preimage-v1", itemId: `spi1:${HEX}` },
     ],
+    ["what a person deleted", { ...legacy("a/b.md"), version: "kept-v1", cause: "deleted" }],
+    [
+      "what was replaced, with a long path",
+      { ...legacy(`${"ü/".repeat(90)}b`), version: "kept-v1", cause: "replaced" },
+    ],
     ["a conflict report", { ...legacy("a/b.md"), version: "sync-conflict-report-v1", conflictReportId: `scr1:${HEX}` }],
   ])("reads back the name of %s", (_, name) => {
     const text = formatSafetyTrashEntryName(name);
@@ -101,6 +106,7 @@ describe("names in the safety trash", () => {
   it.each([
     ["upper-case digits", `1__@spi1__${HEX.toUpperCase()}__a.md`],
     ["a path that leaves the vault", `1__@spi1__${HEX}__..%2Fa.md`],
+    ["an unknown reason", "1__@kept__lost__a.md"],
     ["broken encoding", "1__a%ZZ"],
     ["no time", "__a.md"],
     ["a folder of somebody else", "1/a.md"],

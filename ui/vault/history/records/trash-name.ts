@@ -6,9 +6,18 @@ import {
 } from "../../../../shared/fs/paths";
 import { identityDigits, isTime } from "./version-name";
 
+/** Why the application kept a file: a person deleted it, or something else was written in its place. */
+export type KeptCopyCause = "deleted" | "replaced";
+
 /** What the name of a copy in a safety trash tells. */
 export type SafetyTrashEntryName =
   | { readonly version: "legacy"; readonly timestamp: number; readonly originalPath: string }
+  | {
+      readonly version: "kept-v1";
+      readonly timestamp: number;
+      readonly originalPath: string;
+      readonly cause: KeptCopyCause;
+    }
   | {
       readonly version: "sync-preimage-v1";
       readonly timestamp: number;
@@ -42,7 +51,8 @@ export function formatSafetyTrashEntryName(name: SafetyTrashEntryName): string {
     throw new TypeError("Invalid safety-trash timestamp.");
   }
   let prefix = String(timestamp);
-  if (name.version !== "legacy") {
+  if (name.version === "kept-v1") prefix += `__${KEPT_MARKER}__${name.cause}`;
+  else if (name.version !== "legacy") {
     const digits =
       name.version === "sync-preimage-v1"
         ? identityDigits("spi1", name.itemId)
@@ -101,6 +111,7 @@ export function isEntryFolder(name: string): boolean {
   return name.length > ENTRY_FOLDER_SUFFIX.length && name.endsWith(ENTRY_FOLDER_SUFFIX) && !name.includes("/");
 }
 
+const KEPT_MARKER = "@kept";
 const MARKERS = { "sync-preimage-v1": "@spi1", "sync-conflict-report-v1": "@scr1" } as const;
 const ENTRY_FOLDER_SUFFIX = ".entry";
 /** Room for the trash folder itself in the path of a copy. */
@@ -118,6 +129,9 @@ function markedName(
   originalPath: string,
 ): SafetyTrashEntryName | null {
   const timestamp = parseMilliseconds(time);
+  if (marker === KEPT_MARKER && timestamp !== null && (digits === "deleted" || digits === "replaced")) {
+    return { version: "kept-v1", timestamp, originalPath, cause: digits };
+  }
   if (!isTime(timestamp) || !/^[0-9a-f]{64}$/.test(digits ?? "")) return null;
   if (validateVaultRelativePath(originalPath) === null) return null;
   if (marker === MARKERS["sync-preimage-v1"]) {
