@@ -1,10 +1,13 @@
 import { messageOf } from "../../../shared/error-message";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
+import { decodeNoteText } from "../../note/text/decode-utf8";
+import { parseFrontmatter } from "../../note/text/frontmatter-reader";
 import { confirmFileDeletion, withDeletionProgress } from "../../note-actions/file-delete-confirmation";
 import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
-import { showPromptDialog } from "../kit/dialogs";
+import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
+import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
 import { showToast } from "../kit/toast";
 import { showFileReferences } from "../references-panel/show-references";
 import { createVaultReferencePorts } from "../references-panel/vault-ports";
@@ -13,7 +16,7 @@ import { openVaultData } from "../workspace-vault";
 import type { FileTree } from "./file-tree";
 import { moveInto } from "./moves";
 import { isPicture, openTargetOf, pageOf } from "./open-items";
-import { type FileItem, type FolderItem, folderKey, type NoteItem, type PanelItem } from "./panel-items";
+import { type BareItem, type FileItem, type FolderItem, folderKey, type NoteItem, type PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
 import { noteItem } from "./vault-tree";
 import { expandPath, followFolder } from "./view-state";
@@ -136,6 +139,27 @@ export class PanelActions {
     else void this.renameFile(item);
   }
 
+  /** The row of a Markdown file shows the title in its header, so that is what gets the new name, as in a note. */
+  private async renameTitled(file: BareItem): Promise<void> {
+    const title = await showPromptDialog({
+      heading: "Rename file",
+      defaultValue: file.name,
+      placeholder: "Title",
+      confirmText: "Rename",
+    });
+    if (!title?.trim() || title.trim() === file.name) return;
+    const { tree, vault } = this.ports;
+    try {
+      await tree.showAhead({ names: new Map([[file.key, title.trim()]]) }, async () => {
+        const id = await vault()?.adoptAndOpen(file.meta);
+        if (id) await vault()?.rename(id, title.trim());
+      });
+    } catch (error) {
+      console.error("[file-panel] Failed to rename file:", error);
+      showToast({ message: `Could not rename file: ${messageOf(error)}` });
+    }
+  }
+
   private renameFolder(folder: FolderItem, typed?: string): void {
     const { tree } = this.ports;
     const rename = async (name: string, wentOn: boolean) => {
@@ -181,6 +205,7 @@ export class PanelActions {
   }
 
   private async renameFile(file: Exclude<FileItem, NoteItem>): Promise<void> {
+    if (file.kind === "bare" && (await hasOwnTitle(file, this.ports.vault()))) return this.renameTitled(file);
     const { filename } = splitPath(file.path);
     const given = await showPromptDialog({
       heading: "Rename file",
@@ -287,11 +312,17 @@ export class PanelActions {
     return folder.folders.every((child) => this.isEmpty(child));
   }
 
-  /** Only an empty folder can be deleted, so there is nothing to ask. */
+  /** Only an empty folder can be deleted, so there is nothing to ask, but for one that merely looks empty. */
   async deleteFolder(folder: FolderItem): Promise<void> {
     const { tree, vault } = this.ports;
     try {
-      await vault()?.deleteFolder(folder.path);
+      try {
+        await vault()?.deleteFolder(folder.path);
+      } catch (error) {
+        if (!(error instanceof HiddenFilesError)) throw error;
+        if (!(await confirmHiddenFiles(folder, error.count))) return;
+        await vault()?.deleteFolder(folder.path, { withHiddenFiles: true });
+      }
       tree.folderMoved(folder.path, null);
       followFolder(tree.view, folder.path, null);
       await tree.refresh();
@@ -329,4 +360,22 @@ function withEnding(name: string, { kind, path }: FileItem): string {
   const hasEnding = kind === "bare" ? /\.(md|markdown)$/i : /\.[^.\s]+$/;
   const [ending = ""] = /\.[^.]+$/.exec(splitPath(path).filename) ?? [];
   return hasEnding.test(name) ? name : name + ending;
+}
+
+/** A file that can't be read has to do with its name. */
+async function hasOwnTitle({ path }: BareItem, vault: PanelVault | null): Promise<boolean> {
+  const bytes = await vault?.readFile(path).catch(() => null);
+  const { title } = bytes ? parseFrontmatter(decodeNoteText(bytes)).data : {};
+  return typeof title === "string" && title.trim() !== "";
+}
+
+async function confirmHiddenFiles({ name }: FolderItem, count: number): Promise<boolean> {
+  return showConfirmDialog({
+    heading: count === 1 ? `Delete "${name}" and a hidden file?` : `Delete "${name}" and ${count} hidden files?`,
+    message:
+      "The folder looks empty, but holds files that the vault doesn't show, such as those of .git. They can be restored from Trash one by one.",
+    confirmText: "Delete all",
+    cancelText: "Cancel",
+    danger: true,
+  });
 }

@@ -17,6 +17,7 @@ export type PanelVault = Pick<
   | "deleteFolder"
   | "deleteVaultFile"
   | "renameVaultFile"
+  | "readFile"
   | "moveFiles"
   | "findMoveConflicts"
   | "getVaultName"

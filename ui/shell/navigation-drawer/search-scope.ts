@@ -42,14 +42,22 @@ export function computeSearchScope(
   return { containers, shows: matcher.leaf };
 }
 
-/** Finds what has every word somewhere in its name, whatever the case and the accents. */
+/** Finds what has every word somewhere in its name or that of its file, whatever the case and the accents. */
 export function namesMatcher(given: readonly string[]): PanelMatcher {
   const words = given.map(foldText);
   const matches = (item: { readonly name: string }) => {
     const name = foldedNameOf(item);
     return words.every((word) => name.includes(word));
   };
-  return { container: matches, leaf: matches };
+  const leaf = (item: LeafItem) => {
+    if (matches(item)) return true;
+    const file = "path" in item ? item.path.slice(item.path.lastIndexOf("/") + 1) : "";
+    // Most files are called what their row says.
+    if (file === "" || file.startsWith(item.name)) return false;
+    const names = `${foldedNameOf(item)}\n${foldText(file)}`;
+    return words.every((word) => names.includes(word));
+  };
+  return { container: matches, leaf };
 }
 
 /** Finds the files with these keys, and their shortcuts. */

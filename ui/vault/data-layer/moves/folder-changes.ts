@@ -7,6 +7,7 @@ import { createIndexChangeBatch, recordFolderChange } from "../../index/change-b
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
+import { HiddenFilesError } from "../operations/moves";
 import { FAVOURITES_PATH } from "../vault-files";
 import { folderPathOf } from "./folder-listings";
 
@@ -31,7 +32,11 @@ export async function createFolderIntoChangeSet(
   recordFolderChange(batch, folder, "created");
 }
 
-export async function deleteFolder(data: DataLayerInternals, given: string): Promise<void> {
+export async function deleteFolder(
+  data: DataLayerInternals,
+  given: string,
+  { withHiddenFiles = false }: { readonly withHiddenFiles?: boolean } = {},
+): Promise<void> {
   const { fs, index, workspace } = data;
   const folder = folderPathOf(given);
   if (folder === "") throw new Error("Cannot delete vault root");
@@ -49,7 +54,9 @@ export async function deleteFolder(data: DataLayerInternals, given: string): Pro
     else if (symbolicLink || !isIgnored(path)) throw new Error("Folder is not empty");
     else leftovers.push(path);
   }
-  for (const path of leftovers) await keepLeftover(data, path);
+  const hidden = leftovers.filter((path) => !isMadeByFileManager(path));
+  if (hidden.length > 0 && !withHiddenFiles) throw new HiddenFilesError(hidden.length);
+  for (const path of hidden) await keepHiddenFile(data, path);
   await data._mutateSynced(
     leftovers.map((path) => ({ path, bytes: null })),
     async () => {
@@ -67,9 +74,11 @@ export async function deleteFolder(data: DataLayerInternals, given: string): Pro
 /** Files that file managers make anew whenever they show a folder. */
 const MADE_BY_FILE_MANAGERS = new Set([".ds_store", "thumbs.db", "desktop.ini"]);
 
-/** The vault doesn't show these files, but they may matter all the same, such as those of a hidden folder. */
-async function keepLeftover(data: DataLayerInternals, path: string): Promise<void> {
-  if (MADE_BY_FILE_MANAGERS.has(splitPath(path).filename.toLowerCase())) return;
+function isMadeByFileManager(path: string): boolean {
+  return MADE_BY_FILE_MANAGERS.has(splitPath(path).filename.toLowerCase());
+}
+
+async function keepHiddenFile(data: DataLayerInternals, path: string): Promise<void> {
   const bytes = await data.fs.read(path);
   await data.preserveSyncPreimage({
     path,

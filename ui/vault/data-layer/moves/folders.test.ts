@@ -39,7 +39,9 @@ it("creates folders that stay in the tree without a file, and deletes empty ones
   await fs.write("Work/2026/.draft/page.txt", new TextEncoder().encode("hidden, but mine"));
   await fs.write("Work/2026/.DS_Store", new TextEncoder().encode("junk"));
   await expect(data.deleteFolder("Work")).rejects.toThrow("Folder is not empty");
-  await data.deleteFolder("Work/2026");
+  await expect(data.deleteFolder("Work/2026")).rejects.toMatchObject({ code: "hidden-files", count: 1 });
+  expect(await fs.stat("Work/2026/.DS_Store")).not.toBeNull();
+  await data.deleteFolder("Work/2026", { withHiddenFiles: true });
   expect([await foldersIn(vault), await foldersIn(vault, true)]).toEqual([["Work"], ["Work"]]);
   const kept = (await paths()).filter((path) => path.startsWith(".quimbel/trash/"));
   expect(kept).toHaveLength(1);

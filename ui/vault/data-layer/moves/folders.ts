@@ -12,7 +12,7 @@ export function folderOperations(data: DataLayerInternals): FolderOperations {
     createFolder: (folder) => createFolder(data, folder),
     renameFolder: (...args) => renameFolder(data, ...args),
     moveFolder: (...args) => moveFolder(data, ...args),
-    deleteFolder: (folder) => deleteFolder(data, folder),
+    deleteFolder: (...args) => deleteFolder(data, ...args),
     deleteVaultFile: (path) => deleteVaultFile(data, path),
     _createFolderIntoChangeSet: (...args) => createFolderIntoChangeSet(data, ...args),
   };

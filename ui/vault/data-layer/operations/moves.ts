@@ -3,6 +3,16 @@ import type { FolderListingResult, FolderTreeNode } from "../../index/listings";
 import type { NoteMeta } from "../../index/records";
 import type { RenameContext, RenameOptions } from "./renames";
 
+/** A folder that looks empty holds files, such as those of `.git`. */
+export class HiddenFilesError extends Error {
+  override readonly name = "HiddenFilesError";
+  readonly code = "hidden-files";
+
+  constructor(readonly count: number) {
+    super(`The folder holds hidden files: ${count}`);
+  }
+}
+
 export interface FileMove {
   readonly from: string;
   readonly to: string;
@@ -70,8 +80,11 @@ export interface FolderOperations {
   createFolder(folder: string): Promise<void>;
   renameFolder(folder: string, newName: string): Promise<void>;
   moveFolder(folder: string, targetFolder: string): Promise<void>;
-  /** Only a folder without files of the person. */
-  deleteFolder(folder: string): Promise<void>;
+  /**
+   * Only a folder without files of the person. Fails with a `HiddenFilesError` when it holds some that the vault doesn't
+   * show, unless `withHiddenFiles` says that they go, too.
+   */
+  deleteFolder(folder: string, options?: { readonly withHiddenFiles?: boolean }): Promise<void>;
   /** Deletes a file that is no note. A copy stays in the safety trash. */
   deleteVaultFile(path: string): Promise<void>;
   _createFolderIntoChangeSet(folder: string, changeSet: IndexChangeBatch): Promise<void>;
