@@ -1,6 +1,6 @@
 import { getActiveNoteTarget } from "./active-note-target";
 import type { CommandTable, ShellCommand } from "./commands";
-import { switchTheme } from "./kit/theme-presets";
+import { switchThemeMode } from "./kit/theme-presets";
 import { itemIdOf } from "./page-navigation";
 import type { ShellActions } from "./workspace-renderer/records/shell-actions";
 import type { WorkspaceState } from "./workspace-renderer/records/workspace-state";
@@ -71,8 +71,8 @@ export function provideBuiltInCommands(table: CommandTable, { state, actions, wo
     "view-note-mindmap": inNote({ noteView: "mindmap" }),
     "outline-actions": inNote({ outlineActions: true }),
     "cycle-note-view": inNote({ cycleNoteView: true }),
-    "theme-dark": { run: () => void switchTheme("dark") },
-    "theme-light": { run: () => void switchTheme("light") },
+    "theme-dark": { run: () => void switchThemeMode("dark") },
+    "theme-light": { run: () => void switchThemeMode("light") },
   };
   for (const [id, command] of Object.entries(commands)) table.provide(id, command);
 }

@@ -12,7 +12,7 @@ import { isDesktop, startDesktopPlatform } from "./desktop";
 import { installVaultEditorServices } from "./editor-services";
 import { tellOfHiddenCopies } from "./hidden-copies-notice";
 import { createButton } from "./kit/controls";
-import { getThemePreset, readStoredTheme, switchTheme } from "./kit/theme-presets";
+import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
 import { showMissingVaultNotice } from "./missing-vault-notice";
@@ -277,7 +277,7 @@ function fillShellActions(): void {
     restoreWorkspace: (layout) => workspace?.restoreWorkspace(layout),
     openHoverFloat: (title, anchor, parent, options) => workspace?.openHoverFloat(title, anchor, parent, options),
     scheduleTopHoverDismiss: (floatId) => workspace?.scheduleTopHoverDismiss(floatId),
-    toggleTheme: () => void switchTheme(getThemePreset(readStoredTheme()).mode === "dark" ? "light" : "dark"),
+    toggleTheme: () => void switchThemeMode(getThemePreset(readStoredTheme()).mode === "dark" ? "light" : "dark"),
     shortcutRegistry,
     shortcutsApi,
     editShortcut: (actionId) => void shortcutsApi.edit(actionId),

@@ -135,7 +135,11 @@ function sharedText(ytext: SharedText): Extension {
   return [EditorState.lineSeparator.of("\n"), editSharedText(ytext)];
 }
 
+/** Two lines stay between the caret and the window's edge, so that one sees where one is going. */
+const ROOM_BELOW_CARET = 56;
+
 const noteText: Extension = [
+  EditorView.scrollMargins.of(() => ({ bottom: ROOM_BELOW_CARET })),
   EditorView.editorAttributes.of({ class: "note-text" }),
   EditorView.contentAttributes.of({ "aria-label": "Note text", spellcheck: "true", autocapitalize: "sentences" }),
   dropCursor(),

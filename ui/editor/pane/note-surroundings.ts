@@ -16,6 +16,7 @@ import { createTableOfContents, type TableOfContents } from "./table-of-contents
 const OUTLINE_DELAY_MS = 300;
 /** More properties than this would push the text out of sight. */
 const MAX_OPEN_PROPERTIES = 10;
+const MAX_READABLE_PROPERTIES = 40;
 
 export interface SurroundingsPorts {
   readonly options: EditorPaneOptions;
@@ -97,7 +98,9 @@ export class NoteSurroundings {
     // What the header shows already need not stand there twice.
     const isUseful = count > 0 && count <= MAX_OPEN_PROPERTIES && !inHeader;
     const { propertiesOpen } = getNoteTypeRegistry().resolve(type);
-    section.setCollapsed(!(propertiesOpen ?? wasPropertiesOpen(type) ?? isUseful));
+    // An empty list says nothing, and one of hundreds hides the text.
+    const isReadable = count > 0 && count <= MAX_READABLE_PROPERTIES;
+    section.setCollapsed(!(isReadable && (propertiesOpen ?? wasPropertiesOpen(type) ?? isUseful)));
     this.drawProperties();
   }
 
@@ -131,7 +134,7 @@ export class NoteSurroundings {
     });
     const toggle = createIconButton({
       label: "Side panel",
-      icon: "panel-left",
+      icon: "contents",
       pressed: false,
       onClick: () => (side.isOpen ? side.close() : side.open()),
     });

@@ -65,8 +65,22 @@ export function switchTheme(id: unknown, store?: Pick<Storage, "setItem">): Them
   const preset = applyTheme(id);
   try {
     (store ?? localStorage).setItem(THEME_STORAGE_KEY, preset.id);
+    (store ?? localStorage).setItem(`${THEME_STORAGE_KEY}-${preset.mode}`, preset.id);
   } catch (error) {
     console.warn("[shell] the theme could not be stored", error);
   }
   return preset;
+}
+
+/** Goes to the light or the dark theme that was chosen last. */
+export function switchThemeMode(mode: ThemePreset["mode"], store: Storage = localStorage): ThemePreset {
+  const current = readStoredTheme(store);
+  if (getThemePreset(current).mode === mode) return switchTheme(current, store);
+  let last: string | null = null;
+  try {
+    last = store.getItem(`${THEME_STORAGE_KEY}-${mode}`);
+  } catch {
+    // A window without storage has the usual ones.
+  }
+  return switchTheme(last ?? (mode === "light" ? DEFAULT_THEME : FALLBACK_THEME.id), store);
 }

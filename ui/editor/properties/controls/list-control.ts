@@ -1,8 +1,12 @@
 import { buildElement } from "../../../shell/kit/build-element";
+import { renderInlineMarkdown } from "../../kit/preview/render-markdown";
+import { installValueInteractions } from "../value-interactions";
 import { asOneLine, type CreateControl, textOf } from "./control";
 
+const WITH_LINK = /\[\[.+\]\]|\]\(.+\)/;
+
 /** A list of texts, each in a field of its own. */
-export const createListControl: CreateControl = ({ container, value, onChange, name }) => {
+export const createListControl: CreateControl = ({ container, value, onChange, name, options }) => {
   let items = listOf(value);
   /** The list that was handed over last. */
   let committed = items;
@@ -53,7 +57,23 @@ export const createListControl: CreateControl = ({ container, value, onChange, n
         (inputs()[index] ?? list.querySelector<HTMLElement>(".prop-list-add"))?.focus();
       },
     });
-    return buildElement("div", { class: "prop-list-item" }, input, remove);
+    const row = buildElement("div", { class: "prop-list-item" }, input, remove);
+    if (WITH_LINK.test(input.value)) showLinks(row, input);
+    return row;
+  }
+
+  /** Until somebody writes in it, an item with a link shows as in a text. */
+  function showLinks(row: HTMLElement, input: HTMLInputElement): void {
+    const display = buildElement("div", {
+      class: "prop-list-text",
+      onClick: (event) => {
+        if (!event.defaultPrevented) input.focus();
+      },
+    });
+    renderInlineMarkdown(display, input.value);
+    installValueInteractions(display, options);
+    row.classList.add("prop-list-item--linked");
+    row.prepend(display);
   }
 
   function inputs(): HTMLInputElement[] {
