@@ -38,7 +38,7 @@ export class PanelMenus {
   }
 
   openFolder(folder: FolderItem, anchor: PopoverAnchor): void {
-    const { tree, actions } = this.ports;
+    const { tree, actions, placements } = this.ports;
     const { path } = folder;
     const isRoot = path === "";
     const zoomedHere = tree.view.zoomedFolderPath === path;
@@ -51,6 +51,7 @@ export class PanelMenus {
         { label: "New note", icon: "new-file", onSelect: () => actions.newNote(path) },
         { label: "New folder", icon: "new-folder", onSelect: () => actions.newFolder(path) },
         this.newCollectionIn(path),
+        placements.newViewEntry({ kind: "folder", path }) ?? false,
       ],
       [
         { label: "Sort files…", icon: "sort", onSelect: () => void actions.sort(path) },
@@ -175,12 +176,13 @@ export class PanelMenus {
 
   /** What can be made in a folder, from one of the panel's New buttons. */
   openNew(folder: string, anchor: PopoverAnchor): void {
-    const { actions } = this.ports;
+    const { actions, placements } = this.ports;
     this.open(anchor, "New", [
       [
         { label: "New note", icon: "new-file", onSelect: () => actions.newNote(folder) },
         { label: "New folder", icon: "new-folder", onSelect: () => actions.newFolder(folder) },
         this.newCollectionIn(folder),
+        placements.newViewEntry({ kind: "folder", path: folder }) ?? false,
       ],
     ]);
   }

@@ -131,6 +131,20 @@ export class PlacementActions {
 
   // Saved Views
 
+  /** Null where no page could show it. */
+  newViewEntry(parent: PlacementParent): MenuEntry | null {
+    if (!this.isAvailable || !this.ports.hasPage("saved-views")) return null;
+    return { label: "New Saved View", icon: "filter", onSelect: () => void this.newView(parent) };
+  }
+
+  private async newView(parent: PlacementParent): Promise<void> {
+    await this.attempt("create Saved View", async () => {
+      const { showCreateSavedViewDialog } = await import("../../search/view/create-saved-view");
+      const view = await showCreateSavedViewDialog({ parent, editQuery: true });
+      if (view) this.openView(view.id);
+    });
+  }
+
   private async renameView({ id, revision, name }: SavedViewItem["view"]): Promise<void> {
     const next = await showPromptDialog({ heading: "Rename Saved View", defaultValue: name, confirmText: "Rename" });
     if (!next?.trim()) return;
@@ -183,6 +197,7 @@ export class PlacementActions {
     const inside: PlacementParent = { kind: "collection", id };
     const { tree } = this.ports;
     const zoomedHere = tree.view.zoomedCollectionId === id;
+    const newView = this.newViewEntry(inside);
     return [
       zoomedHere
         ? { label: "Zoom out", icon: "zoom-out", onSelect: () => tree.zoomTo(null) }
@@ -190,6 +205,7 @@ export class PlacementActions {
       "separator",
       { label: "New note", icon: "new-file", onSelect: () => this.newNoteIn(collection) },
       { label: "New Collection", icon: "board", onSelect: () => void this.newCollection(inside) },
+      ...(newView ? [newView] : []),
       "separator",
       { label: "Rename Collection", icon: "edit", onSelect: () => this.rename(item) },
       {

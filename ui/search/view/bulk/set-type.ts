@@ -48,6 +48,7 @@ export async function runBulkTypeChange(view: SearchView): Promise<void> {
     view.showToast(summarizeBulkTypeChange(plan), PROBLEM_MS);
     return;
   }
+  view.dismissToast(0);
   const removalPolicy = await removalPolicyFor(view, plan);
   if (!removalPolicy || view.isDestroyed) return;
   view.showToast(`Changing ${countFiles(plan.entries.length)} to ${plan.newLabel}…`);
