@@ -67,7 +67,7 @@ it("shows an e-mail without asking the web, and makes one note of it however oft
   const body = `<script>fetch("${host}/script")</script><body onload="fetch('${host}/load')" background="${host}/ground">
     <link rel="stylesheet" href="${host}/style"><form action="${host}/form"><button>Send</button></form>
     <a href="javascript:fetch('${host}/link')">trap</a> <a href="https://example.com/plan">the plan</a>
-    <img src="${host}/image" onerror="fetch('${host}/error')">`;
+    <img src="${host}/image" onerror="fetch('${host}/error')"><img src="https://tracker.invalid/pixel">`;
   const mail = [
     ...["From: Ann <ann@example.com>", "Subject: Plan", "Message-ID: <1@example.com>", "MIME-Version: 1.0"],
     ...['Content-Type: multipart/mixed; boundary="x"', "", "--x", "Content-Type: text/html", "", body],
@@ -81,14 +81,21 @@ it("shows an e-mail without asking the web, and makes one note of it however oft
   const { page } = application;
   await openVault(application);
 
+  const asked: string[] = [];
+  page.on("requestfailed", (request) => {
+    // What a policy has refused never left the window.
+    const reason = request.failure()?.errorText;
+    if (request.url().includes("tracker") && reason !== "csp") asked.push(String(reason));
+  });
   await openFile(page, "Plan.eml");
   const message = page.frameLocator("iframe").frameLocator("iframe");
   await message.getByText("the plan").click();
   await expect.poll(() => readFile(opened, "utf8").catch(() => "")).toBe("https://example.com/plan");
   await message.getByText("trap").click();
-  expect(requests).toEqual([]);
+  expect([requests, asked]).toEqual([[], []]);
   await page.getByRole("button", { name: "Load remote images" }).click();
   await expect.poll(() => [...requests].sort()).toEqual(["/ground", "/image"]);
+  await expect.poll(() => asked).toHaveLength(1);
 
   await page.getByRole("button", { name: "Save notes.txt to vault" }).click();
   await page.getByText("Saved notes (2).txt").waitFor();

@@ -22,7 +22,8 @@ export const renderEmailView: PreviewRenderer = async (container, input) => {
   const bytes = await input.readBytes({ maxBytes: viewer.maxBytes, signal });
   const email = await readEmail(path, bytes, signal);
   if (!input.isCurrent()) return null;
-  const view = new EmailView(input, email);
+  const view = await EmailView.create(input, email);
+  if (!input.isCurrent()) return null;
   container.classList.add("file-preview-body-email");
   container.replaceChildren(view.element);
   return {
@@ -41,24 +42,21 @@ const UNAVAILABLE: Readonly<Record<string, string>> = {
 };
 
 class EmailView {
-  readonly element: HTMLElement;
+  readonly element = buildElement("article", { class: "email-view" });
   private readonly notice = buildElement("div", { class: "email-view-notice", role: "status", hidden: true });
   private readonly frame = buildElement("div", { class: "email-view-frame" });
 
-  constructor(
+  private constructor(
     private readonly input: PreviewRendererInput,
     private readonly email: ShownEmail,
-  ) {
-    const { message } = email;
-    const body = this.renderBody(false);
-    this.element = buildElement(
-      "article",
-      { class: "email-view", "aria-label": message.subject || "Email message" },
-      this.createHeader(),
-      this.notice,
-      this.createAttachments(body),
-      this.frame,
-    );
+  ) {}
+
+  static async create(input: PreviewRendererInput, email: ShownEmail): Promise<EmailView> {
+    const view = new EmailView(input, email);
+    const body = await view.renderBody(false);
+    view.element.setAttribute("aria-label", email.message.subject || "Email message");
+    view.element.append(view.createHeader(), view.notice, view.createAttachments(body), view.frame);
+    return view;
   }
 
   private createHeader(): HTMLElement {
@@ -89,9 +87,9 @@ class EmailView {
   }
 
   /** Nothing of the web is loaded before the person asks, and then for this one view. */
-  private renderBody(allowsRemoteImages: boolean): EmailFrameDocument {
+  private async renderBody(allowsRemoteImages: boolean): Promise<EmailFrameDocument> {
     const { message, body } = this.email;
-    const document = buildEmailFrameDocument(body, message.attachments, allowsRemoteImages);
+    const document = await buildEmailFrameDocument(body, message.attachments, allowsRemoteImages);
     const page = allowsRemoteImages ? EMAIL_IMAGES_FRAME_PAGE : EMAIL_FRAME_PAGE;
     const frame = createEmbedFrame({
       srcdoc: document.html,
@@ -103,7 +101,7 @@ class EmailView {
     this.notice.replaceChildren(
       body.isReduced ? buildElement("span", { text: "This message is too long to be shown as it was written." }) : "",
       isBlocked ? buildElement("span", { text: "Remote images are blocked to protect your privacy." }) : "",
-      isBlocked ? button("Load remote images", () => void this.renderBody(true)) : "",
+      isBlocked ? button("Load remote images", () => this.renderBody(true)) : "",
     );
     this.notice.hidden = !isBlocked && !body.isReduced;
     return document;
