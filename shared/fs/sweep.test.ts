@@ -24,6 +24,7 @@ it.each([
   [".env.tmp-0f8fad5b-d9cb-469f-a165-70867728950e", true],
   ["a.md", false],
   ["a.md.tmp-old", false],
+  [".a.md.tmp-abc", false],
   [".tmp-notes", false],
   ["a.tmp", false],
 ])("tells whether %s is a temporary file", (name, temporary) => {
@@ -34,19 +35,25 @@ it.each([
 it("clears what interrupted writes left, and saves what only they hold", async () => {
   const fs = new MemoryVaultFs({
     "notes/kept.md": "kept",
-    "notes/.kept.md.tmp-1a": "older",
-    "notes/.lost.md.tmp-1a": "found again",
+    "notes/.kept.md.tmp-0123456789ab": "older",
+    "notes/.lost.md.tmp-0123456789ab": "found again",
     [tempName("notes/half.md", 9)]: "half",
     "notes/new.md.tmp-0f8fad5b-d9cb-469f-a165-70867728950e": "never created",
     [tempName(`notes/${long}`)]: "unknown",
-    "notes/page.md.crswap": "swap",
   });
-  expect(await sweepUnfinishedWrites(fs)).toBe(6);
+  expect(await sweepUnfinishedWrites(fs)).toBe(5);
   expect(fs.texts()).toEqual({ "notes/kept.md": "kept", "notes/lost.md": "found again" });
 });
 
+it("leaves the temporary files of other programs alone", async () => {
+  const files = { "data/scan.crswap": "theirs", "notes/.draft.md.tmp-abc": "theirs", "notes/a.tmp": "theirs" };
+  const fs = new MemoryVaultFs(files);
+  expect(await sweepUnfinishedWrites(fs)).toBe(0);
+  expect(fs.texts()).toEqual(files);
+});
+
 it("leaves young files and the only copy of a text alone", async () => {
-  const files = { ".a.md.tmp-1": "a" };
+  const files = { ".a.md.tmp-0123456789ab": "a" };
   const young = new MemoryVaultFs(files, { now: () => 100_000 });
   expect(await sweepUnfinishedWrites(young, "", { minimumAgeMs: 60_000, now: 110_000 })).toBe(0);
   expect(await sweepUnfinishedWrites(young, "", { minimumAgeMs: 60_000, now: 160_000 })).toBe(1);

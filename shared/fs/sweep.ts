@@ -1,5 +1,5 @@
 import { activeAtomicWriteTemps } from "./atomic-write";
-import { isCrSwapFile, isTempFile, tempByteLength, tempDestPath } from "./temp-names";
+import { isTempFile, tempByteLength, tempDestPath } from "./temp-names";
 import type { IVaultFs, VaultFsEntry } from "./types";
 import { walkVaultFiles } from "./walk";
 
@@ -28,7 +28,7 @@ export async function sweepUnfinishedWrites(
   // Folder by folder, since one answer with a whole vault in it would hold up the window.
   const ignored = (_: string, { kind }: VaultFsEntry) => kind === "dir" && options.recursive === false;
   for await (const entry of walkVaultFiles({ fs, roots: [root], ignored })) {
-    if (entry.kind !== "file" || !(isTempFile(entry.path) || isCrSwapFile(entry.path))) continue;
+    if (entry.kind !== "file" || !isTempFile(entry.path)) continue;
     if (minimumAge > 0 && !(entry.modifiedAt > 0 && now - entry.modifiedAt >= minimumAge)) continue;
     leftovers.push(entry);
   }

@@ -34,11 +34,11 @@ export function tempByteLength(path: string): number | null {
 
 /**
  * Whether a file is content on its way to another name: that of an atomic write, or of an exclusive create,
- * which the host names `<name>.tmp-<UUID>`.
+ * which the host names `<name>.tmp-<UUID>`. Other programs have temporary files too, and theirs are theirs.
  */
 export function isTempFile(name: string): boolean {
   return (
-    /(^|\/)\.[^/]+\.tmp-[a-z0-9]+(-[dt])?$/.test(name) ||
+    /(^|\/)\.[^/]+\.tmp-[a-z0-9]{12}([a-z0-9]{8})?(-[dt])?$/.test(name) ||
     /[^/]\.tmp-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(name)
   );
 }
