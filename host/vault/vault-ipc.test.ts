@@ -140,7 +140,7 @@ it("refuses whatever isn't the application's own page, or isn't a clean request"
   const { vault } = native;
   const refusals: [Promise<unknown>, string][] = [
     [vault.read(identity, "a/./b.md"), "Vault path must be normalized and remain inside the vault."],
-    [vault.read(identity, "C:/a.md"), "Vault path must be relative."],
+    [vault.read(identity, "/a.md"), "Vault path must be relative."],
     [vault.read(identity, "a\0.md"), "Vault path cannot contain NUL."],
     [vault.read(identity, 7 as never), "Vault path must be a string."],
     [vault.read(identity, ""), "Vault path must identify an entry."],

@@ -7,8 +7,9 @@ import path from "node:path";
 export function normalizeVaultPath(value: unknown, allowRoot = false): string {
   if (typeof value !== "string") throw new TypeError("Vault path must be a string.");
   if (value.includes("\0")) throw new TypeError("Vault path cannot contain NUL.");
-  if (value.includes("\\")) throw new TypeError("Vault paths must use POSIX separators.");
-  if (path.posix.isAbsolute(value) || path.win32.isAbsolute(value)) throw new TypeError("Vault path must be relative.");
+  // Elsewhere a name may hold a backslash, and people's files do.
+  if (path.sep === "\\" && value.includes("\\")) throw new TypeError("Vault paths must use POSIX separators.");
+  if (path.isAbsolute(value) || path.posix.isAbsolute(value)) throw new TypeError("Vault path must be relative.");
   if (value === "") {
     if (allowRoot) return value;
     throw new TypeError("Vault path must identify an entry.");

@@ -264,7 +264,7 @@ const CONTRACT: readonly ContractCase[] = [
   [
     "refuses paths that leave the vault",
     async (fs) => {
-      for (const path of ["../a.md", "a/../../b.md", "/a.md", "a//b.md", "a\\b.md"]) {
+      for (const path of ["../a.md", "a/../../b.md", "/a.md", "a//b.md"]) {
         await expect(fs.write(path, bytes("x"))).rejects.toMatchObject({ name: "TypeError" });
         await expect(fs.read(path)).rejects.toMatchObject({ name: "TypeError" });
       }

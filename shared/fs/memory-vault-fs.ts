@@ -333,7 +333,7 @@ function statOf(node: Node): VaultFsStat {
 
 /** One entry, whichever Unicode form its name was typed in. */
 function normalize(path: string): string {
-  if (path !== "" && /\\|(^|\/)\.{0,2}(\/|$)/.test(path)) {
+  if (path !== "" && /(^|\/)\.{0,2}(\/|$)/.test(path)) {
     throw new TypeError("Vault path must be normalized and remain inside the vault.");
   }
   return path.normalize("NFC");

@@ -84,7 +84,7 @@ const INK_REFUSAL = "Use the ink note API to change an ink wrapper or its owned 
 
 function assertNoInkFile(data: DataLayerInternals, given: string, bytes?: Uint8Array): void {
   const path = normalizeVaultPath(given);
-  if (/[\\\p{Cc}]/u.test(path) || path.split("/").some((name) => name === "." || name === "..")) {
+  if (path.includes("\0") || path.split("/").some((name) => name === "." || name === "..")) {
     throw new Error("Invalid raw file path.");
   }
   const isInk = (notePath: string) => data.index.getNoteMetaByPath(notePath)?.type === "ink";
