@@ -106,6 +106,8 @@ class Numbering {
       return undefined;
     }
     const format = valOf(definition, "numFmt");
+    // Headings mostly have such a numbering, which shows nothing.
+    if (format === "none") return undefined;
     if (!LIST_FORMATS.has(format)) this.state.notices.add("Unsupported numbering format");
     const start = valOf(override, "startOverride") || valOf(definition, "start");
     return {
