@@ -9,6 +9,7 @@ import { pathBesideNote, SIDECAR_KINDS } from "../vault-files";
 import { noteNotFoundError } from "../workspace/workspace";
 import { WritingRuns } from "../writing/writing-runs";
 import { drawingOperations } from "./drawings";
+import { pdfAnnotationOperations } from "./pdf-annotations";
 import { assertSharedSidecar } from "./shared-sidecars";
 
 export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
@@ -16,6 +17,7 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
   const runs = new WritingRuns(data);
   return {
     ...drawingOperations(data, runs),
+    ...pdfAnnotationOperations(data),
     ...viewStateOperations(data),
     async getSidecar(noteId, suffix, fallback) {
       const found = await readSidecar(data, noteId, suffix);

@@ -1,5 +1,6 @@
 import type { DrawingScene } from "../../drawing/records/scene";
 import type { NoteMeta } from "../../index/records";
+import type { PdfAnnotationOperations } from "./pdf-annotations";
 
 export interface DrawingInput {
   readonly title: string;
@@ -19,8 +20,8 @@ export interface PluginBlockEdit {
 
 type WriteSource = { readonly source?: string };
 
-/** Files beside notes: blocks, canvases, drawings; and how a note was last looked at. */
-export interface SidecarOperations {
+/** Files beside notes: blocks, canvases, drawings; how a note was last looked at; and what is marked in PDFs. */
+export interface SidecarOperations extends PdfAnnotationOperations {
   /** The scene file of a drawing note, also when the note doesn't name it. */
   _drawingPathOf(meta: NoteMeta): string;
 

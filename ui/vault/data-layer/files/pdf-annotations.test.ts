@@ -1,0 +1,47 @@
+import { expect, it } from "vitest";
+import { sha256Hex } from "../../../../shared/json/digest";
+import { openTestVault, type TestVault } from "../test-vault";
+
+const pdf = (path: string, content = "%PDF") => ({ path, contentHash: sha256Hex(content) });
+const mark = (id: string) => ({ add: { id, text: id } });
+const ids = (records: readonly unknown[]) => records.map((record) => (record as { id: string }).id);
+
+async function open(files: Readonly<Record<string, string>> = { "a.pdf": "%PDF" }): Promise<TestVault["data"]> {
+  return (await openTestVault(files)).data;
+}
+
+it("keeps what several panes mark at the same time, and tells them", async () => {
+  const data = await open();
+  const heard: string[][] = [];
+  data.onPdfAnnotationsChange(pdf("a.pdf"), async () => heard.push(ids(await data.readPdfAnnotations(pdf("a.pdf")))));
+  await Promise.all(["one", "two", "three"].map((id) => data.changePdfAnnotations(pdf("a.pdf"), mark(id))));
+  await data.changePdfAnnotations(pdf("a.pdf"), { remove: { id: "two" } });
+  expect(ids(await data.readPdfAnnotations(pdf("a.pdf")))).toEqual(["one", "three"]);
+  await expect.poll(() => heard.at(-1)).toEqual(["one", "three"]);
+});
+
+it("finds the marks of a PDF that was moved, also by another program, and of one that was written anew", async () => {
+  const data = await open();
+  await data.changePdfAnnotations(pdf("a.pdf"), mark("one"));
+  expect(ids(await data.readPdfAnnotations(pdf("elsewhere/b.pdf")))).toEqual(["one"]);
+
+  await data.moveVaultFile("a.pdf", "books");
+  expect(await data.readPdfAnnotations(pdf("a.pdf", "another book"))).toEqual([]);
+  const revised = pdf("books/a.pdf", "a second edition");
+  expect(ids(await data.readPdfAnnotations(revised))).toEqual(["one"]);
+  expect(ids(await data.changePdfAnnotations(revised, mark("two")))).toEqual(["one", "two"]);
+  expect(ids(await data.readPdfAnnotations(pdf("books/a.pdf")))).toEqual(["one"]);
+});
+
+it("leaves alone what a later version stored", async () => {
+  const path = `.quimbel/pdf-annotations/${sha256Hex("%PDF").slice(0, 32)}.json`;
+  const { data, text } = await openTestVault({
+    "a.pdf": "%PDF",
+    [path]: JSON.stringify({ annotations: [{ id: "drawn", strokes: [1] }, "odd"], layers: 2 }),
+  });
+  await data.changePdfAnnotations(pdf("a.pdf"), mark("one"));
+  expect(JSON.parse((await text(path))!)).toMatchObject({
+    annotations: [{ id: "drawn", strokes: [1] }, "odd", { id: "one" }],
+    layers: 2,
+  });
+});
