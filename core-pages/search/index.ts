@@ -18,7 +18,8 @@ import { createButton, createEmptyState, createIconButton } from "../../ui/shell
 import { createIcon } from "../../ui/shell/kit/icons";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
-import { openVaultData } from "../../ui/shell/workspace-vault";
+import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { mountIndexStatus } from "./index-status";
 import { queryWithSort, SORTS } from "./query-sort";
 import { ResultList } from "./result-list";
@@ -78,6 +79,7 @@ class SearchPage {
   private running: AbortController | null = null;
   private typing: ReturnType<typeof setTimeout> | undefined;
   private stopWatching: (() => void) | undefined;
+  private readonly stopWaiting: () => void;
   private readonly stopListening: () => void;
   /** The query that Back returns to. */
   private recorded = "";
@@ -119,7 +121,6 @@ class SearchPage {
       if (typeof searchQuery === "string") this.setQuery(searchQuery);
       this.focus();
     });
-    this.followVault();
     const { searchQuery, searchLayout } = ctx.initialParams ?? {};
     const known = typeof searchLayout === "string" && SEARCH_LAYOUTS.some(({ type }) => type === searchLayout);
     if (known) this.mode = searchLayout;
@@ -128,7 +129,13 @@ class SearchPage {
       this.recorded = `${this.mode}:${searchQuery}`;
       this.control.control.value = searchQuery;
     }
-    void this.search(false);
+    // Also for a page that a restart brings back before its vault.
+    this.stopWaiting = whenVaultOpens((data) => {
+      this.closeView();
+      this.followVault(data);
+      void this.search(false);
+    });
+    if (!openVaultData()) void this.search(false);
   }
 
   focus(): void {
@@ -140,6 +147,7 @@ class SearchPage {
     clearTimeout(this.typing);
     this.running?.abort();
     this.stopListening();
+    this.stopWaiting();
     this.stopWatching?.();
     this.indexStatus.dispose();
     this.closeView();
@@ -202,9 +210,10 @@ class SearchPage {
   }
 
   /** Notes that come, go or change show in the list without a new search by hand. */
-  private followVault(): void {
+  private followVault(data: VaultDataLayer): void {
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const stop = openVaultData()?.onVaultChange(() => {
+    this.stopWatching?.();
+    const stop = data.onVaultChange(() => {
       clearTimeout(timer);
       timer = setTimeout(() => {
         // Who has gone on to further pages keeps his place.
@@ -214,7 +223,7 @@ class SearchPage {
     });
     this.stopWatching = () => {
       clearTimeout(timer);
-      stop?.();
+      stop();
     };
   }
 

@@ -84,6 +84,19 @@ it("searches once for a burst of changes, and not only when it has ended", async
   expect(execute.mock.calls.length).toBeGreaterThan(2);
 });
 
+it("follows what goes from other pages than the one that is shown", async () => {
+  const page = { rows: [{ id: "a", title: "A" }], total: 60 };
+  const execute = vi.fn(async () => page);
+  const { change } = openLive({ execute });
+  await vi.advanceTimersByTimeAsync(0);
+  change("deleted", "x", { meta: meta({ type: "note" }) });
+  await vi.advanceTimersByTimeAsync(LIVE_DEBOUNCE_MS);
+  expect(execute).toHaveBeenCalledTimes(1);
+  change("deleted", "x", { meta: meta({ type: "task" }) });
+  await vi.advanceTimersByTimeAsync(LIVE_DEBOUNCE_MS);
+  expect(execute).toHaveBeenCalledTimes(2);
+});
+
 it("changes a shown row where it stands", async () => {
   const { execute, shown, change } = openLive({
     watchedProps: ["title"],

@@ -359,6 +359,7 @@ class LiveQuerySession<Row extends { readonly id: string }> implements LiveQuery
       rowIndex: this.rowIndex,
       watchedProps: this.watched,
       patchAllDisplayed,
+      isPage: this.result.total > this.rows.length,
       arrangedBy: arrangementKeys({ sort: this.analysis.sort, ...arrangement }),
       ...dependencies,
     };

@@ -38,6 +38,8 @@ export interface RowChangeInputs {
   readonly patchAllDisplayed?: boolean;
   readonly derived?: DerivedDependencies | null;
   readonly contextNoteId?: string | null;
+  /** The rows are only some of those that match. */
+  readonly isPage?: boolean;
   /** What the rows are filtered, sorted, grouped and counted by, as `arrangementKeys` gives it. */
   readonly arrangedBy?: ReadonlySet<string> | null | undefined;
 }
@@ -64,7 +66,11 @@ export function classifyRowChange(
   if (change.kind === "created") {
     return touchesBodyKey || matchesSubscriptionHints(change.meta, inputs.hints) ? RUN : IGNORE;
   }
-  if (change.kind === "deleted") return isDisplayed ? DELETE : IGNORE;
+  if (change.kind === "deleted") {
+    if (isDisplayed) return DELETE;
+    // One of another page: the rows after it move up.
+    return inputs.isPage && matchesSubscriptionHints(change.meta, inputs.hints) ? RUN : IGNORE;
+  }
   if (change.kind !== "updated") return IGNORE;
   if (changedKeys.some(isDependency) || touchesBodyKey) return RUN;
   if (bodyChanged && analysis) {

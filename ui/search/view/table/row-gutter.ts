@@ -8,7 +8,8 @@ export function attachRowGutter(view: SearchView, table: TableFrame): { refresh(
   const gutter = buildElement("div", { class: "quimbel-search-row-gutter" });
   let shown: HTMLTableRowElement | null = null;
   scroller.prepend(gutter);
-  scroller.classList.add("quimbel-search-table-scroll--gutter");
+  // Boxes and circles leave room for the handle beside them.
+  scroller.classList.toggle("quimbel-search-table-scroll--gutter", !table.showsControls);
 
   const place = () => {
     const handle = gutter.firstElementChild as HTMLElement | null;

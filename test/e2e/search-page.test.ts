@@ -1,0 +1,64 @@
+import { rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const task = (at: number, header = "") =>
+  `---\nid: t${at}\ntitle: Task ${at}\ntype: task\nstatus: ${at % 2 ? "todo" : "done"}\nSize: ${at}\n${header}---\nSailing to the island ${at}\n`;
+
+async function openSearch({ page }: Application, query: string): Promise<void> {
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByText("No note selected").waitFor();
+  await page.getByRole("button", { name: "Search", exact: true }).click();
+  await page.getByRole("textbox", { name: "Search query" }).fill(query);
+}
+
+const titles = (page: Page) => page.locator('.quimbel-search-data-row > [data-col-key="title"]').allInnerTexts();
+
+it("finds notes from the keyboard, opens them, and comes back to the same search", async () => {
+  const application = await Application.start({
+    files: {
+      "Boat.md": task(1),
+      "Plain.md": "An island without a header",
+      "Home.md": "---\nid: home\ntitle: Home\n---\nHere",
+    },
+  });
+  const { page } = application;
+  await openSearch(application, "island");
+  const found = page.getByRole("listbox", { name: "Search results" }).getByRole("option");
+  await expect.poll(() => found.count()).toBe(2);
+  await expect.poll(() => found.first().innerText()).toContain("island");
+  const at = (await found.allInnerTexts()).findIndex((text) => text.includes("Task 1"));
+  for (let step = 0; step <= at; step++) await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await page.getByRole("tab", { name: "Task 1" }).waitFor();
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await expect.poll(() => found.count()).toBe(2);
+  // A fault in the query is told, and nothing is lost of it.
+  await page.getByRole("textbox", { name: "Search query" }).fill("(island");
+  await page.getByText("Invalid query").waitFor();
+});
+
+it("shows a query as a table whose pages and groups follow the files", async () => {
+  const files = Object.fromEntries(Array.from({ length: 400 }, (_, at) => [`Tasks/Task ${at}.md`, task(at)]));
+  const application = await Application.start({ files });
+  const { page, vault } = application;
+  await openSearch(application, "type:task status:todo");
+  await page.getByRole("radio", { name: "Table" }).click();
+  await page.getByText("Showing 1–50 of 200").waitFor();
+  await writeFile(path.join(vault, "New.md"), task(1001).replace("Task 1001", "From elsewhere"));
+  await page.getByText("of 201").waitFor();
+  await page.getByRole("button", { name: "Page 5" }).click();
+  await expect.poll(async () => (await titles(page)).length).toBe(1);
+  // What isn't there any more leads back to the last page there is.
+  await rm(path.join(vault, "New.md"));
+  await page.getByText("Showing 151–200 of 200").waitFor();
+
+  await page.getByRole("button", { name: "Group", exact: true }).click();
+  await page.getByRole("button", { name: "Status", exact: true }).click();
+  await page.locator(".quimbel-search-group-header").getByText("Todo").waitFor();
+  await page.locator(".quimbel-search-group-header").getByText("Todo").click();
+  await expect.poll(() => titles(page)).toEqual([]);
+});

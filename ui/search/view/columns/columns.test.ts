@@ -1,0 +1,143 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it } from "vitest";
+import type { PropertyDefinitions } from "../../../note/properties/definition";
+import { PropertyDefinitionStore } from "../../../note/properties/definition-store";
+import { installPropertyServices } from "../../../note/properties/services";
+import { DEFAULT_CONFIG, type SearchViewDefinition } from "../../records/search-config";
+import type { ViewRow } from "../contract/columns";
+import { durationText, formatRepeatColumn } from "./builtin-columns";
+import { derivedDependenciesOf, footerTotalsOf, formatFooterValue, presentView, totalOf } from "./presentation";
+import { resolveSearchColumn } from "./resolve-column";
+import { cellSignature } from "./values";
+import { visiblePropsForSearchView } from "./visible-props";
+
+const DEFS: PropertyDefinitions = {
+  Client: { type: "reference" },
+  Price: { type: "number", decimals: 1 },
+  Paid: { type: "checkbox" },
+  City: { type: "lookup", path: ["Client", "Town"] },
+  Orders: { type: "rollup", via: { property: "Client" }, calc: "sum", field: "Price" },
+  Total: { type: "calculated", expression: "prop('Price') * prop('Rate')" },
+  Twice: { type: "calculated", expression: "prop('Total') * prop('Price')" },
+};
+
+let uninstall = () => {};
+beforeEach(async () => {
+  const store = new PropertyDefinitionStore({
+    getPropertyDefs: async () => DEFS,
+    writePropertyDefinitions: async () => {},
+    registerPropertyDefs: async () => [],
+    lockPropertyDefs: (work) => work(),
+  });
+  await store.loadDefs();
+  uninstall = installPropertyServices({ store, currentTheme: () => "light" });
+});
+afterEach(() => uninstall());
+
+const data = { getDerivedReadableMetaById: (id: string) => (id === "ann" ? ({ title: "Ann" } as never) : null) };
+const resolve = (key: string, derivedColumns?: object) =>
+  resolveSearchColumn(key, { data, derivedColumns: derivedColumns as never });
+const row = (fields: object) =>
+  ({ id: "r", title: "R", type: "task", tags: [], custom: {}, start: "", end: "", ...fields }) as unknown as ViewRow;
+const view = (changes: object): SearchViewDefinition => ({ ...DEFAULT_CONFIG.views[0]!, sort: [], ...changes });
+
+it.each([
+  ["custom:Client", { custom: { Client: "ann" } }, "Ann"],
+  ["Client", { custom: { Client: "gone" } }, "Missing file"],
+  ["Paid", { custom: { Paid: "true" } }, "☑"],
+  ["Total", { custom: { Price: 2, Rate: 3 } }, "6"],
+  ["Undefined", { custom: { Undefined: ["a", 2] } }, "a, 2"],
+  ["fileModified", { fileModified: -1 }, ""],
+  ["City", { derived: { "named:City": { status: "ok", display: "Bern", value: "Bern", ids: [] } } }, "Bern"],
+  ["City", { derived: { "named:City": { status: "unreadable", display: "", value: null, ids: [] } } }, "Not shared"],
+  ["derived:gone", {}, ""],
+])("shows %s of %j as %j", (key, fields, text) => {
+  expect(resolve(key).get(row(fields))).toBe(text);
+});
+
+it.each([
+  [{ type: "note" }, ""],
+  [{}, "No repeat"],
+  [{ custom: { repeat: '{"enabled":false,"frequency":"daily"}' } }, "No repeat"],
+  [
+    { custom: { repeat: { enabled: true, frequency: "weekly", weekdays: ["MO", "TU", "WE", "TH", "FR"] } } },
+    "Weekdays",
+  ],
+  [{ custom: { repeat: { enabled: true, frequency: "weekly", interval: 2 } } }, "Every 2 weeks"],
+  [{ isRecurring: true, repeatFrequency: "monthly" }, "Monthly"],
+])("words how %j repeats", (fields, text) => {
+  expect(formatRepeatColumn(row(fields))).toBe(text);
+});
+
+it.each([
+  ["2026-05-06T10:00", "2026-05-06T11:30", "1 h 30 min"],
+  ["2026-05-06", "2026-05-07", "2 days"],
+  ["2026-05-06T10:00", "", ""],
+])("tells how long an event from %s to %s takes", (start, end, text) => {
+  expect(durationText(row({ type: "event", start, end }))).toBe(text);
+});
+
+it("gives the search what a view shows, sorts, filters and adds up, in the search's own words", () => {
+  const definition = view({
+    columns: [
+      { key: "City" },
+      { key: "Orders", footer: "sum" },
+      { key: "Price", footer: "avg" },
+      { key: "title", footer: "sum" },
+    ],
+    sort: [
+      { key: "Client", dir: "asc" },
+      { key: "City", dir: "desc" },
+      { key: "Price", dir: "asc" },
+    ],
+    filter: [
+      { property: "custom:City", operator: "is empty" },
+      { property: "status", operator: "is", value: ["todo"] },
+    ],
+  });
+  const { sorts, filters, derived } = presentView(definition);
+  expect(sorts.map(({ property }) => property)).toEqual([
+    "derived:title-of:Client",
+    "derived:named:City",
+    "custom:Price",
+  ]);
+  expect(filters.map(({ property }) => property)).toEqual(["derived:named:City", "status"]);
+  expect(Object.keys(derived).sort()).toEqual(["named:City", "named:Orders", "title-of:Client"]);
+  expect(footerTotalsOf(definition, (key) => resolve(key))).toEqual({
+    Orders: { calc: "sum", property: "derived:named:Orders" },
+    Price: { calc: "avg", property: "custom:Price" },
+  });
+  const shown = [row({ derived: { "named:City": { status: "ok", ids: ["ann"] } } })];
+  expect(derivedDependenciesOf(definition, shown)).toMatchObject({
+    dependencyIds: new Set(["ann"]),
+    rollupProperties: new Set(["Client"]),
+    orderSensitive: true,
+  });
+});
+
+it("adds up a group, and says when some values could not be counted", () => {
+  const rows = [1, 2, "x"].map((Price) => row({ custom: { Price } }));
+  const average = totalOf(rows, { calc: "avg", property: "custom:Price" });
+  expect(formatFooterValue(average, resolve("Price"))).toBe("1.5 (partial)");
+  expect(formatFooterValue(totalOf([], { calc: "percentChecked", property: "custom:Paid" }), resolve("Paid"))).toBe(
+    "—",
+  );
+});
+
+it("watches what its layout shows, and what that is worked out from", () => {
+  const table = visiblePropsForSearchView(view({ columns: [{ key: "Twice" }, { key: "due", visible: false }] }));
+  expect([table.has("Price"), table.has("Total"), table.has("due")]).toEqual([true, false, false]);
+  const list = visiblePropsForSearchView(
+    view({ type: "list", options: { listDensity: "compact" }, group: { key: "due" } }),
+  );
+  expect([...list].sort()).toEqual(["due", "status", "title", "type"]);
+});
+
+it("draws a cell again exactly when it looks different", () => {
+  const signature = (key: string, fields: object) => cellSignature(row(fields), resolve(key));
+  expect(signature("tags", { tags: ["a", "b"] })).toBe(signature("tags", { tags: ["a", "b"] }));
+  expect(signature("tags", { tags: ["a,b"] })).not.toBe(signature("tags", { tags: ["a", "b"] }));
+  expect(signature("Total", { custom: { Price: 1, Rate: 1 } })).not.toBe(
+    signature("Total", { custom: { Price: 1, Rate: 2 } }),
+  );
+});
