@@ -100,7 +100,8 @@ export class FindBar {
       this.isRevealed = false;
     } else this.current = Math.min(this.current, this.matches.length - 1);
     this.showCount();
-    if (reveal && this.current >= 0) await this.revealCurrent();
+    // Unfolding the properties with every letter would move the text to and fro: they wait for Enter.
+    if (reveal && this.matches[this.current]?.kind === "body") await this.revealCurrent();
     else if (this.matches.length === 0) this.panel?.clearSearchHighlight();
   }
 
@@ -156,7 +157,7 @@ export class FindBar {
       "aria-label": "Find in file",
       autocomplete: "off",
       spellcheck: "false",
-      onInput: () => void this.refresh({ resetIndex: true }),
+      onInput: () => void this.refresh({ resetIndex: true, reveal: true }),
       onKeydown: (event: KeyboardEvent) => {
         if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
         event.preventDefault();
