@@ -12,6 +12,8 @@ import { createTemplates, type NoteTemplates } from "../note-actions/templates";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
 import { openWhenLoaded } from "./kit/keep-typing";
+import { createFileReferencesButton } from "./references-panel/show-references";
+import { createVaultReferencePorts } from "./references-panel/vault-ports";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
 
 type Documents = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced">;
@@ -42,7 +44,11 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
         ),
     }),
     () => void tags.dispose(),
-    installPreviewServices({ propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue } }),
+    installPreviewServices({
+      propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue },
+      createReferencesButton: (path, beforeOpening) =>
+        createFileReferencesButton(createVaultReferencePorts(vault), path, beforeOpening),
+    }),
   ];
   return () => {
     for (const end of endings) end();

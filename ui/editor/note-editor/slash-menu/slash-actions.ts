@@ -12,6 +12,7 @@ import type { TextRange } from "../../kit/contracts/view-modes";
 import { openEditorData } from "../../kit/open-vault-data";
 import { editorServices } from "../../kit/services";
 import { editorColumnsController, editorPropertyPort, editorSourceNoteId } from "../../kit/state-values";
+import { showInsertPropertyDialog } from "../../properties/insert-property-dialog";
 import { editTable } from "../tables/tables";
 import { setBlockFormat } from "./block-formats";
 import { insertAggregateBlock, insertPluginBlock, insertRegionBlock, insertSearchBlock } from "./block-insertion";
@@ -46,10 +47,14 @@ const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
     },
   },
   "insert-table": { isOffered: () => true, run: insertTable },
+  "add-property": {
+    // The pane around the editor has the properties.
+    isOffered: (view) => view.dom.closest(".editor-pane") !== null && !view.state.readOnly,
+    run: (view) => view.dom.dispatchEvent(new CustomEvent("quimbel:addPropertyCommand", { bubbles: true })),
+  },
   "insert-property-field": {
     isOffered: (view) => view.state.facet(editorPropertyPort) !== null,
-    // The menu that lists the properties follows what is typed.
-    run: (view) => insertAtSelection(view, "{=", undefined, undefined, "input.type"),
+    run: (view) => showInsertPropertyDialog(view),
   },
   "add-banner": {
     // The page around the editor has the banner.
