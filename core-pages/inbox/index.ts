@@ -1,3 +1,4 @@
+import { joinPath } from "../../shared/fs/paths";
 import { queryForFolder } from "../../ui/search/language/folder-query";
 import type { SearchConfig } from "../../ui/search/records/search-config";
 import type { SearchViewHandle } from "../../ui/search/view/contract/options";
@@ -21,6 +22,8 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   const page = new InboxPage(container, ctx);
   return { focus: () => page.focus(), destroy: () => page.destroy() };
 }
+
+type FolderListing = Pick<NonNullable<ReturnType<typeof openVaultData>>, "listFolderChildren">;
 
 class InboxPage {
   private readonly root = buildElement("div", { class: "inbox-page" });
@@ -49,6 +52,7 @@ class InboxPage {
   }
 
   destroy(): void {
+    this.shown = "";
     for (const end of this.endings) end();
     this.view?.destroy();
     this.root.remove();
@@ -69,7 +73,11 @@ class InboxPage {
     } else if (folder === "") {
       const text = "Select a non-root Inbox folder in Settings before capturing notes.";
       this.showState("Choose an Inbox folder", text);
-    } else this.showFolder(folder);
+    } else {
+      void spelledFolder(data, folder).then((found) => {
+        if (this.shown === wanted) this.showFolder(found);
+      });
+    }
   }
 
   private showState(heading: string, text: string): void {
@@ -108,6 +116,11 @@ class InboxPage {
     this.view = mountSearchView(results, config, keep, null, {
       ...pageViewOptions(this.ctx),
       source: "inbox",
+      emptyState: {
+        icon: "inbox",
+        title: "Your Inbox is empty",
+        text: "What you capture waits here until you sort it.",
+      },
       queryReadOnly: true,
       includePrivate: true,
       allowCreate: false,
@@ -124,6 +137,27 @@ class InboxPage {
     const request = new CustomEvent("quimbel:quickCapture", { cancelable: true });
     if (document.dispatchEvent(request)) shellActions.newNoteFromShell?.({ subdir: folder });
   }
+}
+
+/** The folder as the vault spells it: new notes go to "Inbox" too when the settings say "inbox". */
+async function spelledFolder(data: FolderListing, wanted: string): Promise<string> {
+  let found = "";
+  try {
+    for (const name of wanted.split("/")) {
+      const names = (await data.listFolderChildren(found)).children.map((child) => child.name);
+      const same = names.find((other) => other === name) ?? names.find((other) => foldName(other) === foldName(name));
+      if (same === undefined) return wanted;
+      found = joinPath(found, same);
+    }
+    return found;
+  } catch {
+    // No such folder yet.
+    return wanted;
+  }
+}
+
+function foldName(name: string): string {
+  return name.normalize("NFC").toLowerCase();
 }
 
 /** Everything lies in the vault's root, so that would be no Inbox. */

@@ -7,6 +7,7 @@ import { createSearchQueryControl, type SearchQueryControl } from "../../ui/sear
 import { toggleSearchSyntaxHelp } from "../../ui/search/inputs/syntax-help";
 import { hasQueryError, parseSearchQuery } from "../../ui/search/language/parse";
 import type { ParsedSearchQuery, QueryDiagnostic } from "../../ui/search/language/query";
+import { withBoardDefaults, withCardDefaults } from "../../ui/search/layouts/layout-defaults";
 import type { SearchDateContext } from "../../ui/search/records/date-groups";
 import { DEFAULT_CONFIG, type SearchConfig, type SearchViewDefinition } from "../../ui/search/records/search-config";
 import type { SearchFailure, SearchResultRow } from "../../ui/search/result";
@@ -441,11 +442,9 @@ class SearchPage {
 function newConfig(mode: string): SearchConfig {
   const first: SearchViewDefinition = cloneJson(DEFAULT_CONFIG.views[0]!);
   const title = SEARCH_LAYOUTS.find(({ type }) => type === mode)?.title ?? mode;
-  return {
-    ...cloneJson(DEFAULT_CONFIG),
-    activeView: "v1",
-    views: [{ ...first, id: "v1", type: mode, name: capitalized(title) }],
-  };
+  const view: SearchViewDefinition = { ...first, id: "v1", type: mode, name: capitalized(title) };
+  const ready = { board: withBoardDefaults(view, []), bento: withCardDefaults(view) }[mode] ?? view;
+  return { ...cloneJson(DEFAULT_CONFIG), activeView: "v1", views: [ready] };
 }
 
 function capitalized(text: string): string {

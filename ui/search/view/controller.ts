@@ -298,14 +298,14 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   }
 
   groups(): readonly ViewGroup[] {
-    this.grouped ??= groupViewRows(this.active, this.rows, this.dateContext);
+    this.grouped ??= groupViewRows(this.active, this.rows, this.dateContext, this.options.manualRanks);
     return this.grouped;
   }
 
   displayedRows(): readonly ViewRow[] {
     if (this.ordered) return this.ordered;
     const { groupBy } = this;
-    if (groupBy === null) this.ordered = orderRows(this.active, this.rows, null);
+    if (groupBy === null) this.ordered = orderRows(this.active, this.rows, null, this.options.manualRanks);
     else {
       const hidden = this.hiddenGroupKeys();
       const shown = this.groups().filter(({ key }) => !hidden.has(key) && !this.isCollapsed(groupBy, key));

@@ -155,6 +155,7 @@ function buildSlowWarning(): HTMLElement {
 /** What a view without rows says. */
 export function buildNoResults(view: SearchView): HTMLElement {
   const isNarrowed = view.quickSearch !== "" || view.active.filter.length > 0 || view.active.filterQuery !== "";
+  if (!isNarrowed && view.options.emptyState) return createEmptyState(view.options.emptyState);
   return createEmptyState({
     icon: "search",
     title: "No results",

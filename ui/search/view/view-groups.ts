@@ -9,6 +9,7 @@ import { createDerivedValueAccessor } from "../relations/columns";
 import { groupKeyOf, presentView } from "./columns/presentation";
 import { EMPTY_GROUP_KEY } from "./constants";
 import type { ViewGroup, ViewRow } from "./contract/columns";
+import type { ManualRanksStore } from "./contract/options";
 import { manualOrderKey, propertyNameOf } from "./group-values";
 
 /** The rows whose ids are listed, in that order, and then all others as they were. */
@@ -20,13 +21,23 @@ export function applyManualOrder(rows: readonly ViewRow[], order: unknown): read
   return [...listed, ...rows.filter((row) => !first.has(row))];
 }
 
-/** The rows in the order made by hand, unless the view is sorted. */
+/** The rows in the order that a host keeps for its files. Those without a place there come last, as they were. */
+export function applyManualRanks(rows: readonly ViewRow[], { rankOf }: Pick<ManualRanksStore, "rankOf">) {
+  const ranked = rows.map((row) => ({ row, rank: rankOf(row) }));
+  const compare = (a: string | null, b: string | null) =>
+    a === b ? 0 : a === null ? 1 : b === null ? -1 : a < b ? -1 : 1;
+  return ranked.sort((a, b) => compare(a.rank, b.rank)).map(({ row }) => row);
+}
+
+/** The rows in the order made by hand, unless the view is sorted. A list's host may keep that order itself. */
 export function orderRows(
   definition: SearchViewDefinition,
   rows: readonly ViewRow[],
   groupKey: string | null,
+  ranks?: ManualRanksStore,
 ): readonly ViewRow[] {
   if (definition.sort.length > 0) return rows;
+  if (ranks && definition.type === "list") return applyManualRanks(rows, ranks);
   return applyManualOrder(rows, definition.manualOrder?.[manualOrderKey(groupKeyOf(definition), groupKey)]);
 }
 
@@ -35,6 +46,7 @@ export function groupViewRows(
   definition: SearchViewDefinition,
   rows: readonly ViewRow[],
   dateContext: SearchDateContext,
+  ranks?: ManualRanksStore,
 ): readonly ViewGroup[] {
   const key = groupKeyOf(definition);
   if (key === null) return [];
@@ -46,7 +58,7 @@ export function groupViewRows(
   });
   const isUpcoming = key === "due" && !dateBuckets;
   const shown = isUpcoming ? arrangeDays(groups, dayGroupMode) : withChoices(definition, key, groups);
-  return shown.map((group) => ({ ...group, rows: orderRows(definition, group.rows, group.key) }));
+  return shown.map((group) => ({ ...group, rows: orderRows(definition, group.rows, group.key, ranks) }));
 }
 
 /** The days of this week and the next each have a group, or only those that hold something, or none. */

@@ -13,6 +13,7 @@ import { CARD_SIZES, FIRST_IN_LAYOUT } from "../constants";
 import { acceptCards } from "../group-drop";
 import { renderGroupLabel } from "../group-label";
 import { focusedRowId, focusRow } from "../kept-focus";
+import { withCardDefaults } from "../layout-defaults";
 import { holdsRows, LazyRows } from "../lazy-rows";
 import { rowSignature } from "../row-signature";
 import { valueColors } from "../value-colors";
@@ -40,6 +41,7 @@ export const bentoLayout: ResultLayout<CardLayoutContext> = {
   captureScroll: (container) => bentoIn(container)?.place() ?? null,
   restoreScroll: (container, state) => bentoIn(container)?.returnTo((state as BentoPlace | null) ?? null),
   visibleProps: visibleCardProps,
+  adopt: (definition) => withCardDefaults(definition),
 };
 
 function bentoIn(container: HTMLElement): Bento | undefined {

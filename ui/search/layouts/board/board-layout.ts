@@ -12,6 +12,7 @@ import { FIRST_IN_COLUMN, FIRST_IN_LAYOUT } from "../constants";
 import { acceptCards } from "../group-drop";
 import { renderGroupLabel } from "../group-label";
 import { focusedRowId, focusRow } from "../kept-focus";
+import { withBoardDefaults } from "../layout-defaults";
 import { holdsRows, LazyRows } from "../lazy-rows";
 import { rowSignature } from "../row-signature";
 import { valueColors } from "../value-colors";
@@ -42,6 +43,7 @@ export const boardLayout: ResultLayout<CardLayoutContext> = {
   captureScroll: (container) => boardIn(container)?.scroll() ?? null,
   restoreScroll: (container, state) => boardIn(container)?.scrollTo((state as BoardScroll | null) ?? null),
   visibleProps: visibleCardProps,
+  adopt: (definition, view) => withBoardDefaults(definition, view.rows),
 };
 
 function boardIn(container: HTMLElement): Board | undefined {

@@ -2,6 +2,7 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { BOARD_WIDTH_BOUNDS } from "../../records/constants";
 import { type BoardCardWidths, resolveBoardCardWidths } from "../../records/view-options";
+import type { BoardWidthSettings } from "./contracts";
 import { fieldset, switchRow } from "./parts";
 
 type WidthName = "cardWidth" | "minCardWidth" | "maxCardWidth";
@@ -12,14 +13,8 @@ const WIDTHS: readonly { readonly name: WidthName; readonly label: string; reado
   { name: "maxCardWidth", label: "Widest", isFitted: true },
 ];
 
-export interface BoardWidthOptions {
-  readonly value: BoardCardWidths;
-  readonly onChange: (widths: BoardCardWidths) => void;
-  readonly onReset?: () => void;
-}
-
 /** How wide the columns of a board are: as wide as one says, or as there is room for. */
-export function createBoardWidths({ value, onChange, onReset }: BoardWidthOptions): HTMLElement {
+export function createBoardWidths({ value, onChange, onReset }: BoardWidthSettings): HTMLElement {
   let widths = value;
   const apply = (next: BoardCardWidths) => {
     widths = resolveBoardCardWidths(next);
@@ -69,7 +64,16 @@ export function createBoardWidths({ value, onChange, onReset }: BoardWidthOption
       onChange: (autoFitColumns) => apply({ ...widths, autoFitColumns }),
     }),
     rows.map(({ element }) => element),
-    onReset && createButton({ label: "Reset", kind: "quiet", small: true, onClick: onReset }),
+    createButton({
+      label: "Use the usual widths",
+      kind: "quiet",
+      small: true,
+      onClick: () => {
+        widths = resolveBoardCardWidths({});
+        show();
+        onReset();
+      },
+    }),
   );
 }
 

@@ -20,26 +20,28 @@ export interface CardImageSettings {
   }): void;
 }
 
+export interface ListLayoutChange {
+  readonly density?: ListDensity;
+  readonly previewLines?: number;
+  readonly keepAtTop?: boolean;
+  readonly showFolderPath?: boolean;
+}
+
 export interface ListLayoutSettings {
   readonly density: ListDensity;
   readonly previewLines: number;
-  readonly previewLinesMax?: number;
+  readonly previewLinesMax: number;
   readonly defaultPreviewLines: (density: ListDensity) => number;
+  /** Left out where no files are kept at top. */
   readonly keepAtTop?: boolean;
-  readonly showFolderPath?: boolean;
-  onChange(change: {
-    readonly density?: ListDensity;
-    readonly previewLines?: number;
-    readonly keepAtTop?: boolean;
-    readonly showFolderPath?: boolean;
-  }): void;
+  readonly showFolderPath: boolean;
+  onChange(change: ListLayoutChange): void;
 }
 
-/** A property that cards can show. */
-export interface CardFieldChoice {
-  readonly key: string;
-  readonly label: string;
-  readonly source: "builtin" | "custom";
+export interface BoardWidthSettings {
+  readonly value: BoardCardWidths;
+  onChange(widths: BoardCardWidths): void;
+  onReset(): void;
 }
 
 /** The menu holds a section for each member that is given. */
@@ -47,26 +49,8 @@ export interface CardSettingsMenuOptions {
   /** The button that opens the menu. */
   readonly trigger: HTMLElement;
   readonly heading?: string;
-  readonly cardArrangement?: { readonly value: "grid" | "feed"; onChange(value: "grid" | "feed"): void };
-  readonly cardImage?: CardImageSettings;
-  readonly listLayout?: ListLayoutSettings;
-  readonly boardLayout?: BoardCardWidths;
-  readonly onBoardLayoutChange?: (widths: BoardCardWidths) => void;
-  readonly onBoardLayoutReset?: () => void;
-
-  /** The properties that cards can show, in the order of their selection. */
-  readonly properties?: readonly CardFieldChoice[];
-  readonly selectedKeys?: readonly string[];
-  readonly onSelectionChange?: (keys: readonly string[]) => void;
-  readonly onEditProperty?: (field: CardFieldChoice) => void;
-  readonly showFieldLabels?: boolean;
-  readonly onShowFieldLabelsChange?: (isOn: boolean) => void;
-  readonly previewParagraphs?: number;
-  readonly previewParagraphsMax?: number;
-  readonly onPreviewParagraphsChange?: (count: number) => void;
-  /** Whether an item card shows its properties or its text. */
-  readonly displayMode?: "card" | "preview";
-  readonly onDisplayModeChange?: (mode: "card" | "preview") => void;
-  /** False leaves out what is above the properties. */
-  readonly showSummaryOptions?: boolean;
+  readonly cardArrangement?: { readonly value: "grid" | "feed"; onChange(value: "grid" | "feed"): void } | undefined;
+  readonly listLayout?: ListLayoutSettings | undefined;
+  readonly boardLayout?: BoardWidthSettings | undefined;
+  readonly cardImage?: CardImageSettings | undefined;
 }

@@ -81,7 +81,7 @@ const DENSITIES: readonly Choice<ListDensity>[] = [
 ];
 
 export function createListLayout(settings: ListLayoutSettings): HTMLElement {
-  const { previewLinesMax = 5, onChange, defaultPreviewLines } = settings;
+  const { previewLinesMax, onChange, defaultPreviewLines } = settings;
   const density = LIST_DENSITIES.find((known) => known === settings.density) ?? "compact";
   const lines = numberField({
     label: "Preview lines",
@@ -123,16 +123,17 @@ export function createListLayout(settings: ListLayoutSettings): HTMLElement {
       ),
       lines.element,
     ),
-    switchRow({
-      label: "Show files kept at top first",
-      dataName: "list-keep-at-top",
-      isOn: settings.keepAtTop === true,
-      onChange: (keepAtTop) => onChange({ keepAtTop }),
-    }),
+    settings.keepAtTop !== undefined &&
+      switchRow({
+        label: "Show files kept at top first",
+        dataName: "list-keep-at-top",
+        isOn: settings.keepAtTop,
+        onChange: (keepAtTop) => onChange({ keepAtTop }),
+      }),
     switchRow({
       label: "Show folder path",
       dataName: "list-folder-path",
-      isOn: settings.showFolderPath !== false,
+      isOn: settings.showFolderPath,
       onChange: (showFolderPath) => onChange({ showFolderPath }),
     }),
   );

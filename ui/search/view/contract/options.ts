@@ -1,4 +1,5 @@
 import type { HoverWikilink } from "../../../editor/properties/contracts";
+import type { IconName } from "../../../shell/kit/icons";
 import type { AnchorRect, HoverFloatOptions } from "../../../shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import type { SearchConfig } from "../../records/search-config";
@@ -99,6 +100,8 @@ export interface SearchViewOptions {
   presentationRowSnapshot?(row: ViewRow): unknown;
   readonly topFiles?: TopFilesStore;
   readonly manualRanks?: ManualRanksStore;
+  /** Shown in place of "No results" while nothing narrows the view. */
+  readonly emptyState?: { readonly icon: IconName; readonly title: string; readonly text: string };
   listFolderBase?(): string | null;
   readonly listActions?: ListActions;
   readonly listKeyboard?: ListKeyboard;
