@@ -1,3 +1,4 @@
+import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../editor/properties/focused-control";
 import { provideSystemFileBrowser } from "../note-actions/file-reveal";
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
@@ -37,7 +38,11 @@ function quitParticipants(): QuitParticipants {
     pauseNoteSessionInput() {
       commitTypedValues();
       const notes = pauseNoteSessionInput();
-      return { ...notes, flush: async () => void (await Promise.all([notes.flush(), vaultSettings.settled()])) };
+      return {
+        ...notes,
+        flush: async () =>
+          void (await Promise.all([notes.flush(), unsavedProperties.flush(), vaultSettings.settled()])),
+      };
     },
     sync: getGlobalSyncHandle(),
     dataLayer: openVaultData(),

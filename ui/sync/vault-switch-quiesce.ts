@@ -1,3 +1,4 @@
+import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../editor/properties/focused-control";
 import { pauseNoteSessionInput } from "../shell/note-session/note-sessions";
 import { getGlobalSyncHandle, type SyncHandle } from "./sync-handle";
@@ -10,7 +11,8 @@ export interface QuiescePorts {
 const WINDOW: QuiescePorts = {
   pauseNoteSessionInput() {
     commitTypedValues();
-    return pauseNoteSessionInput();
+    const notes = pauseNoteSessionInput();
+    return { ...notes, flush: async () => void (await Promise.all([notes.flush(), unsavedProperties.flush()])) };
   },
   getSyncHandle: getGlobalSyncHandle,
 };

@@ -144,8 +144,11 @@ class NotePane implements EditorPane {
         this.find?.scheduleRefresh();
       },
       writeProperty: (key, value, context) => this.writeProperty(noteId, key, value, context),
-      onWriteFailed: (error, retry) =>
-        this.messages.showNotice(`Save failed: ${messageOf(error)}`, [{ label: "Try again", onClick: retry }]),
+      onWriteFailed: (key, error, retry) => {
+        const place = this.isDestroyed ? ` of “${this.currentTitle()}”` : "";
+        const text = `“${key}”${place} is not saved yet: ${messageOf(error)}`;
+        return this.messages.showNotice(text, [{ label: "Try again", onClick: retry }]);
+      },
     });
 
     const known = options.initialNote ? buildNoteFrontmatter(options.initialNote) : {};

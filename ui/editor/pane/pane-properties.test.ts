@@ -2,6 +2,7 @@
 import { expect, it, vi } from "vitest";
 import { createPropertyEditorHost } from "../properties/property-editor-host";
 import { inKindOf, PaneProperties, type PanePropertiesPorts } from "./pane-properties";
+import { unsavedProperties } from "./unsaved-properties";
 
 it.each([
   ["a number", 4, "5", 5],
@@ -38,4 +39,53 @@ it("draws its rows anew only once the menu of one has closed", async () => {
   expect(label("floor")).not.toBeNull();
   properties.destroy();
   host.destroy();
+});
+
+it("keeps a value that no disk takes, through leaving the note, until it is written", async () => {
+  vi.useFakeTimers();
+  let disk: Error | null = new Error("The disk is full");
+  const written: unknown[] = [];
+  const said: string[] = [];
+  const snapshot = { revision: 1, values: { author: "Ann" } };
+  const openPane = () => {
+    const properties = new PaneProperties({
+      noteId: "unsaved",
+      data: {},
+      isReadOnly: () => false,
+      getNoteType: () => "note",
+      getLiveDoc: () => null,
+      onValues() {},
+      onPropertyChange() {},
+      async writeProperty(key: string, value: unknown) {
+        if (disk) throw disk;
+        written.push([key, value]);
+        return { status: "written" };
+      },
+      onWriteFailed(key: string, error: Error) {
+        const text = `${key}: ${error.message}`;
+        said.push(text);
+        return () => said.splice(said.indexOf(text), 1);
+      },
+    } as unknown as PanePropertiesPorts);
+    properties.attach({ snapshot: () => snapshot, subscribe: () => () => {} } as never);
+    return properties;
+  };
+  const first = openPane();
+  (first as unknown as { edit(key: string, value: unknown): void }).edit("author", "Max");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(said).toEqual(["author: The disk is full"]);
+  first.destroy();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(said).toEqual(["author: The disk is full"]);
+  await expect(unsavedProperties.flush()).rejects.toThrow("author");
+
+  const second = openPane();
+  expect(second.values["author"]).toBe("Max");
+  await vi.advanceTimersByTimeAsync(0);
+  disk = null;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([written, said]).toEqual([[["author", "Max"]], []]);
+  await unsavedProperties.flush();
+  second.destroy();
+  vi.useRealTimers();
 });

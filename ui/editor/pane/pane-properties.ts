@@ -1,8 +1,11 @@
+import { messageOf } from "../../../shared/error-message";
 import { isPlainObject } from "../../../shared/json/values";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import { buildNotePropertySchema } from "../../note/properties/schema";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import { isBuiltinProperty } from "../../note/types/builtins";
+import { classifyAcquisitionError } from "../../shell/note-session/classify-error";
+import { UNSAVED_RETRY_MS } from "../../shell/note-session/limits";
 import type { PropertyPort, PropertyPortEvent, PropertySnapshot } from "../kit/contracts/property-port";
 import { changedPropertyKeys, changesSchema } from "../kit/property-port";
 import type { PropertyControlOptions } from "../properties/contracts";
@@ -10,6 +13,7 @@ import { commitFocusedControl } from "../properties/focused-control";
 import type { PaneData } from "./contracts";
 import type { NotePropertyWriteContext, NotePropertyWriteResult } from "./note-property-write";
 import { createPropertyPanel, type PropertyPanel } from "./property-panel";
+import { type UnsavedProperty, unsavedProperties } from "./unsaved-properties";
 
 export interface PanePropertiesPorts {
   readonly noteId: string;
@@ -32,7 +36,15 @@ export interface PanePropertiesPorts {
     context: Omit<NotePropertyWriteContext, "data">,
   ) => Promise<NotePropertyWriteResult>;
   /** A value couldn't be written; `retry` writes it once more. The answer takes the message back. */
-  readonly onWriteFailed: (error: unknown, retry: () => void) => () => void;
+  readonly onWriteFailed: (key: string, error: unknown, retry: () => void) => () => void;
+}
+
+interface Failure extends UnsavedProperty {
+  readonly error: unknown;
+  /** Waits for the next try. */
+  wait(): void;
+  /** Tells the person. */
+  report(): void;
 }
 
 /** The properties of the pane's note: the working copy, its panel, and the way of each change to the file. */
@@ -47,8 +59,7 @@ export class PaneProperties {
   private signature = "";
   /** How many writes of a key are under way. */
   private readonly writing = new Map<string, number>();
-  /** Takes back what was said of the last failure of a key. */
-  private readonly failures = new Map<string, () => void>();
+  private readonly failures = new Map<string, Failure>();
   private generation = 0;
   private waitsForLeave = false;
   private isDestroyed = false;
@@ -73,6 +84,14 @@ export class PaneProperties {
     this.seen = { ...port.snapshot().values };
     for (const key of Object.keys(this.values)) if (!Object.hasOwn(this.seen, key)) this.take(key, undefined);
     for (const [key, value] of Object.entries(this.seen)) if (value !== null) this.take(key, value);
+    // Changed here before the note was left, and still on no disk.
+    for (const [key, property] of unsavedProperties.of(this.ports.noteId)) {
+      if (this.failures.get(key) === property) continue;
+      const before = this.values[key];
+      property.drop();
+      this.take(key, property.value);
+      void this.write(key, property.value, before);
+    }
     this.stopListening = port.subscribe((event) => this.hear(event), { emitCurrent: false });
   }
 
@@ -157,6 +176,8 @@ export class PaneProperties {
 
   destroy(): void {
     this.isDestroyed = true;
+    // The pane's own messages go with it.
+    for (const failure of this.failures.values()) failure.report();
     this.generation += 1;
     this.stopListening();
     this.dropPanel();
@@ -181,9 +202,11 @@ export class PaneProperties {
     key: string,
     value: FrontmatterValue | undefined,
     currentValue: FrontmatterValue | undefined,
+    /** The failure of the same value that this tries to make good. */
+    earlier?: Failure,
   ): Promise<void> {
     this.writing.set(key, (this.writing.get(key) ?? 0) + 1);
-    this.forgetFailure(key);
+    if (!earlier) this.forgetFailure(key);
     try {
       const result = await this.ports.writeProperty(key, value, {
         liveDoc: this.ports.getLiveDoc(),
@@ -191,14 +214,14 @@ export class PaneProperties {
         repeat: this.values["repeat"],
         currentValue,
       });
+      if (earlier && this.failures.get(key) === earlier) this.forgetFailure(key);
       if (result.status === "written" && result.occurrence && isPlainObject(result.note)) {
         this.takeOccurrence(result.note);
       }
     } catch (error) {
-      this.failures.set(
-        key,
-        this.ports.onWriteFailed(error, () => void this.write(key, value, currentValue)),
-      );
+      const isCurrent = !earlier || this.failures.get(key) === earlier;
+      if (earlier && isCurrent && messageOf(earlier.error) === messageOf(error)) earlier.wait();
+      else if (isCurrent) this.keepUnsaved(key, value, currentValue, error);
       console.warn("property write failed", key, error);
     } finally {
       const others = (this.writing.get(key) ?? 1) - 1;
@@ -207,9 +230,48 @@ export class PaneProperties {
     }
   }
 
+  private keepUnsaved(
+    key: string,
+    value: FrontmatterValue | undefined,
+    currentValue: FrontmatterValue | undefined,
+    error: unknown,
+  ): void {
+    this.forgetFailure(key);
+    const { noteId, onWriteFailed } = this.ports;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let endReport = () => {};
+    const failure: Failure = {
+      value,
+      error,
+      wait() {
+        clearTimeout(timer);
+        timer = setTimeout(() => void failure.retry(), UNSAVED_RETRY_MS);
+      },
+      report() {
+        endReport();
+        endReport = onWriteFailed(key, error, () => void failure.retry());
+      },
+      retry: () => {
+        clearTimeout(timer);
+        return this.write(key, value, currentValue, failure);
+      },
+      drop: () => {
+        clearTimeout(timer);
+        endReport();
+        if (this.failures.get(key) === failure) this.failures.delete(key);
+        unsavedProperties.remove(noteId, key, failure);
+      },
+    };
+    this.failures.set(key, failure);
+    unsavedProperties.put(noteId, key, failure);
+    failure.report();
+    // A note that is gone takes nothing any more.
+    if (classifyAcquisitionError(error) === "missing-note") unsavedProperties.remove(noteId, key, failure);
+    else failure.wait();
+  }
+
   private forgetFailure(key: string): void {
-    this.failures.get(key)?.();
-    this.failures.delete(key);
+    this.failures.get(key)?.drop();
   }
 
   /** A repeating task went on to its next date. */
