@@ -90,7 +90,8 @@ export class PaneProperties {
       const before = this.values[key];
       property.drop();
       this.take(key, property.value);
-      void this.write(key, property.value, before);
+      // Once the whole pane stands, which shows what becomes of it.
+      queueMicrotask(() => void this.write(key, property.value, before));
     }
     this.stopListening = port.subscribe((event) => this.hear(event), { emitCurrent: false });
   }

@@ -126,8 +126,7 @@ export class PanelActions {
         if (document.activeElement === focused) tree.focusRow(folderKey(path));
       } catch (error) {
         console.error("[file-panel] Failed to create folder:", error);
-        showToast({ message: `Could not create folder: ${messageOf(error)}` });
-        if (!wentOn) this.newFolder(parent, name);
+        offerAgain(`Could not create folder: ${messageOf(error)}`, wentOn, () => this.newFolder(parent, name));
       }
     };
     tree.askForNewFolder(parent, create, typed);
@@ -175,8 +174,7 @@ export class PanelActions {
         followFolder(tree.view, to, folder.path);
         tree.render();
         console.error("[file-panel] Failed to rename folder:", error);
-        showToast({ message: `Could not rename folder: ${messageOf(error)}` });
-        if (!wentOn) this.renameFolder(folder, name);
+        offerAgain(`Could not rename folder: ${messageOf(error)}`, wentOn, () => this.renameFolder(folder, name));
       }
     };
     tree.editName(folder.key, "Folder name", rename, typed);
@@ -190,8 +188,7 @@ export class PanelActions {
         await tree.showAhead({ names }, async () => vault()?.rename(note.meta.id, title));
       } catch (error) {
         console.error("[file-panel] Failed to rename file:", error);
-        showToast({ message: `Could not rename file: ${messageOf(error)}` });
-        if (!wentOn) await this.renameNote(note, title);
+        offerAgain(`Could not rename file: ${messageOf(error)}`, wentOn, () => void this.renameNote(note, title));
       }
     };
     if (tree.editName(note.key, "File name", rename, typed)) return;
@@ -367,6 +364,21 @@ async function hasOwnTitle({ path }: BareItem, vault: PanelVault | null): Promis
   const bytes = await vault?.readFile(path).catch(() => null);
   const { title } = bytes ? parseFrontmatter(decodeNoteText(bytes)).data : {};
   return typeof title === "string" && title.trim() !== "";
+}
+
+/**
+ * Tells of a name that was refused, and opens its field again with what was typed. Whoever is typing elsewhere by then
+ * keeps the keyboard, and gets a button.
+ */
+function offerAgain(message: string, wentOn: boolean, edit: () => void): void {
+  const isTyping = document.activeElement?.matches(
+    "input, textarea, [contenteditable]:not([contenteditable=false]), iframe",
+  );
+  if (wentOn || isTyping) showToast({ message, action: { label: "Edit name", onClick: edit } });
+  else {
+    showToast({ message });
+    edit();
+  }
 }
 
 async function confirmHiddenFiles({ name }: FolderItem, count: number): Promise<boolean> {
