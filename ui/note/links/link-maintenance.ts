@@ -137,9 +137,24 @@ export class LinkMaintenance {
     options: LinkMaintenanceOptions = {},
     title?: string,
   ): Promise<LinkRewriteResult> {
+    const decide = this.decideForChangedFiles(files, port, options.detectSideEffects === true, title);
+    return this.rewrite(
+      files.map(({ id }) => id),
+      port,
+      options,
+      decide,
+    );
+  }
+
+  /** What becomes of each link. With `preserves`, those that mean other files may be given folders. */
+  decideForChangedFiles(
+    files: readonly ChangedFile[],
+    port: LinkResolutionPort,
+    preserves: boolean,
+    title?: string,
+  ): LinkRewriteFunction {
     const changed = new Map(files.map((file) => [file.id, file]));
-    const preserves = options.detectSideEffects === true;
-    return this.rewrite([...changed.keys()], port, options, (occurrence, sourceId, intent) => {
+    return (occurrence, sourceId, intent) => {
       const before = changed.get(intent ?? "");
       if (before) {
         const after = this.ports.notes.getNoteMeta(before.id) ?? { ...before, title: title ?? before.title };
@@ -148,7 +163,7 @@ export class LinkMaintenance {
       }
       if (!preserves || intent === null || resolveLinkNow(port, sourceId, occurrence) === intent) return null;
       return this.qualifyForPreservedTarget(occurrence, intent, port);
-    });
+    };
   }
 
   /** A new note took a title that links already used: they keep leading to the notes they meant. */

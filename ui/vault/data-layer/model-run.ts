@@ -81,7 +81,7 @@ export class ModelRun {
   /** Some links follow after the answer. */
   private async settle(): Promise<void> {
     const isAtWork = () =>
-      Object.keys(this.fs.texts()).some((path) => /^\.quimbel\/state\/(links|reference-moves)\//.test(path));
+      Object.keys(this.fs.texts()).some((path) => /^\.quimbel\/state\/file-operations\//.test(path));
     for (let turn = 0; isAtWork() && turn < 1000; turn += 1) await new Promise((resolve) => setTimeout(resolve));
   }
 

@@ -45,6 +45,12 @@ export class FileNames {
     return this.titles.ids(noteTitleKey(title));
   }
 
+  /** How many files have this title, or a file of this name. */
+  count(name: string): number {
+    const key = baseNameOf(noteTitleKey(name));
+    return new Set([...this.titles.ids(noteTitleKey(name)), ...this.names.ids(key)]).size;
+  }
+
   /** A file keeps its place among those of the same title, or links would lead elsewhere after every save. */
   replace(key: string, before: NamedFile | null, after: NamedFile | null): void {
     const move = (buckets: IdBuckets<string>, nameOf: (file: NamedFile) => string) => {

@@ -51,6 +51,8 @@ export interface IndexLookups {
   /** What `lookupFile` gives, for the file at a path. */
   getFileKey(path: string): string | null;
   getLinkedFile(key: string): LinkedNoteMeta | null;
+  /** How many files a link of this name could mean. */
+  countFilesNamed(name: string): number;
   /** With the files that have no id. */
   listFilesByTitle(title: string): readonly LinkedNoteMeta[];
 

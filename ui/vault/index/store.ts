@@ -119,6 +119,10 @@ export class IndexStore implements StoreOperations {
     return this.names.lookup(target);
   }
 
+  countFilesNamed(name: string): number {
+    return this.names.count(name);
+  }
+
   getLinkedFile(key: string): LinkedNoteMeta | null {
     const note = this.getNoteMeta(key);
     const file = note ? null : this.bareFileOf(key);

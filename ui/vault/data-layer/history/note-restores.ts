@@ -41,7 +41,7 @@ export async function restoreNoteBytes(
   const write = async (path: string) => {
     const { subdir, filename } = splitPath(path);
     data.workspace.policy.assertCanMutate(path, "restore");
-    const keepLinkTargets = await data._prepareCreateDisambiguation(title, subdir, noteId);
+    const keepLinkTargets = await data._prepareCreateDisambiguation(title);
     const files = [
       { path, bytes: note.bytes },
       ...[...sidecars].map(([suffix, content]) => ({ path: pathBesideNote(path, suffix), bytes: content })),

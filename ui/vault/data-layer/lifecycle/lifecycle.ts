@@ -3,7 +3,6 @@ import { createIndexChangeBatch } from "../../index/change-batch";
 import { notePath } from "../../index/path-rules";
 import type { MaintenanceStatus } from "../deps";
 import type { DataLayerInternals } from "../internals";
-import { finishInterruptedRenames } from "../moves/interrupted-renames";
 import type { CancellationCheck, InitializationResult, LifecycleOperations } from "../operations/lifecycle";
 import { abortError } from "../workspace/workspace-state";
 
@@ -75,8 +74,8 @@ class Lifecycle {
   private async start(): Promise<InitializationResult> {
     const { data } = this;
     data._reportInitializationProgress("preimage-recovery");
-    await finishInterruptedRenames(data).catch((error) => {
-      console.warn("An interrupted rename could not be finished", error);
+    await data._finishInterruptedFiles().catch((error) => {
+      console.warn("An interrupted move could not be finished", error);
     });
     data._reportInitializationProgress("metadata-index");
     const rebuilt = !(await loadIndex(data));

@@ -1,11 +1,14 @@
 import { detectHeadingRenames, type HeadingRename } from "../../../note/links/heading-renames";
 import type { LinkRewriteProgress } from "../../../note/links/ports";
 import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../../note/links/source-rewrites";
+import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
+import { baseNameOf } from "../../index/path-rules";
+import { keepFollowerPlan } from "../file-operations/operation-records";
 import type { DataLayerInternals } from "../internals";
-import { keepLinkMeanings } from "./link-journal";
+import { followLinks, planLinks } from "./link-follower";
 import { inLinkTurn, isLinkTurnFree } from "./link-turns";
-import { linkMaintenance, rewriteAll } from "./link-upkeep";
+import { linkMaintenance } from "./link-upkeep";
 
 /** Changes that write links themselves. What they do to headings was already meant so. */
 const OWN_ORIGINS: readonly (string | undefined)[] = [LINK_MAINTENANCE_ORIGIN, HEADING_RENAME_ORIGIN, "sync"];
@@ -58,46 +61,18 @@ export function headingRenames(data: DataLayerInternals) {
 }
 
 /**
- * Links that name the title of a note to come keep leading to the notes they mean now. Null when there are none. To be
+ * Links that name the title of a note to come keep leading to the files they mean now. Null when there are none. To be
  * called before the note is created; the answer once it is there.
  */
 export async function prepareCreateDisambiguation(
   data: DataLayerInternals,
   title: string,
-  subdir: string,
-  noteId: string,
 ): Promise<((progress?: LinkRewriteProgress) => Promise<void>) | null> {
-  const { settings } = data.deps;
-  if (settings?.get("wikilinks.autoUpdate") === false || settings?.get("wikilinks.preserveLinkIntent") === false) {
-    return null;
-  }
-  const maintenance = linkMaintenance(data);
-  const before = maintenance.captureTitleLinkIntents(noteId, title, subdir, data._refactorDeps());
-  // A link that led nowhere has waited for this note.
-  if (![...before.intentMap.values()].some((intent) => intent !== null)) return null;
-  const sessionId = `create-${noteId}`;
-  const { intentMap, candidates: sourceIds } = before;
-  // Without a title of its own yet, it counts as renamed to this one should the application end before the links follow.
-  const forget = await keepLinkMeanings(
-    data,
-    [{ id: noteId, title: "", subdir }],
-    { sessionId, intentMap, sourceIds, keepsOthers: true },
-    title,
-  );
+  if (data.deps.settings?.get("wikilinks.preserveLinkIntent") === false) return null;
+  const plan = await planLinks(data, [], [title, baseNameOf(noteFilenameForTitle(title))]);
+  if (!plan) return null;
+  const forget = await keepFollowerPlan(data, "links", plan);
   return async (progress) => {
-    const batch = createIndexChangeBatch();
-    try {
-      const port = data._refactorDeps(undefined, batch);
-      const isDone = await rewriteAll(data, port, before.candidates, (candidates, watched) =>
-        maintenance.preserveLinksForNewTitle({ ...before, candidates }, watched, {
-          sessionId,
-          ...(progress && { progress }),
-        }),
-      );
-      if (isDone) await forget();
-    } finally {
-      data.history.endHistorySession(sessionId);
-      await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-    }
+    if (await followLinks(data, plan, [], { ...(progress && { progress }) })) await forget();
   };
 }

@@ -8,13 +8,12 @@ import { baseNameOf, notePath } from "../../index/path-rules";
 import { prepareAhead } from "../../index/prepare-ahead";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
-import { prepareLinkMove } from "../links/moved-links";
 import { knownFolder } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
-import type { FileMove, MoveConflict, MoveFailure } from "../operations/moves";
-import { plannedNoteMoves } from "../references/reference-moves";
+import type { MoveConflict, MoveFailure } from "../operations/moves";
+import { plannedNoteMoves } from "../references/reference-follower";
 import { folderPathOf } from "./folder-listings";
-import { moveFolderInto, rewritePlaces } from "./folder-moves";
+import { moveFolderInto } from "./folder-moves";
 import { assertMovable } from "./note-moves";
 import { moveVaultFileCore } from "./vault-file-moves";
 
@@ -44,7 +43,9 @@ export async function moveFiles(
       if (meta) return plannedNoteMoves(data, meta, to);
       return path ? [{ from: path, to }] : [];
     });
-  return [...failures, ...(await data._runReferenceMove(plan, () => moveItems(data, present(), folder)))];
+  const changeSet = createIndexChangeBatch();
+  const move = () => moveItems(data, present(), folder, changeSet);
+  return [...failures, ...(await data._runReferenceMove(plan, move, { changeSet }))];
 }
 
 interface SelectedItem {
@@ -85,8 +86,8 @@ async function moveItems(
   data: DataLayerInternals,
   items: readonly SelectedItem[],
   folder: string,
+  batch: IndexChangeBatch,
 ): Promise<MoveFailure[]> {
-  const batch = createIndexChangeBatch();
   const failures: MoveFailure[] = [];
   const attempt = async <T>(item: string, work: Promise<T>): Promise<T | null> => {
     try {
@@ -97,24 +98,11 @@ async function moveItems(
     }
   };
   const of = (kind: SelectedItem["kind"]) => items.filter((item) => item.kind === kind);
-  try {
-    const folders: FileMove[] = [];
-    for (const { item, path } of of("folder")) {
-      const move = await attempt(item, moveFolderInto(data, path!, folder, batch));
-      if (move) folders.push(move);
-    }
-    const files: FileMove[] = [];
-    const move = ({ path }: SelectedItem) => moveVaultFileCore(data, path!, folder, batch);
-    for await (const { item, result } of prepareAhead(of("raw"), MOVED_AT_ONCE, move)) {
-      const to = await attempt(item.item, result);
-      if (to !== null && to !== item.path) files.push({ from: item.path!, to });
-    }
-    await rewritePlaces(data, folders, files);
-    await moveNotes(data, of("note"), folder, batch, attempt);
-    return failures;
-  } finally {
-    await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-  }
+  for (const { item, path } of of("folder")) await attempt(item, moveFolderInto(data, path!, folder, batch));
+  const move = ({ path }: SelectedItem) => moveVaultFileCore(data, path!, folder, batch);
+  for await (const { item, result } of prepareAhead(of("raw"), MOVED_AT_ONCE, move)) await attempt(item.item, result);
+  await moveNotes(data, of("note"), folder, batch, attempt);
+  return failures;
 }
 
 async function moveNotes(
@@ -126,19 +114,14 @@ async function moveNotes(
 ): Promise<void> {
   if (items.length === 0) return;
   const { links } = data.index;
-  const link = await prepareLinkMove(
-    data,
-    items.flatMap(({ meta }) => (meta && meta.subdir !== folder && meta.type !== "ink" ? [meta] : [])),
-  );
   const move = ({ item }: SelectedItem) =>
-    data._lockedWrite(item, () => data._moveFileCore(item, folder, { skipRefactor: true }, { changeSet: batch }));
+    data._lockedWrite(item, () => data._moveFileCore(item, folder, {}, { changeSet: batch }));
   links.beginLinkIndexBulk();
   try {
     for await (const { item, result } of prepareAhead(items, MOVED_AT_ONCE, move)) await attempt(item.item, result);
   } finally {
     await inSlices(links.endLinkIndexBulkInSteps());
   }
-  await link?.rewrite(batch);
 }
 
 export async function findMoveConflicts(

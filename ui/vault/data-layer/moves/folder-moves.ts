@@ -6,7 +6,6 @@ import { applyPathChangeToIndex } from "../../index/path-changes";
 import { notePath } from "../../index/path-rules";
 import type { LiveDocPathChange } from "../deps";
 import type { DataLayerInternals } from "../internals";
-import { prepareLinkMove } from "../links/moved-links";
 import { addFolders } from "../notes/note-creation";
 import { isSameEntry } from "../notes/note-names";
 import { withNoteTurns } from "../notes/note-turns";
@@ -21,35 +20,25 @@ export async function renameFolder(data: DataLayerInternals, given: string, newN
   const to = joinPath(splitPath(from).subdir, name);
   if (to === from) return;
   data.workspace.policy.assertCanMove(from, to, "rename");
-  await data._runReferenceMove(
-    () => [{ from, to }],
-    async () => {
-      await data._assertPhysicalFolderNameAvailable(to);
-      if (await isTaken(data, from, to)) throw new Error("A file or folder already exists with that name");
-      await moveFolderTo(data, from, to);
-    },
-  );
+  const changeSet = createIndexChangeBatch();
+  const rename = async () => {
+    await data._assertPhysicalFolderNameAvailable(to);
+    if (await isTaken(data, from, to)) throw new Error("A file or folder already exists with that name");
+    await moveFolderTo(data, from, to, changeSet);
+  };
+  await data._runReferenceMove(() => [{ from, to }], rename, { changeSet });
 }
 
 export async function moveFolder(data: DataLayerInternals, given: string, targetFolder: string): Promise<void> {
   const from = folderPathOf(given);
   const to = joinPath(folderPathOf(targetFolder), splitPath(from).filename);
   if (from !== "" && to === from) return;
-  await data._runReferenceMove(
-    () => [{ from, to }],
-    async () => {
-      const batch = createIndexChangeBatch();
-      try {
-        const move = await moveFolderInto(data, from, folderPathOf(targetFolder), batch);
-        if (move) await rewritePlaces(data, [move]);
-      } finally {
-        await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
-      }
-    },
-  );
+  const changeSet = createIndexChangeBatch();
+  const move = () => moveFolderInto(data, from, folderPathOf(targetFolder), changeSet);
+  await data._runReferenceMove(() => [{ from, to }], move, { changeSet });
 }
 
-/** Moves a folder with all it holds. Null when it is there already; the caller lets placements follow. */
+/** Moves a folder with all it holds. Null when it is there already. */
 export async function moveFolderInto(
   data: DataLayerInternals,
   from: string,
@@ -67,24 +56,6 @@ export async function moveFolderInto(
   return { from, to };
 }
 
-/**
- * Places in the navigation name files and folders by their paths, saved views name folders. A failure is only logged:
- * the files have moved.
- */
-export async function rewritePlaces(
-  data: DataLayerInternals,
-  folders: readonly FileMove[],
-  files: readonly FileMove[] = [],
-): Promise<void> {
-  if (folders.length + files.length === 0) return;
-  try {
-    await data._rewriteFilePlacementPaths([...folders, ...files]);
-    for (const { from, to } of folders) await data._rewriteSavedViewFolderPaths(from, to);
-  } catch (error) {
-    console.warn("Places in the navigation could not follow moved files", error);
-  }
-}
-
 /** Where letter case doesn't count, a folder is found under its own new name. */
 async function isTaken({ fs }: DataLayerInternals, from: string, to: string): Promise<boolean> {
   const { subdir } = splitPath(to);
@@ -95,12 +66,11 @@ async function isTaken({ fs }: DataLayerInternals, from: string, to: string): Pr
   return false;
 }
 
-/** Without a batch it publishes its change itself, and lets placements follow. */
 async function moveFolderTo(
   data: DataLayerInternals,
   from: string,
   to: string,
-  changeSet?: IndexChangeBatch,
+  batch: IndexChangeBatch,
 ): Promise<void> {
   const { fs, index } = data;
   const stat = await fs.stat(from);
@@ -108,9 +78,7 @@ async function moveFolderTo(
   if (stat.kind !== "dir") throw new Error("Not a folder");
   if (!fs.supportsNativeDirectoryMove()) throw new Error("Directory rename is not supported by this filesystem");
 
-  const batch = changeSet ?? createIndexChangeBatch();
   const notes = index.listNoteMeta().filter((meta) => isInFolder(notePath(meta), from));
-  const links = await prepareLinkMove(data, notes);
   const newPath = (path: string) => to + path.slice(from.length);
   const parent = splitPath(to).subdir;
   await withNoteTurns(
@@ -144,10 +112,6 @@ async function moveFolderTo(
     },
   );
   if (data.syncHook) await tellSync(data, from, to);
-  await links?.rewrite(batch);
-  if (changeSet) return;
-  await index.commitAndSaveIndexChanges(batch, { deferSave: true });
-  await rewritePlaces(data, [{ from, to }]);
 }
 
 interface LiveMove {

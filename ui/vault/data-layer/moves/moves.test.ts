@@ -244,10 +244,10 @@ it.each([
     const slowFs = fs.restart();
     // Timers of others come first while one part of the vault still begins.
     slowFs.beforeStep = ({ path }) => {
-      if (path.endsWith("reference-moves")) return new Promise((resolve) => setTimeout(resolve, 3));
+      if (path.endsWith("file-operations")) return new Promise((resolve) => setTimeout(resolve, 3));
     };
     const later = await open(slowFs, { deferSourceReconciliation: true });
-    const isLeft = async () => (await later.paths()).some((path) => path.includes("state/links/"));
+    const isLeft = async () => (await later.paths()).some((path) => path.includes("state/file-operations/"));
     await expect.poll(isLeft, { interval: 1, message: `killed before step ${step}` }).toBe(false);
     await later.data.reconcileStartupSources();
     const targets = () =>
@@ -277,7 +277,9 @@ it("moves files without waiting for what refers to them, which follows in the or
   await data.rename("a", "Road");
   await data.renameVaultFile("img/photo.png", "picture.png");
   await data.rename("c", "D");
-  await expect.poll(async () => (await vault.paths()).some((path) => path.includes("reference-moves/"))).toBe(false);
+  await expect
+    .poll(async () => (await vault.paths()).some((path) => path.includes("state/file-operations/")))
+    .toBe(false);
   expect(await vault.text("Work/Road.md")).toContain("![](../img/picture.png) [b](B.md)");
   expect(await vault.text("Work/B.md")).toContain("[p](Road.md) ![[picture.png]] [c](D.md)");
   expect(await vault.text("C.md")).toContain("[p](Work/Road.md)");

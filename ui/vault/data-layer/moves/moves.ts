@@ -1,25 +1,22 @@
+import { fileOperations } from "../file-operations/file-operations";
 import type { DataLayerInternals } from "../internals";
-import { followInterruptedLinks, listInterruptedLinks } from "../links/link-journal";
-import { inLinkTurn } from "../links/link-turns";
-import { followInterrupted } from "../links/moved-links";
+import { linkFollower } from "../links/link-follower";
 import type { MoveOperations } from "../operations/moves";
-import { referenceMoves } from "../references/reference-moves";
+import { referenceFollower } from "../references/reference-follower";
 import { findMoveConflicts, moveFiles } from "./batch-moves";
-import { finishInterruptedMoves } from "./interrupted-moves";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
+import { drawingFollower, navigationFollower, placeFollower } from "./place-followers";
 import { moveVaultFile, renameVaultFile } from "./vault-file-moves";
 
 export function moveOperations(data: DataLayerInternals): MoveOperations {
-  const leave = data.phases.onChange(async (phase) => {
-    if (phase !== "active") return;
-    leave();
-    await finishInterruptedMoves(data);
-    const records = await listInterruptedLinks(data);
-    // Links can wait for the vault to be open.
-    if (records.length > 0) setTimeout(() => followLinks(data, records));
-  });
   return {
-    ...referenceMoves(data),
+    ...fileOperations(data, [
+      drawingFollower(data),
+      linkFollower(data),
+      referenceFollower(data),
+      placeFollower(data),
+      navigationFollower(data),
+    ]),
     rename: (...args) => renameNote(data, ...args),
     moveFile: (...args) => moveNote(data, ...args),
     renameAndMove: (...args) => renameAndMoveNote(data, ...args),
@@ -30,11 +27,4 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
     _moveFileCore: (...args) => moveFileCore(data, ...args),
     _withInkReferenceChange: (...args) => withReferenceChange(data, ...args),
   };
-}
-
-function followLinks(data: DataLayerInternals, records: readonly string[]): void {
-  const follow = () => followInterruptedLinks(data, records, (interrupted) => followInterrupted(data, interrupted));
-  inLinkTurn(data, follow).catch((error) => {
-    console.warn("Some links could not follow renamed notes yet", error);
-  });
 }

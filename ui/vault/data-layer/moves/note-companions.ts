@@ -3,7 +3,6 @@ import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
-import { withMoveRecord } from "./interrupted-moves";
 
 /** The files that belong to a note, as they were before the note moved. */
 interface NoteCompanions {
@@ -24,12 +23,9 @@ export async function moveWithCompanions(
   move: () => Promise<unknown>,
 ): Promise<void> {
   const companions = await readCompanions(data, before);
-  const run = async () => {
-    await move();
-    await moveCompanions(data, before, companions, batch);
-  };
-  if (companions.sidecars.size === 0) return run();
-  await withMoveRecord(data, { noteId: before.id, from: notePath(before), to }, run);
+  if (companions.sidecars.size > 0) await data._keepNoteStep({ noteId: before.id, from: notePath(before), to });
+  await move();
+  await moveCompanions(data, before, companions, batch);
 }
 
 /** Lets the files of a note follow it to where it is now. `before` is the note as they know it. */

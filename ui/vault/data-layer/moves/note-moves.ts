@@ -7,15 +7,14 @@ import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
-import { prepareLinkMove } from "../links/moved-links";
 import { addFolders } from "../notes/note-creation";
 import { knownFolder } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
+import type { FileOperationOptions } from "../operations/file-operations";
 import type { MoveOptions } from "../operations/moves";
 import type { RenameContext, RenameOptions } from "../operations/renames";
-import { plannedNoteMoves } from "../references/reference-moves";
+import { plannedNoteMoves } from "../references/reference-follower";
 import { folderPathOf } from "./folder-listings";
-import { withRenameRecord } from "./interrupted-renames";
 import { moveWithCompanions } from "./note-companions";
 import { moveFileByCopy, moveFileByRenameOrCopy } from "./note-renames";
 import { finishNoteMove } from "./rename-core";
@@ -37,7 +36,8 @@ export async function moveNote(
 ): Promise<void> {
   const target = knownFolder(data, folderPathOf(folder));
   const placeOf = (meta: NoteMeta) => joinPath(target, meta.filename);
-  await runMove(data, requireNote(data, noteId), placeOf, () => data._moveFileCore(noteId, target, options));
+  const links = options?.skipRefactor ? false : undefined;
+  await runMove(data, requireNote(data, noteId), placeOf, { links }, () => data._moveFileCore(noteId, target));
 }
 
 /** Without a folder the note stays where it is by then. */
@@ -54,13 +54,11 @@ export async function renameAndMoveNote(
   const meta = requireNote(data, noteId);
   const problem = newTitle === meta.title ? null : noteTitleProblem(newTitle);
   if (problem) throw new Error(problem);
-  await runMove(data, meta, placeOf, async () => {
+  await runMove(data, meta, placeOf, { title: newTitle, links: options }, async () => {
     const { title, subdir } = requireNote(data, noteId);
     if (newTitle !== title) assertLinkable(data, noteId, newTitle);
-    await data._renameCore(noteId, newTitle, options);
-    // What follows the new title follows the new folder too.
-    const skipRefactor = newTitle !== title;
-    if (target !== null && target !== subdir) await data._moveFileCore(noteId, target, { skipRefactor });
+    await data._renameCore(noteId, newTitle);
+    if (target !== null && target !== subdir) await data._moveFileCore(noteId, target);
   });
 }
 
@@ -75,14 +73,15 @@ async function runMove(
   data: DataLayerInternals,
   meta: NoteMeta,
   placeOf: (note: NoteMeta) => string,
+  { title, links }: Pick<FileOperationOptions, "links"> & { readonly title?: string },
   move: () => Promise<void>,
 ): Promise<void> {
   assertMovable(data, meta, placeOf(meta));
   const plan = () => {
     const present = requireNote(data, meta.id);
-    return plannedNoteMoves(data, present, placeOf(present));
+    return plannedNoteMoves(data, present, placeOf(present), title);
   };
-  await data._runReferenceMove(plan, () => data._lockedWrite(meta.id, move));
+  await data._runReferenceMove(plan, () => data._lockedWrite(meta.id, move), { links });
 }
 
 export function assertMovable(data: DataLayerInternals, meta: NoteMeta, to: string): void {
@@ -95,7 +94,7 @@ export async function moveFileCore(
   data: DataLayerInternals,
   noteId: string,
   folder: string,
-  options: MoveOptions = {},
+  _options: MoveOptions = {},
   context: RenameContext = {},
 ): Promise<void> {
   data._assertLockedForNote(noteId);
@@ -106,11 +105,9 @@ export async function moveFileCore(
   const batch = context.changeSet ?? createIndexChangeBatch(context.origin);
   if (ink) await ink.movePair(noteId, before.title, folder);
   else {
-    const links = options.skipRefactor ? null : await prepareLinkMove(data, [before]);
     try {
       await moveWithCompanions(data, before, joinPath(folder, before.filename), batch, async () => {
         await moveNoteFile(data, before, folder, batch);
-        if (links) data._afterLockedWrite(noteId, () => links.rewrite());
       });
     } catch (error) {
       if (data.index.getNoteMeta(noteId) !== before) await finishNoteMove(data, before, batch, context);
@@ -202,9 +199,8 @@ async function replaceByCopy(
     { path: from, bytes: null },
     { path: to, bytes },
   ];
-  await data._mutateSynced(entries, () =>
-    withRenameRecord(data, { noteId, from, to }, old, () => moveFileByCopy(fs, from, to, bytes)),
-  );
+  await data._keepNoteStep({ noteId, from, to, copied: { size: old.size, modifiedAt: old.modifiedAt } });
+  await data._mutateSynced(entries, () => moveFileByCopy(fs, from, to, bytes));
 }
 
 /** Wraps a change of a note's title or folder, so that what names its file by path follows. */
@@ -222,7 +218,7 @@ export function withReferenceChange<T>(
   if ((title ?? meta.title) === meta.title && placeOf(meta) === notePath(meta)) return run();
   const plan = () => {
     const present = data.index.getNoteMeta(meta.id) ?? meta;
-    return plannedNoteMoves(data, present, placeOf(present));
+    return plannedNoteMoves(data, present, placeOf(present), title);
   };
   return data._runReferenceMove(plan, run);
 }

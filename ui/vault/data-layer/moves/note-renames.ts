@@ -20,7 +20,6 @@ import type { FreeFilename } from "../operations/notes";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
-import { withRenameRecord } from "./interrupted-renames";
 
 /** A file at the new place holds the same note in a newer state, as after a half-finished sync. */
 export class NewerSameIdNoteError extends Error {
@@ -193,22 +192,21 @@ async function moveWritten(
       await fs.rename(from, to);
       return;
     }
-    await withRenameRecord(data, rename, kept, async () => {
-      if (replaces) await fs.write(to, bytes);
-      else await fs.writeNew(to, bytes);
-      try {
-        const now = await fs.stat(from);
-        // Another program has moved or deleted the note: the new file would be a second one.
-        if (!now && condition.replaces) throw fileChangedError();
-        if (now && !condition.replaces && (now.size !== kept.size || now.modifiedAt !== kept.modifiedAt)) {
-          await data.keepNoteVersion(noteId, decodeNoteText(await fs.read(from)), "rename");
-        }
-        await fs.delete(from, condition);
-      } catch (error) {
-        await fs.delete(to, await ifStill(bytes)).catch(() => {});
-        throw error;
+    await data._keepNoteStep({ ...rename, copied: { size: kept.size, modifiedAt: kept.modifiedAt } });
+    if (replaces) await fs.write(to, bytes);
+    else await fs.writeNew(to, bytes);
+    try {
+      const now = await fs.stat(from);
+      // Another program has moved or deleted the note: the new file would be a second one.
+      if (!now && condition.replaces) throw fileChangedError();
+      if (now && !condition.replaces && (now.size !== kept.size || now.modifiedAt !== kept.modifiedAt)) {
+        await data.keepNoteVersion(noteId, decodeNoteText(await fs.read(from)), "rename");
       }
-    });
+      await fs.delete(from, condition);
+    } catch (error) {
+      await fs.delete(to, await ifStill(bytes)).catch(() => {});
+      throw error;
+    }
   });
 }
 

@@ -5,7 +5,6 @@ import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
-import { prepareLinkRename } from "../links/moved-links";
 import { requireNote } from "../notes/note-store";
 import type { RenameContext, RenameOptions } from "../operations/renames";
 import { moveWithCompanions } from "./note-companions";
@@ -15,7 +14,7 @@ export async function renameCore(
   data: DataLayerInternals,
   noteId: string,
   newTitle: string,
-  options: RenameOptions = {},
+  _options: RenameOptions = {},
   context: RenameContext = {},
 ): Promise<void> {
   data._assertLockedForNote(noteId);
@@ -27,14 +26,11 @@ export async function renameCore(
   if (before.title === newTitle && !ink) return;
 
   const batch = context.changeSet ?? createIndexChangeBatch(context.origin);
-  const links = ink ? null : await prepareLinkRename(data, before, newTitle, options);
   if (ink) await ink.movePair(noteId, newTitle, before.subdir);
   else {
     try {
       await moveWithCompanions(data, before, path, batch, async () => {
         await data._renameFile(noteId, before, newTitle);
-        // The note is renamed, whatever becomes of the files beside it.
-        if (links) data._afterLockedWrite(noteId, () => links.rewrite());
         data.index.links.refreshLinksForTitle(noteId, before.title, newTitle);
       });
     } catch (error) {

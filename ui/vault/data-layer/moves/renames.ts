@@ -17,6 +17,6 @@ export function renameOperations(data: DataLayerInternals): RenameOperations {
     _normalizeBlockIdsForWrite: (body) =>
       data.deps.settings?.get("wikilinks.normalizeBlockIds") === true ? convertPlainBlockIds(body) : body,
     _followHeadingRenames: headingRenames(data),
-    _prepareCreateDisambiguation: (...args) => prepareCreateDisambiguation(data, ...args),
+    _prepareCreateDisambiguation: (title) => prepareCreateDisambiguation(data, title),
   };
 }

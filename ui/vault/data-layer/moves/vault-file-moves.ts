@@ -9,7 +9,6 @@ import { addFolders } from "../notes/note-creation";
 import { isSameEntry, knownFolder } from "../notes/note-names";
 import { filePathOf, statFile } from "./folder-changes";
 import { folderPathOf } from "./folder-listings";
-import { rewritePlaces } from "./folder-moves";
 import { moveSynced } from "./note-moves";
 
 // Moves of files that are no notes.
@@ -34,9 +33,7 @@ async function runFileMove(data: DataLayerInternals, path: string, folder: strin
     async () => {
       const batch = createIndexChangeBatch();
       try {
-        const final = await moveVaultFileCore(data, path, folder, batch, name);
-        if (final !== path) await rewritePlaces(data, [], [{ from: path, to: final }]);
-        return final;
+        return await moveVaultFileCore(data, path, folder, batch, name);
       } finally {
         await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
       }
@@ -44,7 +41,7 @@ async function runFileMove(data: DataLayerInternals, path: string, folder: strin
   );
 }
 
-/** Gives the path where the file is now: a taken name gets a number. The caller lets placements follow. */
+/** Gives the path where the file is now: a taken name gets a number. */
 export async function moveVaultFileCore(
   data: DataLayerInternals,
   given: string,

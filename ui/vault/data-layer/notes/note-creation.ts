@@ -56,7 +56,7 @@ export async function createNote(
     throw new WorkspacePolicyError("duplicate-note-identity", "create", plannedPath);
   }
   const id = givenId ?? data.createId();
-  const keepLinkTargets = title === "" ? null : await data._prepareCreateDisambiguation(title, subdir, id);
+  const keepLinkTargets = title === "" ? null : await data._prepareCreateDisambiguation(title);
   const body = data._normalizeBlockIdsForWrite(givenBody);
   const batch = createIndexChangeBatch(origin);
   const newTitle = await data._lockedWrite(id, async () => {

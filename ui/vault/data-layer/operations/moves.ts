@@ -1,7 +1,10 @@
 import type { IndexChangeBatch } from "../../index/changes";
 import type { FolderListingResult, FolderTreeNode } from "../../index/listings";
 import type { NoteMeta } from "../../index/records";
+import type { FileMove, FileOperations } from "./file-operations";
 import type { RenameContext, RenameOptions } from "./renames";
+
+export type { FileMove };
 
 /** A folder that looks empty holds files, such as those of `.git`. */
 export class HiddenFilesError extends Error {
@@ -11,11 +14,6 @@ export class HiddenFilesError extends Error {
   constructor(readonly count: number) {
     super(`The folder holds hidden files: ${count}`);
   }
-}
-
-export interface FileMove {
-  readonly from: string;
-  readonly to: string;
 }
 
 export interface MoveFailure {
@@ -37,7 +35,7 @@ export interface MoveConflict {
 }
 
 /** Moves of notes, files and folders. */
-export interface MoveOperations {
+export interface MoveOperations extends FileOperations {
   rename(noteId: string, newTitle: string, options?: RenameOptions): Promise<void>;
   moveFile(noteId: string, folder: string, options?: MoveOptions): Promise<void>;
   renameAndMove(noteId: string, newTitle: string, folder: string, options?: RenameOptions): Promise<void>;
@@ -54,13 +52,6 @@ export interface MoveOperations {
   /** Moves a file that is no note, and gives its new path. A taken name gets a number. */
   moveVaultFile(path: string, folder: string): Promise<string>;
   renameVaultFile(path: string, newName: string): Promise<string>;
-  /**
-   * Every move and rename runs in here, so that references in other files follow. `plan` tells what is about to move,
-   * once the moves before this one are over.
-   */
-  _runReferenceMove<T>(plan: () => readonly FileMove[], run: () => Promise<T>, operationId?: string): Promise<T>;
-  /** Tells the reference move that runs, if there is one, of a file that really moved. */
-  _recordFileMove(from: string, to: string): void;
   _moveFileCore(noteId: string, folder: string, options?: MoveOptions, context?: RenameContext): Promise<void>;
   /** Wraps a change of a note's title or folder, so that what names its file follows. */
   _withInkReferenceChange<T>(

@@ -108,10 +108,13 @@ export interface ReferenceRepairOperations {
    */
   _repairReferences(record: ReferenceRecoveryRecord, changeSet?: IndexChangeBatch): Promise<void>;
   /**
-   * Finishes the repair that an earlier run has left, as the next one takes the place of its record. What can't follow
-   * stays as a copy. Never rejects; the caller has the turn of `_referenceOperationPath`, and of no note.
+   * Tries again to finish the repair before this one, and gives it back if something is left to do: the next repair has
+   * to take it along, as its record takes the other's place. Never rejects; the caller has the turn of
+   * `_referenceOperationPath`, and of no note.
    */
-  _settleReferenceRepair(): Promise<void>;
+  _settleReferenceRepair(): Promise<ReferenceRecoveryRecord | null>;
+  /** At a start, goes on with a repair that was interrupted. The caller has the same turn. */
+  _recoverReferenceRepair(): Promise<void>;
   /**
    * Makes the edits of one plan in its source, which lies where the moves have put it. Rejects when the source no
    * longer says what the plan expects. Takes the turn of the source's note.

@@ -54,9 +54,5 @@ export interface RenameOperations {
    * To be called before a note of this title is there. What it gives keeps links that name the title on the notes
    * they lead to now, once the new note is there; null when no link names it.
    */
-  _prepareCreateDisambiguation(
-    title: string,
-    subdir: string,
-    noteId: string,
-  ): Promise<((progress?: LinkRewriteProgress) => Promise<void>) | null>;
+  _prepareCreateDisambiguation(title: string): Promise<((progress?: LinkRewriteProgress) => Promise<void>) | null>;
 }

@@ -168,7 +168,7 @@ it.each([
   };
   const { data, text, paths } = await open(disk, { deferSourceReconciliation: true, ...deps });
   await data.renameVaultFile("img/b.png", "c.png");
-  const isLeft = async () => (await paths()).some((path) => path.includes("reference-moves/"));
+  const isLeft = async () => (await paths()).some((path) => path.includes("state/file-operations/"));
   await expect.poll(isLeft).toBe(false);
   expect(await text("n0.md")).toContain("![](img/c.png)");
   expect(await text("Bare.md")).toContain("[p](img/c.png)");

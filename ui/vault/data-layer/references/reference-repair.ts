@@ -9,8 +9,8 @@ import { parseReferenceRecoveryRecord, type ReferenceRecoveryRecord } from "../.
 import { remapWorkspaceNavigation } from "../../references/repair-edits";
 import { orderMoves, pathAfterMoves, planReferenceRepair } from "../../references/repair-plan";
 import { runReferenceRepair } from "../../references/repair-run";
+import { outcomeOf } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
-import { outcomeOf } from "../moves/move-outcomes";
 import type { FileMove } from "../operations/moves";
 import type { ReferenceRepairOperations } from "../operations/references";
 import { FAVOURITES_PATH, STATE_FOLDER } from "../vault-files";
@@ -47,18 +47,6 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
     }
   };
 
-  const leave = data.phases.onChange((phase) => {
-    if (phase !== "active") return;
-    leave();
-    // The vault opens first. What still fails waits for somebody to look at it.
-    setTimeout(() => {
-      inTurn(async () => {
-        const record = (await records.isPending()) ? await records.read() : null;
-        if (record && record.stage !== "prepared") await repair(record);
-      }).catch((error) => console.warn("An interrupted repair of references is incomplete", error));
-    });
-  });
-
   return {
     get _referenceOperationPath() {
       return records.path;
@@ -68,13 +56,21 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
     async _settleReferenceRepair() {
       try {
         const record = await records.read();
-        if (!record || record.stage === "complete") return;
+        if (!record || record.stage === "complete") return null;
         await repair(record).catch((error) => console.warn("An earlier repair of references is incomplete", error));
         // The repair has changed the record.
-        if ((record.stage as ReferenceRecoveryRecord["stage"]) !== "complete") await records.dismiss(record.id);
+        const { stage } = record as ReferenceRecoveryRecord;
+        if (stage === "repair-needed") return record;
+        if (stage !== "complete") await records.dismiss(record.id);
       } catch (error) {
         console.warn("An earlier repair of references can't be read", error);
       }
+      return null;
+    },
+    async _recoverReferenceRepair() {
+      const record = (await records.isPending()) ? await records.read() : null;
+      // What still fails waits for the next move, or for somebody to look at it.
+      if (record && record.stage !== "prepared") await repair(record);
     },
     _applyReferenceRewrite: (plan, moves, changeSet) => applyReferenceRewrite(data, plan, moves, changeSet),
     _rewriteReferenceNavigation: followMoves,

@@ -1,6 +1,7 @@
 import { notePath } from "../../index/path-rules";
+import { orderMoves, pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
-import type { FileMove } from "../operations/moves";
+import type { FileMove } from "../operations/file-operations";
 
 /** The notes among files that are about to move, by the files' paths. */
 export function notesAmong({ index }: DataLayerInternals, moves: readonly FileMove[]): Record<string, string> {
@@ -24,4 +25,22 @@ export async function outcomeOf(
   if (note) return notePath(note) === from ? null : { from, to: notePath(note) };
   if (await fs.stat(from)) return null;
   return (await fs.stat(to)) ? { from, to } : "unknown";
+}
+
+/** A file that moved several times is where the last of them has put it. */
+export function joinMoves(made: readonly FileMove[]): FileMove[] {
+  const byPlace = new Map<string, FileMove>();
+  for (const { from, to } of made) {
+    const before = byPlace.get(from);
+    byPlace.delete(from);
+    byPlace.set(to, { from: before?.from ?? from, to });
+  }
+  return [...byPlace.values()].filter(({ from, to }) => from !== to);
+}
+
+/** The moves of two operations as one. */
+export function composeMoves(first: readonly FileMove[], then: readonly FileMove[]): FileMove[] {
+  const places = new Set(first.map(({ to }) => to));
+  const moved = first.map(({ from, to }) => ({ from, to: pathAfterMoves(to, then) }));
+  return orderMoves([...moved, ...then.filter(({ from }) => !places.has(from))].filter(({ from, to }) => from !== to));
 }

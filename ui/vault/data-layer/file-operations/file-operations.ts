@@ -1,0 +1,254 @@
+import { orderMoves } from "../../references/repair-plan";
+import type { DataLayerInternals } from "../internals";
+import { inLinkTurn } from "../links/link-turns";
+import type {
+  FileFollower,
+  FileMove,
+  FileOperation,
+  FileOperationOptions,
+  FileOperations,
+  NoteStep,
+  PlannedMove,
+} from "../operations/file-operations";
+import { finishNoteStep } from "./interrupted-files";
+import { composeMoves, joinMoves, notesAmong, outcomeOf } from "./move-outcomes";
+import { encodeRecord, listRecords, nextRecordPath, type OperationRecord, readRecord } from "./operation-records";
+
+/** One operation at a time, in four steps: planned, written down, carried out, followed by whatever has to follow. */
+export function fileOperations(data: DataLayerInternals, own: readonly FileFollower[]): FileOperations {
+  const runner = new OperationRunner(data, own);
+  const leave = data.phases.onChange(async (phase) => {
+    if (phase !== "active") return;
+    leave();
+    await runner.listInterrupted();
+    // The vault opens first.
+    setTimeout(() => {
+      inLinkTurn(data, () => runner.recover()).catch((error) => {
+        console.warn("An interrupted move of files could not be finished", error);
+      });
+    });
+  });
+  return {
+    _runReferenceMove: (plan, run, options = {}) => inLinkTurn(data, () => runner.run(plan, run, options)),
+    _recordFileMove: (from, to) => runner.recordMove({ from, to }),
+    _keepNoteStep: (step) => runner.keepStep(step),
+    _followFileOperations: (follower) => runner.addFollower(follower as FileFollower),
+    async _finishInterruptedFiles() {
+      for (const path of await listRecords(data)) {
+        const record = await readRecord(data, path);
+        if (record && record !== "newer") for (const step of record.steps) await finishNoteStep(data, step);
+      }
+    },
+  };
+}
+
+class OperationRunner {
+  private followers: readonly FileFollower[];
+  private running: { record: OperationRecord; readonly made: FileMove[] } | null = null;
+  /** Records that the last run has left, until they are taken up. */
+  private interrupted: readonly string[] = [];
+  private isRecovered = false;
+  /** Operations whose followers failed. The oldest first. */
+  private unfinished: OperationRecord[] = [];
+
+  constructor(
+    private readonly data: DataLayerInternals,
+    followers: readonly FileFollower[],
+  ) {
+    this.followers = followers;
+  }
+
+  addFollower(follower: FileFollower): () => void {
+    this.followers = [...this.followers, follower];
+    return () => {
+      this.followers = this.followers.filter((other) => other !== follower);
+    };
+  }
+
+  recordMove(move: FileMove): void {
+    this.running?.made.push(move);
+  }
+
+  async run<T>(plan: () => readonly PlannedMove[], work: () => Promise<T>, options: FileOperationOptions): Promise<T> {
+    await this.recover();
+    const moves = orderMoves(plan().filter(({ from, to, title }) => from !== to || title !== undefined));
+    if (moves.length === 0) return work();
+    await this.finishEarlier();
+    const operation = { id: options.id ?? crypto.randomUUID(), moves, options };
+    const running = { record: await this.begin(operation), made: [] as FileMove[] };
+    this.running = running;
+    let isWhole = false;
+    try {
+      const result = await work();
+      isWhole = true;
+      return result;
+    } finally {
+      this.running = null;
+      // Also after a failure: what has moved until then has moved.
+      await this.finish(operation, running.record, joinMoves(running.made), isWhole);
+    }
+  }
+
+  private async begin(operation: FileOperation): Promise<OperationRecord> {
+    const { data } = this;
+    const plans: Record<string, unknown> = {};
+    for (const follower of this.followers) {
+      const plan = await follower.plan(operation);
+      if (plan !== null) plans[follower.name] = plan;
+    }
+    const { moves } = operation;
+    const notes = notesAmong(data, moves);
+    const record = {
+      path: nextRecordPath(data),
+      moves,
+      isMade: false,
+      notes,
+      steps: this.stepsOf(moves, notes),
+      plans,
+    };
+    await data.fs.writeNew(record.path, encodeRecord(record));
+    return record;
+  }
+
+  /** As the index knows the files, which nearly always is how they are. */
+  private stepsOf(moves: readonly PlannedMove[], notes: OperationRecord["notes"]): NoteStep[] {
+    return moves.flatMap(({ from, to }) => {
+      const noteId = Object.hasOwn(notes, from) ? notes[from] : undefined;
+      const { size, modifiedAt } = this.data.index.getSourceFingerprint(from) ?? {};
+      const copied = size === undefined || modifiedAt === undefined ? undefined : { size, modifiedAt };
+      return noteId === undefined ? [] : [{ noteId, from, to, copied }];
+    });
+  }
+
+  async keepStep(step: NoteStep): Promise<void> {
+    const { running, data } = this;
+    const known = running?.record.steps.find(({ noteId }) => noteId === step.noteId);
+    const isKnown =
+      known?.from === step.from &&
+      known.to === step.to &&
+      (!step.copied || (known.copied?.size === step.copied.size && known.copied.modifiedAt === step.copied.modifiedAt));
+    if (!running || isKnown) return;
+    const steps = [...running.record.steps.filter(({ noteId }) => noteId !== step.noteId), step];
+    running.record = { ...running.record, steps };
+    await data.fs.write(running.record.path, encodeRecord(running.record));
+  }
+
+  private async finish(
+    operation: FileOperation,
+    record: OperationRecord,
+    made: readonly FileMove[],
+    isWhole: boolean,
+  ): Promise<void> {
+    const { data } = this;
+    const { changeSet } = operation.options;
+    const moves = orderMoves(made);
+    const steps = isWhole ? [] : await this.finishSteps(record.steps);
+    await this.follow({ ...operation, moves }, { ...record, moves, isMade: true, steps });
+    if (changeSet) await data.index.commitAndSaveIndexChanges(changeSet, { deferSave: true });
+    for (const earlier of this.unfinished) if (earlier.path !== record.path) await this.moveOn(earlier, moves);
+  }
+
+  /** Gives those that have to wait for the next start. */
+  private async finishSteps(steps: readonly NoteStep[]): Promise<readonly NoteStep[]> {
+    const left: NoteStep[] = [];
+    for (const step of steps) {
+      await finishNoteStep(this.data, step).catch((error) => {
+        console.warn("A note and the files beside it are not together yet", step, error);
+        left.push(step);
+      });
+    }
+    return left;
+  }
+
+  /**
+   * Has every follower do its part, and forgets the operation once nothing is left. The files have moved, so a failure is
+   * only logged. What is still to do stays on the disk for another try.
+   */
+  private async follow(operation: FileOperation, record: OperationRecord): Promise<void> {
+    const { data } = this;
+    const open = new Map(Object.entries(record.plans));
+    const failed = new Set<string>();
+    const forget = async () => {
+      if (open.size === 0 && record.steps.length === 0) await data.fs.delete(record.path).catch(() => {});
+    };
+    for (const { name, apply } of this.followers) {
+      if (!open.has(name)) continue;
+      try {
+        const answer = await apply(operation, open.get(name));
+        if (!answer) open.delete(name);
+        else {
+          const done = () => {
+            open.delete(name);
+            return forget();
+          };
+          // A failure leaves the record for the next start.
+          answer.later.then(done, () => {});
+        }
+      } catch (error) {
+        console.warn("Something could not follow moved files yet:", name, error);
+        failed.add(name);
+      }
+    }
+    if (open.size === 0) return forget();
+    const rest = { ...record, plans: Object.fromEntries(open) };
+    await data.fs.write(record.path, encodeRecord(rest)).catch(() => {});
+    if (failed.size > 0) this.unfinished.push(rest);
+  }
+
+  /** Gives what has failed another try: a disk that was full may have room by now. */
+  private async finishEarlier(): Promise<void> {
+    const records = this.unfinished;
+    this.unfinished = [];
+    for (const record of records) await this.follow({ id: record.path, moves: record.moves, options: {} }, record);
+  }
+
+  /** What is still to follow an earlier operation will find the files where this one has put them. */
+  private async moveOn(record: OperationRecord, then: readonly FileMove[]): Promise<void> {
+    if (then.length === 0) return;
+    const moves = composeMoves(record.moves, then);
+    const moved = { ...record, moves };
+    this.unfinished = this.unfinished.map((other) => (other === record ? moved : other));
+    await this.data.fs.write(record.path, encodeRecord(moved)).catch(() => {});
+  }
+
+  /** To be called before anything moves. */
+  async listInterrupted(): Promise<void> {
+    this.interrupted = await listRecords(this.data);
+  }
+
+  /** Takes up what the last run has left, once. The caller has the turn of all moves. */
+  async recover(): Promise<void> {
+    const { data } = this;
+    if (this.isRecovered) return;
+    if (this.interrupted.length > 0) {
+      // Where the files are now, only the vault tells.
+      await data.reconcileStartupSources();
+      // The vault was closed before that was known.
+      if (data._isScanOwed()) return;
+    }
+    this.isRecovered = true;
+    for (const { name, recover } of this.followers) {
+      await recover?.().catch((error) => console.warn("Interrupted work could not be finished yet:", name, error));
+    }
+    for (const path of this.interrupted) {
+      const record = await readRecord(data, path);
+      if (record === "newer") continue;
+      if (record) {
+        const moves = await this.movesOf(record);
+        const steps = await this.finishSteps(record.steps);
+        await this.follow({ id: path, moves, options: {} }, { ...record, moves, isMade: true, steps });
+      } else await data.fs.delete(path).catch(() => {});
+    }
+    this.interrupted = [];
+  }
+
+  private async movesOf({ moves, notes, isMade }: OperationRecord): Promise<FileMove[]> {
+    if (isMade) return orderMoves(moves);
+    const made: FileMove[] = [];
+    for (const move of moves) {
+      const outcome = await outcomeOf(this.data, move, notes);
+      if (outcome && outcome !== "unknown") made.push(outcome);
+    }
+    return orderMoves(made);
+  }
+}

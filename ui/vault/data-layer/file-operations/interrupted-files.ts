@@ -1,0 +1,45 @@
+import { baseNameOf } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import { probeNoteFile } from "../notes/note-names";
+import type { NoteStep } from "../operations/file-operations";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
+
+type Files = Pick<DataLayerInternals, "fs">;
+
+/** Brings a note to one place that a crash left between two, with the files beside it. Its text is in History. */
+export async function finishNoteStep(files: Files, step: NoteStep): Promise<void> {
+  const { noteId, from, copied } = step;
+  if (step.from === step.to) return;
+  const beside = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => pathBesideNote(from, suffix));
+  const left = await files.fs.statMany([from, ...beside]);
+  if (left.size === 0) return;
+  const to = await findMovedNote(files, step);
+  if (to === null) return;
+  const old = left.get(from);
+  if (old && copied) {
+    // Once it is anything else, it isn't ours to remove.
+    const isCopied = old.size === copied.size && old.modifiedAt === copied.modifiedAt;
+    if (isCopied && (await probeNoteFile(files.fs, from)).id === noteId) await files.fs.delete(from);
+  }
+  if ((await probeNoteFile(files.fs, from)).id !== noteId) await bringCompanions(files, from, to);
+}
+
+/** Names with a higher number are not looked for. */
+const MAX_NUMBER = 50;
+
+async function findMovedNote({ fs }: Files, { noteId, to }: NoteStep): Promise<string | null> {
+  for (let number = 1; number <= MAX_NUMBER; number += 1) {
+    const path = number === 1 ? to : `${baseNameOf(to)}-${number}.md`;
+    const { exists, id } = await probeNoteFile(fs, path);
+    if (id === noteId) return path;
+    if (!exists) return null;
+  }
+  return null;
+}
+
+async function bringCompanions({ fs }: Files, from: string, to: string): Promise<void> {
+  for (const suffix of ATTACHED_SIDECAR_SUFFIXES) {
+    const [old, current] = [pathBesideNote(from, suffix), pathBesideNote(to, suffix)];
+    if ((await fs.stat(old)) && !(await fs.stat(current))) await fs.rename(old, current);
+  }
+}

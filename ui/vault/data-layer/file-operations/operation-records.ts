@@ -1,0 +1,98 @@
+import { isPlainObject } from "../../../../shared/json/values";
+import type { DataLayerInternals } from "../internals";
+import type { NoteStep, PlannedMove } from "../operations/file-operations";
+import { STATE_FOLDER } from "../vault-files";
+import { listStateRecords } from "../writing/state-records";
+
+const RECORDS_FOLDER = `${STATE_FOLDER}/file-operations`;
+
+/** What a crash must not let anybody forget of an operation on files. */
+export interface OperationRecord {
+  /** Its own file. */
+  readonly path: string;
+  readonly moves: readonly PlannedMove[];
+  /** Whether `moves` tells what has moved, and not only what was about to. */
+  readonly isMade: boolean;
+  /** The ids of the notes among the files, by their old paths. */
+  readonly notes: Readonly<Record<string, string>>;
+  readonly steps: readonly NoteStep[];
+  /** What the followers have still to do, by their names. */
+  readonly plans: Readonly<Record<string, unknown>>;
+}
+
+let count = 0;
+
+/** Names tell the order of the operations. */
+export function nextRecordPath({ now }: Pick<DataLayerInternals, "now">): string {
+  count += 1;
+  return `${RECORDS_FOLDER}/${`${now()}`.padStart(15, "0")}${`${count}`.padStart(6, "0")}.json`;
+}
+
+export function encodeRecord({ path: _, ...record }: OperationRecord): Uint8Array<ArrayBuffer> {
+  return new TextEncoder().encode(JSON.stringify({ version: 1, ...record }));
+}
+
+/**
+ * Writes down what a follower has to do after a change that is no move, such as a new note. The answer is to be called
+ * once it is done; otherwise the next start does it.
+ */
+export async function keepFollowerPlan(
+  data: Pick<DataLayerInternals, "fs" | "now">,
+  follower: string,
+  plan: unknown,
+): Promise<() => Promise<void>> {
+  const path = nextRecordPath(data);
+  const record = { path, moves: [], isMade: true, notes: {}, steps: [], plans: { [follower]: plan } };
+  await data.fs.writeNew(path, encodeRecord(record));
+  return () => data.fs.delete(path).catch(() => {});
+}
+
+/** Older versions kept a record of its own kind for each part of the work. */
+const EARLIER_KINDS: Readonly<Record<string, (record: Record<string, unknown>) => Partial<OperationRecord>>> = {
+  [`${STATE_FOLDER}/renames`]: ({ noteId, from, to, size, modifiedAt }) => ({
+    steps: [{ noteId, from, to, copied: { size, modifiedAt } } as NoteStep],
+  }),
+  [`${STATE_FOLDER}/moves`]: ({ noteId, from, to }) => ({ steps: [{ noteId, from, to } as NoteStep] }),
+  [`${STATE_FOLDER}/links`]: ({ notes, ...links }) => ({ plans: { links: { ...links, files: notes } }, isMade: true }),
+  [`${STATE_FOLDER}/reference-moves`]: ({ moves, notes, isMade }) => ({
+    ...({ moves, notes, isMade } as Partial<OperationRecord>),
+    plans: { references: { isLate: true } },
+  }),
+};
+
+/** The records of operations that a crash or a failure interrupted, the oldest first. */
+export async function listRecords(data: Pick<DataLayerInternals, "fs">): Promise<string[]> {
+  const found: string[] = [];
+  for (const folder of [...Object.keys(EARLIER_KINDS), RECORDS_FOLDER]) {
+    found.push(...(await listStateRecords(data, folder)).sort());
+  }
+  return found;
+}
+
+/** Null for one that was being written when the application ended: nothing had changed yet. */
+export async function readRecord(
+  { fs }: Pick<DataLayerInternals, "fs">,
+  path: string,
+): Promise<OperationRecord | "newer" | null> {
+  try {
+    const stored: unknown = JSON.parse(new TextDecoder().decode(await fs.read(path)));
+    if (!isPlainObject(stored)) return null;
+    const earlier = EARLIER_KINDS[path.slice(0, path.lastIndexOf("/"))];
+    if (!earlier && stored["version"] !== 1) return "newer";
+    const { moves = [], notes = {}, steps = [], plans = {}, isMade = false } = earlier ? earlier(stored) : stored;
+    return {
+      path,
+      moves: (moves as PlannedMove[]).filter(isMove),
+      notes: notes as Record<string, string>,
+      steps: (steps as NoteStep[]).filter((step) => isMove(step) && typeof step.noteId === "string"),
+      plans: plans as Record<string, unknown>,
+      isMade: isMade === true,
+    };
+  } catch {
+    return null;
+  }
+}
+
+function isMove(move: unknown): boolean {
+  return isPlainObject(move) && typeof move["from"] === "string" && typeof move["to"] === "string";
+}

@@ -1,0 +1,184 @@
+import { splitPath } from "../../../../shared/fs/paths";
+import { Slices } from "../../../../shared/slices";
+import type { ChangedFile } from "../../../note/links/link-maintenance";
+import { linkIntentKey } from "../../../note/links/link-text";
+import type { LinkRewritePort } from "../../../note/links/ports";
+import { captureLinkIntents, type LinkRewriteFunction } from "../../../note/links/source-rewrites";
+import { extractWikilinks } from "../../../note/links/wikilinks";
+import { noteTitleKey } from "../../../note/title-key";
+import { createIndexChangeBatch } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import { bareFileKey, pathOfBareFileKey } from "../../index/file-names";
+import { baseNameOf } from "../../index/path-rules";
+import { pathAfterMoves } from "../../references/repair-plan";
+import type { DataLayerInternals } from "../internals";
+import type { FileFollower, FileMove, PlannedMove } from "../operations/file-operations";
+import type { RenameOptions } from "../operations/renames";
+import { linkMaintenance, rewriteAll, together } from "./link-upkeep";
+
+type Intent = readonly [source: string, raw: string, target: string];
+
+/** What links mean, before files get other names: afterwards nobody could tell. */
+export interface LinkPlan {
+  /** The Markdown files that change, as they were. */
+  readonly files: readonly ChangedFile[];
+  readonly sessionId: string;
+  /** Whether links that would come to lead to another file are given a folder. */
+  readonly keepsOthers: boolean;
+  /** Only of links that the change can touch. */
+  readonly intents: readonly Intent[];
+}
+
+/** Wikilinks name Markdown files by title, name and folder. */
+export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
+  return {
+    name: "links",
+    async plan({ moves, options }) {
+      if (options.links === false) return null;
+      const files: ChangedFile[] = [];
+      const names: string[] = [];
+      for (const { from, to, title } of movedFiles(data, moves)) {
+        const key = data.index.getFileKey(from);
+        const file = key === null ? null : data.index.getLinkedFile(key);
+        if (!file || data.index.getNoteMeta(file.id)?.type === "ink") continue;
+        const { id, title: oldTitle, subdir, filename } = file;
+        files.push({ id, title: oldTitle, subdir, ...(filename !== undefined && { filename }) });
+        const name = baseNameOf(splitPath(to).filename);
+        if (title !== undefined) names.push(title);
+        if (name !== baseNameOf(filename ?? "")) names.push(name);
+      }
+      return planLinks(data, files, names);
+    },
+    async apply({ moves, options }, plan) {
+      const links = options.links || {};
+      if (!(await followLinks(data, plan, moves, links, options.changeSet))) {
+        throw new Error("Some files with links could not be written.");
+      }
+    },
+  };
+}
+
+/** Each Markdown file that is about to move, also those in folders. */
+function* movedFiles({ index }: DataLayerInternals, moves: readonly PlannedMove[]): Iterable<PlannedMove> {
+  const folders: PlannedMove[] = [];
+  for (const move of moves) {
+    if (index.getFileKey(move.from) !== null) yield move;
+    else if (index.getAssetMeta(move.from) === null) folders.push(move);
+  }
+  if (folders.length === 0) return;
+  for (const path of index.listIndexedPaths()) {
+    const to = pathAfterMoves(path, folders);
+    if (to !== path) yield { from: path, to };
+  }
+}
+
+/**
+ * Remembers where links lead that a change of these files could touch, and links that name one of `names`, which files
+ * get by it. Null when no links have to follow.
+ */
+export async function planLinks(
+  data: DataLayerInternals,
+  files: readonly ChangedFile[],
+  names: readonly string[],
+): Promise<LinkPlan | null> {
+  const { deps, index } = data;
+  if (deps.settings?.get("wikilinks.autoUpdate") === false) return null;
+  const keepsOthers = deps.settings?.get("wikilinks.preserveLinkIntent") !== false;
+  const changed = new Set(files.map(({ id }) => id));
+  const taken = new Set(names.map(noteTitleKey));
+  const sources = new Set<string>();
+  for (const { id } of files) {
+    for (const source of index.links.getBacklinkSources(id)) sources.add(source);
+    // A note's links to itself are no backlinks.
+    if (index.links.hasNoteLinks(id)) sources.add(id);
+  }
+  if (keepsOthers) {
+    const contested = files.flatMap(({ title, filename = "" }) => [title, baseNameOf(filename)]);
+    for (const name of new Set([...names, ...contested])) {
+      for (const source of index.links.linkSourcesForTitle(name)) sources.add(source);
+    }
+  }
+  const isRenamed = names.length > 0;
+  /** Most links name a moved note by a title that no other file has. They lead there whatever happens. */
+  const isAtStake = (normalized: string, qualified: boolean, target: string) => {
+    if (changed.has(target) && (qualified || isRenamed)) return true;
+    const name = normalized.slice(normalized.lastIndexOf("/") + 1);
+    return taken.has(name) || taken.has(baseNameOf(name)) || index.countFilesNamed(name) > 1;
+  };
+  const port = data._refactorDeps();
+  const intents: Intent[] = [];
+  const slices = new Slices();
+  for (const source of sources) {
+    if (slices.due()) await slices.rest();
+    const meanings = captureLinkIntents(index.links, [source], port);
+    for (const [raw, { normalized, qualified }] of index.links.getOutgoingLinkMap(source)) {
+      const target = meanings.get(linkIntentKey(source, raw)) ?? null;
+      if (target !== null && isAtStake(normalized, qualified, target)) intents.push([source, raw, target]);
+    }
+  }
+  if (intents.length === 0) return null;
+  return { files, sessionId: crypto.randomUUID().slice(0, 8), keepsOthers, intents };
+}
+
+/** So many files are written at the same time. */
+const WRITTEN_AT_ONCE = 8;
+
+/**
+ * Lets links follow the files that have changed by now, in one pass. Not to be called in a turn of any note. With a
+ * batch, the caller commits it. False when some files could not be written.
+ */
+export async function followLinks(
+  data: DataLayerInternals,
+  plan: LinkPlan,
+  moves: readonly FileMove[],
+  { progress, skipSources }: RenameOptions = {},
+  changeSet?: IndexChangeBatch,
+): Promise<boolean> {
+  const { index } = data;
+  const { sessionId, keepsOthers } = plan;
+  const present = (key: string) => {
+    const path = index.getNoteMeta(key) ? null : pathOfBareFileKey(key);
+    if (path === null) return key;
+    const place = pathAfterMoves(path, moves);
+    // It may have got an id since.
+    return index.getFileKey(place) ?? bareFileKey(place);
+  };
+  const files = plan.files.map((file) => ({ ...file, id: present(file.id) }));
+  const intents = plan.intents.map(([source, raw, target]): Intent => [present(source), raw, present(target)]);
+  const intentMap = new Map(intents.map(([source, raw, target]) => [linkIntentKey(source, raw), target]));
+  const batch = changeSet ?? createIndexChangeBatch();
+  const port = data._refactorDeps(undefined, batch);
+  const maintenance = linkMaintenance(data);
+  const options = { sessionId, intentMap, detectSideEffects: keepsOthers, progress: together(progress) };
+  const decide = maintenance.decideForChangedFiles(files, port, keepsOthers);
+  const sources = (await sourcesToRewrite(intents, decide)).filter((source) => !skipSources?.has(source));
+  progress?.onStart?.(sources.length);
+  if (sources.length === 0) return true;
+  const rewrite = async (left: readonly string[], watched: LinkRewritePort) => {
+    const lanes = Array.from({ length: WRITTEN_AT_ONCE }, (_, lane) =>
+      left.filter((_source, position) => position % WRITTEN_AT_ONCE === lane),
+    );
+    await Promise.all(
+      lanes.map((sourceIds) => maintenance.rewriteLinksForChangedFiles(files, watched, { ...options, sourceIds })),
+    );
+  };
+  try {
+    return await rewriteAll(data, port, sources, rewrite);
+  } finally {
+    data.history.endHistorySession(sessionId);
+    if (!changeSet) await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+  }
+}
+
+/** Most files that link to a moved one name it by its title alone, and need not even be read. */
+async function sourcesToRewrite(intents: readonly Intent[], decide: LinkRewriteFunction): Promise<string[]> {
+  const found = new Set<string>();
+  const slices = new Slices();
+  for (const [source, raw, target] of intents) {
+    if (slices.due()) await slices.rest();
+    if (found.has(source)) continue;
+    const [link] = extractWikilinks(`[[${raw}]]`);
+    if (link && decide(link, source, target)) found.add(source);
+  }
+  return [...found];
+}

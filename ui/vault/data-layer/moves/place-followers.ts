@@ -1,0 +1,56 @@
+import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
+import { pathAfterMoves } from "../../references/repair-plan";
+import type { DataLayerInternals } from "../internals";
+import type { FileFollower, FileMove } from "../operations/file-operations";
+import { nameDrawing } from "./note-companions";
+
+// What names files by their paths outside of texts. Nothing has to be known before the files move.
+
+const ALWAYS = async ({ moves }: { readonly moves: readonly FileMove[] }) =>
+  moves.some(({ from, to }) => from !== to) ? {} : null;
+
+/** The notes of drawings name the files of their scenes, which may lie anywhere. */
+export function drawingFollower(data: DataLayerInternals): FileFollower<object> {
+  const { index } = data;
+  return {
+    name: "drawings",
+    plan: async (operation) => (index.listNoteMetaOfType("drawing").length > 0 ? ALWAYS(operation) : null),
+    async apply({ moves, options }) {
+      const batch = options.changeSet ?? createIndexChangeBatch();
+      for (const { id, drawingFile } of index.listNoteMetaOfType("drawing")) {
+        const path = drawingFile && pathAfterMoves(drawingFile, moves);
+        if (path && path !== drawingFile) await data._lockedWrite(id, () => nameDrawing(data, id, path, batch));
+      }
+      if (!options.changeSet && hasIndexChanges(batch)) {
+        await index.commitAndSaveIndexChanges(batch, { deferSave: true });
+      }
+    },
+  };
+}
+
+/** Places in the navigation name files and folders, saved searches name folders. */
+export function placeFollower(data: DataLayerInternals): FileFollower<object> {
+  return {
+    name: "places",
+    plan: ALWAYS,
+    async apply({ moves }) {
+      const folders = new Set(data.index.listFolders());
+      // Notes go by their ids there.
+      const named = moves.filter(({ to }) => !data.index.getNoteMetaByPath(to));
+      if (named.length === 0) return;
+      await data._rewriteFilePlacementPaths(named);
+      for (const { from, to } of named) if (folders.has(to)) await data._rewriteSavedViewFolderPaths(from, to);
+    },
+  };
+}
+
+/** Favourites, saved sessions and open pages. */
+export function navigationFollower(data: DataLayerInternals): FileFollower<object> {
+  return {
+    name: "navigation",
+    plan: ALWAYS,
+    async apply({ moves }) {
+      if (moves.length > 0) await data._rewriteReferenceNavigation(moves);
+    },
+  };
+}

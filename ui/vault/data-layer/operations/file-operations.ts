@@ -1,0 +1,81 @@
+import type { IndexChangeBatch } from "../../index/changes";
+import type { RenameOptions } from "./renames";
+
+/** A file or folder that gets another path. */
+export interface FileMove {
+  readonly from: string;
+  readonly to: string;
+}
+
+/** A move that is about to be made. Where only the title of a note changes, both paths may be the same. */
+export interface PlannedMove extends FileMove {
+  /** The new title of the note at `from`, if it gets one. */
+  readonly title?: string | undefined;
+}
+
+export interface FileOperationOptions {
+  /** How wikilinks follow; false leaves them as they are. */
+  readonly links?: RenameOptions | false | undefined;
+  /** Takes the changes of all that follows. The operation commits it at its end. */
+  readonly changeSet?: IndexChangeBatch | undefined;
+  /** Names the operation in other records of the same change. */
+  readonly id?: string | undefined;
+}
+
+/** Files and folders that move together. */
+export interface FileOperation {
+  readonly id: string;
+  /** To a follower's `plan`, what is about to move; to its `apply`, what has moved. The longest `from` comes first. */
+  readonly moves: readonly PlannedMove[];
+  readonly options: FileOperationOptions;
+}
+
+/**
+ * Something that has to follow when files move: links, favourites, a feature's own documents. Register it with
+ * `_followFileOperations`; the README of `file-operations/` has an example.
+ */
+export interface FileFollower<Plan = unknown> {
+  /** Stands in stored records, so it never changes. */
+  readonly name: string;
+  /**
+   * Asked before anything moves, and only about what can't be found out afterwards. The answer is JSON and is on the disk
+   * before the first file moves; null when nothing has to follow. A failure calls the whole operation off.
+   */
+  plan(operation: FileOperation): Promise<Plan | null>;
+  /**
+   * The files have moved, and nobody holds the turn of a note. If this fails, or the application ends in the middle of
+   * it, it is called again before the next operation or at the next start: it must not mind what is done already. Work
+   * that nobody should wait for goes on in the promise `later`.
+   */
+  apply(operation: FileOperation, plan: Plan): Promise<undefined | { readonly later: Promise<unknown> }>;
+  /** At a start, before files move again: goes on with what records of its own tell. */
+  recover?(): Promise<void>;
+}
+
+/** A note's file on its way, with the files beside it. */
+export interface NoteStep extends FileMove {
+  readonly noteId: string;
+  /** What the old file is, where the note is copied and both are there for a moment. */
+  readonly copied?: { readonly size: number; readonly modifiedAt: number } | undefined;
+}
+
+/** The one road on which files get another name or place. */
+export interface FileOperations {
+  /**
+   * Every move and rename runs in here, one at a time, so that all that names the files follows. `plan` tells what is
+   * about to move, once the moves before this one are over.
+   */
+  _runReferenceMove<T>(
+    plan: () => readonly PlannedMove[],
+    run: () => Promise<T>,
+    options?: FileOperationOptions,
+  ): Promise<T>;
+  /** Tells the operation that runs, if there is one, of a file that really moved. */
+  _recordFileMove(from: string, to: string): void;
+  /** To be called before a note moves with the files beside it, or is copied: a crash must not part or double them. */
+  _keepNoteStep(step: NoteStep): Promise<void>;
+  /** Until the answer is called. */
+  _followFileOperations<Plan>(follower: FileFollower<Plan>): () => void;
+  /** Before the index is loaded: puts the files of interrupted operations where they belong. */
+  _finishInterruptedFiles(): Promise<void>;
+}

@@ -1,0 +1,126 @@
+import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import type { IndexChangeBatch } from "../../index/changes";
+import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { ReferenceSourceRecord } from "../../references/records";
+import { NAVIGATION_STEP, type ReferenceRecoveryRecord } from "../../references/recovery-record";
+import type { ReferenceIndex } from "../../references/reference-index";
+import { notesAmong } from "../file-operations/move-outcomes";
+import type { DataLayerInternals } from "../internals";
+import type { FileFollower, FileMove, PlannedMove } from "../operations/file-operations";
+import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
+import { joinRepairs } from "./joined-repairs";
+import { LateReferences } from "./late-references";
+
+/** Lets what names moved files by their paths follow them. The record of this repair is one that others know too. */
+export function referenceFollower(data: DataLayerInternals): FileFollower<{ readonly isLate: boolean }> {
+  const late = new LateReferences(data);
+  let prepared: PreparedRepair | null = null;
+  return {
+    name: "references",
+    async plan({ moves, id }) {
+      const planned = moves.filter(({ from, to }) => from !== to);
+      prepared = null;
+      if (planned.length === 0) return null;
+      if (late.isDue) return { isLate: true };
+      prepared = await prepareRepair(data, planned, id);
+      return prepared && { isLate: false };
+    },
+    async apply({ moves, options }, { isLate }) {
+      if (isLate) return moves.length > 0 ? { later: late.follow(moves) } : undefined;
+      const repair = prepared;
+      prepared = null;
+      // After a crash, the record of the repair itself tells what is left.
+      if (repair) await finishRepair(data, repair, moves, options.changeSet);
+    },
+    recover: () => data._recoverReferenceRepair(),
+  };
+}
+
+interface PreparedRepair {
+  readonly record: ReferenceRecoveryRecord;
+  /** The sources that the moves touch, as they were. */
+  readonly sources: readonly ReferenceSourceRecord[];
+  /** What an earlier repair has left. */
+  readonly earlier: ReferenceRecoveryRecord | null;
+}
+
+/** Notes what refers to the files before the first of them moves. Null when nothing does. */
+async function prepareRepair(
+  data: DataLayerInternals,
+  moves: readonly FileMove[],
+  id: string,
+): Promise<PreparedRepair | null> {
+  const earlier = await data._settleReferenceRepair();
+  const sources = await affectedSources(data, moves);
+  const record: ReferenceRecoveryRecord = {
+    version: 1,
+    id,
+    stage: "prepared",
+    notes: notesAmong(data, moves),
+    // Favourites and open pages follow by themselves.
+    completed: [NAVIGATION_STEP],
+    failures: [],
+    ...joinRepairs(earlier, moves, sources),
+  };
+  if (record.plans.length === 0) return null;
+  await data._saveReferenceOperation(record);
+  return { record, sources, earlier };
+}
+
+async function affectedSources(
+  data: DataLayerInternals,
+  moves: readonly FileMove[],
+): Promise<readonly ReferenceSourceRecord[]> {
+  const references = data._referenceSources();
+  await whenKnown(references).catch((error) => {
+    // One file that can't be read must not keep others from being moved.
+    console.warn("Not all references to moved files are known", error);
+  });
+  return references.index.affectedByMoves(moves);
+}
+
+/** Resolves once all references are known. In a large vault, saving what was found takes longer than finding it. */
+function whenKnown(references: ReferenceIndex): Promise<void> {
+  let leave = () => {};
+  const known = new Promise<void>((resolve) => {
+    let isAtWork = false;
+    leave = references.subscribe(() => {
+      // An empty queue alone says nothing: sources may still be loaded or listed.
+      const { state } = references.status();
+      if (state === "indexing") isAtWork = true;
+      else if (isAtWork && state !== "unprepared") resolve();
+    });
+  });
+  return Promise.race([known, references.ensurePrepared()]).finally(leave);
+}
+
+async function finishRepair(
+  data: DataLayerInternals,
+  { record, sources, earlier }: PreparedRepair,
+  made: readonly FileMove[],
+  changeSet?: IndexChangeBatch,
+): Promise<void> {
+  // A taken name, or a failure, makes them others than were planned.
+  const repair = joinRepairs(earlier, made, sources);
+  const moved: ReferenceRecoveryRecord = {
+    ...record,
+    ...repair,
+    stage: repair.moves.length > 0 ? "moved" : "complete",
+  };
+  await data._saveReferenceOperation(moved);
+  await data._repairReferences(moved, changeSet).catch((error) => {
+    // What fails stays in that record, for another try.
+    console.warn("Some references could not follow moved files", error);
+  });
+}
+
+/** Where a note and the files that belong to it go. */
+export function plannedNoteMoves(data: DataLayerInternals, meta: NoteMeta, to: string, title?: string): PlannedMove[] {
+  const from = notePath(meta);
+  const beside = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_FILE_SUFFIX].map((suffix) => ({
+    from: suffix === DRAWING_FILE_SUFFIX ? data._drawingPathOf(meta) : pathBesideNote(from, suffix),
+    to: pathBesideNote(to, suffix),
+  }));
+  return [{ from, to, ...(title !== undefined && title !== meta.title && { title }) }, ...beside];
+}
