@@ -113,7 +113,9 @@ it("makes a flashcard of a translation, and shows it wherever its word stands", 
   await pressWord(app, "Kot");
   const card = app.page.getByRole("dialog", { name: "Flashcard translation" });
   await card.getByText("cat", { exact: true }).waitFor();
-  await app.page.keyboard.press("Escape");
+  // The caret stands in the word all the same.
+  await app.page.keyboard.press("End");
+  await app.page.keyboard.type(" Cicho.");
   await card.waitFor({ state: "detached" });
-  expect(await app.read("Garden.md")).toContain("Kot śpi.");
+  await expect.poll(() => app.read("Garden.md")).toContain("Kot śpi. Cicho.\n");
 });

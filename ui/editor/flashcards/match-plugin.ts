@@ -1,4 +1,5 @@
-import { type Extension, StateEffect, StateField } from "@codemirror/state";
+import { syntaxTree } from "@codemirror/language";
+import { type EditorState, type Extension, StateEffect, StateField } from "@codemirror/state";
 import {
   Decoration,
   type DecorationSet,
@@ -10,6 +11,7 @@ import {
   ViewPlugin,
   type ViewUpdate,
 } from "@codemirror/view";
+import { allLinksInLine, isCode } from "../kit/links-in-line";
 import { closeSelectionMenuEffect } from "../kit/selection-menu/effects";
 import { closeTranslatePopupEffect } from "../translate/popup-field";
 import { subscribeFlashcardIndex } from "./card-index";
@@ -38,7 +40,7 @@ export function findVisibleFlashcardMatches(view: EditorView, matcher: Flashcard
     const end = Math.min(doc.lineAt(range.to).to, range.to + LONGEST_LINE_PART) + margin;
     const from = Math.max(0, start);
     for (const match of matcher.findMatches(doc.sliceString(from, Math.min(doc.length, end)), from)) {
-      if (match.to <= range.from || match.from >= range.to) continue;
+      if (match.to <= range.from || match.from >= range.to || !isPlainText(view.state, match)) continue;
       found.set(`${match.from}-${match.to}`, match);
       if (found.size >= MOST_MATCHES) break;
     }
@@ -51,6 +53,14 @@ export function findVisibleFlashcardMatches(view: EditorView, matcher: Flashcard
       last = to;
       return true;
     });
+}
+
+/** Whether a press on the text means nothing else: it is no link, tag or address, and no code. */
+function isPlainText(state: EditorState, { from, to }: FlashcardMatch): boolean {
+  const line = state.doc.lineAt(from);
+  const before = /\S*$/.exec(line.text.slice(0, from - line.from))?.[0] ?? "";
+  if (/[#@]|:\/\//.test(before) || isCode(state, from)) return false;
+  return allLinksInLine(state, line).every((link) => to <= link.from || from >= link.to);
 }
 
 class FlashcardMatchPlugin implements PluginValue {
@@ -68,7 +78,9 @@ class FlashcardMatchPlugin implements PluginValue {
 
   update(update: ViewUpdate): void {
     const isRefreshed = update.transactions.some(({ effects }) => effects.some((effect) => effect.is(refreshEffect)));
-    if (isRefreshed || update.docChanged || update.viewportChanged) this.findMatches();
+    // What is code shows once the text has been parsed that far.
+    const isParsed = syntaxTree(update.startState) !== syntaxTree(update.state);
+    if (isRefreshed || isParsed || update.docChanged || update.viewportChanged) this.findMatches();
   }
 
   destroy(): void {
@@ -128,10 +140,12 @@ const matchPlugin = ViewPlugin.fromClass(FlashcardMatchPlugin, {
       if (!isPlain || !(event.target as Element).closest?.(".cm-flashcard-match")) return false;
       const position = view.posAtCoords({ x: event.clientX, y: event.clientY });
       const match = position === null ? null : this.matchAt(position);
-      if (!match) return false;
+      if (!match || position === null) return false;
       event.preventDefault();
       const others = [closeSelectionMenuEffect.of(null), closeTranslatePopupEffect.of(null)];
-      view.dispatch({ effects: [...others, openPopupEffect.of(match)] });
+      // The word can still be edited: the caret goes where one pressed, and typing closes the popup.
+      view.dispatch({ selection: { anchor: position }, effects: [...others, openPopupEffect.of(match)] });
+      view.focus();
       return true;
     },
   },
@@ -139,12 +153,14 @@ const matchPlugin = ViewPlugin.fromClass(FlashcardMatchPlugin, {
 
 const popupField = StateField.define<Tooltip | null>({
   create: () => null,
-  update(shown, { effects, changes, docChanged }) {
+  update(shown, transaction) {
+    const { effects, changes, docChanged } = transaction;
     for (const effect of effects) {
       if (effect.is(closeFlashcardPopupEffect)) return null;
       if (effect.is(openPopupEffect)) return popupOver(effect.value);
     }
     if (!shown || !docChanged) return shown;
+    if (transaction.isUserEvent("input") || transaction.isUserEvent("delete")) return null;
     // A context that is saved gives its block an anchor, which changes the text around the popup.
     const [pos, end] = [changes.mapPos(shown.pos, 1), changes.mapPos(shown.end ?? shown.pos, -1)];
     return pos < end ? { ...shown, pos, end } : null;

@@ -42,7 +42,8 @@ export function allLinksInLine(state: EditorState, line: { readonly from: number
 
 const CODE = new Set(["InlineCode", "FencedCode", "CodeBlock"]);
 
-function isCode(state: EditorState, position: number): boolean {
+/** Whether the text at a position is code. */
+export function isCode(state: EditorState, position: number): boolean {
   for (let node = syntaxTree(state).resolveInner(position, 1); ; node = node.parent) {
     if (CODE.has(node.name)) return true;
     if (!node.parent) return false;

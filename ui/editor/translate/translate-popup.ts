@@ -4,6 +4,7 @@ import { DEFAULT_TARGET_LANGUAGE, type TranslationResult } from "../../ai/record
 import { languageLabel, languageOptions, normalizeLanguageCode } from "../../note/locale/languages";
 import { buildElement, type ElementChild, uniqueElementId } from "../../shell/kit/build-element";
 import { createButton } from "../../shell/kit/controls";
+import { plainBlockText } from "../kit/block-links/link-text";
 import type { TextRange } from "../kit/contracts/view-modes";
 import { editorServices } from "../kit/services";
 import { createExplainPanel, type ExplainPanel, meaningChoices } from "./explain-panel";
@@ -42,7 +43,7 @@ class TranslatePopup {
     private readonly range: TextRange,
   ) {
     const { state } = view;
-    this.text = state.sliceDoc(range.from, range.to).replace(/\s+/g, " ").trim();
+    this.text = plainBlockText(state.sliceDoc(range.from, range.to));
     this.sentence = sentenceAround(state, range);
     this.from = readNoteLanguage(state);
     dom.setAttribute("role", "dialog");

@@ -1,4 +1,5 @@
 import type { EditorState } from "@codemirror/state";
+import { plainBlockText } from "../kit/block-links/link-text";
 import type { TextRange } from "../kit/contracts/view-modes";
 
 /** An apostrophe or a hyphen belongs to a word only between its letters. */
@@ -17,13 +18,15 @@ export function wordAt(state: EditorState, position: number): TextRange | null {
   return null;
 }
 
-/** The sentence that holds a range, as far as it stands on the range's first line. */
+/** The sentence that holds a range, as far as it stands on the range's first line, as it reads: without its markup. */
 export function sentenceAround(state: EditorState, { from, to }: TextRange): string {
   const line = state.doc.lineAt(from);
+  // The signs of a hidden comment end no sentence.
+  const text = line.text.replace(/<!--.*?-->/g, (comment) => " ".repeat(comment.length));
   const start = from - line.from;
   const end = Math.min(to, line.to) - line.from;
   let sentenceStart = start;
-  while (sentenceStart > 0 && !SENTENCE_END.test(line.text[sentenceStart - 1]!)) sentenceStart--;
-  const rest = line.text.slice(end).search(SENTENCE_END);
-  return line.text.slice(sentenceStart, rest < 0 ? line.length : end + rest + 1).trim();
+  while (sentenceStart > 0 && !SENTENCE_END.test(text[sentenceStart - 1]!)) sentenceStart--;
+  const rest = text.slice(end).search(SENTENCE_END);
+  return plainBlockText(text.slice(sentenceStart, rest < 0 ? text.length : end + rest + 1));
 }
