@@ -78,6 +78,8 @@ function withValues(request: QuickNoteResult, values: FieldValues): QuickNoteRes
       return own === undefined || own === "";
     }),
   );
+  // A task that nobody said more about is open.
+  if (request.type === "task" && !request.status && given["status"] === undefined) given["status"] = "todo";
   const merged = [...new Set([...(request.tags ?? []), ...(Array.isArray(tags) ? tags.map(String) : [])])];
   return {
     ...request,
