@@ -5,7 +5,7 @@ import { isBuiltinProperty } from "../../../note/types/builtins";
 import type { SearchViewDefinition } from "../../records/search-config";
 import type { FieldChoice, SearchColumnDef, ViewRow } from "../contract/columns";
 import { builtinColumn } from "./builtin-columns";
-import { hasRowValue } from "./values";
+import { hasRowValue, propertyNamesOf } from "./values";
 
 const SORTABLE = [
   "title",
@@ -58,9 +58,7 @@ export function groupKeyCandidates(
 }
 
 function propertiesOf(rows: readonly ViewRow[]): string[] {
-  const names = new Set<string>();
-  for (const { custom } of rows) for (const name of Object.keys(custom)) names.add(name);
-  return [...names]
+  return [...propertyNamesOf(rows)]
     .filter((name) => !builtinColumn(name) && !isBuiltinProperty(name) && !isInternalPropertyKey(name))
     .map((name) => `custom:${name}`);
 }

@@ -55,3 +55,17 @@ export function cellSignature(row: ViewRow, column: SearchColumnDef): string {
   const value = rawCellValue(row, key);
   return typeof value === "string" ? value : JSON.stringify(value ?? "");
 }
+
+/** The properties that some row names, with a value or without. */
+export function propertyNamesOf(rows: readonly ViewRow[]): ReadonlySet<string> {
+  const names = new Set<string>();
+  let last: readonly string[] = [];
+  for (const { custom } of rows) {
+    const keys = Object.keys(custom);
+    // Notes of one kind mostly have the same header, and comparing is much faster than adding.
+    if (keys.length === last.length && keys.every((key, at) => key === last[at])) continue;
+    for (const key of keys) names.add(key);
+    last = keys;
+  }
+  return names;
+}

@@ -1,6 +1,6 @@
 import { asPlainObject } from "../../../../shared/json/values";
 import { booleanImageConfigOf } from "../../../editor/properties/boolean-images";
-import type { PropertyDefinition } from "../../../note/properties/definition";
+import type { PropertyDefinition, PropertyDefinitions } from "../../../note/properties/definition";
 import { isDerivedProperty } from "../../../note/properties/derived";
 import { ownValue } from "../../../note/properties/plain-data";
 import { isCustomPropertyKey } from "../../../note/properties/property-keys";
@@ -11,7 +11,7 @@ import { compareInLocale } from "../../relations/columns";
 import { BUILTIN_COLUMNS } from "../columns/builtin-columns";
 import { computeCalculatedValue } from "../columns/calculated";
 import { namedDerivedId } from "../columns/resolve-column";
-import { hasRowValue } from "../columns/values";
+import { hasRowValue, propertyNamesOf } from "../columns/values";
 import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { propertyNameOf } from "../group-values";
@@ -64,40 +64,37 @@ export function listAvailableFields(view: SearchView, definition = view.active):
     const known = inCards && isCustomName(key) ? keyOf(propertyNameOf(key)) : key;
     add(known, labelOverride || labelOf(key), true);
   }
-  const counts = countValues(view.rows, defs);
+  const values = new RowValues(view.rows, defs);
   for (const { key } of BUILTIN_COLUMNS) {
-    if (inCards ? CARD_FIELDS.includes(key) : (counts.get(key) ?? 0) > 0) add(key, labelOf(key), false);
+    if (inCards ? CARD_FIELDS.includes(key) : values.has(key)) add(key, labelOf(key), false);
   }
   for (const id of Object.keys(derivedColumns)) add(`derived:${id}`, labelOf(`derived:${id}`), false);
-  const names = [...[...counts.keys()].filter((name) => !BUILTIN.has(name)), ...Object.keys(defs)];
-  for (const name of names) {
+  for (const name of [...values.names, ...Object.keys(defs)]) {
     const property = ownValue(defs, name);
-    if (isCustomPropertyKey(name) && !property?.hidden) add(keyOf(name), property?.label || name, false);
+    if (!BUILTIN.has(name) && isCustomPropertyKey(name) && !property?.hidden) {
+      add(keyOf(name), property?.label || name, false);
+    }
   }
 
-  const deadline = performance.now() + CALCULATION_BUDGET_MS;
   const order = new Map(displayed.map((key, index) => [canonical(key), index]));
   const images = asPlainObject(asPlainObject(definition.options)["booleanImageSizes"]);
   return [...fields]
     .map(([id, { key, label, inView }]): AvailableField => {
-      const name = propertyNameOf(key);
       const isBuiltin = BUILTIN.has(key);
       const isDerived = key.startsWith("derived:");
-      const property = isBuiltin || isDerived ? undefined : ownValue(defs, name);
-      const valueCount = isDerived
-        ? countDerived(view.rows, key.slice("derived:".length))
-        : property
-          ? countProperty(view.rows, name, property, counts, deadline)
-          : (counts.get(name) ?? 0);
+      const property = isBuiltin || isDerived ? undefined : ownValue(defs, propertyNameOf(key));
       const image = inCards ? booleanImageConfigOf(property) : null;
       return {
         key,
         label,
         inView,
-        valueCount,
+        // Counted when somebody reads it: a list shows only some of its fields at a time.
+        get valueCount() {
+          return values.count(key);
+        },
         source: isBuiltin ? "builtin" : isDerived ? "derived" : "custom",
         definedGlobally: property !== undefined,
-        onFilesHere: valueCount > 0,
+        onFilesHere: values.has(key),
         selected: order.has(id),
         ...(image && {
           booleanImage: { defaultSize: image.size, override: sizeOf(images[key]) },
@@ -124,46 +121,56 @@ function canonical(key: string): string {
   return isCustomName(key) ? `custom:${propertyNameOf(key)}` : key;
 }
 
-/** How many rows have each built-in field and each property, in one pass. */
-function countValues(
-  rows: readonly ViewRow[],
-  defs: ReturnType<typeof currentPropertyDefinitions>,
-): Map<string, number> {
-  const counts = new Map<string, number>();
-  const count = (key: string) => counts.set(key, (counts.get(key) ?? 0) + 1);
-  for (const row of rows) {
-    for (const { key } of BUILTIN_COLUMNS) if (hasRowValue(row, key)) count(key);
-    for (const name in row.custom) {
-      if (!BUILTIN.has(name) && ownValue(defs, name)?.type !== "calculated" && !isEmptyValue(row.custom[name]))
-        count(name);
-    }
+/** Which fields the rows have values for, and how many of them. Nothing is counted before it is asked for. */
+class RowValues {
+  readonly names: ReadonlySet<string>;
+  private readonly counts = new Map<string, number>();
+  private calculationTime = CALCULATION_BUDGET_MS;
+
+  constructor(
+    private readonly rows: readonly ViewRow[],
+    private readonly defs: PropertyDefinitions,
+  ) {
+    this.names = propertyNamesOf(rows);
   }
-  return counts;
+
+  has(key: string): boolean {
+    const test = this.testFor(key);
+    return test !== null && this.rows.some(test);
+  }
+
+  count(key: string): number {
+    const known = this.counts.get(key);
+    if (known !== undefined) return known;
+    const test = this.testFor(key);
+    let count = 0;
+    if (test) for (const row of this.rows) if (test(row)) count += 1;
+    this.counts.set(key, count);
+    return count;
+  }
+
+  /** Null for what no row can have. */
+  private testFor(key: string): ((row: ViewRow) => boolean) | null {
+    if (BUILTIN.has(key)) return (row) => hasRowValue(row, key);
+    if (key.startsWith("derived:")) return hasDerived(key.slice("derived:".length));
+    const name = propertyNameOf(key);
+    const property = ownValue(this.defs, name);
+    if (isDerivedProperty(property)) return hasDerived(namedDerivedId(name));
+    if (property?.type === "calculated") return (row) => this.hasResult(row, name, property);
+    return this.names.has(name) ? ({ custom }) => !isEmptyValue(ownValue(custom, name)) : null;
+  }
+
+  private hasResult(row: ViewRow, name: string, property: PropertyDefinition): boolean {
+    if (this.calculationTime <= 0) return false;
+    const start = performance.now();
+    const { ok, value } = computeCalculatedValue(row, property, name, this.defs);
+    this.calculationTime -= performance.now() - start;
+    return ok && !isEmptyValue(value);
+  }
 }
 
-function countDerived(rows: readonly ViewRow[], id: string): number {
-  let count = 0;
-  for (const { derived } of rows) if (ownValue(derived ?? {}, id)?.status === "ok") count += 1;
-  return count;
-}
-
-function countProperty(
-  rows: readonly ViewRow[],
-  name: string,
-  property: PropertyDefinition,
-  counts: ReadonlyMap<string, number>,
-  deadline: number,
-): number {
-  if (isDerivedProperty(property)) return countDerived(rows, namedDerivedId(name));
-  if (property.type !== "calculated") return counts.get(name) ?? 0;
-  const defs = currentPropertyDefinitions();
-  let count = 0;
-  for (const row of rows) {
-    if (performance.now() > deadline) break;
-    const { ok, value } = computeCalculatedValue(row, property, name, defs);
-    if (ok && !isEmptyValue(value)) count += 1;
-  }
-  return count;
+function hasDerived(id: string): (row: ViewRow) => boolean {
+  return ({ derived }) => ownValue(derived, id)?.status === "ok";
 }
 
 function sizeOf(value: unknown): { readonly width?: number; readonly height?: number } | null {

@@ -58,6 +58,8 @@ const SECTIONS: readonly (readonly [Section, heading: string, empty: string])[] 
 ];
 const NO_MATCH = "No matching properties.";
 const MAX_IMAGE_SIDE = 1024;
+/** How long counting may hold up the window at a time. */
+const COUNTING_MS = 12;
 const CLASS = "quimbel-search-property-picker";
 
 /** Lets a person choose which fields a view shows, and in which order. It reports each choice and stores nothing. */
@@ -73,6 +75,9 @@ export class PropertyPicker {
   /** The references followed in the last tab. */
   private path: readonly RelatedField[] = [];
   private sortables: Sortable[] = [];
+  /** What the items of the list still have to say. */
+  private uncounted: (() => void)[] = [];
+  private counting: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly options: PropertyPickerOptions) {
     this.items = normalizeItems(options.items);
@@ -100,6 +105,7 @@ export class PropertyPicker {
         },
         onClose: () => {
           this.dropSortables();
+          clearTimeout(this.counting);
           options.onClose?.();
         },
       },
@@ -167,8 +173,10 @@ export class PropertyPicker {
   // Drawing
 
   private draw(): void {
+    this.uncounted = [];
     this.drawTabs();
     this.drawList();
+    this.count();
     this.popover.reposition();
   }
 
@@ -327,7 +335,7 @@ export class PropertyPicker {
           "span",
           { class: `${CLASS}__label-text` },
           buildElement("span", { class: `${CLASS}__name`, text: label }),
-          this.tab !== "defined" && buildElement("span", { class: `${CLASS}__status`, text: statusOf(field) }),
+          this.tab !== "defined" && this.buildStatus(field),
         ),
       ),
       isDisplayed && field.booleanImage && onBooleanImageSizeChange && this.buildImageSize(field),
@@ -347,6 +355,22 @@ export class PropertyPicker {
           createIcon("edit", 14),
         ),
     );
+  }
+
+  /** Of thousands of rows it takes a while to know how many have a value. The list doesn't wait for that. */
+  private buildStatus(field: AvailableField): HTMLElement {
+    const status = buildElement("span", { class: `${CLASS}__status` });
+    this.uncounted.push(() => {
+      status.textContent = statusOf(field);
+    });
+    return status;
+  }
+
+  private count(): void {
+    const end = performance.now() + COUNTING_MS;
+    while (this.uncounted.length > 0 && performance.now() < end) this.uncounted.shift()?.();
+    clearTimeout(this.counting);
+    if (this.uncounted.length > 0) this.counting = setTimeout(() => this.count());
   }
 
   private buildImageSize({ key, label, booleanImage }: AvailableField): HTMLElement {
@@ -597,15 +621,17 @@ function normalizeItems(items: readonly PickerItem[]): ReadonlyMap<string, Avail
   for (const item of items) {
     const key = item.key.trim();
     if (key === "" || fields.has(key)) continue;
-    const count = Number(item.valueCount);
+    const { booleanImage } = item;
     fields.set(key, {
-      ...item,
+      ...(booleanImage && { booleanImage }),
       key,
       label: item.label || key,
       source: item.source === "custom" || item.source === "derived" ? item.source : "builtin",
       inView: item.inView === true,
       selected: item.selected === true,
-      valueCount: Math.max(0, count || 0),
+      get valueCount() {
+        return Math.max(0, Number(item.valueCount) || 0);
+      },
       onFilesHere: item.onFilesHere === true,
       definedGlobally: item.definedGlobally === true,
     });

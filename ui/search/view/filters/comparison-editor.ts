@@ -16,7 +16,7 @@ import {
   withOperator,
 } from "./comparison";
 import { buildComparisonValueEditor, type ComparisonValueEditor } from "./comparison-value";
-import { filterFieldGroups } from "./filter-fields";
+import { filterFieldGroups, filterFields } from "./filter-fields";
 
 export interface ComparisonEditorOptions {
   readonly anchor: PopoverAnchor;
@@ -51,7 +51,7 @@ class ComparisonEditor {
     private readonly options: ComparisonEditorOptions,
   ) {
     const { anchor, comparison } = options;
-    const field = comparison && filterFieldGroups(view).all.find(({ key }) => key === comparison.property);
+    const field = comparison && filterFields(view).find(({ key }) => key === comparison.property);
     if (comparison && field) this.draft = draftOf(field, comparison);
     else if (options.field) this.draft = draftFor(options.field);
     this.apply = createButton({

@@ -6,7 +6,7 @@ import { createComparisonChip, createExpressionChip } from "./chips";
 import { openComparisonEditor } from "./comparison-editor";
 import { criteriaOf, type FilterState, filterStateOf } from "./criteria";
 import { openExpressionDialog } from "./expression";
-import { filterFieldGroups } from "./filter-fields";
+import { filterFields } from "./filter-fields";
 import { openPresetEditor } from "./preset-editor";
 import { clearFilters, revertToPreset, saveFilterPreset, updateFilterPreset } from "./presets";
 import "./filters.css";
@@ -105,7 +105,7 @@ function buildActions(view: SearchView, definition: SearchViewDefinition, state:
 }
 
 function buildChips(view: SearchView, { filter, filterQuery }: SearchViewDefinition): HTMLElement {
-  const fields = new Map(filterFieldGroups(view).all.map((field) => [field.key, field]));
+  const fields = new Map(filterFields(view).map((field) => [field.key, field]));
   const isReadOnly = !view.isEditing;
   const chips = filter.map((comparison, index) =>
     createComparisonChip(comparison, fields.get(comparison.property), {

@@ -1,8 +1,9 @@
 import { currentPropertyDefinitions } from "../../../note/properties/services";
 import { BUILTIN_FILTER_FIELDS, buildCustomFilterFields, type FilterField, filterFieldFor } from "../../filters/fields";
-import { rowValue } from "../../filters/rows";
+import { customKey, rowValue } from "../../filters/rows";
 import { isEmptyValue } from "../../formulas/values";
 import { derivedFilterDefinition } from "../../relations/columns";
+import { propertyNamesOf } from "../columns/values";
 import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 
@@ -10,16 +11,25 @@ export interface FilterFieldGroups {
   /** Those that some loaded row has a value for. */
   readonly here: readonly FilterField[];
   readonly others: readonly FilterField[];
-  readonly all: readonly FilterField[];
 }
 
 /** What the shown view can be filtered by: built-in fields, the properties of the vault, and the view's own columns. */
-export function filterFieldGroups(view: SearchView): FilterFieldGroups {
+export function filterFields(view: SearchView): readonly FilterField[] {
   const { filter: custom } = buildCustomFilterFields(currentPropertyDefinitions());
-  const all = [...BUILTIN_FILTER_FIELDS, ...custom, ...derivedFilterFields(view)];
-  const here = all.filter((field) => fieldHasValues(field, view.rows));
-  const found = new Set(here);
-  return { here, others: all.filter((field) => !found.has(field)), all };
+  return [...BUILTIN_FILTER_FIELDS, ...custom, ...derivedFilterFields(view)];
+}
+
+/** The same, with those first that say something here. It looks through the rows: only for what is about to be shown. */
+export function filterFieldGroups(view: SearchView): FilterFieldGroups {
+  const names = propertyNamesOf(view.rows);
+  const here = new Set<FilterField>();
+  const others: FilterField[] = [];
+  for (const field of filterFields(view)) {
+    const name = customKey(field.key);
+    if ((name === null || names.has(name)) && fieldHasValues(field, view.rows)) here.add(field);
+    else others.push(field);
+  }
+  return { here: [...here], others };
 }
 
 /** The lookups and rollups among the view's columns. */

@@ -9,7 +9,7 @@ import { validateSearchExpression } from "../query-text";
 import { createComparisonChip } from "./chips";
 import { openComparisonEditor } from "./comparison-editor";
 import { presetNameProblem } from "./criteria";
-import { filterFieldGroups } from "./filter-fields";
+import { filterFields } from "./filter-fields";
 import { updateFilterPreset } from "./presets";
 import "./filters.css";
 
@@ -64,7 +64,7 @@ export function openPresetEditor(view: SearchView, presetId: string): void {
   name.select();
 
   function drawChips(): void {
-    const fields = new Map(filterFieldGroups(view).all.map((field) => [field.key, field]));
+    const fields = new Map(filterFields(view).map((field) => [field.key, field]));
     const change = (next: readonly FieldComparison[]) => {
       filters = next;
       drawChips();

@@ -5,6 +5,7 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { createButton, createField } from "../../../shell/kit/controls";
 import { openModalFrame } from "../../../shell/kit/modal-shell";
 import type { FolderTreeNode } from "../../../vault/index/listings";
+import { SEARCH_TABLE_PAGE_SIZE_MAX, SEARCH_TABLE_PAGE_SIZE_MIN } from "../../../vault/settings/limits";
 import { getSettings } from "../../../vault/settings/settings";
 import type { SearchConfig } from "../../records/search-config";
 import type { SearchView } from "../contract/view";
@@ -57,7 +58,8 @@ export async function openSearchSettings(view: SearchView): Promise<void> {
     templateId: config.defaultTemplate,
     ...(active.type === "table" && {
       pagination: {
-        mode: paging["mode"] === "global" || paging["mode"] === "custom" ? paging["mode"] : "all",
+        // A view that says nothing has pages.
+        mode: paging["mode"] === "all" || paging["mode"] === "custom" ? paging["mode"] : "global",
         pageSize: typeof paging["pageSize"] === "number" ? paging["pageSize"] : null,
         globalPageSize,
       },
@@ -163,7 +165,8 @@ export function showSearchSettingsDialog(options: SearchSettingsOptions): Promis
     const size = buildElement("input", {
       type: "number",
       class: "kit-input",
-      min: 1,
+      min: SEARCH_TABLE_PAGE_SIZE_MIN,
+      max: SEARCH_TABLE_PAGE_SIZE_MAX,
       step: 1,
       "aria-label": "Rows on a page",
     });

@@ -5,7 +5,7 @@ import type { SearchColumn, SearchViewDefinition } from "../../records/search-co
 import type { TableColumn } from "../contract/columns";
 import type { SearchView } from "../contract/view";
 import { openComparisonEditor } from "../filters/comparison-editor";
-import { filterFieldGroups } from "../filters/filter-fields";
+import { filterFields } from "../filters/filter-fields";
 import { type Dropdown, dropdownItem, dropdownSeparator, openDropdown } from "../menus/dropdown";
 import { saveColumnToType } from "../related/save-column";
 import "./settings.css";
@@ -24,7 +24,7 @@ export function openTableColumnMenu(view: SearchView, event: Event, column: Tabl
   const { key } = column;
   const sortKey = findChoice(parts.columns.sortChoices(), column);
   const groupKey = findChoice(parts.columns.groupChoices(), column);
-  const field = filterFieldGroups(view).all.find((one) => isSameField(one.key, column));
+  const field = filterFields(view).find((one) => isSameField(one.key, column));
   const title = column.labelOverride ?? column.label;
 
   openDropdown(view, { anchor, label: `Column ${title}`, class: "quimbel-search-col-menu" }, (menu) => {
