@@ -143,7 +143,11 @@ function scan(text: string, options: CsvParseOptions, isPrefix: boolean): CsvPre
   const end = text.length;
   const records: CsvRecord[] = [];
   const truncated = { records: false, columns: false, fields: false };
+  // Most records are as wide as the one before. Arrays that grow keep the garbage collector busy for many times as long
+  // as the parsing takes.
+  let width = 0;
   let record: string[] = [];
+  let columns = 0;
   let at = 0;
   // Where the next of each sign stands. Searched again only once it is passed, so the text is gone through once.
   const next = { separator: -1, lf: -1, cr: -1, quote: -1 };
@@ -153,7 +157,7 @@ function scan(text: string, options: CsvParseOptions, isPrefix: boolean): CsvPre
   };
 
   const fail = (code: CsvParseErrorCode, message: string): never => {
-    throw new CsvParseError(code, message, records.length + 1, record.length + 1);
+    throw new CsvParseError(code, message, records.length + 1, columns + 1);
   };
   /** Refuses a field that is too long, or cuts it. Comes before any other error further on in the field. */
   const bounded = (field: string): string => {
@@ -203,18 +207,21 @@ function scan(text: string, options: CsvParseOptions, isPrefix: boolean): CsvPre
       truncated.records = true;
       break;
     }
-    record = [];
+    record = new Array<string>(width);
+    columns = 0;
     for (;;) {
       const isQuoted = text.charCodeAt(at) === QUOTE;
       if (isQuoted) at++;
       const field = isQuoted ? quotedField() : plainField();
-      if (record.length < maxColumns) record.push(field);
+      if (columns < maxColumns) record[columns++] = field;
       else if (isPrefix) truncated.columns = true;
       else fail("column-limit", "A CSV record exceeds the column limit.");
       if (at >= end || text.charCodeAt(at) !== separator) break;
       at++;
     }
     if (records.length === maxRecords) fail("record-limit", "The CSV exceeds the record limit.");
+    record.length = columns;
+    width = columns;
     records.push(Object.freeze(record));
     // What ended the record is a line break or the end of the text.
     at += text.charCodeAt(at) === CR && text.charCodeAt(at + 1) === LF ? 2 : 1;
