@@ -160,6 +160,8 @@ const CALCULATIONS_OF: Readonly<Record<string, readonly AggregateCalculation[]>>
 export function footerCalculations(column: SearchColumnDef): readonly AggregateCalculation[] {
   // What a formula gives isn't kept anywhere that the search could add it up from.
   if (column.source === "calculated") return [];
+  // A property that nobody defined may hold numbers.
+  if (column.source === "custom" && !column.definition) return ["count", "countFilled", ...CALCULATIONS_OF["number"]!];
   return ["count", "countFilled", ...(CALCULATIONS_OF[columnValueType(column)] ?? [])];
 }
 

@@ -8,7 +8,7 @@ const USUAL_WIDTHS: Readonly<Record<string, number>> = {
   title: 280,
   status: 128,
   priority: 120,
-  due: 128,
+  due: 144,
   tags: 180,
   path: 260,
 };

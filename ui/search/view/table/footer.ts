@@ -2,6 +2,7 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { CALCULATION_LABELS, formatFooterValue } from "../columns/presentation";
 import type { TableColumn } from "../contract/columns";
 import type { SearchView } from "../contract/view";
+import { pinAt } from "./table-frame";
 
 /** The totals of all matching rows, under their columns. Null when no column asks for one. */
 export function buildFooter(
@@ -29,9 +30,11 @@ export function buildFooter(
     );
     return cell;
   });
+  const corner = hasControls && buildElement("td");
+  if (corner && columns.some(({ pinned }) => pinned)) pinAt(corner, 0);
   return buildElement(
     "tfoot",
     { class: "quimbel-search-table-footer" },
-    buildElement("tr", null, hasControls && buildElement("td"), cells, buildElement("td")),
+    buildElement("tr", null, corner, cells, buildElement("td")),
   );
 }

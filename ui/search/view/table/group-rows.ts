@@ -34,24 +34,28 @@ export function buildGroupHeader(view: SearchView, group: ViewGroup, width: numb
     "td",
     { colspan: width, onClick: toggle },
     buildElement(
-      "button",
-      {
-        type: "button",
-        class: "quimbel-search-group-chevron",
-        "aria-expanded": String(!isCollapsed),
-        "aria-label": `${isCollapsed ? "Show" : "Fold"} ${group.label}`,
-        onClick: (event) => {
-          event.stopPropagation();
-          toggle();
+      "div",
+      { class: "quimbel-search-group-line" },
+      buildElement(
+        "button",
+        {
+          type: "button",
+          class: "quimbel-search-group-chevron",
+          "aria-expanded": String(!isCollapsed),
+          "aria-label": `${isCollapsed ? "Show" : "Fold"} ${group.label}`,
+          onClick: (event) => {
+            event.stopPropagation();
+            toggle();
+          },
         },
-      },
-      createIcon(isCollapsed ? "chevron-right" : "chevron-down", 14),
+        createIcon(isCollapsed ? "chevron-right" : "chevron-down", 14),
+      ),
+      label,
+      day && buildElement("span", { class: "quimbel-search-sub-group-date", text: day }),
+      buildElement("span", { class: "quimbel-search-group-count", text: group.rows.length }),
+      totals && buildElement("span", { class: "quimbel-search-group-totals", text: totals }),
+      view.canHideGroups() && view.parts.toolbar && buildGroupMenuButton(view, group),
     ),
-    label,
-    day && buildElement("span", { class: "quimbel-search-sub-group-date", text: day }),
-    buildElement("span", { class: "quimbel-search-group-count", text: group.rows.length }),
-    totals && buildElement("span", { class: "quimbel-search-group-totals", text: totals }),
-    view.canHideGroups() && view.parts.toolbar && buildGroupMenuButton(view, group),
   );
   const header = buildElement("tr", { class: "quimbel-search-group-header" }, cell);
   const due = groupBy === "due" ? (DUE_CLASSES[group.key] ?? (group.dateStr ? "due-soon" : "")) : "";

@@ -8,13 +8,16 @@ import { CONTROL_WIDTH, pinAt, type TableFrame } from "./table-frame";
 /** The names of the columns. Each opens the column's menu, and is dragged to move or widen it. */
 export function buildHeader(view: SearchView, table: TableFrame): HTMLTableSectionElement {
   const cells = table.shownColumns.map((column) => buildHeaderCell(view, table, column));
+  const corner =
+    table.showsControls && buildElement("th", { class: "quimbel-search-row-chrome-cell", "aria-label": "Row" });
+  if (corner && table.shownColumns.some(({ pinned }) => pinned)) pinAt(corner, 0);
   return buildElement(
     "thead",
     null,
     buildElement(
       "tr",
       null,
-      table.showsControls && buildElement("th", { class: "quimbel-search-row-chrome-cell", "aria-label": "Row" }),
+      corner,
       cells,
       buildElement("th", { class: "quimbel-search-header-rest" }, view.isEditing && buildAddButton(view)),
     ),
