@@ -9,9 +9,9 @@ describe("saving", () => {
       lease.replaceBody(text);
       await world.advance(300);
     }
-    await world.advance(600);
+    await world.advance(500);
     expect(world.writes).toBe(0);
-    await world.advance(100);
+    await world.advance(200);
     expect([world.writes, world.file]).toEqual([1, "abc"]);
 
     for (let key = 0; key < 20; key += 1) {
@@ -200,4 +200,17 @@ it("answers whether every locked note is saved", async () => {
   world.failing = false;
   expect(await world.registry.flushLocked()).toBe(true);
   expect(world.file).toBe("b");
+});
+
+it("keeps what is typed after the file was deleted, within two seconds of each key", async () => {
+  const world = new TestWorld("a");
+  const lease = await world.open();
+  await world.writeOutside(null);
+  for (let key = 1; key <= 20; key += 1) {
+    lease.replaceBody(`a${"x".repeat(key)}`);
+    await world.advance(300);
+  }
+  expect(world.keptUnsaved?.length).toBeGreaterThan(14);
+  await world.advance(2000);
+  expect([world.keptUnsaved, world.file]).toEqual([`a${"x".repeat(20)}`, null]);
 });

@@ -46,6 +46,8 @@ export class FileBacking {
   /** Texts that another program has overwritten, on their way into History. */
   private lost: string[] = [];
   private keeping: Promise<void> | null = null;
+  /** Stands for the texts that were kept since the last save that worked. */
+  private unsavedRun: object | null = null;
   private pauses = 0;
   /** Moves whenever the file may have changed through this application. What was read before is old then. */
   private fileEpoch = 0;
@@ -245,6 +247,7 @@ export class FileBacking {
       if (epoch === this.fileEpoch) this.fileNowHolds(text);
       this.missing = false;
       this.retryBlocked = false;
+      this.unsavedRun = null;
     } catch (error) {
       if (this.disposed) return;
       if (error instanceof NoteFileChangedError) {
@@ -256,7 +259,18 @@ export class FileBacking {
       this.retryBlocked = this.owner.body.revision === revision;
       this.pending ??= kind;
       if (kind === "retry") this.pending = kind;
+      await this.keepUnsaved(text);
     }
+  }
+
+  /** What the file can't take isn't left in memory alone: the power may fail while the person types on. */
+  private async keepUnsaved(text: string): Promise<void> {
+    const { identity } = this.owner;
+    this.unsavedRun ??= {};
+    // A full disk takes it nowhere. The person has been told.
+    await this.ports
+      .keepUnsavedText(identity.noteId, this.owner.noteWith(text), identity, this.unsavedRun)
+      .catch(() => {});
   }
 
   private confirmFile(): void {

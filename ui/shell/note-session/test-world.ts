@@ -19,6 +19,8 @@ export class TestWorld {
   readonly unsaved: UnsavedNote[] = [];
   /** Notes whose last text was said to be in History. */
   readonly keptInHistory: string[] = [];
+  /** The text that its file couldn't take. */
+  keptUnsaved: string | null = null;
   writes = 0;
   failing = false;
   locked = false;
@@ -171,13 +173,18 @@ export class TestWorld {
         if (this.failing) throw new Error("The disk is full");
         this.history.push(content);
       },
+      keepUnsavedText: async (_, { content }) => {
+        await this.gate();
+        if (this.failing) throw new Error("The disk is full");
+        this.keptUnsaved = content;
+      },
       reportUnsavedNote: (note) => {
         this.unsaved.push(note);
         return () => this.unsaved.splice(this.unsaved.indexOf(note), 1);
       },
       reportKeptInHistory: (noteId) => void this.keptInHistory.push(noteId),
       persistenceDebounceMs: 1000,
-      persistenceMaxWaitMs: 5000,
+      persistenceMaxWaitMs: 1500,
       now: () => this.time,
       setTimer: (run, delay) => {
         const timer = { at: this.time + delay, run };

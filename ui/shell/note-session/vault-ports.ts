@@ -170,6 +170,12 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     async keepNoteVersion(noteId, { content, frontmatter }, identity) {
       await ownDataLayerOf(identity).keepNoteVersion(noteId, noteFileText(frontmatter, content), "external-change");
     },
+    async keepUnsavedText(noteId, { content, frontmatter }, identity, run) {
+      const data = ownDataLayerOf(identity);
+      // The text of a locked note is on no disk unsealed.
+      if (data.getDerivedReadableMetaById(noteId)?.locked || lastSeen.get(identity)?.meta.locked) return;
+      await data.keepUnsavedText(noteId, noteFileText(frontmatter, content), run);
+    },
     reportUnsavedNote({ noteId, error, getText, retry }) {
       return showToast({
         message: `${nameOf(noteId)} is not saved yet. Its text is kept while this window is open.`,

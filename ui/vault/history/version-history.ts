@@ -54,6 +54,9 @@ export class VersionHistory {
   /** For each session, the notes that have their version, or are getting it. */
   private readonly sessions = new Map<string, Map<string, Promise<void>>>();
 
+  /** Where the last unsaved text of each run is. */
+  private readonly unsaved = new WeakMap<object, string>();
+
   constructor(
     private readonly fs: IVaultFs,
     options: { readonly now?: () => number } = {},
@@ -101,6 +104,14 @@ export class VersionHistory {
       if (notes.size === 0 && this.sessions.get(sessionKey) === notes) this.sessions.delete(sessionKey);
     });
     return write;
+  }
+
+  /** Keeps the newest text of a note that nothing else takes. The one before in this `run` was on the way to it. */
+  async keepUnsavedText(noteId: string, text: string, run: object): Promise<void> {
+    const before = this.unsaved.get(run);
+    const version = await this.writeVersion(noteId, this.now(), "unsaved", new TextEncoder().encode(text));
+    this.unsaved.set(run, version.path);
+    if (before !== undefined) await this.fs.delete(before).catch(() => {});
   }
 
   endHistorySession(sessionKey: string): void {

@@ -34,6 +34,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     delete_: (...args) => deleteNote(data, ...args),
     _trashNote: (...args) => trashNote(data, ...args),
     keepNoteVersion: (...args) => keepNoteVersion(data, ...args),
+    keepUnsavedText: (noteId, text, run) => data.history.keepUnsavedText(noteId, text, run),
     _snapshotNote: (...args) => snapshotNote(data, ...args),
     _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),
     _snapshotSidecar: (...args) => snapshotSidecar(data, ...args),

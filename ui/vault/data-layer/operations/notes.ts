@@ -160,6 +160,8 @@ export interface NoteOperations {
 
   /** Puts a text into a note's History that isn't in its file, such as one that another program overwrote. */
   keepNoteVersion(noteId: string, text: string, source: string): Promise<void>;
+  /** The same for what is being typed in a note whose file can't take it. Only the last text of a `run` stays. */
+  keepUnsavedText(noteId: string, text: string, run: object): Promise<void>;
   _snapshotNote(noteId: string, meta: NoteMeta, source: string, text?: string, options?: SnapshotRule): Promise<void>;
   _snapshotNoteForSession(
     noteId: string,
