@@ -11,7 +11,7 @@ export default async function measure(bench: Bench): Promise<void> {
     [seed % 18, (seed * 7 + 3) % 18, (seed >> 4) % 18, (seed >> 8) % 18].map((at) => syllables[at]).join("");
   const cards: MatchCard[] = Array.from({ length: CARDS }, (_, index) => {
     const front = index % 5 === 0 ? `${word(index)} ${word(index + 1)}` : word(index);
-    return { id: String(index), front, back: "", language: "", subdir: "", isPrivate: false };
+    return { id: String(index), front, back: "", language: "", subdir: "", isPrivate: false, file: undefined };
   });
   const screens = Array.from({ length: SCREENS }, (_, screen) =>
     Array.from({ length: 700 }, (_, at) => (at % 4 === 0 ? word(screen * 97 + at) : "und")).join(" "),

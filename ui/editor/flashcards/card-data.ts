@@ -1,5 +1,6 @@
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { MatchCard } from "./matcher";
 
 /** What flashcards need of the open vault. */
 export type FlashcardData = Pick<
@@ -12,6 +13,7 @@ export type FlashcardData = Pick<
   | "delete_"
   | "ensureBlockAnchor"
   | "subscribeWithHints"
+  | "adoptAndOpen"
 >;
 
 export function openFlashcardData(): FlashcardData {
@@ -20,6 +22,7 @@ export function openFlashcardData(): FlashcardData {
   return data;
 }
 
-export function textOf(value: unknown): string {
-  return typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
+/** The note that a card is. A file of another program becomes one with its first use. */
+export async function cardNoteId({ id, file }: MatchCard, data: FlashcardData): Promise<string> {
+  return file ? data.adoptAndOpen(file) : id;
 }

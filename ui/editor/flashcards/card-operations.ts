@@ -4,9 +4,9 @@ import type { ToastOptions } from "../../shell/kit/toast";
 import type { NoteFileRead, NoteRevision } from "../../vault/data-layer/operations/notes";
 import { isPrivateNote } from "../translate/note-privacy";
 import type { TranslatedText } from "../translate/popup-actions";
-import { type FlashcardData, textOf } from "./card-data";
+import type { FlashcardData } from "./card-data";
 import { appendFlashcardContext, buildFlashcardContext, NO_SOURCE_BLOCK } from "./contexts";
-import { mergeFlashcardMeanings } from "./meanings";
+import { mergeFlashcardMeanings, textOf } from "./meanings";
 
 const CARD_IS_GONE = "Flashcard is no longer available.";
 

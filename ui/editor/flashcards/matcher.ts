@@ -1,5 +1,5 @@
 import type { NoteListRow } from "../../vault/index/listings";
-import { textOf } from "./card-data";
+import { textOf } from "./meanings";
 import { isWordLetter, normalizeText } from "./normalized-text";
 
 const LONGEST_FRONT = 200;
@@ -13,6 +13,8 @@ export interface MatchCard {
   readonly subdir: string;
   /** A private card is shown, but nobody outside is asked about it. */
   readonly isPrivate: boolean;
+  /** The file of a card that has no id of its own yet. */
+  readonly file: NoteListRow["bareRef"];
 }
 
 export interface FlashcardMatch {
@@ -32,7 +34,7 @@ export interface FlashcardMatcher {
 
 /** Null for a card without a front. */
 export function toMatchCard(
-  note: Pick<NoteListRow, "id" | "title" | "subdir" | "custom">,
+  note: Pick<NoteListRow, "id" | "title" | "subdir" | "custom" | "bareRef">,
   isPrivate = false,
 ): MatchCard | null {
   const { id, title, subdir, custom } = note;
@@ -45,6 +47,7 @@ export function toMatchCard(
     language: textOf(custom["language"]),
     subdir,
     isPrivate,
+    file: note.bareRef,
   });
 }
 

@@ -25,3 +25,8 @@ export function mergeFlashcardMeanings(back: string, candidates: readonly string
   const added = newFlashcardMeanings(before, candidates);
   return [...(before === "" ? [] : [before]), ...added].join(SEPARATOR);
 }
+
+/** A property of a card as text. */
+export function textOf(value: unknown): string {
+  return typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
+}

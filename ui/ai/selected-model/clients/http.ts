@@ -55,7 +55,8 @@ function errorMessage(text: string): string {
   try {
     body = JSON.parse(text);
   } catch {
-    return text;
+    // The page of a server in between says less than its status.
+    return text.trimStart().startsWith("<") ? "" : text;
   }
   // Some answer with a list of one.
   const first = Array.isArray(body) ? body[0] : body;

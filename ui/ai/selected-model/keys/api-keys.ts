@@ -7,13 +7,14 @@ import { bindAiSecretStoreToVault, type VaultSecrets } from "./vault-binding";
 
 const KEY_SYNC_KEY = "quimbel-ai-key-sync";
 
+const secrets = new EncryptedKeyValueStore();
 let store: AiSecretStore | null = null;
 let starting: Promise<void> | null = null;
 
 /** The window's keys. Nothing is opened before somebody asks for it. */
 export function aiSecretStore(): AiSecretStore {
   store ??= new AiSecretStore({
-    secrets: new EncryptedKeyValueStore(),
+    secrets,
     strings: localStorage,
     keySync: {
       get: () => readDeviceKey(localStorage, KEY_SYNC_KEY) !== "off",
@@ -25,7 +26,14 @@ export function aiSecretStore(): AiSecretStore {
 
 /** Settles once this device's keys are in memory. Whoever reads a key because of something the user did need not wait. */
 export function startApiKeys(): Promise<void> {
-  starting ??= aiSecretStore().start();
+  starting ??= aiSecretStore()
+    .start()
+    .catch(async (error: unknown) => {
+      // The next one who needs a key tries anew.
+      starting = null;
+      await secrets.close();
+      throw error;
+    });
   return starting;
 }
 
@@ -53,8 +61,8 @@ export function getAiKeyStorageState(): {
   /** Whether there is a vault that keys could go with. */
   readonly isVaultSynced: boolean;
 } {
-  const secrets = aiSecretStore();
-  return { enabled: secrets.isKeySyncOn(), mode: secrets.storage, isVaultSynced: secrets.isBound };
+  const keys = aiSecretStore();
+  return { enabled: keys.isKeySyncOn(), mode: keys.storage, isVaultSynced: keys.isBound };
 }
 
 /** For each vault that opens. */

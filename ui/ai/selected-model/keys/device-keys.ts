@@ -43,7 +43,8 @@ export class DeviceKeys {
       const stored: unknown = names === null ? {} : JSON.parse(names);
       for (const [name, record] of Object.entries(isPlainObject(stored) ? stored : {})) {
         this.records.set(name, isPlainObject(record) ? record : {});
-        const key = name === ALL ? null : await readText(this.secrets, KEY_PREFIX + name);
+        // One key that can't be read doesn't take the others with it.
+        const key = name === ALL ? null : await readText(this.secrets, KEY_PREFIX + name).catch(() => null);
         if (key) this.keys.set(name, key);
       }
       await this.takeOverOldKeys();
