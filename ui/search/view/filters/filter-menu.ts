@@ -78,11 +78,11 @@ export function openFilterMenu(view: SearchView, event: Event): void {
       quickSearch !== "" &&
         add(`Save “${quickSearch}” as search expression`, () => {
           const sought = buildQuickSearchQuery(quickSearch);
+          view.setQuickSearch("");
           view.editActiveView((definition) => ({
             ...definition,
             filterQuery: combineQueryWithExpression(definition.filterQuery, sought),
           }));
-          view.setQuickSearch("");
         }),
       dropdownSeparator(),
       dropdownItem({

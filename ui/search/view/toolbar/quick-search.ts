@@ -18,6 +18,8 @@ export class QuickSearch {
   private isComposing = false;
   private isMoving = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  /** What the view looks for, as far as it came from here. */
+  private applied = "";
   /** Where it goes after this render. */
   private slot: HTMLElement | null = null;
   private caret: readonly [number, number] | null = null;
@@ -101,6 +103,13 @@ export class QuickSearch {
     if (this.slot) move(this.slot, this.element, null);
     else this.element.remove();
     this.isMoving = false;
+    const { quickSearch } = this.view;
+    if (quickSearch !== this.applied) {
+      // Something else took the words over, such as the view's filter.
+      this.applied = quickSearch;
+      this.input.value = quickSearch;
+      this.isOpen = quickSearch !== "";
+    }
     this.sync();
     if (this.caret && document.activeElement !== this.input) {
       this.input.focus({ preventScroll: true });
@@ -142,6 +151,7 @@ export class QuickSearch {
     this.sync();
     const text = this.input.value.trim();
     if (text === this.view.quickSearch) return;
+    this.applied = text;
     this.view.setQuickSearch(text);
     this.sync();
   }
