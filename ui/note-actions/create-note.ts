@@ -57,11 +57,10 @@ export async function createRequestedNote(
 export function newFileDialogFields(request: QuickNoteResult): NoteFrontmatter {
   const { title, tags, extraFields, priority, due, repeat, status } = request;
   const { habitSchedule, habitMode, habitQuantity, habitUnit } = request;
-  const fields = {
-    ...extraFields,
-    ...{ title, tags, priority, due, repeat, status, habitSchedule, habitMode, habitQuantity, habitUnit },
-  };
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as NoteFrontmatter;
+  const own = { title, tags, priority, due, repeat, status, habitSchedule, habitMode, habitQuantity, habitUnit };
+  // What was left out here may be among the further fields.
+  const fields = [...Object.entries(extraFields ?? {}), ...Object.entries(own)];
+  return Object.fromEntries(fields.filter(([, value]) => value !== undefined)) as NoteFrontmatter;
 }
 
 /** The fields as a new note's file may hold them. One that was left empty isn't written. */

@@ -133,6 +133,7 @@ describe("planning a note", () => {
 it.each([
   ["the template's", { priority: "high" }, {}, "high"],
   ["the person's", { priority: "high" }, { priority: "low" }, "low"],
+  ["that of the view it is made from", {}, { extraFields: { priority: "low" } }, "low"],
   ["the usual one", {}, {}, "medium"],
 ])("gives a new task a priority: %s", async (_, templateFields, chosen, expected) => {
   const create = vi.fn(async () => "new-id");

@@ -55,8 +55,8 @@ export class EntryLine {
       this.focused = target as HTMLElement;
     });
     this.body.addEventListener("focusout", () =>
-      queueMicrotask(() => {
-        // A render moves the line, which takes the focus as well.
+      setTimeout(() => {
+        // A render moves the line, which takes the focus as well, and gives it back at once.
         if (this.body.isConnected && !this.body.contains(document.activeElement)) this.focused = null;
       }),
     );
