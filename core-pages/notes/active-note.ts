@@ -4,12 +4,6 @@ import type { EditorPane } from "../../ui/editor/pane/contracts";
 import type { ActiveNoteTarget } from "../../ui/shell/active-note-target";
 import type { FloatingPaneHandle } from "../../ui/shell/workspace-renderer/records/page-context";
 
-/** The record through which the rest of the application reaches the note that the person worked in last. */
-interface OpenNoteTarget extends ActiveNoteTarget {
-  /** Inserts text where the caret is. */
-  insert(text: string): void;
-}
-
 type TargetHolder = { __quimbelActiveNoteTarget?: ActiveNoteTarget };
 
 /** Names a note as the active one, now and whenever the person returns to it. The answer ends that. */
@@ -18,9 +12,13 @@ export function publishActiveNote(noteId: string, pane: EditorPane, floatingPane
   const root = pane.getPaneEl();
   const listening = new AbortController();
   const { signal } = listening;
-  const target: OpenNoteTarget = {
+  const target: ActiveNoteTarget = {
     noteId,
     insert: (text) => void pane.getEditor()?.insertAtCursor(text),
+    isOnBlankLine() {
+      const state = pane.getEditor()?.getView().state;
+      return !state || state.doc.lineAt(state.selection.main.head).text.trim() === "";
+    },
     slashCommands() {
       const view = pane.getEditor()?.getView();
       if (!view || view.state.readOnly) return [];

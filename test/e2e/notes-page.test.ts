@@ -88,7 +88,7 @@ it("comes back to where one was in a long note", async () => {
   await end.waitFor();
 });
 
-it("answers a press on a tag or a file that has no page, and offers no assistant where there is none", async () => {
+it("answers a press on a tag or a file, and offers no assistant where there is none", async () => {
   const { page } = await openVault({
     "Plan.md": "---\nid: plan\ntitle: Plan\n---\nFirst\n\nFor the #garden, see [[map.pdf]].\n",
     "Seeds.md": "---\nid: seeds\ntitle: Seeds\ntags: [garden]\n---\n",
@@ -102,8 +102,8 @@ it("answers a press on a tag or a file that has no page, and offers no assistant
   expect(await menu.getByRole("button", { name: "Ask AI" }).count()).toBe(0);
   await page.keyboard.press("Home");
 
-  await text.getByText("map.pdf").click();
-  await page.getByText("Quimbel can’t show “map.pdf”.").waitFor();
   await text.getByText("#garden").click();
   await expect.poll(() => page.getByRole("treeitem").allInnerTexts()).toEqual(["Plan", "Seeds"]);
+  await text.getByText("map.pdf").click();
+  await page.getByText("Could not open map.pdf.").waitFor();
 });

@@ -5,6 +5,10 @@ export interface ActiveNoteTarget {
   ownsEventTarget?(node: EventTarget | null): boolean;
   /** False once the editor is gone or shows another note. */
   isAlive?(): boolean;
+  /** Inserts text where the caret is. */
+  insert?(text: string): void;
+  /** Whether the caret stands in a line that holds nothing yet. */
+  isOnBlankLine?(): boolean;
   /** Keeps a floating pane open until the answer is called. Other panes have no need of it. */
   holdOpen?(): (() => void) | undefined;
   /** True where the note can also be seen as an outline or a map. */

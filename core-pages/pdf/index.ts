@@ -1,0 +1,14 @@
+import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import { openVaultData } from "../../ui/shell/workspace-vault";
+import { PdfPage, type PdfVault } from "./pdf-page";
+
+/** Shows a PDF of the vault, and what is marked in it. */
+export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
+  return new PdfPage(container, ctx, openVault);
+}
+
+function openVault(): PdfVault {
+  const data = openVaultData();
+  if (!data) throw new Error("No vault is open.");
+  return data;
+}

@@ -1,0 +1,40 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+import { buildPdf } from "./pdf-file";
+
+it("marks text in a PDF, and finds it from the note that quotes it when the PDF has another name", async () => {
+  const pages = Array.from({ length: 60 }, (_, page) => [`Chapter ${page + 1}`, "Seeds sleep until the rain."]);
+  const application = await Application.start({
+    files: { "Book.pdf": buildPdf(pages), "Plan.md": "---\nid: plan\ntitle: Plan\n---\n" },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).click();
+  await page.getByRole("treeitem", { name: "Book.pdf" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Open in new tab" }).click();
+
+  await page.getByRole("textbox", { name: "Page", exact: true }).fill("40");
+  await page.keyboard.press("Enter");
+  const sentence = page.getByRole("region", { name: "Page 40", exact: true }).getByText("Seeds sleep");
+  await sentence.click({ clickCount: 3 });
+  await page.getByRole("button", { name: "Highlight", exact: true }).click();
+  await page.getByText("Annotation quote inserted into the last active note.").waitFor();
+  await expect.poll(() => application.read("Plan.md")).toContain("> Seeds sleep until the rain. [Book.pdf, page 40](");
+
+  await page.getByRole("treeitem", { name: "Book.pdf" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: /^Rename/ }).click();
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type("Garden.pdf");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Plan.md")).toContain("?path=Garden.pdf&");
+  // The open pages follow without being drawn anew.
+  await page.getByRole("tab", { name: "Garden.pdf" }).waitFor();
+  expect(await page.getByRole("textbox", { name: "Page", exact: true }).inputValue()).toBe("40");
+  await page.getByRole("button", { name: "Close Garden.pdf" }).click();
+
+  await page.getByRole("textbox", { name: "Note text" }).getByText("Book.pdf, page 40").click();
+  await page.getByTitle("Seeds sleep until the rain.").waitFor();
+  await expect.poll(() => page.getByRole("textbox", { name: "Page", exact: true }).inputValue()).toBe("40");
+});
