@@ -71,6 +71,11 @@ export class CollapsedGroups {
     return true;
   }
 
+  /** From now on: what is known stays, and is written there next time. */
+  keepUnder(nodeKey: string): void {
+    this.nodeKey = nodeKey;
+  }
+
   of(viewId: string, groupBy: string): readonly string[] {
     return this.groups.get(viewId + SEPARATOR + groupBy) ?? [];
   }

@@ -168,6 +168,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   applyConfigPatch(patch: Partial<SearchConfig>, { skipRender, presentationOnly }: PatchOptions = {}): void {
     if (!this.editing || this.isDestroyed) return;
     this.changeConfig({ ...this.config, ...patch }, () => {
+      this.giveId();
       this.collapsed.seed(this.config);
       this.collapsed.persistAll();
       const { persistActiveView = true, presentationLocal = false, onPresentationChange } = this.options;
@@ -229,6 +230,19 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     return stored;
   }
 
+  /** Without an id its state would be kept under its text, and be lost with every change of that. */
+  private giveId(): void {
+    const { noteId, searchNodeId, searchNodeKey, autoAssignIdOnConfigWrite } = this.options;
+    if (this.config.id || !noteId || searchNodeId || searchNodeKey || autoAssignIdOnConfigWrite === false) return;
+    this.config = { ...this.config, id: crypto.randomUUID() };
+    this.collapsed.keepUnder(this.viewStateKey());
+  }
+
+  private viewStateKey(): string {
+    const { searchNodeId, searchNodeKey } = this.options;
+    return searchNodeViewStateKey(this.config, this.serialized, searchNodeId ?? searchNodeKey);
+  }
+
   get sourceText(): string {
     return serializeSearchConfig(this.config);
   }
@@ -281,7 +295,6 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   setQuickSearch(text: string): void {
     if (text.trim() === this.quickSearch || this.isDestroyed) return;
     this.quickSearch = text.trim();
-    this.localOf().page = 0;
     this.searchIfNew();
   }
 
@@ -499,7 +512,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       );
       return;
     }
-    const scroll = this.drawn?.viewId === active.id ? this.drawn.layout.captureScroll?.(this.results) : undefined;
+    const isSame = this.drawn?.viewId === active.id && this.drawn.layout === layout;
+    const scroll = isSame ? layout.captureScroll?.(this.results) : undefined;
     parts.toolbar.beforeRender();
     this.clearResults();
     root.replaceChildren();
@@ -643,8 +657,12 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const before = this.presentation();
     this.config = normalizeSearchConfig(config);
     tell?.();
+    const after = this.presentation();
+    // Other rows, or in another order: the page that was shown means nothing any more.
+    const isOther = before.options !== after.options;
+    if (isOther && before.viewId === after.viewId) this.localOf().page = 0;
     if (this.searchIfNew()) return;
-    if (before !== this.presentation()) this.refresh();
+    if (isOther || before.viewId !== after.viewId || before.pageSize !== after.pageSize) this.refresh();
     this.source?.refreshDateSensitivity();
   }
 
@@ -652,13 +670,15 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const query = this.effectiveQuery().trim() || DEFAULT_SEARCH_QUERY;
     if (query === this.query) return false;
     this.query = query;
+    this.localOf().page = 0;
     this.source?.updateQuery(query);
     return true;
   }
 
   /** All that a search is given besides its text, to tell whether it has changed. */
-  private presentation(): string {
-    return JSON.stringify([this.parts.columns.presentationOptions(), this.page()]);
+  private presentation() {
+    const options = JSON.stringify(this.parts.columns.presentationOptions());
+    return { options, viewId: this.active.id, pageSize: this.page()?.pageSize };
   }
 
   private page() {
@@ -697,8 +717,6 @@ export class SearchViewController implements SearchView, SearchViewHandle {
   }
 
   private async loadCollapsed(): Promise<void> {
-    const { searchNodeId, searchNodeKey } = this.options;
-    const key = searchNodeViewStateKey(this.config, this.serialized, searchNodeId ?? searchNodeKey);
-    if ((await this.collapsed.load(key)) && this.groupBy !== null) this.render();
+    if ((await this.collapsed.load(this.viewStateKey())) && this.groupBy !== null) this.render();
   }
 }

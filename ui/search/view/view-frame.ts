@@ -20,7 +20,7 @@ export function buildViewHead(view: SearchView, root: HTMLElement, state: FrameS
   root.append(head);
   if (state.hidesControls) {
     head.append(buildControlsBar(view, state));
-    if (view.quickSearch !== "") parts.toolbar.renderQuickBar(head);
+    if (parts.toolbar.isQuickSearchOpen) parts.toolbar.renderQuickBar(head);
   } else {
     const tabs = buildViewTabs(view);
     if (tabs) head.append(tabs);

@@ -148,6 +148,8 @@ export interface ToolbarPart extends ViewPart {
   /** Before the root is emptied: takes the quick search out, with its text and caret. */
   beforeRender(): void;
   afterRender(): void;
+  /** It is open, or holds a text. */
+  readonly isQuickSearchOpen: boolean;
   openQuickSearch(): void;
   openSortMenu(event: Event): void;
   openGroupMenu(event: Event): void;

@@ -121,8 +121,14 @@ export class QuickSearch {
     this.toggleHadFocus = false;
   }
 
+  get isInUse(): boolean {
+    return this.isShown();
+  }
+
   open(): void {
     this.isOpen = true;
+    // Where the controls are hidden, it has no place until it is asked for.
+    if (!this.element.isConnected) this.view.render();
     this.sync();
     this.input.focus();
   }

@@ -103,6 +103,10 @@ class Toolbar implements ToolbarPart {
       ?.focus({ preventScroll: true });
   }
 
+  get isQuickSearchOpen(): boolean {
+    return this.quickSearch.isInUse;
+  }
+
   openQuickSearch(): void {
     this.quickSearch.open();
   }
