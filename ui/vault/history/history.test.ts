@@ -3,6 +3,7 @@ import { MemoryVaultFs } from "../../../shared/fs/memory-vault-fs";
 import { contentRevision } from "../../../shared/json/digest";
 import { materializeRecoveredPreimage } from "./materialize";
 import type { PreimagePackItem } from "./records/preimage";
+import { DAYS_OF_USE_FILE } from "./retention-clock";
 import { archiveConflictReport, listSafetyTrashEntries } from "./safety-trash";
 import { createVerifiedCopy } from "./verified-copy";
 import { VersionHistory } from "./version-history";
@@ -26,7 +27,15 @@ afterEach(() => {
 });
 
 const keep = (text: string, source = "update") => history.writeHistorySnapshot("n42", text, source);
-const keptTexts = () => Object.values(fs.texts());
+const keptTexts = () =>
+  Object.entries(fs.texts()).flatMap(([path, text]) => (path === DAYS_OF_USE_FILE || text === "newer" ? [] : [text]));
+/** The clock has told this time for some days. */
+const useForDays = () =>
+  fs.write(DAYS_OF_USE_FILE, bytes(JSON.stringify([0, 1, 2].map((day) => Math.floor(START / DAY) + day))));
+const addNewerVersions = async (note: string) => {
+  for (const day of [1, 2, 3])
+    await fs.write(`.quimbel/versions/${note}/2024-03-0${day}T00-00-00.000Z__n.md`, bytes("newer"));
+};
 
 describe("snapshots", () => {
   it("keeps every text that is in no other version, however quickly they follow each other", async () => {
@@ -50,9 +59,7 @@ describe("snapshots", () => {
     expect(keptTexts()).toEqual(["text"]);
     vi.setSystemTime(START + 89 * DAY);
     await keep("text");
-    vi.setSystemTime(START + 91 * DAY);
-    await pruneHistoryVersions(fs, "n42", {});
-    expect(keptTexts()).toEqual(["text"]);
+    expect(keptTexts()).toEqual(["text", "text"]);
   });
 
   it("tells a failed write, and writes next time", async () => {
@@ -101,12 +108,27 @@ describe("clearing", () => {
     await fs.write(".quimbel/versions/n42/Plan 2__draft.md", bytes("mine"));
     await fs.write(".quimbel/versions/gone/2024-02-04T14-07-09.122Z__a.md", bytes("past"));
     await fs.write(".quimbel/versions/gone/2024-02-04T14-07-09.123Z__a.md", bytes("just not"));
+    await useForDays();
+    for (const note of ["n42", "gone"]) await addNewerVersions(note);
     await history.writeHistorySnapshot("n42", "new", "update", { retentionDays: 30 });
     expect(keptTexts()).toHaveLength(5);
     await vi.advanceTimersByTimeAsync(60_000);
     expect(keptTexts().sort()).toEqual(["just not", "mine", "new", "past"]);
     expect(await pruneAllHistoryVersions(fs, { retentionDays: 30, now: START })).toBe(1);
     expect(await pruneAllHistoryVersions(new MemoryVaultFs(), {})).toBe(0);
+  });
+
+  it("deletes nothing because a clock runs ahead for a day or two, and never the last versions", async () => {
+    const names = ["01", "02", "03", "04"].map((day) => `.quimbel/versions/n42/2024-02-${day}T00-00-00.000Z__a.md`);
+    for (const name of names) await fs.write(name, bytes(name));
+    const left = () => keptTexts().length;
+    const later = (days: number) => pruneHistoryVersions(fs, "n42", { retentionDays: 60, now: START + days * DAY });
+    await later(0);
+    await later(400);
+    await later(401);
+    expect(left()).toBe(4);
+    await later(402);
+    expect(keptTexts().sort()).toEqual(names.slice(1));
   });
 
   it("ends with the vault, whatever is still written while it closes", async () => {

@@ -3,6 +3,7 @@ import { fileNameOf } from "../../../shared/fs/paths";
 import type { IVaultFs } from "../../../shared/fs/types";
 import { DAY_MS, HISTORY_FOLDER, normalizeVersionHistoryRetentionDays } from "./records/constants";
 import { type HistoryVersionName, historyFolder, parseHistoryVersionName } from "./records/version-name";
+import { agreedTime } from "./retention-clock";
 
 export interface ListedHistoryVersion {
   readonly name: string;
@@ -30,7 +31,10 @@ export async function listHistoryVersions(fs: IVaultFs, noteId: string): Promise
   }
 }
 
-/** Deletes the versions of a note that are older than the retention; gives how many. */
+/** However old they are. A note that nobody touched for a year may lose its text tomorrow. */
+const VERSIONS_THAT_STAY = 3;
+
+/** Deletes the versions of a note that are older than the retention, but for the last ones; gives how many. */
 export function pruneHistoryVersions(fs: IVaultFs, noteId: string, retention: HistoryRetention): Promise<number> {
   return pruneFolder(fs, historyFolder(noteId), retention);
 }
@@ -50,7 +54,7 @@ export async function pruneAllHistoryVersions(fs: IVaultFs, retention: HistoryRe
 
 async function pruneFolder(fs: IVaultFs, folder: string, retention: HistoryRetention): Promise<number> {
   const days = normalizeVersionHistoryRetentionDays(retention.retentionDays);
-  const cutOff = (retention.now ?? Date.now()) - days * DAY_MS;
+  const cutOff = (await agreedTime(fs, retention.now ?? Date.now())) - days * DAY_MS;
   let versions: ListedHistoryVersion[];
   try {
     versions = await versionsIn(fs, folder);
@@ -58,7 +62,8 @@ async function pruneFolder(fs: IVaultFs, folder: string, retention: HistoryReten
     return 0;
   }
   let deleted = 0;
-  for (const { path, parsed } of versions) {
+  const byAge = versions.sort((a, b) => b.parsed.timestamp - a.parsed.timestamp);
+  for (const { path, parsed } of byAge.slice(VERSIONS_THAT_STAY)) {
     if (parsed.timestamp >= cutOff) continue;
     try {
       await fs.delete(path);

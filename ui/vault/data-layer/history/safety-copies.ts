@@ -3,6 +3,7 @@ import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { classifyVaultPath } from "../../fs/classification";
 import { DAY_MS, SYNC_TRASH_FOLDER } from "../../history/records/constants";
 import { formatSafetyTrashEntryName, parseSafetyTrashEntryName } from "../../history/records/trash-name";
+import { agreedTime } from "../../history/retention-clock";
 import {
   archiveConflictReport,
   type ConflictReportArchiveResult,
@@ -132,12 +133,13 @@ async function archiveReport(
 async function purge({ fs }: DataLayerInternals, folder: string, now: number): Promise<number> {
   let count = 0;
   try {
+    const time = await agreedTime(fs, now);
     const expired: string[] = [];
     for await (const { name } of listSafetyTrashEntries(fs, folder)) {
       const parsed = parseSafetyTrashEntryName(name);
       // Like a deleted note, a file that a person deleted waits in the trash for as long as it takes.
       if (parsed?.version === "kept-v1" && parsed.cause === "deleted") continue;
-      if (parsed && now - parsed.timestamp >= RETENTION_MS) expired.push(name);
+      if (parsed && time - parsed.timestamp >= RETENTION_MS) expired.push(name);
     }
     for (const name of expired) {
       await deleteTrashFile(fs, folder, name);

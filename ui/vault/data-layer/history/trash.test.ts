@@ -120,7 +120,7 @@ it("tells what a person deleted from what was replaced, and keeps it until it is
     ["uploads/b.txt", "replaced"],
     ["a.txt", "deleted"],
   ]);
-  await data.purgeExpiredSafetyTrash(data.now() + 40 * 86_400_000);
+  for (const days of [40, 41, 42]) await data.purgeExpiredSafetyTrash(data.now() + days * 86_400_000);
   const [left, ...others] = await data.listTrash();
   expect([left?.originalPath, others]).toEqual(["a.txt", []]);
   await data.restoreTrashEntry(left!);
@@ -129,6 +129,7 @@ it("tells what a person deleted from what was replaced, and keeps it until it is
 
 it("clears safety copies after 30 days, not a moment earlier", async () => {
   const { data, paths } = await openTestVault({
+    ".quimbel/versions/days-of-use.json": "[30, 31, 32]",
     ".quimbel/trash/sync/1000__a.txt": "a",
     ".quimbel/trash/sync/1001__a.txt": "a",
     ".quimbel/trash/duplicates/1000.entry/x/b.txt": "b",
