@@ -3,7 +3,7 @@ import { diffTextToEdits } from "../../vault/live/text-edits";
 
 /**
  * Joins what was typed here and what another program wrote, both made from `base`. Where the two changed the same
- * words the typed ones stay; where both only added, both stay, the other program's first.
+ * words or added some at the same place, both stand there, the other program's first: nobody's words go unseen.
  */
 export function mergeBodies(base: string, typed: string, written: string): string {
   if (typed === written || written === base) return typed;
@@ -63,22 +63,28 @@ function mergeParts(
 }
 
 function mergeWords(base: string, typed: string, written: string, before: string): string {
-  if (base.length + typed.length + written.length > MAX_COMPARED_LENGTH) return keepTyped(base, typed, written, before);
-  return mergeParts(WORDS, base, typed, written, before, keepTyped);
+  if (base.length + typed.length + written.length > MAX_COMPARED_LENGTH) return keepBoth(base, typed, written, before);
+  return mergeParts(WORDS, base, typed, written, before, keepBoth);
 }
 
-function keepTyped(base: string, typed: string, written: string, before: string): string {
+/** Makes one text of two that took the place of the same words. What either side has written is in it. */
+function keepBoth(base: string, typed: string, written: string, before: string): string {
   const added = written.startsWith(base) && typed.startsWith(base) ? written.slice(base.length) : "";
   const writesOn = !typed.startsWith("\n", base.length) && !startsLine(base || before);
   // Lines were appended to the one in which somebody writes: that line goes on to its own end first.
   if (writesOn && added.includes("\n"))
     return typed + (added.startsWith("\n") || startsLine(typed) ? "" : "\n") + added;
-  if (base.trim() !== "" || written.trim() === "") return typed;
+  if (written.trim() === "" || written.trim() === base.trim()) return typed;
+  if (typed.trim() === "" || typed.trim() === base.trim()) return written;
   // One of them may be on the way to the other, as when a text is read back while it is being typed.
   if (written.startsWith(typed)) return written;
   if (typed.startsWith(written)) return typed;
+  // A word that is being typed isn't torn: what the other program added behind it comes after the whole addition.
+  if (added !== "" && /[\p{L}\p{M}\p{N}_]$/u.test(base) && /^[\p{L}\p{M}\p{N}_]/u.test(typed.slice(base.length))) {
+    return typed + (/^\s/.test(added) || /\s$/.test(typed) ? "" : " ") + added;
+  }
   if (/\s$/.test(written) || /^\s/.test(typed)) return written + typed;
-  return `${written}${startsLine(before) ? "\n" : " "}${typed}`;
+  return `${written}${startsLine(before) && base.trim() === "" ? "\n" : " "}${typed}`;
 }
 
 function startsLine(before: string): boolean {
