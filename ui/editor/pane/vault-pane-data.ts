@@ -2,6 +2,7 @@ import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/
 import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occurrences";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
 import type { PaneData } from "./contracts";
+import { setNoteTags } from "./note-tags";
 import { renameNoteWithLinkUpdates } from "./rename-note";
 
 type OpenVault = VaultDataLayer & Pick<DataLayerInternals, "index">;
@@ -13,6 +14,8 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     get: (noteId) => data.get(noteId),
     getMeta: (noteId) => data.getDerivedReadableMetaById(noteId) ?? null,
     update: (noteId, fields, body, source) => data.update(noteId, fields, body, source),
+    addTag: (noteId, tag) => setNoteTags(data, noteId, { added: [tag], removed: [] }, "manual"),
+    removeTag: (noteId, tag) => setNoteTags(data, noteId, { added: [], removed: [tag] }, "manual"),
     commitNoteTypeChange: (noteId, plan, options) => data.commitNoteTypeChange(noteId, plan, options),
     completeTaskOccurrence: (noteId, options) => data.completeTaskOccurrence(noteId, options),
     listTaskOccurrences: (noteId) => data.listTaskOccurrences(noteId),

@@ -1,14 +1,7 @@
 import { runWithConcurrency } from "../../../../shared/run-with-concurrency";
-import { parseTagListText } from "../../../editor/kit/tag-list";
-import type { FrontmatterValue } from "../../../note/text/records";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import { setNoteTags, type TagChange, type TagData } from "../../../editor/pane/note-tags";
 
-export type TagData = Pick<VaultDataLayer, "update" | "getDerivedReadableMetaById">;
-
-export interface TagChange {
-  readonly added: readonly string[];
-  readonly removed: readonly string[];
-}
+export type { TagChange, TagData };
 
 /** What was really done, by the ids of the notes. */
 export type BulkTagChange = ReadonlyMap<string, TagChange>;
@@ -23,25 +16,6 @@ export interface BulkTagResult {
 const WRITTEN_AT_ONCE = 6;
 const SOURCE = "bulk-tags";
 
-/**
- * Adds and removes tags of one note. The tags are worked out from the file as it then is, and its text isn't touched:
- * nothing that is being typed is undone, and no tag that somebody else has just given is lost.
- */
-export async function setNoteTags(data: TagData, noteId: string, { added, removed }: TagChange): Promise<void> {
-  if (!data.getDerivedReadableMetaById(noteId)) throw new Error("Note not found");
-  await data.update(noteId, {}, undefined, SOURCE, SOURCE, {
-    revise: ({ frontmatter }) => {
-      const stored = frontmatter["tags"];
-      // Other programs also write them as one text.
-      const tags: readonly FrontmatterValue[] = Array.isArray(stored) ? stored : parseTagListText(stored);
-      const kept = tags.filter((tag) => !removed.includes(String(tag)));
-      const next = [...kept, ...added.filter((tag) => !kept.some((each) => String(each) === tag))];
-      const isSame = next.length === tags.length && next.every((tag, index) => tag === tags[index]);
-      return isSame ? null : { fields: { tags: next } };
-    },
-  });
-}
-
 /** Changes the tags of many notes, and tells what came of it. Tags that a note has or lacks anyway don't count. */
 export async function applyBulkTagChanges(
   current: ReadonlyMap<string, ReadonlySet<string>>,
@@ -55,7 +29,7 @@ export async function applyBulkTagChanges(
     return change.added.length + change.removed.length > 0 ? [{ id, change }] : [];
   });
   const outcomes = await runWithConcurrency(entries, WRITTEN_AT_ONCE, ({ id, change }) =>
-    setNoteTags(data, id, change),
+    setNoteTags(data, id, change, SOURCE),
   );
   const isDone = (index: number) => outcomes[index]?.status === "fulfilled";
   const failure = outcomes.find((outcome) => outcome.status === "rejected");

@@ -1,0 +1,34 @@
+import type { FrontmatterValue } from "../../note/text/records";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { parseTagListText } from "../kit/tag-list";
+
+export type TagData = Pick<VaultDataLayer, "update" | "getDerivedReadableMetaById">;
+
+export interface TagChange {
+  readonly added: readonly string[];
+  readonly removed: readonly string[];
+}
+
+/**
+ * Adds and removes tags of one note. The tags are worked out from the file as it then is, and its text isn't touched:
+ * nothing that is being typed is undone, and no tag that somebody else has just given is lost.
+ */
+export async function setNoteTags(
+  data: TagData,
+  noteId: string,
+  { added, removed }: TagChange,
+  source: string,
+): Promise<void> {
+  if (!data.getDerivedReadableMetaById(noteId)) throw new Error("Note not found");
+  await data.update(noteId, {}, undefined, source, source, {
+    revise: ({ frontmatter }) => {
+      const stored = frontmatter["tags"];
+      // Other programs also write them as one text.
+      const tags: readonly FrontmatterValue[] = Array.isArray(stored) ? stored : parseTagListText(stored);
+      const kept = tags.filter((tag) => !removed.includes(String(tag)));
+      const next = [...kept, ...added.filter((tag) => !kept.some((each) => String(each) === tag))];
+      const isSame = next.length === tags.length && next.every((tag, index) => tag === tags[index]);
+      return isSame ? null : { fields: { tags: next } };
+    },
+  });
+}
