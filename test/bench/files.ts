@@ -9,10 +9,14 @@ export default async function measure(bench: Bench): Promise<void> {
   await measureCsv(bench);
   const workers = { "tabular-worker": "ui/viewers/tabular/tabular-worker.ts" };
   await withServedPage(bench, "test/bench/pages/files.ts", workers, async (page) => {
-    const rounds: Record<"first" | "longest", number>[] = [];
+    const rounds: Record<"first" | "longest" | "idle", number>[] = [];
     for (let round = 0; round <= ROUNDS; round++) rounds.push(await page.evaluate("measureWorkbook()"));
     bench.row("Workbook of 20 MB: first rows, below 2 s", median(rounds.slice(1), "first"), 2000);
-    bench.row("Workbook of 20 MB: longest task, below 50 ms", median(rounds.slice(1), "longest"), 50);
+    bench.row(
+      "The same: longest pause, beside an idle page",
+      median(rounds.slice(1), "longest"),
+      median(rounds.slice(1), "idle"),
+    );
     const scrolls: Record<"large" | "small", number>[] = [];
     for (let round = 0; round <= ROUNDS; round++) scrolls.push(await page.evaluate("measureScrolling()"));
     bench.row(

@@ -34,7 +34,24 @@ function largeWorkbook(): Uint8Array {
 
 let workbook: Uint8Array | null = null;
 
-/** From the bytes to the first rows on the screen, and how long the page could do nothing else meanwhile. */
+/** How long the page could do nothing else while the work ran. */
+async function longestPause(work: () => Promise<void>): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  let running = true;
+  const channel = new MessageChannel();
+  channel.port1.onmessage = () => {
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+    if (running) channel.port2.postMessage(null);
+  };
+  channel.port2.postMessage(null);
+  await work();
+  running = false;
+  return longest;
+}
+
+/** From the bytes to the first rows on the screen, and its longest pause beside that of a page with nothing to do. */
 async function measureWorkbook() {
   await hasStyles;
   workbook ??= largeWorkbook();
@@ -46,28 +63,21 @@ async function measureWorkbook() {
     isCurrent: () => true,
     fallbackActions: () => null,
   } as unknown as PreviewRendererInput;
-  let longest = 0;
-  let last = performance.now();
-  let running = true;
-  const channel = new MessageChannel();
-  channel.port1.onmessage = () => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
-    if (running) channel.port2.postMessage(null);
-  };
-  channel.port2.postMessage(null);
   const started = performance.now();
-  const handle = await renderTabularView(stage, input);
-  while (!stage.querySelector(".table-grid-cell")) {
-    if (stage.querySelector(".file-preview-error")) throw new Error(stage.textContent ?? undefined);
-    await new Promise((resolve) => setTimeout(resolve, 5));
-  }
-  stage.getBoundingClientRect();
-  const first = performance.now() - started;
-  running = false;
-  await handle.destroy();
-  stage.replaceChildren();
-  return { first, longest, bytes: bytes.length };
+  let first = 0;
+  const longest = await longestPause(async () => {
+    const handle = await renderTabularView(stage, input);
+    while (!stage.querySelector(".table-grid-cell")) {
+      if (stage.querySelector(".file-preview-error")) throw new Error(stage.textContent ?? undefined);
+      await new Promise((resolve) => setTimeout(resolve, 5));
+    }
+    stage.getBoundingClientRect();
+    first = performance.now() - started;
+    await handle.destroy();
+    stage.replaceChildren();
+  });
+  const idle = await longestPause(() => new Promise((resolve) => setTimeout(resolve, first)));
+  return { first, longest, idle };
 }
 
 /** The work of one step of a scroll, down to the new layout. */
