@@ -1,19 +1,42 @@
 import { messageOf } from "../../shared/error-message";
 
-/** What a worker sends: parts of its result as they come, then the rest of it, or why there is none. */
-type TaskMessage<Result, Part> =
-  { readonly part: Part } | { readonly result: Result } | { readonly failure: Readonly<Record<string, unknown>> };
+type ToWorker<Request> =
+  | { readonly id: number; readonly request: Request }
+  /** Nobody waits for that answer any more. */
+  | { readonly id: number; readonly cancelled: true };
 
-/** Makes a worker answer the one request that it is started for. */
-export function answerTask<Request, Result, Part = never>(
-  work: (request: Request, emit: (part: Part) => void) => Result | Promise<Result>,
+/** Parts of a result as they come, then the rest of it, or why there is none. */
+type FromWorker<Result, Part> = { readonly id: number } & (
+  | { readonly part: Part }
+  | { readonly result: Result }
+  | { readonly failure: Readonly<Record<string, unknown>> }
+);
+
+export interface TaskContext<Part> {
+  emit(part: Part): void;
+  readonly signal: AbortSignal;
+}
+
+/** Makes a worker answer the requests that it is sent. */
+export function answerTasks<Request, Result, Part = never>(
+  work: (request: Request, context: TaskContext<Part>) => Result | Promise<Result>,
 ): void {
-  const send = (message: TaskMessage<Result, Part>) => postMessage(message);
-  addEventListener("message", async ({ data }: MessageEvent<Request>) => {
+  const running = new Map<number, AbortController>();
+  const send = (message: FromWorker<Result, Part>) => postMessage(message);
+  addEventListener("message", async ({ data }: MessageEvent<ToWorker<Request>>) => {
+    const { id } = data;
+    if ("cancelled" in data) {
+      running.get(id)?.abort();
+      return;
+    }
+    const own = new AbortController();
+    running.set(id, own);
     try {
-      send({ result: await work(data, (part) => send({ part })) });
+      send({ id, result: await work(data.request, { emit: (part) => send({ id, part }), signal: own.signal }) });
     } catch (error) {
-      send({ failure: describe(error) });
+      send({ id, failure: describe(error) });
+    } finally {
+      running.delete(id);
     }
   });
 }
@@ -26,35 +49,90 @@ function describe(error: unknown): Readonly<Record<string, unknown>> {
 }
 
 export interface TaskOptions<Part> {
-  /** Ends the worker. The answer is then an `AbortError`. */
+  /** Calls the work off. The answer is then an `AbortError`. */
   readonly signal?: AbortSignal | null | undefined;
+  /** What the worker takes over, in place of a copy. */
+  readonly transfer?: Transferable[];
   onPart?(part: Part): void;
 }
 
-/** Hands work to a worker of its own, so that the window never waits for it, and ends the worker afterwards. */
+interface WaitingTask {
+  onPart(part: unknown): void;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+/** A worker that is sent requests, so that the window never waits for them. It lives until it is ended. */
+export class TaskWorker<Request> {
+  private readonly worker: Worker;
+  private readonly waiting = new Map<number, WaitingTask>();
+  private lastId = 0;
+
+  constructor(start: () => Worker) {
+    this.worker = start();
+    this.worker.onmessage = ({ data }: MessageEvent<FromWorker<unknown, unknown>>) => {
+      const task = this.waiting.get(data.id);
+      if ("part" in data) task?.onPart(data.part);
+      else if ("result" in data) task?.resolve(data.result);
+      else task?.reject(Object.assign(new Error(), data.failure));
+    };
+    this.worker.onerror = () => this.rejectAll(new Error("The work could not be started."));
+  }
+
+  async run<Result, Part = never>(
+    request: Request,
+    { signal, transfer = [], onPart }: TaskOptions<Part> = {},
+  ): Promise<Result> {
+    if (signal?.aborted) throw calledOff();
+    const id = ++this.lastId;
+    let cancel = () => {};
+    try {
+      return await new Promise<Result>((resolve, reject) => {
+        this.waiting.set(id, {
+          onPart: (part) => onPart?.(part as Part),
+          resolve: (result) => resolve(result as Result),
+          reject,
+        });
+        cancel = () => {
+          this.post({ id, cancelled: true });
+          reject(calledOff());
+        };
+        signal?.addEventListener("abort", cancel);
+        this.post({ id, request }, transfer);
+      });
+    } finally {
+      signal?.removeEventListener("abort", cancel);
+      this.waiting.delete(id);
+    }
+  }
+
+  /** Ends the worker, wherever it is. */
+  end(): void {
+    this.worker.terminate();
+    this.rejectAll(calledOff());
+  }
+
+  private post(message: ToWorker<Request>, transfer: Transferable[] = []): void {
+    this.worker.postMessage(message, transfer);
+  }
+
+  private rejectAll(error: Error): void {
+    for (const { reject } of this.waiting.values()) reject(error);
+  }
+}
+
+const calledOff = () => new DOMException("The work was called off.", "AbortError");
+
+/** Hands one request to a worker of its own. */
 export async function runTask<Request, Result, Part = never>(
   start: () => Worker,
   request: Request,
-  { signal, onPart }: TaskOptions<Part> = {},
+  options?: TaskOptions<Part>,
 ): Promise<Result> {
-  const aborted = () => new DOMException("The work was called off.", "AbortError");
-  if (signal?.aborted) throw aborted();
-  const worker = start();
-  let onAbort = () => {};
+  const worker = new TaskWorker<Request>(start);
   try {
-    return await new Promise<Result>((resolve, reject) => {
-      onAbort = () => reject(aborted());
-      signal?.addEventListener("abort", onAbort);
-      worker.onmessage = ({ data }: MessageEvent<TaskMessage<Result, Part>>) => {
-        if ("part" in data) onPart?.(data.part);
-        else if ("result" in data) resolve(data.result);
-        else reject(Object.assign(new Error(), data.failure));
-      };
-      worker.onerror = () => reject(new Error("The work could not be started."));
-      worker.postMessage(request);
-    });
+    return await worker.run<Result, Part>(request, options);
   } finally {
-    signal?.removeEventListener("abort", onAbort);
-    worker.terminate();
+    worker.end();
   }
 }

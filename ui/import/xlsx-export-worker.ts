@@ -1,5 +1,5 @@
 import type { TabularExportSnapshot } from "./tabular-export";
-import { answerTask } from "./worker-task";
+import { answerTasks } from "./worker-task";
 import { writeWorkbook } from "./xlsx-workbook";
 
-answerTask((snapshot: TabularExportSnapshot) => writeWorkbook(snapshot));
+answerTasks((snapshot: TabularExportSnapshot) => writeWorkbook(snapshot));

@@ -55,7 +55,8 @@ async function longestPause(work: () => Promise<void>): Promise<number> {
 async function measureWorkbook() {
   await hasStyles;
   workbook ??= largeWorkbook();
-  const bytes = workbook;
+  // The view keeps what it is given.
+  const bytes = workbook.slice();
   const input = {
     path: "Data.xlsx",
     viewer: { id: "xlsx", label: "Spreadsheet", maxBytes: null },

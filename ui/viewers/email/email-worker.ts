@@ -1,4 +1,4 @@
-import { answerTask } from "../../import/worker-task";
+import { answerTasks } from "../../import/worker-task";
 import { type EmailMessage, parseEmailFile } from "./message";
 import { type EmailNotePlan, planEmailNote } from "./note-plan";
 import { type ShownBody, shownBody } from "./shown-body";
@@ -15,7 +15,7 @@ export interface ShownEmail {
   readonly body: ShownBody;
 }
 
-answerTask<EmailRequest, ShownEmail | EmailNotePlan>(async ({ kind, path, bytes }) => {
+answerTasks<EmailRequest, ShownEmail | EmailNotePlan>(async ({ kind, path, bytes }) => {
   const message = await parseEmailFile(path, bytes);
   if (kind === "plan") return planEmailNote(message);
   return { message: { ...message, html: null, text: null }, body: shownBody(message) };

@@ -1,4 +1,4 @@
-import { answerTask } from "../../import/worker-task";
+import { answerTasks } from "../../import/worker-task";
 import { type OfficeDocumentOptions, readOfficeDocument } from "./read-document";
 
 export interface OfficeRequest {
@@ -6,4 +6,4 @@ export interface OfficeRequest {
   readonly options: Omit<OfficeDocumentOptions, "signal">;
 }
 
-answerTask(({ bytes, options }: OfficeRequest) => readOfficeDocument(bytes, options));
+answerTasks(({ bytes, options }: OfficeRequest) => readOfficeDocument(bytes, options));

@@ -3,7 +3,6 @@ import type { CsvEncoding } from "../../import/csv";
 import { CSV_GRID_LIMITS, type CsvGridResult } from "../../import/csv-grid";
 import { buildElement } from "../../shell/kit/build-element";
 import { createViewAction } from "../view-parts";
-import type { TableReaders } from "./table-readers";
 import { codeOf, formatCount, LatestReading, type TableStage } from "./table-stage";
 
 const DELIMITERS: readonly (readonly [value: string, label: string])[] = [
@@ -41,10 +40,7 @@ export class CsvView {
   private readonly readings: LatestReading;
   private readonly sourceButton: HTMLButtonElement;
 
-  constructor(
-    private readonly stage: TableStage,
-    private readonly readers: TableReaders,
-  ) {
+  constructor(private readonly stage: TableStage) {
     this.readings = new LatestReading(stage);
     this.sourceButton = createViewAction("Source", () => this.toggleSource(), { pressed: false });
     stage.controls.append(
@@ -70,11 +66,11 @@ export class CsvView {
     });
     const { path, viewer } = stage.input;
     try {
-      const bytes = await stage.read(reading.signal);
-      if (!bytes) return;
+      const file = await stage.read(reading.signal);
+      if (!file) return;
       const { delimiter, encoding } = this;
       const options = { fileName: path, delimiter, encoding, maxRawBytes: viewer.maxBytes ?? undefined };
-      const result = await this.readers.readCsvGrid(bytes, options, reading.signal);
+      const result = await file.readCsvGrid(options, reading.signal);
       if (!reading.isLatest() || reading.signal.aborted) return;
       this.result = result;
       this.source = result.source;

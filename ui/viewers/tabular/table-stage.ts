@@ -9,6 +9,7 @@ import {
   overLimitText,
 } from "../view-parts";
 import { createGrid, type GridOptions, type TableGrid } from "./grid";
+import type { TableFile } from "./table-file";
 
 export const SEPARATOR = " · ";
 
@@ -41,11 +42,14 @@ export class TableStage {
   private readonly header: ReturnType<typeof createContentHeader>;
   private readonly lifetime = new AbortController();
   private grid: TableGrid | null = null;
-  private bytes: Uint8Array | null = null;
+  private file: TableFile | null = null;
+  /** In bytes, once it is known. */
+  private size: number | null = null;
 
   constructor(
     private readonly container: HTMLElement,
     readonly input: PreviewRendererInput,
+    private readonly openFile: (bytes: Uint8Array) => TableFile,
   ) {
     this.header = createContentHeader(input.path, input.viewer.label, this.controls);
     container.replaceChildren(this.header.element, this.notices, this.stage, this.tabs);
@@ -65,29 +69,30 @@ export class TableStage {
     this.lifetime.abort("file-viewer-destroyed");
     this.grid?.destroy();
     this.grid = null;
-    this.bytes = null;
+    this.file?.close();
+    this.file = null;
     this.container.classList.remove("file-preview-body-tabular");
   }
 
-  /** The file's bytes; null when they came too late, or when there are too many, which is said. */
-  async read(signal: AbortSignal): Promise<Uint8Array | null> {
-    if (this.bytes) return this.bytes;
+  /** The file; null when it came too late, or when it is too large, which is said. */
+  async read(signal: AbortSignal): Promise<TableFile | null> {
+    if (this.file) return this.file;
     const { viewer } = this.input;
     const bytes = await this.input.readBytes({ maxBytes: viewer.maxBytes, signal });
     if (!this.isAlive() || signal.aborted) return null;
-    this.bytes = bytes;
+    this.size = bytes.length;
     this.setFacts();
     if (viewer.maxBytes !== null && bytes.length > viewer.maxBytes) {
-      this.bytes = null;
       this.showFailure(overLimitText(bytes.length, viewer));
       return null;
     }
-    return bytes;
+    this.file = this.openFile(bytes);
+    return this.file;
   }
 
   /** What is known of the file, after its kind and size. */
   setFacts(...facts: readonly string[]): void {
-    const size = this.bytes ? [formatBytes(this.bytes.length)] : [];
+    const size = this.size === null ? [] : [formatBytes(this.size)];
     this.header.setFacts([this.input.viewer.label, ...size, ...facts].join(SEPARATOR));
   }
 

@@ -1,6 +1,6 @@
 import type { PreviewRendererHandle, PreviewRendererInput } from "../preview-renderer";
 import { CsvView } from "./csv-view";
-import { type TableReaders, workerReaders } from "./table-readers";
+import { openTableFile } from "./table-file";
 import { TableStage } from "./table-stage";
 import "./tabular.css";
 import { WorkbookView } from "./workbook-view";
@@ -9,10 +9,10 @@ import { WorkbookView } from "./workbook-view";
 export async function renderTabularView(
   container: HTMLElement,
   input: PreviewRendererInput,
-  readers: TableReaders = workerReaders,
+  openFile = openTableFile,
 ): Promise<PreviewRendererHandle> {
-  const stage = new TableStage(container, input);
-  if (input.viewer.id === "csv") void new CsvView(stage, readers).read();
-  else void new WorkbookView(stage, readers).load();
+  const stage = new TableStage(container, input, openFile);
+  if (input.viewer.id === "csv") void new CsvView(stage).read();
+  else void new WorkbookView(stage).load();
   return { destroy: () => stage.destroy() };
 }

@@ -1,6 +1,5 @@
 import type { XlsxGridResult } from "../../import/xlsx/read-grid";
 import { buildElement } from "../../shell/kit/build-element";
-import type { TableReaders } from "./table-readers";
 import { codeOf, countOf, formatCount, LatestReading, type TableStage } from "./table-stage";
 
 const CACHED_SHEETS = 2;
@@ -27,10 +26,7 @@ export class WorkbookView {
   private readonly sheets = new Map<string, XlsxGridResult>();
   private readonly readings: LatestReading;
 
-  constructor(
-    private readonly stage: TableStage,
-    private readonly readers: Pick<TableReaders, "readXlsxGrid">,
-  ) {
+  constructor(private readonly stage: TableStage) {
     this.readings = new LatestReading(stage);
     stage.tabs.addEventListener("keydown", (event) => this.moveFocus(event));
   }
@@ -48,10 +44,10 @@ export class WorkbookView {
       if (reading.isLatest()) stage.showFailure(messageFor("cancelled"), { retry });
     });
     try {
-      const bytes = await stage.read(reading.signal);
-      if (!bytes) return;
+      const file = await stage.read(reading.signal);
+      if (!file) return;
       const options = { fileName: stage.input.path, signal: reading.signal, sheet };
-      const result = await this.readers.readXlsxGrid(bytes, options);
+      const result = await file.readXlsxGrid(options);
       if (reading.isLatest() && !reading.signal.aborted) this.take(result);
     } catch (error) {
       if (!reading.isLatest() || reading.signal.aborted) return;
