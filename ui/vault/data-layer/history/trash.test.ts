@@ -161,3 +161,19 @@ it("loses no text, wherever the application dies while a note comes back", async
     if (isBack) return;
   }
 });
+
+it("puts a note into the trash with the words that were typed a moment ago", async () => {
+  const { data, text } = await openTestVault({ "Plan.md": noteText("a", "Plan", "Milk") });
+  let body = "Milk, and bread";
+  data.registerFileBackedReferenceSession("a", {
+    getBody: () => body,
+    takeInFile: () => true,
+    applyBody: (next) => {
+      body = next;
+    },
+    withPersistencePaused: (work) => work(),
+  });
+  await data.delete_("a");
+  const [entry] = await data.listTrash();
+  expect(await text(await data.restoreTrashEntry(entry!))).toContain("Milk, and bread");
+});

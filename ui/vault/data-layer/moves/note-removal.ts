@@ -6,6 +6,7 @@ import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
+import { inBodyTurn, joinedBody } from "../notes/open-bodies";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "../vault-files";
 import { sameBytes } from "../writing/file-comparison";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
@@ -14,7 +15,8 @@ import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 export async function deleteNote(data: DataLayerInternals, noteId: string, origin = "delete"): Promise<void> {
   data._assertNoteMutation(requireNote(data, noteId), "trash");
   data.triggerDeferredScan();
-  await data._lockedWrite(noteId, async () => {
+  await inBodyTurn(data, noteId, async () => {
+    await saveOpenBody(data, noteId);
     const meta = requireNote(data, noteId);
     const batch = createIndexChangeBatch(origin);
     // An ink note's files are kept together by its own trash. A locked note's sealed text is kept as it is.
@@ -29,6 +31,24 @@ export async function deleteNote(data: DataLayerInternals, noteId: string, origi
     await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     data.deps.onNoteDeleted?.(noteId);
   });
+}
+
+/** The trash gets the note as it stands in its editor. */
+async function saveOpenBody(data: DataLayerInternals, noteId: string): Promise<void> {
+  const session = data._openBodySession(noteId);
+  if (!session || data.index.getNoteMeta(noteId)?.locked) return;
+  try {
+    await data._doUpdate(noteId, {}, undefined, "delete", "delete", undefined, undefined, {
+      revise({ content }) {
+        const body = joinedBody(session, content);
+        return body === content.replaceAll("\r\n", "\n") ? null : { body };
+      },
+    });
+    session.markPersisted?.(session.getBody());
+  } catch (error) {
+    // A full disk must not keep anybody from deleting. The editor puts the rest into History.
+    console.warn("The last words of a deleted note are not in the trash", noteId, error);
+  }
 }
 
 interface TrashedFile {
