@@ -8,6 +8,7 @@ import { registerDeepLIpc } from "./deepl";
 import { createFileLogger, type FileLogger } from "./file-logger";
 import { NativeFetch } from "./native-fetch/native-fetch";
 import { registerNativeFetchIpc } from "./native-fetch/native-fetch-ipc";
+import { YouTubeNativeClient } from "./native-fetch/youtube-client";
 import { configureNavigation, registerYouTubeEmbedReferer } from "./navigation";
 import { APP_URL, isTrustedAppUrl } from "./navigation-rules";
 import { registerOpenLinkIpc } from "./open-link";
@@ -121,7 +122,7 @@ async function createMainWindow(services: Services): Promise<void> {
   nativeFetchIpc = registerNativeFetchIpc({
     channels: desktop.channels,
     nativeFetch,
-    youtube: null,
+    youtube: new YouTubeNativeClient({ nativeFetch }),
     isTrustedSender: isTrustedIpcSender,
   });
   window.beforeLeave(() => saveInterface(desktop));

@@ -102,8 +102,9 @@ it("answers a press on a tag or a file, and offers no assistant where there is n
   expect(await menu.getByRole("button", { name: "Ask AI" }).count()).toBe(0);
   await page.keyboard.press("Home");
 
-  await text.getByText("#garden").click();
-  await expect.poll(() => page.getByRole("treeitem").allInnerTexts()).toEqual(["Plan", "Seeds"]);
   await text.getByText("map.pdf").click();
   await page.getByText("Could not open map.pdf.").waitFor();
+  await page.getByRole("button", { name: "Close", exact: true }).click();
+  await text.getByText("#garden").click();
+  await page.getByText("2 results").waitFor();
 });

@@ -1,3 +1,5 @@
+import { registerTranscriptSource } from "../../shared/transcript-sources/registry";
+import { createYouTubeTranscriptSource } from "../../shared/transcript-sources/youtube-source";
 import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../editor/properties/focused-control";
 import { provideSystemFileBrowser } from "../note-actions/file-reveal";
@@ -23,6 +25,8 @@ export async function startDesktopPlatform(): Promise<void> {
     createFs: (identity) => new DesktopVaultFs(identity),
     createWatcher: (identity) => new DesktopVaultWatcher(identity),
     features: {
+      registerTranscriptSource: (transport, source) =>
+        registerTranscriptSource(createYouTubeTranscriptSource(transport, source)),
       registerExternalFileOpenAdapter(opener) {
         provideSystemFileBrowser(opener.showInFolder);
         registerExternalFileOpenAdapter(opener);

@@ -1,0 +1,105 @@
+import type { CaptionResponse } from "../../shared/bridge/native-fetch";
+import { createYouTubePlayerRequest, VIDEO_PLATFORM_ORIGIN } from "../../shared/transcript-sources/player-request";
+import type { NativeFetch } from "./native-fetch";
+import type { CaptionClient } from "./native-fetch-ipc";
+import { mediaType } from "./response";
+
+const MAX_PLAYER_BYTES = 2 * 1024 * 1024;
+const MAX_CAPTION_BYTES = 8 * 1024 * 1024;
+const PATIENCE_MS = 15_000;
+const ACCEPTED = ["application/json", "text/plain"];
+const CAPTION_HOST = new URL(VIDEO_PLATFORM_ORIGIN).hostname.replace(/^www\./, "");
+
+export interface YouTubeClientPorts {
+  readonly nativeFetch: Pick<NativeFetch, "fetchBytes">;
+  readonly fetch?: typeof fetch;
+  /** The platform's public key, where a distribution has one. */
+  readonly key?: string;
+}
+
+/** Fetches what belongs to a video's captions, and nothing else. */
+export class YouTubeNativeClient implements CaptionClient {
+  constructor(private readonly ports: YouTubeClientPorts) {}
+
+  async fetchPlayer(videoId: string): Promise<CaptionResponse> {
+    const { url, params, headers, data } = createYouTubePlayerRequest(videoId, this.ports.key);
+    const address = new URL(url);
+    for (const [name, value] of Object.entries(params)) address.searchParams.set(name, value);
+    const deadline = new AbortController();
+    const timer = setTimeout(() => deadline.abort(new Error("YouTube player request timed out.")), PATIENCE_MS);
+    try {
+      const response = await (this.ports.fetch ?? fetch)(address, {
+        method: "POST",
+        redirect: "manual",
+        headers: { ...headers, Accept: "application/json" },
+        body: JSON.stringify(data),
+        signal: deadline.signal,
+      });
+      if (response.status >= 300 && response.status < 400) {
+        await response.body?.cancel();
+        throw new Error("YouTube player request returned an unexpected redirect.");
+      }
+      if (!ACCEPTED.includes(mediaType(response.headers.get("content-type") ?? ""))) {
+        await response.body?.cancel();
+        throw new Error("YouTube player request returned an unexpected content type.");
+      }
+      return {
+        data: new TextDecoder().decode(await readWithin(response, MAX_PLAYER_BYTES)),
+        status: response.status,
+        headers: Object.fromEntries(response.headers),
+        url: response.url || address.href,
+      };
+    } catch (error) {
+      throw deadline.signal.aborted ? deadline.signal.reason : error;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  async fetchTrack(url: string): Promise<CaptionResponse> {
+    const { bytes, contentType, finalUrl } = await this.ports.nativeFetch.fetchBytes(checkCaptionUrl(url), {
+      accept: ACCEPTED,
+      maxBytes: MAX_CAPTION_BYTES,
+      timeoutMs: PATIENCE_MS,
+    });
+    // A redirect may have led away from the captions.
+    checkCaptionUrl(finalUrl);
+    return {
+      data: new TextDecoder().decode(bytes),
+      status: 200,
+      headers: { "content-type": contentType },
+      url: finalUrl,
+    };
+  }
+}
+
+function checkCaptionUrl(text: string): URL {
+  const url = URL.canParse(text) ? new URL(text) : null;
+  const host = url?.hostname.toLowerCase() ?? "";
+  const isCaption =
+    url?.protocol === "https:" &&
+    (host === CAPTION_HOST || host.endsWith(`.${CAPTION_HOST}`)) &&
+    url.pathname === "/api/timedtext" &&
+    url.port === "" &&
+    url.username === "" &&
+    url.password === "";
+  if (!url || !isCaption) throw new Error("Invalid YouTube caption URL.");
+  return url;
+}
+
+async function readWithin(response: Response, maxBytes: number): Promise<Uint8Array> {
+  const tooLong = () => new Error(`YouTube response exceeds the ${maxBytes}-byte limit.`);
+  if (Number(response.headers.get("content-length")) > maxBytes) {
+    await response.body?.cancel();
+    throw tooLong();
+  }
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  // Leaving the loop early cancels the rest of the answer.
+  for await (const chunk of response.body ?? []) {
+    length += chunk.byteLength;
+    if (length > maxBytes) throw tooLong();
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks, length);
+}
