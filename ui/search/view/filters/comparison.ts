@@ -54,8 +54,9 @@ export interface DraftCheck {
 
 export function checkDraft(draft: ComparisonDraft, dateContext?: SearchDateContext): DraftCheck {
   const { valid, error } = validateFilterRule(comparisonOf(draft), draft.field, dateContext);
-  // A choice of nothing would find nothing, or everything.
-  const isChosen = !takesValue(draft.operator) || !isBlank(draft.value);
+  // A choice of nothing would find nothing, or everything. Whoever is still typing needn't be told.
+  const { operator, value, value2 } = draft;
+  const isChosen = !takesValue(operator) || !(isBlank(value) || (isRangeOperator(operator) && isBlank(value2)));
   return { isValid: valid && isChosen, error: isChosen ? error : "" };
 }
 

@@ -18,6 +18,8 @@ import { CONTROL_WIDTH, pinAt, type TableFrame } from "./table-frame";
 /** As high as a row is by the style sheet, where nothing is laid out. */
 const FALLBACK_ROW_HEIGHT = 36;
 const FALLBACK_HEIGHT = 800;
+/** Behind the last column, also where the columns need all there is. */
+const ADD_BUTTON_WIDTH = 44;
 
 interface DrawnRow {
   row: ViewRow;
@@ -367,7 +369,8 @@ export class ResultsTable implements RowPainter, TableFrame {
     const widths = [...this.columnGroup.children].map(
       (element) => Number.parseFloat((element as HTMLElement).style.width) || 0,
     );
-    this.table.style.minWidth = `${widths.reduce((sum, width) => sum + width, 0)}px`;
+    const room = this.view.isEditing ? ADD_BUTTON_WIDTH : 0;
+    this.table.style.minWidth = `${widths.reduce((sum, width) => sum + width, room)}px`;
   }
 
   private measure(): void {
