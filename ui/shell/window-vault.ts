@@ -16,7 +16,11 @@ export const windowVault: VaultData = createVaultData({
   startup: startupProgress,
   desktopVault: () => getDesktopPlatform()?.vault ?? null,
   requestVaultFolder,
-  dataLayerExtras: () => ({ settings: settingsReader, onLinksLeftBehind: tellOfLinksLeftBehind }),
+  dataLayerExtras: () => ({
+    settings: settingsReader,
+    onLinksLeftBehind: tellOfLinksLeftBehind,
+    onLinksDelayed: tellOfDelayedLinks,
+  }),
 });
 
 /** The files that a notice is about at the moment: wikilinks and paths fail one after the other. */
@@ -29,6 +33,23 @@ function tellOfLinksLeftBehind(path: string): void {
     message: `The links in "${path}" could not be updated: another program keeps changing it.`,
     duration: 8000,
     onDismiss: () => toldOf.delete(path),
+  });
+}
+
+let toldOfDelay = false;
+
+/** A full disk delays all of them, and wikilinks and paths one after the other. One notice is enough. */
+function tellOfDelayedLinks(paths: readonly string[]): void {
+  const [path] = paths;
+  if (path === undefined || toldOfDelay) return;
+  toldOfDelay = true;
+  const files = paths.length === 1 ? `"${path}"` : `${paths.length} files`;
+  showToast({
+    message: `The links in ${files} could not be updated yet. They follow with the next change or the next start.`,
+    duration: 8000,
+    onDismiss: () => {
+      toldOfDelay = false;
+    },
   });
 }
 

@@ -15,7 +15,7 @@ import { linkDisplayName, linkDisplayText, parseWikilinkParts } from "../kit/pre
 import { matchesOutsideRanges } from "../kit/structure/fenced-lines";
 import { FOOTNOTE_DEFINITION, FOOTNOTE_REFERENCE } from "./footnotes";
 import {
-  markdownLinkNote,
+  markdownLinkTarget,
   relativeAssetLinkPath,
   resolveWikilinkBehavior,
   tagColorMark,
@@ -353,11 +353,8 @@ function linkAttributes(
   if (/^quimbel-pdf:/i.test(destination)) {
     return { class: "cm-md-link cm-pdf-annotation-jump", attributes: { "data-href": destination } };
   }
-  const noteId = markdownLinkNote(state, destination);
-  if (noteId) {
-    const attributes = { "data-wikilink-target": destination, "data-wikilink-note-id": noteId };
-    return { class: "cm-wikilink", attributes };
-  }
+  const target = markdownLinkTarget(state, destination);
+  if (target) return { class: "cm-wikilink", attributes: { "data-wikilink-target": target } };
   const path = relativeAssetLinkPath(destination);
   if (path && /\.html?$/i.test(path)) {
     return { class: "cm-md-link cm-html-file-link", attributes: { "data-html-path": path } };

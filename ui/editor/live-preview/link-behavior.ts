@@ -1,7 +1,5 @@
 import type { EditorState } from "@codemirror/state";
 import { Decoration } from "@codemirror/view";
-import { normalizePathSegments } from "../../../shared/fs/paths";
-import { parseLocalLinkDestination } from "../../note/links/link-destinations";
 import type { WikilinkTarget } from "../../note/links/records";
 import type { TagRegistry } from "../../note/tags/records";
 import type { LinkBehavior } from "../kit/contracts/link-policy";
@@ -13,7 +11,6 @@ import {
   resolveLinkTitle,
 } from "../kit/preview/asset-links";
 import { previewServices } from "../kit/preview/services";
-import { findNoteMeta } from "../kit/preview/task-links";
 import { askLinkPolicy } from "../kit/preview/wikilinks";
 import { editorLinkPolicy, editorSourceNoteId } from "../kit/state-values";
 
@@ -102,19 +99,10 @@ export function tagColorMark(tag: string, fallback: Decoration, className: strin
 
 const NO_TAGS: TagRegistry = {};
 
-/** The note whose file a Markdown link names: beside its own note first, then from the root of the vault. */
-export function markdownLinkNote(state: EditorState, destination: string): string | null {
-  const link = /\.(?:md|markdown)(?:#|$)/i.test(destination) ? parseLocalLinkDestination(destination) : null;
-  const data = openLinkData();
-  if (!link || !data?.resolveTitle) return null;
-  const source = findNoteMeta(data, state.facet(editorSourceNoteId) ?? "") as { readonly subdir?: string } | null;
-  for (const folder of link.root ? [""] : [source?.subdir ?? "", ""]) {
-    const path = normalizePathSegments(`${folder}/${link.path}`);
-    // The slash tells a path from a title.
-    const noteId = path === "" ? null : data.resolveTitle(`/${path}`);
-    if (noteId) return noteId;
-  }
-  return null;
+/** The wikilink that leads where a Markdown link does: to a Markdown file, or to a heading of its own note. */
+export function markdownLinkTarget(state: EditorState, destination: string): string | null {
+  const sourceNoteId = state.facet(editorSourceNoteId) ?? "";
+  return openLinkData()?.markdownLinkTarget?.(destination, { sourceNoteId }) ?? null;
 }
 
 /** The vault path that a Markdown link names as seen from its note, or null when it leads elsewhere. */

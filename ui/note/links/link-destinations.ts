@@ -1,6 +1,7 @@
 import { type SyntaxNode, type Tree, TreeFragment } from "@lezer/common";
 import { type InlineParser, parser } from "@lezer/markdown";
 import { nextTurn } from "../../../shared/fs/next-turn";
+import { sealingHtml } from "../text/html-blocks";
 import { firstIndex, type TextSpan, touchesSpan } from "../text/inline-code";
 import { singleReplacementChange } from "../text/single-replacement";
 import type { LinkDestination, LinkDestinationKind, LinkDestinationList, WikilinkSpan } from "./records";
@@ -45,7 +46,7 @@ const plainText: InlineParser = {
  * Reads the inner structure only of paragraphs in which links may stand. Wikilinks need none, and working it out takes
  * most of the time.
  */
-const linkParser = parser.configure({ parseInline: [plainText] });
+const linkParser = parser.configure({ parseInline: [plainText], parseBlock: [sealingHtml] });
 const parseInline = linkParser.parseInline.bind(linkParser);
 linkParser.parseInline = (text, offset) => {
   if (!/[[<]/.test(text) || !/(?<!\[)\[(?!\[)|\]\(|[<`]/.test(text)) return [];

@@ -254,6 +254,10 @@ it.each([
     { kind: "heading", noteId: "n", heading: "Plan", text: "Plan", lineStart: 0, lineEnd: 1 },
   ],
   [
+    { target: "n", heading: "plan" },
+    { kind: "heading", noteId: "n", heading: "Plan", lineStart: 0 },
+  ],
+  [
     { target: "n", heading: "x", block: "abcd1234" },
     { kind: "block", blockId: "abcd1234", lineStart: 1, lineEnd: 1 },
   ],

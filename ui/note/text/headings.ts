@@ -163,16 +163,34 @@ export function parseBulletedHeading(line: string): { level: number; text: strin
 /** The first heading with this text, its anchors not counted. */
 export function findHeadingByText(body: string, heading: string): HeadingOutlineNode | null {
   const wanted = heading.trim();
-  const find = (nodes: readonly HeadingOutlineNode[]): HeadingOutlineNode | null => {
-    for (const node of nodes) {
-      const text = cleanHeadingText(node.text);
-      if (text === wanted) return { ...node, text };
-      const below = find(node.children);
-      if (below) return below;
-    }
-    return null;
-  };
-  return find(parseHeadingOutline(body));
+  for (const node of eachHeading(parseHeadingOutline(body))) if (node.text === wanted) return node;
+  return null;
+}
+
+/** The heading that Markdown links call so: "Our goals!" is `#our-goals`, and a second one `#our-goals-1`. */
+export function findHeadingByLinkName(body: string, name: string): HeadingOutlineNode | null {
+  const counts = new Map<string, number>();
+  for (const node of eachHeading(parseHeadingOutline(body))) {
+    const own = headingLinkName(node.text);
+    const count = counts.get(own) ?? 0;
+    counts.set(own, count + 1);
+    if ((count === 0 ? own : `${own}-${count}`) === name.trim().toLowerCase()) return node;
+  }
+  return null;
+}
+
+function* eachHeading(nodes: readonly HeadingOutlineNode[]): Iterable<HeadingOutlineNode> {
+  for (const node of nodes) {
+    yield { ...node, text: cleanHeadingText(node.text) };
+    yield* eachHeading(node.children);
+  }
+}
+
+function headingLinkName(text: string): string {
+  return text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}\p{Pc}\- ]/gu, "")
+    .replaceAll(" ", "-");
 }
 
 /** A heading's text without the anchors that links and mind maps leave in it. */

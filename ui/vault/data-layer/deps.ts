@@ -36,6 +36,8 @@ export interface DataLayerDeps {
   onNoteDeleted?(noteId: string): void;
   /** Hears of a file whose links could not follow a change, because another program keeps writing it. */
   onLinksLeftBehind?(path: string): void;
+  /** Hears of files whose links could not follow a change yet, as on a full disk. They are tried again. */
+  onLinksDelayed?(paths: readonly string[]): void;
 
   /** Hears how long things took: `name` such as "perf:data-update", and the phases in whole milliseconds. */
   onTiming?(name: string, detail: Readonly<Record<string, unknown>>): void;

@@ -14,7 +14,7 @@ import { bodyLinkKind, resolveRecordReferences } from "./resolve-target";
 
 /** Raise a format's number when its extraction finds something else than before: stored records are then made anew. */
 export const EXTRACTOR_VERSIONS: Readonly<Record<ReferenceSourceFormat, number>> = {
-  markdown: 3,
+  markdown: 4,
   blocks: 1,
   canvas: 1,
   ink: 1,

@@ -92,6 +92,7 @@ function repairedText({ kind, raw, pathStyle }: ReferenceEntry, source: MovedFil
   if (pathStyle === "relative") {
     path = relativePath(source.after, target.after);
     if (path === relativePath(source.before, target.before)) return null;
+    if (raw.startsWith("./") && !path.startsWith(".")) path = `./${path}`;
   } else if (pathStyle === "root") {
     path = `/${path}`;
   }

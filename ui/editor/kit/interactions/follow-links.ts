@@ -1,4 +1,5 @@
 import { messageOf } from "../../../../shared/error-message";
+import type { LinkTargetResolution } from "../../../note/links/resolve-link-target";
 import { showToast } from "../../../shell/kit/toast";
 import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
@@ -80,13 +81,7 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
   const options = { ...source, targetSpec, ...(knownId && { targetNoteId: knownId }) };
   const found = await data?.resolveWikilinkTarget(targetSpec, options);
   if (found && found.kind !== "lost") {
-    const place: NotePlace =
-      found.kind === "inkBookmark"
-        ? { bookmarkId: found.bookmarkId }
-        : found.kind === "note"
-          ? {}
-          : { lineNumber: found.lineStart, highlightLine: true };
-    openItem(data, handlers, found.noteId, place);
+    openItem(data, handlers, found.noteId, placeOf(found));
     return;
   }
   // The heading or block is gone, but its note is there.
@@ -97,7 +92,9 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
   }
   const bare = data?.resolveBare(parts.target);
   if (data && bare) {
-    openItem(data, handlers, await data.adoptAndOpen(bare), {});
+    const id = await data.adoptAndOpen(bare);
+    const part = await data.resolveWikilinkTarget(targetSpec, { ...source, targetSpec, targetNoteId: id });
+    openItem(data, handlers, id, part.kind === "lost" ? {} : placeOf(part));
     return;
   }
   // From a Markdown link, which counts from its note's folder.
@@ -109,6 +106,12 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
   }
   const slash = parts.target.lastIndexOf("/");
   handlers.openMissing?.({ title: parts.target.slice(slash + 1), subdir: parts.target.slice(0, Math.max(slash, 0)) });
+}
+
+function placeOf(found: Exclude<LinkTargetResolution, { readonly kind: "lost" }>): NotePlace {
+  if (found.kind === "note") return {};
+  if (found.kind === "inkBookmark") return { bookmarkId: found.bookmarkId };
+  return { lineNumber: found.lineStart, highlightLine: true };
 }
 
 function openItem(data: VaultDataLayer | null, handlers: LinkHandlers, id: string, place: NotePlace): void {

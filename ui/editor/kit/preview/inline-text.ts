@@ -9,7 +9,7 @@ import { createIcon } from "../../../shell/kit/icons";
 import { openExternalLink } from "../external-links";
 import { readHighlightColorMarker } from "../markdown/highlight-markup";
 import { createMathElement } from "../math/math-element";
-import { isImageTarget } from "./asset-links";
+import { isImageTarget, openLinkData } from "./asset-links";
 import { type InlineMarkup, scanInlineMarkup } from "./inline-markup";
 import { findPropertyTokens, readPropertyFieldContext, renderPropertyField } from "./property-fields";
 import { previewServices } from "./services";
@@ -172,7 +172,10 @@ export function createLink(label: string, destination: string, context: InlineCo
     const attributes = { class: "md-pdf-annotation-jump", href: destination, title: name, "aria-label": name };
     return buildElement("a", attributes, createExternalLinkIcon());
   }
-  return createOutsideLink(label, destination, context);
+  const data = context.dataModule ?? openLinkData();
+  const { sourceNoteId } = context;
+  const target = context.untrustedSharedContent ? null : data?.markdownLinkTarget?.(destination, { sourceNoteId });
+  return target ? renderWikilink(`${target}|${label}`, context) : createOutsideLink(label, destination, context);
 }
 
 function createOutsideLink(label: string, destination: string, context: InlineContext): HTMLElement | null {

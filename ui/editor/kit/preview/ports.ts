@@ -14,6 +14,8 @@ export interface LinkData {
   ): string | null | undefined;
   /** A Markdown file without an id of its own. */
   resolveBare?(target: string): unknown;
+  /** A Markdown link into the vault as the wikilink that leads there. */
+  markdownLinkTarget?(destination: string, options?: { readonly sourceNoteId?: string }): string | null;
   resolveAssetSync?(reference: string): AssetLookup;
   isNoteTitle?(title: string): boolean;
   resolveWikilinkTarget?(

@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { noteText, openTestVault, type TestVault } from "../test-vault";
 
 async function open(...args: Parameters<typeof openTestVault>): Promise<TestVault> {
@@ -35,4 +35,49 @@ it("finds a file by its name, also once it has an id, and lets links by that nam
   expect(await text("A.md")).toBe(
     "[[Plan of 2025]] [[Plan of 2025.md|x]] [[docs/Plan of 2025]] [[Plan of 2025]] [[docs/Plan of 2025.md#Goals]]",
   );
+});
+
+it("lets every link follow a file without an id that is renamed or moved, alone or with its folder", async () => {
+  const { data, text } = await open({
+    "docs/guide/Setup.md": "# Setup\n[back](../index.md) [[Intro]] ![](img/a.png)\n",
+    "docs/guide/Intro.md": "[next](./Setup.md#setup) [[Setup]] [[guide/Setup.md]]\n",
+    "docs/guide/img/a.png": "png",
+    "docs/index.md": "[s](guide/Setup.md) [[Setup|x]]\n",
+    "Note.md": noteText("note", "Note", "[[Setup]] [[docs/guide/Setup]]", 'see: "[[Setup]]"\n'),
+  });
+  await data.renameVaultFile("docs/guide/Setup.md", "Install.md");
+  expect(await text("docs/guide/Intro.md")).toBe("[next](./Install.md#setup) [[Install]] [[guide/Install.md]]\n");
+  expect(await text("docs/index.md")).toBe("[s](guide/Install.md) [[Install|x]]\n");
+  expect(await text("Note.md")).toContain("[[Install]] [[docs/guide/Install]]");
+  expect(await text("Note.md")).toContain('see: "[[Install]]"');
+  await data.renameFolder("docs/guide", "manual");
+  expect(await text("docs/manual/Install.md")).toBe("# Setup\n[back](../index.md) [[Intro]] ![](img/a.png)\n");
+  expect(await text("docs/manual/Intro.md")).toBe("[next](./Install.md#setup) [[Install]] [[manual/Install.md]]\n");
+  expect(await text("docs/index.md")).toBe("[s](manual/Install.md) [[Install|x]]\n");
+  expect(await text("Note.md")).toContain("[[Install]] [[docs/manual/Install]]");
+  await data.moveFiles(["raw:docs/manual/Install.md"], "");
+  expect(await text("Install.md")).toBe("# Setup\n[back](docs/index.md) [[Intro]] ![](docs/manual/img/a.png)\n");
+  expect(await text("docs/manual/Intro.md")).toBe("[next](../../Install.md#setup) [[Install]] [[Install.md]]\n");
+});
+
+it("tries again to let a picture follow that was renamed while the disk was full, also after another rename", async () => {
+  const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => warned.mockRestore());
+  const notes = Array.from({ length: 25 }, (_, at) => `N${at}.md`);
+  const { data, fs, text } = await open({
+    ...Object.fromEntries(notes.map((path) => [path, noteText(path, path, "![](a.png) [[Plan]]")])),
+    "a.png": "png",
+    "Plan.md": noteText("plan", "Plan"),
+  });
+  await data._referenceSources().ensurePrepared();
+  const isFull = ({ operation, path }: { operation: string; path: string }) => {
+    if (!["read", "stat"].includes(operation) && /N\d+\.md/.test(path)) throw new Error("The disk is full.");
+  };
+  fs.beforeStep = isFull;
+  await data.renameVaultFile("a.png", "b.png");
+  await data.rename("plan", "Road");
+  expect(await text("N0.md")).toContain("![](a.png) [[Plan]]");
+  fs.beforeStep = null;
+  await data.renameVaultFile("b.png", "c.png");
+  for (const path of notes) expect(await text(path)).toContain("![](c.png) [[Road]]");
 });

@@ -1,4 +1,5 @@
 import { isFileChangedError } from "../../../../shared/fs/errors";
+import { joinPath } from "../../../../shared/fs/paths";
 import { LinkMaintenance } from "../../../note/links/link-maintenance";
 import type { LinkRewritePort, LinkRewriteProgress } from "../../../note/links/ports";
 import type { DataLayerInternals } from "../internals";
@@ -21,6 +22,11 @@ export async function rewriteAll(
     // A file that never rests has had its tries.
     left = [...failures].flatMap(([sourceId, error]) => (isFileChangedError(error) ? [] : [sourceId]));
   }
+  const delayed = left.flatMap((source) => {
+    const file = data.index.getLinkedFile(source);
+    return file ? [joinPath(file.subdir, file.filename ?? file.title)] : [];
+  });
+  if (delayed.length > 0) data.deps.onLinksDelayed?.(delayed);
   return failures.size === 0;
 }
 

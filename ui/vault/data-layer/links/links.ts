@@ -1,8 +1,10 @@
+import { joinPath } from "../../../../shared/fs/paths";
+import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
 import { resolveWikilinkTarget } from "../../../note/links/resolve-link-target";
 import { extractWikilinks, parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { ensureBlockAnchor } from "../../../note/structure/ensure-block-anchor";
 import { findBlockByAnchor } from "../../../note/structure/markdown-blocks";
-import { pathOfBareFileKey } from "../../index/file-names";
+import { pathOfBareFileKey, resolveLinkPath } from "../../index/file-names";
 import { baseNameOf } from "../../index/path-rules";
 import type { BareFileMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
@@ -26,6 +28,7 @@ export function linkOperations(data: DataLayerInternals): LinkOperations {
     },
     getLinkText: (fileKey) => linkTextOf(data, fileKey),
     resolveBare: (target) => findBareFile(data, target),
+    markdownLinkTarget: (destination, options) => markdownLinkTarget(data, destination, options?.sourceNoteId),
     resolveWikilinkTarget: (target, options) => resolveWikilinkTarget(port, target, options),
     async resolveBlock(noteId, blockId) {
       const body = await currentBody(data, noteId);
@@ -63,4 +66,23 @@ function findBareFile(data: DataLayerInternals, target: string): BareFileMeta | 
   const path = key === null || data.index.getNoteMeta(key) ? null : pathOfBareFileKey(key);
   const file = path === null ? null : data.index.getBareFile(path);
   return file && isReadableBareFile(data, file) ? file : null;
+}
+
+function markdownLinkTarget(data: DataLayerInternals, destination: string, sourceNoteId = ""): string | null {
+  const hash = destination.indexOf("#");
+  const heading = hash < 0 ? "" : readHeading(destination.slice(hash + 1));
+  if (hash === 0) return heading === "" ? null : `#${heading}`;
+  const link = /\.(?:md|markdown)(?:[?#]|$)/i.test(destination) ? parseLocalLinkDestination(destination) : null;
+  const key = link && resolveLinkPath(data.index, sourceNoteId, link);
+  const file = key === null ? null : data.index.getLinkedFile(key);
+  if (!file) return null;
+  return `/${joinPath(file.subdir, file.filename ?? "")}${heading && `#${heading}`}`;
+}
+
+function readHeading(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
 }

@@ -98,6 +98,11 @@ async function moveInIndex(
   if (isNotePath(from) === isNotePath(to)) {
     const noteId = index.getNoteMetaByPath(from)?.id;
     applyPathChangeToIndex(index, batch, { oldPath: from, newPath: to, ...(noteId && { noteId }) });
+    const isRenamed = splitPath(from).filename !== splitPath(to).filename;
+    // Without a title of its own, a text is called after its file.
+    if (isRenamed && index.getBareFile(to)) {
+      await index.reindexVaultPath(fs, to, "modified", batch, { authoritative: true });
+    }
     return;
   }
   await index.reindexVaultPath(fs, from, "deleted", batch, { confirmedMissing: true });

@@ -67,6 +67,11 @@ export interface LinkOperations {
   getLinkText(fileKey: string): string | null;
   /** The Markdown file without an id that a target names. */
   resolveBare(target: string): BareFileMeta | null;
+  /**
+   * A Markdown link to a Markdown file, or to a heading of its own, as the wikilink that leads there: `/docs/Plan.md#goals`.
+   * Null for one that leads elsewhere or to no file.
+   */
+  markdownLinkTarget(destination: string, options?: { readonly sourceNoteId?: string }): string | null;
   resolveWikilinkTarget(target: WikilinkTarget, options?: WikilinkResolutionOptions): Promise<LinkTargetResolution>;
   resolveBlock(noteId: string, blockId: string): Promise<MarkdownBlock | null>;
   /** The id by which links can name the block. It is written into the note when the block has none. */

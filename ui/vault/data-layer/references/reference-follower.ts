@@ -5,6 +5,7 @@ import type { NoteMeta } from "../../index/records";
 import type { ReferenceSourceRecord } from "../../references/records";
 import { NAVIGATION_STEP, type ReferenceRecoveryRecord } from "../../references/recovery-record";
 import type { ReferenceIndex } from "../../references/reference-index";
+import { pathAfterMoves } from "../../references/repair-plan";
 import { notesAmong } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove, PlannedMove } from "../operations/file-operations";
@@ -112,6 +113,7 @@ async function finishRepair(
   await data._repairReferences(moved, changeSet).catch((error) => {
     // What fails stays in that record, for another try.
     console.warn("Some references could not follow moved files", error);
+    data.deps.onLinksDelayed?.(moved.failures.map((path) => pathAfterMoves(path, moved.moves)));
   });
 }
 

@@ -1,0 +1,20 @@
+import { type BlockParser, parser } from "@lezer/markdown";
+
+/** Only such HTML hides what stands in it, to its own end: scripts, preformatted text, comments. */
+const SEALING_HTML = /^<(?:(?:script|pre|style|textarea)(?:\s|>|$)|[!?])/i;
+
+type BlockParse = NonNullable<BlockParser["parse"]>;
+const { blockNames, blockParsers } = parser as unknown as {
+  readonly blockNames: readonly string[];
+  readonly blockParsers: readonly BlockParse[];
+};
+const parseHtmlBlock = blockParsers[blockNames.indexOf("HTMLBlock")]!;
+
+/**
+ * To Markdown, a line such as `<br>` makes all lines up to the next blank one HTML. Notes show the links and pictures
+ * there, so they count.
+ */
+export const sealingHtml: BlockParser = {
+  name: "HTMLBlock",
+  parse: (context, line) => SEALING_HTML.test(line.text.slice(line.pos)) && parseHtmlBlock(context, line),
+};
