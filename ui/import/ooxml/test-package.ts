@@ -4,8 +4,6 @@ const OFFICE = "http://schemas.openxmlformats.org/officeDocument/2006/relationsh
 const PACKAGE = "http://schemas.openxmlformats.org/package/2006";
 export const SPREADSHEET = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
 
-export type TestParts = Readonly<Record<string, string | Uint8Array>>;
-
 /** [id, kind of relationship, target], and "External" for what lies outside. */
 export type TestRelationship = readonly [string, string, string, "External"?];
 
