@@ -79,6 +79,7 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
       call<void>(VAULT_IPC.write, options?.replaces ? 4 : 3)(identity, path, copyOf(bytes, options), options?.replaces),
     delete: (identity, path, condition) =>
       call<void>(VAULT_IPC.delete, condition?.replaces ? 3 : 2)(identity, path, condition?.replaces),
+    allowWriting: call(VAULT_IPC.allowWriting, 2),
     mkdir: call(VAULT_IPC.mkdir, 2),
     deleteDir: call(VAULT_IPC.deleteDir, 3),
     supportsNativeDirectoryMove: call(VAULT_IPC.supportsNativeDirectoryMove, 1),

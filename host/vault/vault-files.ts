@@ -106,6 +106,11 @@ export class VaultFiles {
     return changing("write", path, () => this.fs.mkdir(path));
   }
 
+  async allowWriting(file: unknown): Promise<void> {
+    const path = normalizeVaultPath(file);
+    await unlessAbsent(() => this.fs.allowWriting(path));
+  }
+
   /** Another entry that only looks like the path isn't this path, so nothing is deleted then. */
   async delete(file: unknown, replaced?: unknown): Promise<void> {
     const path = normalizeVaultPath(file);

@@ -108,6 +108,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
       }),
     write: (identity, file, bytes, replaced) => on(identity, (files) => files.write(file, bytes, replaced)),
     writeNew: (identity, file, bytes) => on(identity, (files) => files.writeNew(file, bytes)),
+    allowWriting: (identity, file) => on(identity, (files) => files.allowWriting(file)),
     delete: (identity, file, replaced) => on(identity, (files) => files.delete(file, replaced)),
     mkdir: (identity, folder) => on(identity, (files) => files.mkdir(folder)),
     deleteDir: (identity, folder, deleteOptions) =>

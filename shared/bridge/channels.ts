@@ -20,6 +20,7 @@ export const VAULT_IPC = Object.freeze({
   readMany: "quimbel:vault:read-many",
   write: "quimbel:vault:write",
   writeNew: "quimbel:vault:write-new",
+  allowWriting: "quimbel:vault:allow-writing",
   delete: "quimbel:vault:delete",
   mkdir: "quimbel:vault:mkdir",
   deleteDir: "quimbel:vault:delete-dir",

@@ -51,6 +51,7 @@ export interface VaultFileBridge {
   readMany(identity: string, paths: readonly string[]): Promise<PackedReadings>;
   writeNew(identity: string, path: string, bytes: Uint8Array): Promise<void>;
   write(identity: string, path: string, bytes: Uint8Array, options?: VaultWriteOptions): Promise<void>;
+  allowWriting(identity: string, path: string): Promise<void>;
   delete(identity: string, path: string, condition?: VaultCondition): Promise<void>;
   mkdir(identity: string, path: string): Promise<void>;
   deleteDir(identity: string, path: string, options?: VaultDeleteDirOptions): Promise<void>;

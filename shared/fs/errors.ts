@@ -63,6 +63,15 @@ export function isFileChangedError(error: unknown): boolean {
   return isErrorNamed(error, "FileChangedError");
 }
 
+/** The error of a write to a file that its owner has protected. Whoever is asked may allow it. */
+export function readOnlyFileError(): Error {
+  return Object.assign(new Error("The file is set to read-only."), { name: "ReadOnlyFileError" });
+}
+
+export function isReadOnlyFileError(error: unknown): boolean {
+  return isErrorNamed(error, "ReadOnlyFileError");
+}
+
 export function readCancelledError(): Error {
   return new DOMException("The read was cancelled.", "AbortError");
 }

@@ -52,6 +52,9 @@ export interface IVaultFs {
 
   // What only some storages offer. Callers look before they use it.
 
+  /** Takes the protection off a file that refuses to be written, which only its owner may ask for. */
+  allowWriting?(path: string): Promise<void>;
+
   /** The storage's own atomic replace. */
   writeAtomicDirect?(path: string, bytes: Uint8Array): Promise<void>;
   /** An atomic write that fails unless what was stored has the expected SHA-256 (hexadecimal). */

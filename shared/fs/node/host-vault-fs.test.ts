@@ -181,3 +181,13 @@ it("replaces a file only while it is the one that the caller saw", async () => {
   await expect(saving).rejects.toMatchObject({ name: "FileChangedError" });
   expect([await text("a.md"), fs.readdirSync(root)]).toEqual(["second and outside", ["a.md"]]);
 });
+
+it("leaves a file alone that is set to read-only, until its owner allows changes", async () => {
+  put("vault/Fixed.md", "old");
+  fs.chmodSync(path.join(root, "Fixed.md"), 0o444);
+  await expect(vault.write("Fixed.md", bytes("new"))).rejects.toThrow("set to read-only");
+  expect(await text("Fixed.md")).toBe("old");
+  await vault.allowWriting("Fixed.md");
+  await vault.write("Fixed.md", bytes("new"));
+  expect(await text("Fixed.md")).toBe("new");
+});

@@ -3,7 +3,13 @@ import fs from "node:fs";
 import { join, sep } from "node:path";
 import { promisify } from "node:util";
 import { atomicWrite } from "../atomic-write";
-import { alreadyExistsError, fileChangedError, fileNotFoundError, readCancelledError } from "../errors";
+import {
+  alreadyExistsError,
+  fileChangedError,
+  fileNotFoundError,
+  readCancelledError,
+  readOnlyFileError,
+} from "../errors";
 import { folderOf, isPortableVaultPath, joinPath, splitPath } from "../paths";
 import { tempName } from "../temp-names";
 import type {
@@ -126,6 +132,8 @@ export class HostVaultFs implements IVaultFs {
     // Its folder may be gone too, and is not to come back. The first look is quick, the second knows Unicode forms.
     if (replaces && !fs.existsSync(join(this.root, path)) && !(await this.stat(path))) throw fileChangedError();
     await this.tree.at(path, { createParents: true }, async ({ folder, name, stats }) => {
+      // The system would let it go, since another file takes its place.
+      if (stats && isReadOnly(stats)) throw readOnlyFileError();
       const inFolder = {
         async rename(from: string, to: string) {
           if (!replaces) return rename(folder.entry(from), folder.entry(to));
@@ -136,6 +144,13 @@ export class HostVaultFs implements IVaultFs {
       };
       await atomicWrite(inFolder, (temp, data) => createFlushed(folder.entry(temp), data, stats?.mode), name, bytes);
       await folder.flush();
+    });
+  }
+
+  async allowWriting(path: string): Promise<void> {
+    await this.tree.checkSpelling(path);
+    await this.tree.at(path, {}, async ({ at, stats }) => {
+      if (stats && isReadOnly(stats)) await fs.promises.chmod(at, (stats.mode & 0o777) | 0o200);
     });
   }
 
@@ -384,4 +399,8 @@ async function inTurns<T>(items: readonly T[], atOnce: number, work: (item: T) =
     while (next < items.length) await work(items[next++] as T);
   };
   await Promise.all(Array.from({ length: atOnce }, lane));
+}
+
+function isReadOnly(stats: Pick<fs.Stats, "mode">): boolean {
+  return (stats.mode & 0o222) === 0;
 }

@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { isReadOnlyFileError } from "../../../shared/fs/errors";
 import { findBlockByAnchor } from "../../note/structure/markdown-blocks";
 import type { FrontmatterValue } from "../../note/text/records";
 import { noteFontPropertyKey } from "../../note/types/builtins";
@@ -39,7 +40,7 @@ import {
 } from "./note-property-write";
 import { NoteSurroundings } from "./note-surroundings";
 import { createPaneFrame } from "./pane-frame";
-import { PaneMessages } from "./pane-messages";
+import { type NoticeAction, PaneMessages } from "./pane-messages";
 import { inKindOf, PaneProperties } from "./pane-properties";
 import { PropertyActions } from "./property-actions";
 import { SaveRetry } from "./save-retry";
@@ -147,7 +148,7 @@ class NotePane implements EditorPane {
       onWriteFailed: (key, error, retry) => {
         const place = this.isDestroyed ? ` of “${this.currentTitle()}”` : "";
         const text = `“${key}”${place} is not saved yet: ${messageOf(error)}`;
-        return this.messages.showNotice(text, [{ label: "Try again", onClick: retry }]);
+        return this.messages.showNotice(text, this.retryActions(error, retry));
       },
     });
 
@@ -530,9 +531,18 @@ class NotePane implements EditorPane {
     // A deleted note has a notice of its own.
     if (!error || (error instanceof NoteSessionAcquisitionError && error.kind === "missing-note")) return;
     retry.start(error);
-    this.dropSaveNotice = this.messages.showNotice(`The note could not be saved. ${messageOf(error)}`, [
-      { label: "Try again", onClick: () => this.session?.flushPersistence().catch(() => {}) },
-    ]);
+    this.dropSaveNotice = this.messages.showNotice(
+      `The note could not be saved. ${messageOf(error)}`,
+      this.retryActions(error, () => void this.session?.flushPersistence().catch(() => {})),
+    );
+  }
+
+  /** Whoever has set a file to read-only is asked before it is written all the same. */
+  private retryActions(error: unknown, retry: () => void): readonly NoticeAction[] {
+    const { data, noteId } = this.options;
+    if (!isReadOnlyFileError(error) || !data.allowWriting) return [{ label: "Try again", onClick: retry }];
+    const allow = () => data.allowWriting?.(noteId).then(retry, (reason) => this.messages.showToast(messageOf(reason)));
+    return [{ label: "Allow changes", onClick: allow }];
   }
 
   private readonly takeSyncState = (event: Event): void => {

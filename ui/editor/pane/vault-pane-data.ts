@@ -1,4 +1,5 @@
 import type { DataLayerInternals, VaultDataLayer } from "../../vault/data-layer/internals";
+import { notePath } from "../../vault/index/path-rules";
 import { refreshBacklinkOccurrences } from "../../vault/references/backlink-occurrences";
 import type { BlockBacklinks } from "../kit/contracts/block-backlinks";
 import type { PaneData } from "./contracts";
@@ -20,6 +21,10 @@ export function createPaneData(vault: VaultDataLayer): PaneData {
     completeTaskOccurrence: (noteId, options) => data.completeTaskOccurrence(noteId, options),
     listTaskOccurrences: (noteId) => data.listTaskOccurrences(noteId),
     updateTaskRepeat: (noteId, rule, options) => data.updateTaskRepeat(noteId, rule, options),
+    async allowWriting(noteId) {
+      const meta = data.getDerivedReadableMetaById(noteId);
+      if (meta) await data.allowWriting(notePath(meta));
+    },
     getPropertyOrder: (noteId) => data.getPropertyOrder(noteId),
     putPropertyOrder: (noteId, keys) => data.putPropertyOrder(noteId, keys),
     async countBacklinks(noteId) {

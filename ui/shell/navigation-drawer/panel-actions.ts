@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { isReadOnlyFileError } from "../../../shared/fs/errors";
 import { joinPath, splitPath } from "../../../shared/fs/paths";
 import { convertNoteOrTask } from "../../editor/pane/note-task-conversion";
 import { decodeNoteText } from "../../note/text/decode-utf8";
@@ -73,7 +74,8 @@ export class PanelActions {
     if (this.adopting.has(item.key)) return null;
     this.adopting.add(item.key);
     try {
-      const id = await vault()?.adoptAndOpen(item.meta);
+      const id = await adoptAfterQuestion(vault(), item);
+      if (id === null) return null;
       const meta = vault()
         ?.listAllMeta()
         .find((note) => note.id === id);
@@ -378,6 +380,25 @@ function offerAgain(message: string, wentOn: boolean, edit: () => void): void {
   else {
     showToast({ message });
     edit();
+  }
+}
+
+/** The id that a Markdown file has or gets. Null when it is set to read-only, and is to stay so. */
+async function adoptAfterQuestion(vault: PanelVault | null, item: BareItem): Promise<string | null> {
+  if (!vault) return null;
+  try {
+    return await vault.adoptAndOpen(item.meta);
+  } catch (error) {
+    if (!isReadOnlyFileError(error)) throw error;
+    const isAllowed = await showConfirmDialog({
+      heading: `Allow changes to "${item.name}"?`,
+      message: "The file is set to read-only. To open it as a note, a few lines have to be added to its header.",
+      confirmText: "Allow changes",
+      cancelText: "Cancel",
+    });
+    if (!isAllowed) return null;
+    await vault.allowWriting(item.path);
+    return vault.adoptAndOpen(item.meta);
   }
 }
 

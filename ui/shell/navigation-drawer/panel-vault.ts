@@ -18,6 +18,7 @@ export type PanelVault = Pick<
   | "deleteVaultFile"
   | "renameVaultFile"
   | "readFile"
+  | "allowWriting"
   | "moveFiles"
   | "findMoveConflicts"
   | "getVaultName"

@@ -67,6 +67,10 @@ export class DesktopVaultFs implements IVaultFs {
     return this.bridge.write(this.session.identity, path, bytes, options);
   }
 
+  allowWriting(path: string): Promise<void> {
+    return this.bridge.allowWriting(this.session.identity, path);
+  }
+
   delete(path: string, condition?: VaultCondition): Promise<void> {
     return this.bridge.delete(this.session.identity, path, condition);
   }

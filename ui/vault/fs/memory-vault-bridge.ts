@@ -71,6 +71,7 @@ export function createMemoryVaultBridge(fs: IVaultFs, identity: string): MemoryV
     }),
     writeNew: served("writeNew", (path, bytes) => fs.writeNew(path, bytes)),
     write: served("write", (path, bytes, options) => fs.write(path, bytes, options)),
+    allowWriting: served("allowWriting", async () => {}),
     delete: served("delete", (path, condition) => fs.delete(path, condition)),
     mkdir: served("mkdir", (path) => fs.mkdir(path)),
     deleteDir: served("deleteDir", (path, options) => fs.deleteDir(path, options)),

@@ -36,6 +36,10 @@ export function rawFileOperations(data: DataLayerInternals): RawFileOperations {
       });
       data.index.notifyVaultFileChanged(path);
     },
+    async allowWriting(path) {
+      data.workspace.policy.assertCanMutate(path, "update");
+      await data.fs.allowWriting?.(path);
+    },
     async writeFileNew(path, bytes) {
       data.workspace.policy.assertCanMutate(path, "create");
       data._assertRawInkFileMutation(path, bytes);

@@ -32,6 +32,8 @@ export interface RawFileOperations {
   statFile(path: string): Promise<VaultFsStat | null>;
   writeFile(path: string, bytes: Uint8Array): Promise<void>;
   /** Fails where something is already. */
+  /** Lets a file be written that is set to read-only. To be called only when its owner says so. */
+  allowWriting(path: string): Promise<void>;
   writeFileNew(path: string, bytes: Uint8Array): Promise<void>;
   /** Calls whenever the file at the path changes, also by sync. */
   onVaultFileChange(path: string, listener: () => void): () => void;
