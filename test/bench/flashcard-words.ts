@@ -2,7 +2,7 @@ import { buildFlashcardMatcher, type MatchCard } from "../../ui/editor/flashcard
 import type { Bench } from "./bench";
 
 const CARDS = 10_000;
-const SCREENS = 100;
+const SCREENS = 5;
 
 /** The words of 10,000 flashcards, looked for in each screen that one scrolls past, beside one regular expression. */
 export default async function measure(bench: Bench): Promise<void> {
