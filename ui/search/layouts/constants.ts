@@ -4,8 +4,9 @@
 export const BUILD_MARGIN = 800;
 /** What builds them works this long in a row, in milliseconds: the window stays free to scroll. */
 export const BUILD_SLICE_MS = 8;
-/** Items that one look decides for together. Their places are never higher than `BUILD_MARGIN`. */
-export const BUILD_GROUP = 8;
+/** Rows that are laid out together. Cards in a grid need more, in a number that fills its columns. */
+export const ROWS_IN_PART = 24;
+export const CARDS_IN_PART = 60;
 /** What is built at once, before anybody has looked: about a screen of each column, and of all columns together. */
 export const FIRST_IN_COLUMN = 12;
 export const FIRST_IN_LAYOUT = 72;

@@ -1,6 +1,8 @@
+import { buildElement } from "../../shell/kit/build-element";
 import type { ViewRow } from "../view/contract/columns";
 import { nearby } from "../view/media/near-viewport";
-import { BUILD_GROUP, BUILD_MARGIN, BUILD_SLICE_MS } from "./constants";
+import { BUILD_MARGIN, BUILD_SLICE_MS, ROWS_IN_PART } from "./constants";
+import "./lazy-rows.css";
 
 export interface LazyRowsOptions {
   /** Makes the element of a row, which has the row's id as `data-id`. */
@@ -11,18 +13,23 @@ export interface LazyRowsOptions {
   readonly signature: (row: ViewRow) => string;
   /** Puts a new element in the place of the old one. */
   readonly replace: (old: HTMLElement, next: HTMLElement) => void;
+  /** How many elements are laid out together. */
+  readonly partSize?: number;
 }
+
+const PART = "quimbel-search-rows";
+const NEAR = `${PART}--near`;
 
 /**
  * The elements of a long list of rows. All rows have a place in the document, but only those near to what is in view
- * are built, so that thousands of them open and scroll like a few.
+ * are built and laid out, so that thousands of them open and scroll like a few. They stand in parts of the container:
+ * ask `elementsIn` for them.
  */
 export class LazyRows {
   private readonly signatures = new WeakMap<Element, string>();
-  /** Places by the first of their group, which is the one that is watched. */
-  private readonly groups = new Map<Element, readonly HTMLElement[]>();
   private queue: HTMLElement[] = [];
   private frame = 0;
+  private isMeasured = false;
   private rows: ReadonlyMap<string, ViewRow> = new Map();
   private readonly observer = new IntersectionObserver((entries) => this.looked(entries), nearby(BUILD_MARGIN));
 
@@ -35,13 +42,16 @@ export class LazyRows {
 
   /** Adds elements for rows, the first of them built at once. */
   append(container: HTMLElement, rows: readonly ViewRow[], builtAtOnce: number): void {
-    const { createPlace } = this.options;
-    const elements = rows.map((row, index) => (index < builtAtOnce ? this.build(row) : createPlace(row)));
-    container.append(...elements);
-    for (let start = builtAtOnce; start < elements.length; start += BUILD_GROUP) {
-      const group = elements.slice(start, start + BUILD_GROUP);
-      this.groups.set(group[0]!, group);
-      this.observer.observe(group[0]!);
+    const { createPlace, partSize = ROWS_IN_PART } = this.options;
+    for (let start = 0; start < rows.length; start += partSize) {
+      const members = rows.slice(start, start + partSize);
+      const elements = members.map((row, index) => (start + index < builtAtOnce ? this.build(row) : createPlace(row)));
+      const part = buildElement("div", { class: PART, role: "presentation" }, elements);
+      part.style.setProperty("--row-count", String(members.length));
+      part.classList.toggle(NEAR, start < builtAtOnce);
+      container.append(part);
+      // What fits into one part is shown as it is.
+      if (rows.length > partSize || builtAtOnce < rows.length) this.observer.observe(part);
     }
   }
 
@@ -59,8 +69,8 @@ export class LazyRows {
   }
 
   /** Builds those elements of a container anew whose rows have changed. */
-  update(container: ParentNode): void {
-    for (const element of [...container.children] as HTMLElement[]) {
+  update(container: Element): void {
+    for (const element of elementsIn(container)) {
       const signature = this.signatures.get(element);
       const row = this.rows.get(element.dataset.id ?? "");
       if (signature === undefined || !row || signature === this.options.signature(row)) continue;
@@ -71,7 +81,6 @@ export class LazyRows {
   dispose(): void {
     cancelAnimationFrame(this.frame);
     this.observer.disconnect();
-    this.groups.clear();
     this.queue = [];
   }
 
@@ -82,15 +91,12 @@ export class LazyRows {
   }
 
   private looked(entries: readonly IntersectionObserverEntry[]): void {
-    const near = entries.filter((entry) => entry.isIntersecting);
-    if (near.length === 0) return;
-    // What is in view comes before what is only close to it.
-    const middle = window.innerHeight / 2;
-    near.sort((a, b) => distance(a, middle) - distance(b, middle));
-    for (const { target } of near) {
-      this.observer.unobserve(target);
-      this.queue.push(...(this.groups.get(target) ?? []));
-      this.groups.delete(target);
+    for (const { target, isIntersecting, boundingClientRect } of entries) {
+      target.classList.toggle(NEAR, isIntersecting);
+      if (!isIntersecting) continue;
+      const places = ([...target.children] as HTMLElement[]).filter((element) => !this.isBuilt(element));
+      // Whoever scrolls up comes from the other end.
+      this.queue.push(...(boundingClientRect.top < 0 ? places.reverse() : places));
     }
     // At once, as far as there is time: an empty place is never seen in a calm scroll.
     if (this.frame === 0) this.work();
@@ -101,23 +107,31 @@ export class LazyRows {
     let at = 0;
     while (at < this.queue.length && performance.now() < end) {
       const place = this.queue[at++]!;
-      if (place.isConnected) this.built(place);
+      // Somebody may have scrolled past it meanwhile. Then it waits for its next turn.
+      if (place.parentElement?.classList.contains(NEAR)) this.measure(this.built(place).parentElement!);
     }
     this.queue = this.queue.slice(at);
     this.frame = this.queue.length > 0 ? requestAnimationFrame(() => this.work()) : 0;
   }
+
+  /** The first part that is whole tells how high the others will be about, so that the scrollbar keeps its place. */
+  private measure(part: HTMLElement): void {
+    if (this.isMeasured || !part.nextElementSibling || !this.isBuilt(part.lastElementChild!)) return;
+    this.isMeasured = true;
+    requestAnimationFrame(() => {
+      const height = part.offsetHeight / part.childElementCount;
+      if (height > 0) part.parentElement?.style.setProperty("--row-height", `${height}px`);
+    });
+  }
 }
 
-function distance({ boundingClientRect: { top } }: IntersectionObserverEntry, middle: number): number {
-  return Math.abs(top - middle);
+/** The elements of all rows in a container, in their order. */
+export function elementsIn(container: Element): HTMLElement[] {
+  return [...container.children].flatMap((part) => [...part.children] as HTMLElement[]);
 }
 
 /** Whether the elements of a container stand for exactly these rows, in this order. */
 export function holdsRows(container: Element, rows: readonly ViewRow[]): boolean {
-  let element = container.firstElementChild as HTMLElement | null;
-  for (const { id } of rows) {
-    if (element?.dataset.id !== id) return false;
-    element = element.nextElementSibling as HTMLElement | null;
-  }
-  return element === null;
+  const elements = elementsIn(container);
+  return elements.length === rows.length && rows.every(({ id }, index) => elements[index]!.dataset.id === id);
 }

@@ -9,12 +9,13 @@ import { cardOptionsOf } from "../card-options";
 import { shownFields } from "../cards/card-fields";
 import { installCardKeys } from "../cards/card-keys";
 import { buildResultCard, replaceCardKeepingPreview } from "../cards/result-card";
-import { CARD_SIZES, FIRST_IN_LAYOUT } from "../constants";
+import { CARD_SIZES, CARDS_IN_PART, FIRST_IN_LAYOUT } from "../constants";
 import { acceptCards } from "../group-drop";
 import { renderGroupLabel } from "../group-label";
 import { focusedRowId, focusRow } from "../kept-focus";
 import { withCardDefaults } from "../layout-defaults";
 import { holdsRows, LazyRows } from "../lazy-rows";
+import { holdHeight } from "../own-height";
 import { rowSignature } from "../row-signature";
 import { valueColors } from "../value-colors";
 import { visibleCardProps } from "../visible-props";
@@ -35,6 +36,7 @@ export const bentoLayout: ResultLayout<CardLayoutContext> = {
     const bento = new Bento(rows, definition, context);
     layouts.set(bento.element, bento);
     container.append(bento.element);
+    holdHeight(bento.element);
     return bento;
   },
   update: (container, rows, definition, context) => bentoIn(container)?.update(rows, definition, context) ?? false,
@@ -62,6 +64,7 @@ class Bento {
       buildElement("div", { class: `quimbel-search-card quimbel-search-card--place ${CARD}`, "data-id": id }),
     signature: rowSignature,
     replace: replaceCardKeepingPreview,
+    partSize: CARDS_IN_PART,
   });
   private readonly endings: (() => void)[] = [];
   private sizeRule: BentoSizeRule;

@@ -14,6 +14,7 @@ import { renderGroupLabel } from "../group-label";
 import { focusedRowId, focusRow } from "../kept-focus";
 import { withBoardDefaults } from "../layout-defaults";
 import { holdsRows, LazyRows } from "../lazy-rows";
+import { holdHeight } from "../own-height";
 import { rowSignature } from "../row-signature";
 import { valueColors } from "../value-colors";
 import { visibleCardProps } from "../visible-props";
@@ -98,6 +99,7 @@ class Board {
 
   /** The board stands in the document. */
   shown(): void {
+    holdHeight(this.element, this.lists());
     this.headers = attachStickyHeaders(this.element, this.context.stickyScroller);
     installCardKeys(this.element, (card) => this.cards.built(card));
     moveCardWithKeys(this.element, (id, groupKey) => {

@@ -78,7 +78,7 @@ function nextCard(root: HTMLElement, from: HTMLElement, direction: Direction): H
   let best: HTMLElement | null = null;
   let bestGap = Number.POSITIVE_INFINITY;
   let bestOffset = Number.POSITIVE_INFINITY;
-  for (const card of root.querySelectorAll<HTMLElement>(CARD)) {
+  for (const card of root.querySelectorAll<HTMLElement>(`.quimbel-search-rows--near ${CARD}`)) {
     if (card === from) continue;
     const there = card.getBoundingClientRect();
     const gap = gapBetween(here, there, direction);

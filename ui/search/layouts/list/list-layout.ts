@@ -9,6 +9,7 @@ import { releaseCard } from "../cards/card-endings";
 import { FIRST_IN_LAYOUT } from "../constants";
 import { focusedRowId, focusRow } from "../kept-focus";
 import { holdsRows, LazyRows } from "../lazy-rows";
+import { holdHeight } from "../own-height";
 import { rowSignature } from "../row-signature";
 import { coverProps } from "../visible-props";
 import { buildListItem, ITEM } from "./list-item";
@@ -95,6 +96,7 @@ class List {
   });
   private readonly rowsById = new Map<string, ViewRow>();
   private selection: ListSelectionState = NOTHING_SELECTED;
+  private shownPrimary: string | null = null;
   private readonly look: string;
 
   constructor(
@@ -127,6 +129,7 @@ class List {
 
   shown(): void {
     this.applySelection();
+    holdHeight(this.element);
   }
 
   update(rows: readonly ViewRow[], definition: SearchViewDefinition, context: ListLayoutContext): boolean {
@@ -284,9 +287,15 @@ class List {
   }
 
   private applySelection(): void {
+    const { ids, primary } = this.selection;
     const items = this.allItems();
-    for (const item of items) this.showState(item);
-    if (this.itemOf(this.selection.primary)) return;
+    for (const item of items) {
+      const id = idOf(item);
+      const isConcerned = ids.has(id) || id === primary || id === this.shownPrimary;
+      if (isConcerned || item.classList.contains(SELECTED)) this.showState(item);
+    }
+    this.shownPrimary = primary;
+    if (this.itemOf(primary)) return;
     const first = items[0]?.querySelector<HTMLElement>(TITLE);
     if (first) first.tabIndex = 0;
   }

@@ -1,6 +1,7 @@
 import { clamp } from "../../../../shared/clamp";
 import { buildElement } from "../../../shell/kit/build-element";
 import { REORDER_EDGE_PX, REORDER_MAX_STEP_PX } from "../constants";
+import { elementsIn } from "../lazy-rows";
 import { ITEM } from "./list-item";
 
 const REORDERING = `${ITEM}--reordering`;
@@ -18,8 +19,8 @@ export function startReorder(event: PointerEvent, item: HTMLElement, { selectedI
   event.preventDefault();
   event.stopPropagation();
   const handle = event.currentTarget as HTMLElement;
-  const container = item.parentElement!;
-  const items = [...container.children] as HTMLElement[];
+  const container = item.closest<HTMLElement>(".quimbel-search-list-items")!;
+  const items = elementsIn(container);
   const idOf = ({ dataset }: HTMLElement) => dataset.id ?? "";
   const orderedIds = items.map(idOf);
   const together = selectedIds.filter((id) => orderedIds.includes(id));
@@ -36,10 +37,7 @@ export function startReorder(event: PointerEvent, item: HTMLElement, { selectedI
   let frame = 0;
 
   const place = () => {
-    index = staying.filter((each) => {
-      const { top, height } = each.getBoundingClientRect();
-      return top + height / 2 < pointerY;
-    }).length;
+    index = countAbove(staying, pointerY);
     const origin = container.parentElement!.getBoundingClientRect().top;
     const edge =
       staying[index]?.getBoundingClientRect().top ??
@@ -103,6 +101,19 @@ export function startReorder(event: PointerEvent, item: HTMLElement, { selectedI
     },
     { capture: true, signal },
   );
+}
+
+/** How many elements have their middle above a height. They stand below each other, so a few looks are enough. */
+function countAbove(elements: readonly HTMLElement[], y: number): number {
+  let from = 0;
+  let to = elements.length;
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    const { top, height } = elements[middle]!.getBoundingClientRect();
+    if (top + height / 2 < y) from = middle + 1;
+    else to = middle;
+  }
+  return from;
 }
 
 function scrollerOf(element: HTMLElement): HTMLElement | null {
