@@ -10,6 +10,11 @@ export interface SweepOptions {
   readonly minimumAgeMs?: number;
   readonly now?: number;
   readonly recursive?: boolean;
+  /**
+   * Asked about whole content whose target is missing: the target may have been deleted or renamed since. True when the
+   * content is safe elsewhere, and the leftover can go.
+   */
+  readonly isKeptElsewhere?: (leftover: string) => Promise<boolean>;
 }
 
 /**
@@ -37,7 +42,8 @@ export async function sweepUnfinishedWrites(
     if (activeAtomicWriteTemps.has(leftover.path)) continue;
     try {
       const target = targetToRestore(leftover);
-      if (target !== null && (await fs.stat(target))?.kind !== "file") await fs.rename(leftover.path, target);
+      const isMissing = target !== null && (await fs.stat(target))?.kind !== "file";
+      if (isMissing && !(await options.isKeptElsewhere?.(leftover.path))) await fs.rename(leftover.path, target);
       else await fs.delete(leftover.path);
       settled++;
     } catch {

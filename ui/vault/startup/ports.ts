@@ -47,6 +47,8 @@ export interface StorageKind {
 export interface ManagedDataLayer {
   /** Starts the full scan of the vault that start-up put off. */
   triggerDeferredScan(): void;
+  /** Keeps the text of an interrupted write whose note is elsewhere by now. False for a note that never came to be. */
+  keepLeftover?(path: string): Promise<boolean>;
   suspendForAppBackground(): Promise<void>;
   resumeFromAppBackground(): Promise<void>;
   /** Final for this instance. */

@@ -131,7 +131,10 @@ export class VaultStorage<Data extends ManagedDataLayer> {
     this.composition = { config: guarded, data: dataGate.value, watcher: config.watcher, dataGate, fsGate, repair };
     this.registerDataLayerLifecycle(data, config.fs);
     this.postponed = [armDeferredScan(data, ports.window)];
-    if (config.maintenancePolicy.sweepLeftovers) this.postponed.push(scheduleLeftoverSweep(fsGate.value));
+    if (config.maintenancePolicy.sweepLeftovers) {
+      const isKeptElsewhere = async (path: string) => (await data.keepLeftover?.(path)) ?? false;
+      this.postponed.push(scheduleLeftoverSweep(fsGate.value, isKeptElsewhere));
+    }
     return { vaultReady: true };
   }
 

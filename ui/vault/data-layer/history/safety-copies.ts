@@ -1,8 +1,10 @@
 import { isErrorNamed, isMissingEntryError } from "../../../../shared/fs/errors";
+import { tempDestPath } from "../../../../shared/fs/temp-names";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { classifyVaultPath } from "../../fs/classification";
 import { DAY_MS, SYNC_TRASH_FOLDER } from "../../history/records/constants";
 import { formatSafetyTrashEntryName, parseSafetyTrashEntryName } from "../../history/records/trash-name";
+import { historyFolder } from "../../history/records/version-name";
 import { agreedTime } from "../../history/retention-clock";
 import {
   archiveConflictReport,
@@ -24,12 +26,17 @@ const SYNC_DELETE = "sync-delete";
 
 type SafetyOperations = Pick<
   HistoryOperations,
-  "preserveSyncPreimage" | "trashSyncDeletedPath" | "archiveSyncConflictReport" | "purgeExpiredSafetyTrash"
+  | "keepLeftover"
+  | "preserveSyncPreimage"
+  | "trashSyncDeletedPath"
+  | "archiveSyncConflictReport"
+  | "purgeExpiredSafetyTrash"
 >;
 
 export function safetyCopyOperations(data: DataLayerInternals): SafetyOperations {
   purgeDaily(data);
   return {
+    keepLeftover: (path) => keepLeftover(data, path),
     preserveSyncPreimage: (file) => preserve(data, file),
     trashSyncDeletedPath: (path, bytes) => keepDeletedFile(data, path, bytes),
     archiveSyncConflictReport: (report) => archiveReport(data, report),
@@ -42,6 +49,16 @@ export function safetyCopyOperations(data: DataLayerInternals): SafetyOperations
       return { sync, duplicates };
     },
   };
+}
+
+async function keepLeftover(data: DataLayerInternals, path: string): Promise<boolean> {
+  const target = tempDestPath(path);
+  const text = target === null ? null : decodeMarkdown(target, await data.fs.read(path));
+  const noteId = text === null ? null : noteIdOf(text, path, "leftover");
+  if (text === null || noteId === null) return false;
+  const wasThere = data.index.getNoteMeta(noteId) !== null || (await data.fs.stat(historyFolder(noteId))) !== null;
+  if (wasThere) await data.keepNoteVersion(noteId, text, "leftover");
+  return wasThere;
 }
 
 async function preserve(data: DataLayerInternals, file: ReplacedFile): Promise<void> {

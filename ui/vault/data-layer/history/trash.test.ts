@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { sweepUnfinishedWrites } from "../../../../shared/fs/sweep";
 import { noteText, openTestVault } from "../test-vault";
 import { formatNoteTrashName, parseNoteTrashName } from "./trash-names";
 
@@ -176,4 +177,20 @@ it("puts a note into the trash with the words that were typed a moment ago", asy
   await data.delete_("a");
   const [entry] = await data.listTrash();
   expect(await text(await data.restoreTrashEntry(entry!))).toContain("Milk, and bread");
+});
+
+it("brings back no note that was renamed or deleted since a write of it was interrupted", async () => {
+  const left = (name: string) => `.${name}.md.tmp-0123456789ab`;
+  const { data, fs, paths, versions } = await openTestVault({
+    "Plan.md": noteText("a", "Plan", "old"),
+    "Road.md": noteText("b", "Road", "old"),
+    [left("Plan")]: noteText("a", "Plan", "newer"),
+    [left("Road")]: noteText("b", "Road", "newer"),
+    [left("New")]: noteText("c", "New", "just made"),
+  });
+  await data.rename("a", "Aim");
+  await data.delete_("b");
+  await sweepUnfinishedWrites(fs, "", { isKeptElsewhere: (path) => data.keepLeftover(path) });
+  expect((await paths()).filter((path) => !path.startsWith(".quimbel/"))).toEqual(["Aim.md", "New.md"]);
+  for (const id of ["a", "b"]) expect((await versions(id)).join()).toContain("newer");
 });

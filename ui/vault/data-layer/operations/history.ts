@@ -76,6 +76,11 @@ export interface HistoryOperations {
     sidecars?: ReadonlyMap<string, Uint8Array>,
   ): Promise<string>;
 
+  /**
+   * Puts what a crash left of a write into History when its note was renamed, moved or deleted since: it must not come
+   * back where it was. False when no such note is known, as for one that was just being made.
+   */
+  keepLeftover(path: string): Promise<boolean>;
   /** Once this returns, nobody loses the file. */
   preserveSyncPreimage(file: ReplacedFile): Promise<void>;
   /** Keeps a file that sync is about to delete. Null bytes: there is nothing to keep. */
