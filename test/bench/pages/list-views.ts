@@ -58,10 +58,11 @@ function createPanel(): HTMLElement {
   return panel;
 }
 
+/** Each as far as one notch of a wheel. */
 async function slowestScrollStep(scroller: Element): Promise<number> {
   let slowest = 0;
   for (let step = 0; step < 20; step++) {
-    const time = await timed(() => scroller.scrollBy(0, 400));
+    const time = await timed(() => scroller.scrollBy(0, 120));
     if (step > 2) slowest = Math.max(slowest, time);
   }
   return slowest;

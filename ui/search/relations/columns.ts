@@ -57,7 +57,8 @@ export function derivedSortKey(resolved: ResolvedSpec, result: DerivedValue | nu
 }
 
 // A collator compares texts many times faster than `localeCompare`.
-const collator = new Intl.Collator();
+// "Task 9" comes before "Task 10", as in the file browser.
+const collator = new Intl.Collator(undefined, { numeric: true });
 
 export function compareInLocale(a: string, b: string): number {
   return collator.compare(a, b);
