@@ -4,12 +4,14 @@ import { createFlashcardSwitch } from "./flashcard-words";
 import { createHistory } from "./history-panel";
 import { createReadableWidth } from "./readable-width";
 import { createReadingSwitch } from "./reading-mode";
+import { createVideo } from "./video/video";
 
 /** What the page hangs around each note, in the order of its buttons. */
 export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [
   createReadingSwitch,
   createHistory,
   createReadableWidth,
+  createVideo,
   createFlashcardSwitch,
   createBanner,
 ];
