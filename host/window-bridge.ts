@@ -84,7 +84,7 @@ function vaultBridge(transport: BridgeTransport): VaultBridge {
     deleteDir: call(VAULT_IPC.deleteDir, 3),
     supportsNativeDirectoryMove: call(VAULT_IPC.supportsNativeDirectoryMove, 1),
     renameDir: call(VAULT_IPC.renameDir, 3),
-    rename: call(VAULT_IPC.rename, 3),
+    rename: call(VAULT_IPC.rename, 4),
     stat: call(VAULT_IPC.stat, 2),
     walk: call(VAULT_IPC.walk, 2),
     statMany: (identity, paths) => call<[string, VaultFsStat][]>(VAULT_IPC.statMany, 2)(identity, Array.from(paths)),

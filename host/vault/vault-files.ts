@@ -10,6 +10,7 @@ import type {
   VaultFsEntry,
   VaultFsStat,
   VaultListOptions,
+  VaultMoveOptions,
   VaultWatchEvent,
 } from "../../shared/fs/types";
 import { MAX_READ_MANY_FILE_BYTES, MAX_READ_MANY_PATHS } from "../../shared/fs/types";
@@ -122,8 +123,8 @@ export class VaultFiles {
     await unlessAbsent(() => this.fs.deleteDir(path, options));
   }
 
-  rename(from: unknown, to: unknown): Promise<void> {
-    return this.move("rename", from, to);
+  rename(from: unknown, to: unknown, options?: VaultMoveOptions): Promise<void> {
+    return this.move("rename", from, to, options);
   }
 
   renameDir(from: unknown, to: unknown): Promise<void> {
@@ -184,11 +185,16 @@ export class VaultFiles {
     return realPath;
   }
 
-  private async move(operation: "rename" | "rename-dir", source: unknown, target: unknown): Promise<void> {
+  private async move(
+    operation: "rename" | "rename-dir",
+    source: unknown,
+    target: unknown,
+    options?: VaultMoveOptions,
+  ): Promise<void> {
     const from = normalizeVaultPath(source);
     const to = normalizeVaultPath(target);
     try {
-      await (operation === "rename" ? this.fs.rename(from, to) : this.fs.renameDir(from, to));
+      await (operation === "rename" ? this.fs.rename(from, to, options) : this.fs.renameDir(from, to));
     } catch (error) {
       if (!(error instanceof VaultPathIdentityError)) throw error;
       throw lookalikeError(operation, `${from}/`.startsWith(`${error.vaultPath}/`) ? from : to);

@@ -114,7 +114,8 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     deleteDir: (identity, folder, deleteOptions) =>
       on(identity, (files) => files.deleteDir(folder, optionalObject(deleteOptions, ["recursive"]))),
     supportsNativeDirectoryMove: (identity) => on(identity, async (files) => files.fs.supportsNativeDirectoryMove()),
-    rename: (identity, from, to) => on(identity, (files) => files.rename(from, to)),
+    rename: (identity, from, to, moveOptions) =>
+      on(identity, (files) => files.rename(from, to, optionalObject(moveOptions, ["isNew"]))),
     renameDir: (identity, from, to) => on(identity, (files) => files.renameDir(from, to)),
     stat: (identity, entry) => on(identity, (files) => files.stat(entry)),
     walk: (identity, root) => on(identity, (files) => files.walk(root)),

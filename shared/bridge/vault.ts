@@ -5,6 +5,7 @@ import type {
   VaultFsEntry,
   VaultFsStat,
   VaultListOptions,
+  VaultMoveOptions,
   VaultWatchEvent,
   VaultWriteOptions,
 } from "../fs/types";
@@ -56,7 +57,7 @@ export interface VaultFileBridge {
   mkdir(identity: string, path: string): Promise<void>;
   deleteDir(identity: string, path: string, options?: VaultDeleteDirOptions): Promise<void>;
   supportsNativeDirectoryMove(identity: string): Promise<boolean>;
-  rename(identity: string, from: string, to: string): Promise<void>;
+  rename(identity: string, from: string, to: string, options?: VaultMoveOptions): Promise<void>;
   renameDir(identity: string, from: string, to: string): Promise<void>;
   /** `null` when nothing is there. */
   stat(identity: string, path: string): Promise<VaultFsStat | null>;

@@ -171,7 +171,12 @@ const CONTRACT: readonly ContractCase[] = [
     async (fs) => {
       await fs.write("a.md", bytes("a"));
       await fs.write("old.md", bytes("old"));
-      await fs.rename("a.md", "new/place/b.md");
+      await fs.write("taken.md", bytes("t"));
+      await expect(fs.rename("a.md", "taken.md", { isNew: true })).rejects.toMatchObject({
+        name: "AlreadyExistsError",
+      });
+      expect(await text(fs, "taken.md")).toBe("t");
+      await fs.rename("a.md", "new/place/b.md", { isNew: true });
       await fs.rename("new/place/b.md", "old.md");
       expect(await text(fs, "old.md")).toBe("a");
       await fs.write("folder/sub/c.md", bytes("c"));

@@ -16,6 +16,7 @@ import type {
   VaultFsEntry,
   VaultFsStat,
   VaultListOptions,
+  VaultMoveOptions,
   VaultWriterGrant,
 } from "./types";
 
@@ -188,7 +189,7 @@ export class MemoryVaultFs implements IVaultFs {
     for (const node of [folder, ...below]) this.disk.nodes.delete(this.key(node.path));
   }
 
-  async rename(from: string, to: string, condition?: VaultCondition): Promise<void> {
+  async rename(from: string, to: string, condition: VaultCondition & VaultMoveOptions = {}): Promise<void> {
     const source = this.checkMove("rename", from, to);
     if (source.kind !== "file") throw new Error(`Not a file: ${from}`);
     if (this.options.renameCopies) {
@@ -199,6 +200,7 @@ export class MemoryVaultFs implements IVaultFs {
     }
     await this.step("rename", from);
     this.checkCondition(to, condition);
+    if (condition.isNew && this.key(from) !== this.key(to) && this.find(to)) throw alreadyExistsError();
     if (this.key(from) !== this.key(to) && this.find(to)?.kind === "dir") throw new Error(`Not a file: ${to}`);
     // With what was written to it until this step.
     const present = this.find(from);

@@ -34,7 +34,7 @@ export interface IVaultFs {
   /** Removes a folder; a missing one is fine, the root is refused, and so is a filled one unless `recursive`. */
   deleteDir(path: string, options?: VaultDeleteDirOptions): Promise<void>;
   /** Moves a file, creates missing parents and replaces a file at the new path. Durable once it returns. */
-  rename(from: string, to: string): Promise<void>;
+  rename(from: string, to: string, options?: VaultMoveOptions): Promise<void>;
   /** Moves a folder with all it holds. */
   renameDir(from: string, to: string): Promise<void>;
   /** What is at the path, or null. A symbolic link is reported as such, never followed. */
@@ -106,6 +106,11 @@ export interface FileReading {
   readonly bytes: VaultBytes;
   /** Hexadecimal, where the storage has worked it out. */
   readonly sha256?: string;
+}
+
+export interface VaultMoveOptions {
+  /** Fails with an "AlreadyExistsError" where a file is at the new path, looked for at the last moment. */
+  readonly isNew?: boolean;
 }
 
 export interface VaultCondition {

@@ -21,6 +21,7 @@ import type {
   VaultFsEntry,
   VaultFsStat,
   VaultListOptions,
+  VaultMoveOptions,
   VaultWriteOptions,
   VaultWriterGrant,
 } from "../types";
@@ -176,13 +177,17 @@ export class HostVaultFs implements IVaultFs {
     await ignoreMissing(this.tree.at(path, {}, ({ at }) => (options.recursive === true ? removeTree(at) : rmdir(at))));
   }
 
-  async rename(from: string, to: string): Promise<void> {
+  async rename(from: string, to: string, { isNew = false }: VaultMoveOptions = {}): Promise<void> {
     const caseOnly = from !== to && from.toLowerCase() === to.toLowerCase();
     await this.tree.checkSpelling(from);
     await this.checkNewName(to, caseOnly ? folderOf(to) : to);
     await this.tree.at(from, {}, (source) =>
       this.tree.at(to, { createParents: true, anyCase: caseOnly }, async ({ folder, name, at }) => {
-        await rename(source.at, at);
+        if (isNew && !caseOnly) {
+          // Nobody can come in between.
+          if (fs.lstatSync(at, { throwIfNoEntry: false })) throw alreadyExistsError();
+          fs.renameSync(source.at, at);
+        } else await rename(source.at, at);
         if (caseOnly && (await this.tree.ignoresCase()) && !(await readdir(folder.entry())).includes(name)) {
           // Where both names meet in one entry, some systems take the rename for done. The name on the way tells
           // a later start where the file belongs.

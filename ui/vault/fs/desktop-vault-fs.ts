@@ -11,6 +11,7 @@ import type {
   VaultFsEntry,
   VaultFsStat,
   VaultListOptions,
+  VaultMoveOptions,
   VaultWriteOptions,
   VaultWriterGrant,
 } from "../../../shared/fs/types";
@@ -83,8 +84,8 @@ export class DesktopVaultFs implements IVaultFs {
     return this.bridge.deleteDir(this.session.identity, path, options);
   }
 
-  rename(from: string, to: string): Promise<void> {
-    return this.bridge.rename(this.session.identity, from, to);
+  rename(from: string, to: string, options?: VaultMoveOptions): Promise<void> {
+    return this.bridge.rename(this.session.identity, from, to, options);
   }
 
   renameDir(from: string, to: string): Promise<void> {

@@ -76,7 +76,7 @@ export function createMemoryVaultBridge(fs: IVaultFs, identity: string): MemoryV
     mkdir: served("mkdir", (path) => fs.mkdir(path)),
     deleteDir: served("deleteDir", (path, options) => fs.deleteDir(path, options)),
     supportsNativeDirectoryMove: served("supportsNativeDirectoryMove", async () => fs.supportsNativeDirectoryMove()),
-    rename: served("rename", (from, to) => fs.rename(from, to)),
+    rename: served("rename", (from, to, options) => fs.rename(from, to, options)),
     renameDir: served("renameDir", (from, to) => fs.renameDir(from, to)),
     stat: served("stat", (path) => fs.stat(path)),
     statMany: served("statMany", async (paths) => [...(await fs.statMany(paths))]),

@@ -39,6 +39,17 @@ export class DuplicateIds {
     return [...(this.entries.get(noteId)?.keys() ?? [])];
   }
 
+  /** A file that claims an id beside others has another path. */
+  move(from: string, to: string): void {
+    for (const id of this.idsAt(from)) {
+      const candidates = [...this.entries.get(id)!.values()];
+      this.set(
+        id,
+        candidates.map((candidate) => (candidate.path === from ? { ...candidate, path: to } : candidate)),
+      );
+    }
+  }
+
   /** Forgets files, and ids that only one file claims now. Tells whether there was anything to forget. */
   forget(isGone: (path: string, noteId: string) => boolean): boolean {
     let changed = false;

@@ -196,7 +196,10 @@ export class IndexStore implements StoreOperations {
 
   moveBareFile(from: string, to: string): BareFileMeta | null {
     const file = this.getBareFile(from);
-    if (!file) return null;
+    if (!file) {
+      this.duplicates.move(canonicalPath(from), canonicalPath(to));
+      return null;
+    }
     const moved = { ...file, ...splitPath(canonicalPath(to)) };
     const path = notePath(file);
     const fingerprint = this.getSourceFingerprint(path);
@@ -394,6 +397,7 @@ export class IndexStore implements StoreOperations {
         if (!this.bareFiles.has(from)) this.fingerprints.delete(from);
       }
       if (to !== null) this.noteIdsByPath.set(to, noteId);
+      if (from !== null && to !== null) this.duplicates.move(from, to);
     }
     this.names.replace(noteId, before, after);
     for (const [property, buckets] of this.properties) {

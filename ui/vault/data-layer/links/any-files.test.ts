@@ -81,3 +81,41 @@ it("tries again to let a picture follow that was renamed while the disk was full
   await data.renameVaultFile("b.png", "c.png");
   for (const path of notes) expect(await text(path)).toContain("![](c.png) [[Road]]");
 });
+
+it("renames and moves a note that has a copy of its file beside it, and leaves the copy", async () => {
+  const copy = noteText("plan", "Plan", "Old words");
+  const { data, text } = await open({
+    "Plan.md": noteText("plan", "Plan", "Words"),
+    "Plan.sync-conflict-20260101.md": copy,
+    "A.md": "[[Plan]] [p](Plan.md)",
+  });
+  await data.rename("plan", "Road");
+  await data.moveFile("plan", "Work");
+  expect(await text("Work/Road.md")).toContain("Words");
+  expect(await text("Plan.sync-conflict-20260101.md")).toBe(copy);
+  expect(await text("A.md")).toBe("[[Road]] [p](Work/Road.md)");
+  expect(data.listHiddenCopies().map(({ path }) => path)).toEqual(["Plan.sync-conflict-20260101.md"]);
+  await data.rename("plan", "Plan.sync-conflict-20260101");
+  await data.moveFile("plan", "");
+  expect(await text("Plan.sync-conflict-20260101.md")).toBe(copy);
+});
+
+it("never replaces a file that another program puts in a move's way at the last moment", async () => {
+  const { data, fs, text } = await open({ "a.png": "ours", "Plan.md": noteText("plan", "Plan", "Ours") });
+  const putBefore = (path: string, taken: string) => {
+    fs.beforeStep = ({ operation, path: from }) => {
+      if (operation !== "rename" || from !== path) return;
+      fs.beforeStep = null;
+      fs.put(taken, "theirs");
+    };
+  };
+  putBefore("a.png", "img/a.png");
+  expect(await data.moveVaultFile("a.png", "img")).toBe("img/a-2.png");
+  putBefore("Plan.md", "Work/Plan.md");
+  await data.moveFile("plan", "Work");
+  expect([await text("img/a.png"), await text("img/a-2.png")]).toEqual(["theirs", "ours"]);
+  expect([await text("Work/Plan.md"), await text("Work/Plan-2.md")]).toEqual([
+    "theirs",
+    expect.stringContaining("Ours"),
+  ]);
+});

@@ -1,3 +1,4 @@
+import { isErrorNamed } from "../../../../shared/fs/errors";
 import { noteTitleProblem } from "../../../../shared/fs/note-title";
 import { joinPath } from "../../../../shared/fs/paths";
 import { isLinkableTitle } from "../../../note/links/link-text";
@@ -10,7 +11,7 @@ import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { knownFolder } from "../notes/note-names";
 import { requireNote } from "../notes/note-store";
-import type { FileOperationOptions } from "../operations/file-operations";
+import type { FileMove, FileOperationOptions } from "../operations/file-operations";
 import type { MoveOptions } from "../operations/moves";
 import type { RenameContext, RenameOptions } from "../operations/renames";
 import { plannedNoteMoves } from "../references/reference-follower";
@@ -86,7 +87,8 @@ async function runMove(
 
 export function assertMovable(data: DataLayerInternals, meta: NoteMeta, to: string): void {
   data.workspace.policy.assertCanMove(notePath(meta), to, "move");
-  data._assertNoDuplicateNoteId(meta.id, "move");
+  // A copy beside a note, as sync programs leave them, stays where it is. Who shares can't tell which one is meant.
+  if (!data.workspace.isPersonal) data._assertNoDuplicateNoteId(meta.id, "move");
 }
 
 /** Moves a note with all its files, in its turn. Links of other notes follow once that is over. */
@@ -129,7 +131,7 @@ async function moveNoteFile(
     if (isOwnFile) await data._reconcileSameIdCollider(noteId, path, meta.updated ?? "");
     index.markNoteWriteStarted(noteId);
     try {
-      await moveEntry(data, noteId, notePath(meta), path, () => {
+      await moveEntry(data, noteId, { from: notePath(meta), to: path, replaces: isOwnFile }, () => {
         index.patchNoteMeta(noteId, { subdir: folder, filename });
         index.links.refreshLinksForTitle(noteId, meta.title, meta.title);
       });
@@ -142,19 +144,24 @@ async function moveNoteFile(
   });
 }
 
+interface EntryMove extends FileMove {
+  /** Another file of the same note is there, whose text is in History. */
+  readonly replaces: boolean;
+}
+
 /** Moves a note's file, and its open document with it. */
 async function moveEntry(
   data: DataLayerInternals,
   noteId: string,
-  from: string,
-  to: string,
+  move: EntryMove,
   onIndexed: () => void,
 ): Promise<void> {
+  const { from, to, replaces } = move;
   const { fs } = data;
   const live = await data.live.beginLiveDocPathChange(noteId, from, to);
   try {
-    if (live) await replaceByCopy(data, noteId, from, to, live.bytes);
-    else await moveSynced(data, from, to);
+    if (live) await replaceByCopy(data, noteId, move, live.bytes);
+    else await moveSynced(data, from, to, replaces);
   } catch (error) {
     live?.abort();
     throw error;
@@ -168,7 +175,7 @@ async function moveEntry(
 }
 
 /** Moves a file. Sync needs its bytes; without sync nobody reads them. */
-export async function moveSynced(data: DataLayerInternals, from: string, to: string): Promise<void> {
+export async function moveSynced(data: DataLayerInternals, from: string, to: string, replaces = false): Promise<void> {
   const { fs, syncHook } = data;
   if (syncHook) {
     const bytes = await fs.read(from);
@@ -176,21 +183,21 @@ export async function moveSynced(data: DataLayerInternals, from: string, to: str
       { path: from, bytes: null },
       { path: to, bytes },
     ];
-    await data._mutateSynced(entries, () => moveFileByRenameOrCopy(fs, from, to, bytes));
+    await data._mutateSynced(entries, () => moveFileByRenameOrCopy(fs, from, to, bytes, replaces));
     return;
   }
   try {
-    await fs.rename(from, to);
-  } catch {
-    await moveFileByRenameOrCopy(fs, from, to, await fs.read(from));
+    await fs.rename(from, to, { isNew: !replaces });
+  } catch (error) {
+    if (isErrorNamed(error, "AlreadyExistsError")) throw error;
+    await moveFileByRenameOrCopy(fs, from, to, await fs.read(from), replaces);
   }
 }
 
 async function replaceByCopy(
   data: DataLayerInternals,
   noteId: string,
-  from: string,
-  to: string,
+  { from, to, replaces }: EntryMove,
   bytes: Uint8Array,
 ): Promise<void> {
   const { fs } = data;
@@ -200,7 +207,7 @@ async function replaceByCopy(
     { path: to, bytes },
   ];
   await data._keepNoteStep({ noteId, from, to, copied: { size: old.size, modifiedAt: old.modifiedAt } });
-  await data._mutateSynced(entries, () => moveFileByCopy(fs, from, to, bytes));
+  await data._mutateSynced(entries, () => moveFileByCopy(fs, from, to, bytes, replaces));
 }
 
 /** Wraps a change of a note's title or folder, so that what names its file by path follows. */

@@ -1,4 +1,4 @@
-import { fileChangedError } from "../../../../shared/fs/errors";
+import { fileChangedError, isErrorNamed } from "../../../../shared/fs/errors";
 import { joinPath } from "../../../../shared/fs/paths";
 import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { hashOf } from "../../../../shared/json/digest";
@@ -294,30 +294,36 @@ async function moveBeside(
   if (!changeSet) data.index.commitIndexChanges(batch);
 }
 
-/** Moves a file; where the storage can't rename it, by a copy. The source stays until the copy is there. */
+/**
+ * Moves a file; where the storage can't rename it, by a copy. The source stays until the copy is there. Fails where
+ * another program has just put a file, unless that is to be replaced.
+ */
 export async function moveFileByRenameOrCopy(
-  fs: Pick<DataLayerInternals["fs"], "rename" | "write" | "delete">,
+  fs: Pick<DataLayerInternals["fs"], "rename" | "write" | "writeNew" | "delete">,
   from: string,
   to: string,
   bytes: Uint8Array,
+  replaces = false,
 ): Promise<{ readonly method: "rename" | "copy-delete" }> {
   try {
-    await fs.rename(from, to);
+    await fs.rename(from, to, { isNew: !replaces });
     return { method: "rename" };
-  } catch {
-    await moveFileByCopy(fs, from, to, bytes);
+  } catch (error) {
+    if (isErrorNamed(error, "AlreadyExistsError")) throw error;
+    await moveFileByCopy(fs, from, to, bytes, replaces);
     return { method: "copy-delete" };
   }
 }
 
 /** The copy goes again where the source can't be deleted. */
 export async function moveFileByCopy(
-  fs: Pick<DataLayerInternals["fs"], "write" | "delete">,
+  fs: Pick<DataLayerInternals["fs"], "write" | "writeNew" | "delete">,
   from: string,
   to: string,
   bytes: Uint8Array,
+  replaces = false,
 ): Promise<void> {
-  await fs.write(to, bytes);
+  await (replaces ? fs.write(to, bytes) : fs.writeNew(to, bytes));
   try {
     await fs.delete(from);
   } catch (error) {

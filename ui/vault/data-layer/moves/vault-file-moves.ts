@@ -1,3 +1,4 @@
+import { isErrorNamed } from "../../../../shared/fs/errors";
 import { isInFolder, joinPath, splitPath } from "../../../../shared/fs/paths";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import { createIndexChangeBatch } from "../../index/change-batch";
@@ -82,6 +83,9 @@ async function withFreeName(
       if (!isSameEntry(path, from) && (await data.fs.stat(path))) continue;
       await move(path);
       return path;
+    } catch (error) {
+      // Another program was faster.
+      if (!isErrorNamed(error, "AlreadyExistsError")) throw error;
     } finally {
       release();
     }

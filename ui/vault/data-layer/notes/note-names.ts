@@ -1,6 +1,6 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { joinPath } from "../../../../shared/fs/paths";
-import { baseNameOf } from "../../index/path-rules";
+import { baseNameOf, notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { FreeFilename } from "../operations/notes";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
@@ -70,7 +70,14 @@ async function lookAt(data: DataLayerInternals, path: string, noteId?: string): 
   const present = await data.fs.statMany([path, ...beside]);
   if (present.size === 0) return "free";
   if (noteId === undefined || !present.has(path)) return "taken";
+  // Somebody's copy of the note is a file of its own.
+  if (data.index.isDuplicateNoteId(noteId) && notePathOf(data, noteId) !== path) return "taken";
   return (await probeNoteFile(data.fs, path)).id === noteId ? "own" : "taken";
+}
+
+function notePathOf({ index }: DataLayerInternals, noteId: string): string | null {
+  const note = index.getNoteMeta(noteId);
+  return note && notePath(note);
 }
 
 export interface NoteFileProbe {
