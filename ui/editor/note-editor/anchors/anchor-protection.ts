@@ -106,8 +106,90 @@ export const protectBlockAnchors = EditorState.transactionFilter.of((transaction
     redirectNewLine(transaction, first, others, entries) ??
     (others.length === 0 ? redirectEdit(transaction, first, entries) : null);
   if (redirected) return redirected;
-  return changes.some((change) => entries.some((entry) => cutsInto(state, change, entry))) ? [] : transaction;
+  const isHarmless = !changes.some((change) => entries.some((entry) => wouldHarm(state, change, entry)));
+  return isHarmless ? transaction : aroundAnchors(transaction, changes, entries);
 });
+
+/** The edit with the anchors in its way left whole: nobody sees them, so nobody means them. */
+function aroundAnchors(
+  transaction: Transaction,
+  changes: readonly Change[],
+  entries: readonly BlockAnchorEntry[],
+): TransactionSpec {
+  const state = transaction.startState;
+  const around: Change[] = [];
+  for (const change of changes) {
+    const harmed = entries.filter((entry) => wouldHarm(state, change, entry));
+    const [first] = harmed;
+    if (!first) {
+      around.push(change);
+      continue;
+    }
+    // A heading may have two of them, one after the other.
+    const isOneBlock = harmed.every(({ blockTo }) => blockTo === first.blockTo);
+    const { to } = harmed.reduce((last, entry) => (entry.to > last.to ? entry : last));
+    const moved = isOneBlock ? aroundAnchor(state, change, { ...first, to }) : null;
+    if (!moved) return refuseEdit("This would destroy the link ID of a block, and links to it would break.");
+    around.push(...moved);
+  }
+  const set = state.changes(around);
+  if (set.empty) return {};
+  const ranges = state.selection.ranges.map(({ anchor, head, from, to, empty }) => {
+    if (empty) return EditorSelection.cursor(set.mapPos(gapAround(state, head) ?? head, 1));
+    const [start, end] = [set.mapPos(from, 1), set.mapPos(gapAround(state, to) ?? to, -1)];
+    return anchor <= head ? EditorSelection.range(start, end) : EditorSelection.range(end, start);
+  });
+  return {
+    changes: set,
+    selection: EditorSelection.create(ranges, state.selection.mainIndex),
+    scrollIntoView: transaction.scrollIntoView,
+    userEvent: transaction.annotation(Transaction.userEvent),
+    filter: false,
+  };
+}
+
+/** One change that leaves an anchor at the end of its block. Null where the next block has one of its own. */
+function aroundAnchor(state: EditorState, { from, to, insert }: Change, entry: BlockAnchorEntry): Change[] | null {
+  const gap = gapStart(state, entry);
+  if (from >= gap && to <= entry.to) return insert === "" ? [] : [{ from: gap, to: gap, insert }];
+  const line = state.doc.lineAt(entry.from);
+  const isWholeLine = insert === "" && from === line.from && from > entry.blockFrom;
+  if (isWholeLine && to <= line.to + 1) return [{ from: from - 1, to: gap, insert }];
+  if (to <= entry.to) return [{ from, to: gap, insert }];
+  const last = state.doc.lineAt(to);
+  if (listBlockAnchors(state, to, last.to).some((other) => other.from >= to)) return null;
+  return [
+    { from, to, insert },
+    { from: last.to, to: last.to, insert: state.sliceDoc(gap, entry.to) },
+  ];
+}
+
+/** A copy of a block can't have the same anchor, or links would lead to either. */
+export const keepAnchorsUnique = EditorState.transactionFilter.of((transaction) => {
+  if (!transaction.isUserEvent("input.paste")) return transaction;
+  const { startState } = transaction;
+  const changes = changesOf(transaction);
+  if (!changes.some(({ insert }) => insert.includes("^"))) return transaction;
+  const taken = new Set(
+    listBlockAnchors(startState)
+      .filter((entry) => !changes.some(({ from, to }) => from <= entry.from && to >= entry.to))
+      .map(({ anchorId }) => anchorId),
+  );
+  const withoutCopies = changes.map((change) => ({
+    ...change,
+    insert: change.insert.replace(PASTED_ANCHOR, (text, hidden, plain) => (taken.has(hidden ?? plain) ? "" : text)),
+  }));
+  if (withoutCopies.every(({ insert }, at) => insert === changes[at]!.insert)) return transaction;
+  const set = startState.changes(withoutCopies);
+  return {
+    changes: set,
+    selection: { anchor: set.mapPos(startState.selection.main.to, 1) },
+    scrollIntoView: true,
+    userEvent: "input.paste",
+  };
+});
+
+const PASTED_ANCHOR = /[ \t]*(?:<!--\^=([A-Za-z0-9_-]{8,})-->|(?<=[ \t])\^([A-Za-z0-9-]+)(?=[ \t]*$))/gm;
 
 /** A block has room for one anchor. Two blocks with one each aren't joined, as the links to one would lead nowhere. */
 export const keepAnchoredBlocksApart = EditorState.transactionFilter.of((transaction) => {
@@ -240,6 +322,15 @@ function gapStart(state: EditorState, { from, blockFrom }: BlockAnchorEntry): nu
   const line = state.doc.lineAt(from);
   const before = line.text.slice(0, from - line.from);
   return Math.max(line.from + before.replace(/[ \t]+$/, "").length, blockFrom);
+}
+
+/** Whether a change would destroy an anchor, or leave it where no link finds it. */
+function wouldHarm(state: EditorState, change: Change, entry: BlockAnchorEntry): boolean {
+  const { from, to, insert } = change;
+  // A command that wrote the whole line anew has kept it.
+  if (insert.includes(state.sliceDoc(entry.from, entry.to))) return false;
+  const isBehind = from === to && from === entry.to && insert !== "" && !insert.startsWith("\n");
+  return isBehind || cutsInto(state, change, entry);
 }
 
 function cutsInto(state: EditorState, { from, to, insert }: Change, entry: BlockAnchorEntry): boolean {

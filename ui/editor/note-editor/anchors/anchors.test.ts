@@ -5,7 +5,12 @@ import { scanMarkdownBlocks } from "../../../note/structure/markdown-blocks";
 import { structureIndexField } from "../../kit/structure/structure-index";
 import { findAnchorRange, listBlockAnchors, typedAnchors } from "./anchor-entries";
 import { anchorFollowsBlock } from "./anchor-follows-block";
-import { keepAnchoredBlocksApart, keepCaretBeforeAnchors, protectBlockAnchors } from "./anchor-protection";
+import {
+  keepAnchoredBlocksApart,
+  keepAnchorsUnique,
+  keepCaretBeforeAnchors,
+  protectBlockAnchors,
+} from "./anchor-protection";
 
 const anchor = "<!--^=abcdefgh-->";
 
@@ -71,8 +76,42 @@ it.each([
   ["one of them can go as a whole", "one ^a\n\ntwo ^b|", erase(8), "one ^a|"],
   ["an empty line just goes", `one ${anchor}\n|`, erase(1), `one| ${anchor}`],
   ["a whole block goes with its anchor", `one ${anchor}|`, erase(anchor.length + 4), "|"],
+  [
+    "a format around the whole block",
+    "|one ^id",
+    () => ({
+      changes: [
+        { from: 0, insert: "**" },
+        { from: 7, insert: "**" },
+      ],
+      userEvent: "input",
+    }),
+    "**|one** ^id",
+  ],
+  [
+    "the last line of a paragraph is deleted",
+    "one\ntwo| ^id\n\nnext",
+    () => ({ changes: { from: 4, to: 12 }, userEvent: "delete.line" }),
+    "one| ^id\n\nnext",
+  ],
+  [
+    "words are written over the end of one block and the start of the next",
+    "one two| ^id\n\nthree four",
+    () => ({ changes: { from: 4, to: 18, insert: "x" }, userEvent: "input.type" }),
+    "one x| four ^id",
+  ],
 ])("guards anchors while typing: %s", (_, before, change, after) => {
   expect(edit(before, change)).toBe(after);
+});
+
+it("gives a pasted copy of a block no second anchor of the same name", () => {
+  const paste = (doc: string, insert: string) => {
+    const state = EditorState.create({ doc, extensions: [structureIndexField, keepAnchorsUnique] });
+    return state.update({ changes: { from: doc.length, insert }, userEvent: "input.paste" }).newDoc.toString();
+  };
+  expect(paste(`one ${anchor}\n\n`, `one ${anchor}\nx ^2\n`)).toBe(`one ${anchor}\n\none\nx ^2\n`);
+  expect(paste("two ^id\n\n", "two ^id")).toBe("two ^id\n\ntwo");
+  expect(paste("", "two ^id")).toBe("two ^id");
 });
 
 it("leaves what is typed like an anchor where it is typed, until the note is opened again", () => {

@@ -10,7 +10,12 @@ import { editorBlockBacklinks, editorSourceNoteId } from "../../kit/state-values
 import { getStructureIndex } from "../../kit/structure/structure-index";
 import { listBlockAnchors, typedAnchors } from "./anchor-entries";
 import { anchorFollowsBlock } from "./anchor-follows-block";
-import { keepAnchoredBlocksApart, keepCaretBeforeAnchors, protectBlockAnchors } from "./anchor-protection";
+import {
+  keepAnchoredBlocksApart,
+  keepAnchorsUnique,
+  keepCaretBeforeAnchors,
+  protectBlockAnchors,
+} from "./anchor-protection";
 import { openBlockBacklinksPopover } from "./backlinks-popover";
 import "./block-links.css";
 
@@ -23,6 +28,7 @@ export function blockLinks(openBacklink: OpenBacklink | undefined): Extension {
     // Filters run from the last to the first: these two see an edit as the protection leaves it.
     anchorFollowsBlock,
     keepAnchoredBlocksApart,
+    keepAnchorsUnique,
     explainRefusedEdits,
     protectBlockAnchors,
     keepCaretBeforeAnchors,
