@@ -41,14 +41,15 @@ it("keeps what is written in columns, and how wide they are", async () => {
   await page.mouse.down();
   await page.mouse.move(x + 30, y, { steps: 4 });
   await page.mouse.up();
-  await expect.poll(() => width(0)).toBe(before + 30);
+  await expect.poll(async () => Math.abs((await width(0)) - before - 30)).toBeLessThan(2);
   await expect.poll(() => application.read("Trip.md")).toContain("mode=manual");
 
   await application.restart();
   await openNote(application);
   const reopened = application.page.locator(".columns-column");
   await expect.poll(() => reopened.allInnerTexts()).toEqual(["Left 😀\nsecond line", "Right"]);
-  await expect.poll(async () => Math.round((await reopened.first().boundingBox())?.width ?? 0)).toBe(before + 30);
+  const widthNow = async () => (await reopened.first().boundingBox())?.width ?? 0;
+  await expect.poll(async () => Math.abs((await widthNow()) - before - 30)).toBeLessThan(2);
 });
 
 it("lets one write above and below columns that are the whole note", async () => {

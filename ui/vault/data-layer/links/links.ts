@@ -46,15 +46,18 @@ function linkTextOf(data: DataLayerInternals, fileKey: string): string | null {
   const file = data.index.getLinkedFile(fileKey);
   if (!file) return null;
   const folders = file.subdir.split("/").filter((name) => name !== "");
-  const qualifiers = ["", ...folders.map((_, index) => `${folders.slice(-index - 1).join("/")}/`)];
   const { title, filename = "" } = file;
+  const paths = folders.map((_, index) => `${folders.slice(-index - 1).join("/")}/`);
+  // A title alone may lead to the right one of two namesakes today, and to the other once a third comes.
+  const hasNamesake = data.index.listNotesByTitle(title).length > 1;
   const names = [title, baseNameOf(filename), filename];
   const leadsToFile = (text: string) => {
     const [link, ...others] = extractWikilinks(`[[${text}]]`);
     if (!link || others.length > 0 || link.raw !== text || link.alias !== undefined) return false;
     return resolveLinkedFile(data, link).key === fileKey;
   };
-  for (const name of names) {
+  for (const [at, name] of names.entries()) {
+    const qualifiers = at === 0 && hasNamesake ? [...paths, ""] : ["", ...paths];
     const text = qualifiers.map((qualifier) => qualifier + name).find(leadsToFile);
     if (text !== undefined) return text;
   }
