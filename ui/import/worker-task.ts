@@ -15,6 +15,8 @@ type FromWorker<Result, Part> = { readonly id: number } & (
 export interface TaskContext<Part> {
   emit(part: Part): void;
   readonly signal: AbortSignal;
+  /** Memory within the result that goes over in place of a copy. Copying large files holds the window up. */
+  handOver(...bytes: readonly (Uint8Array | null)[]): void;
 }
 
 /** Makes a worker answer the requests that it is sent. */
@@ -22,7 +24,7 @@ export function answerTasks<Request, Result, Part = never>(
   work: (request: Request, context: TaskContext<Part>) => Result | Promise<Result>,
 ): void {
   const running = new Map<number, AbortController>();
-  const send = (message: FromWorker<Result, Part>) => postMessage(message);
+  const send = (message: FromWorker<Result, Part>, transfer: Transferable[] = []) => postMessage(message, { transfer });
   addEventListener("message", async ({ data }: MessageEvent<ToWorker<Request>>) => {
     const { id } = data;
     if ("cancelled" in data) {
@@ -31,8 +33,16 @@ export function answerTasks<Request, Result, Part = never>(
     }
     const own = new AbortController();
     running.set(id, own);
+    const memory = new Set<ArrayBuffer>();
+    const context: TaskContext<Part> = {
+      emit: (part) => send({ id, part }),
+      signal: own.signal,
+      handOver(...bytes) {
+        for (const each of bytes) if (each) memory.add(each.buffer as ArrayBuffer);
+      },
+    };
     try {
-      send({ id, result: await work(data.request, { emit: (part) => send({ id, part }), signal: own.signal }) });
+      send({ id, result: await work(data.request, context) }, [...memory]);
     } catch (error) {
       send({ id, failure: describe(error) });
     } finally {
@@ -119,6 +129,12 @@ export class TaskWorker<Request> {
   private rejectAll(error: Error): void {
     for (const { reject } of this.waiting.values()) reject(error);
   }
+}
+
+/** Bytes that can be handed over: a copy where others may still need what lies in the same memory. */
+export function ownMemory(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
+  const isAlone = bytes.length === bytes.buffer.byteLength && bytes.buffer instanceof ArrayBuffer;
+  return isAlone ? (bytes as Uint8Array<ArrayBuffer>) : Uint8Array.from(bytes);
 }
 
 const calledOff = () => new DOMException("The work was called off.", "AbortError");

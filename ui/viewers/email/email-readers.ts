@@ -1,17 +1,18 @@
-import { runTask } from "../../import/worker-task";
+import { ownMemory, runTask } from "../../import/worker-task";
 import type { EmailRequest, ShownEmail } from "./email-worker";
 import type { EmailNotePlan } from "./note-plan";
 
-const run = <Result>(request: EmailRequest, signal?: AbortSignal) =>
-  runTask<EmailRequest, Result>(
+function run<Result>(kind: EmailRequest["kind"], path: string, given: Uint8Array, signal?: AbortSignal) {
+  const bytes = ownMemory(given);
+  return runTask<EmailRequest, Result>(
     () => new Worker(new URL("./email-worker.ts", import.meta.url), { type: "module" }),
-    request,
-    { signal },
+    { kind, path, bytes },
+    { signal, transfer: [bytes.buffer] },
   );
+}
 
-/** Reads a message beside the window's own thread. */
+/** Reads a message beside the window's own thread. The bytes are gone afterwards: a copy of 50 MB would take too long. */
 export const readEmail = (path: string, bytes: Uint8Array, signal?: AbortSignal): Promise<ShownEmail> =>
-  run({ kind: "show", path, bytes }, signal);
+  run("show", path, bytes, signal);
 
-export const readEmailNotePlan = (path: string, bytes: Uint8Array): Promise<EmailNotePlan> =>
-  run({ kind: "plan", path, bytes });
+export const readEmailNotePlan = (path: string, bytes: Uint8Array): Promise<EmailNotePlan> => run("plan", path, bytes);

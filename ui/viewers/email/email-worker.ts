@@ -15,8 +15,9 @@ export interface ShownEmail {
   readonly body: ShownBody;
 }
 
-answerTasks<EmailRequest, ShownEmail | EmailNotePlan>(async ({ kind, path, bytes }) => {
+answerTasks<EmailRequest, ShownEmail | EmailNotePlan>(async ({ kind, path, bytes }, { handOver }) => {
   const message = await parseEmailFile(path, bytes);
+  handOver(...message.attachments.map(({ content }) => content));
   if (kind === "plan") return planEmailNote(message);
   return { message: { ...message, html: null, text: null }, body: shownBody(message) };
 });

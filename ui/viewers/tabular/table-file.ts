@@ -1,5 +1,5 @@
 import type { CsvGridOptions, CsvGridResult } from "../../import/csv-grid";
-import { TaskWorker } from "../../import/worker-task";
+import { ownMemory, TaskWorker } from "../../import/worker-task";
 import type { XlsxGridOptions, XlsxGridResult } from "../../import/xlsx/read-grid";
 import type { TableRequest, TableRows } from "./tabular-worker";
 
@@ -24,9 +24,8 @@ class WorkerTableFile implements TableFile {
 
   constructor(bytes: Uint8Array) {
     this.size = bytes.length;
-    // Others may still need what else lies in the same memory.
-    const own = bytes.length === bytes.buffer.byteLength ? bytes : bytes.slice();
-    this.worker.run({ kind: "open", bytes: own }, { transfer: [own.buffer as ArrayBuffer] }).catch(() => {});
+    const own = ownMemory(bytes);
+    this.worker.run({ kind: "open", bytes: own }, { transfer: [own.buffer] }).catch(() => {});
   }
 
   async readCsvGrid(options: CsvGridOptions, signal: AbortSignal): Promise<CsvGridResult> {
