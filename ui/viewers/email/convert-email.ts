@@ -3,6 +3,7 @@ import { fileNameOf, folderOf } from "../../../shared/fs/paths";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
 import { showToast, type ToastOptions } from "../../shell/kit/toast";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { sameBytes } from "../../vault/data-layer/writing/file-comparison";
 import { WriteQueues } from "../../vault/data-layer/writing/write-queues";
 import { readEmailNotePlan } from "./email-readers";
 import type { EmailNotePlan, PlannedAttachment } from "./note-plan";
@@ -71,9 +72,7 @@ async function createNote(vault: EmailConversionVault, path: string, plan: Email
 /** A conversion that failed halfway has left files behind, which the next one finds equal. */
 async function saveAttachment(vault: EmailConversionVault, { path, bytes }: PlannedAttachment): Promise<void> {
   if (!(await vault.statFile(path))) return vault.writeFileNew(path, bytes);
-  const stored = await vault.readFile(path);
-  const isSame = stored.length === bytes.length && stored.every((byte, index) => byte === bytes[index]);
-  if (!isSame) throw new Error(`An attachment already exists at ${path}.`);
+  if (!sameBytes(await vault.readFile(path), bytes)) throw new Error(`An attachment already exists at ${path}.`);
 }
 
 async function offerTrash(path: string, title: string, options: EmailConversionOptions): Promise<void> {
