@@ -112,7 +112,8 @@ export class CsvView {
     if (this.showsSource) {
       stage.showSource(result.source);
       if (result.sourceTruncated) notices.push("The source view shows only the beginning of the file.");
-    } else stage.showGrid({ rows, columnCount, label: `${fileNameOf(stage.input.path)} table` });
+    } else if (rows.length === 0) stage.showEmpty("This file is empty.");
+    else stage.showGrid({ rows, columnCount, label: `${fileNameOf(stage.input.path)} table` });
     stage.setNotices(notices);
   }
 }
