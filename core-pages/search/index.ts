@@ -111,6 +111,8 @@ class SearchPage {
       ),
     );
     container.replaceChildren(buildElement("div", { class: "search-page" }, header, this.results));
+    // Links and tags of the results lead away from here, too.
+    for (const press of ["wikilinkClick", "tagClick"]) this.results.addEventListener(press, () => this.record(), true);
     this.control = createSearchQueryControl(input, { anchor: field });
     this.control.el.addEventListener("keydown", this.keyed, { capture: true });
     this.control.onValueChange(() => {

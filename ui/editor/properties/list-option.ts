@@ -47,10 +47,12 @@ export function createListOptionValue(
   { className = "list-option-value", size = 14 }: { readonly className?: string; readonly size?: number } = {},
 ): HTMLElement {
   const { icon, colors = {} } = option;
+  // On a background of its own colour a mark would be invisible: an icon takes the text's there.
+  const markColors = colors.bg ? { ...(icon && colors.color && { color: colors.color }) } : colors;
   const value = buildElement(
     "span",
     { class: className },
-    createListOptionMarker({ ...(icon && { icon }), colors, size, reserveSpace: false }),
+    createListOptionMarker({ ...(icon && { icon }), colors: markColors, size, reserveSpace: false }),
     buildElement("span", { class: "list-option-text", text }),
   );
   value.classList.add("list-option-chip");

@@ -1,19 +1,10 @@
-import { buildElement } from "../../../shell/kit/build-element";
 import { parseNumberText, validateFieldValue } from "../field-values";
 import { type CreateControl, textOf } from "./control";
+import { createNumberInput } from "./number-input";
 import { createTypedInput } from "./typed-input";
 
 export const createNumberControl: CreateControl = ({ container, field, value, onChange, options, name }) => {
-  const { decimals, min, max, placeholder } = field;
-  const input = buildElement("input", {
-    type: "number",
-    class: "prop-number-input",
-    step: decimals === undefined || decimals < 0 ? undefined : stepOf(decimals),
-    min,
-    max,
-    placeholder,
-    "aria-label": name,
-  });
+  const input = createNumberInput(field, { class: "prop-number-input", "aria-label": name });
   container.append(input);
   return createTypedInput({
     input,
@@ -32,7 +23,3 @@ export const createNumberControl: CreateControl = ({ container, field, value, on
     onReset: () => options.onError?.(null),
   });
 };
-
-function stepOf(decimals: number): string {
-  return decimals === 0 ? "1" : (1 / 10 ** decimals).toFixed(decimals);
-}

@@ -2,6 +2,7 @@ import { editorServices } from "../../../editor/kit/services";
 import { formatTagListText, reparseTagListText } from "../../../editor/kit/tag-list";
 import type { PropertyEditorHost } from "../../../editor/properties/contracts";
 import { textOf } from "../../../editor/properties/controls/control";
+import { createNumberInput } from "../../../editor/properties/controls/number-input";
 import { toInputDateTime, toStoredDateTime } from "../../../editor/properties/date-times";
 import { parseNumberText, validateFieldValue } from "../../../editor/properties/field-values";
 import { ListPropertyPicker } from "../../../editor/properties/list-property-picker";
@@ -132,17 +133,14 @@ function editTitle(request: CellEditRequest): CellEditor {
 
 function editNumber(request: CellEditRequest): CellEditor {
   const { cell, field, value } = request;
-  const { decimals, min, max, label } = field;
-  const input = buildElement("input", {
-    type: "number",
-    step: decimals === undefined ? "any" : decimals <= 0 ? 1 : (1 / 10 ** decimals).toFixed(decimals),
-    min,
-    max,
-    "aria-label": label,
-  });
+  const input = createNumberInput(field, { "aria-label": field.label });
   input.value = textOf(value);
+  // A text of another program is no number, and the field can't show it.
+  if (input.value === "") input.placeholder = textOf(value);
+  const untouched = input.value;
   cell.append(input);
   const editor = nativeEditor(request, input, () => {
+    if (input.value === untouched && !input.validity.badInput) return { value };
     // What the browser can't read as a number arrives as an empty text, and would erase the value.
     const number = input.validity.badInput ? Number.NaN : parseNumberText(input.value);
     const problem = validateFieldValue(field, number);

@@ -1,10 +1,11 @@
+import { followFirstLink } from "../../../editor/properties/value-interactions";
 import type { SearchView } from "../contract/view";
 
 const CELL = ".quimbel-search-data-row [data-col-key]";
 
 /**
- * Lets the keyboard go through the cells of a table: arrows move, Enter edits, Ctrl+Enter opens the row. One cell at a
- * time can be reached with Tab: the last one that had the focus, or else the first.
+ * Lets the keyboard go through the cells of a table: arrows move, Enter edits, Ctrl+Enter follows the cell's link or
+ * opens the row. One cell at a time can be reached with Tab: the last one that had the focus, or else the first.
  */
 export function installCellKeys(view: SearchView, root: HTMLElement): () => void {
   const listening = new AbortController();
@@ -59,7 +60,7 @@ function takeKey(view: SearchView, cell: HTMLElement, { id, key }: CellPlace, ev
   const isCommand = event.ctrlKey || event.metaKey;
   if (event.key === "Enter" || event.key === "F2") {
     if (isCommand) {
-      view.openRow(row);
+      if (!followFirstLink(cell)) view.openRow(row);
       return true;
     }
     const column = parts.columns.resolve(key);

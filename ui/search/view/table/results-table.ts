@@ -247,7 +247,6 @@ export class ResultsTable implements RowPainter, TableFrame {
     const isEditable = parts.editing.isCellEditable(row, column) ?? false;
     cell.classList.toggle("quimbel-search-cell-editable", isEditable);
     parts.editing.decorateCell(cell, row, column);
-    parts.editing.decorateCell(cell, row, column);
   }
 
   private applyState(element: HTMLTableRowElement, row: ViewRow): void {
