@@ -110,6 +110,9 @@ class SearchPage {
         this.save,
       ),
     );
+    for (const pressed of ["wikilinkClick", "tagClick"]) {
+      this.results.addEventListener(pressed, () => this.record(), { capture: true });
+    }
     container.replaceChildren(buildElement("div", { class: "search-page" }, header, this.results));
     // Links and tags of the results lead away from here, too.
     for (const press of ["wikilinkClick", "tagClick"]) this.results.addEventListener(press, () => this.record(), true);
@@ -398,7 +401,9 @@ class SearchPage {
         heading: "Save as Saved View",
         suggestedName: text === "" ? "" : "Search results",
       });
-      if (record && !this.isDestroyed) this.ctx.navigate("saved-views", { savedViewId: record.id });
+      if (!record || this.isDestroyed) return;
+      this.record();
+      this.ctx.navigate("saved-views", { savedViewId: record.id });
     } catch (error) {
       showToast({ message: `Could not create Saved View: ${messageOf(error)}` });
     }

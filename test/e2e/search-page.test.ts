@@ -42,12 +42,20 @@ it("finds notes from the keyboard, opens them, and comes back to the same search
 });
 
 it("shows a query as a table whose pages and groups follow the files", async () => {
-  const files = Object.fromEntries(Array.from({ length: 400 }, (_, at) => [`Tasks/Task ${at}.md`, task(at)]));
+  const files = Object.fromEntries(
+    Array.from({ length: 400 }, (_, at) => [`Tasks/Task ${at}.md`, task(at, "tags: [sea]\n")]),
+  );
   const application = await Application.start({ files });
   const { page, vault } = application;
   await openSearch(application, "type:task status:todo");
   await page.getByRole("radio", { name: "Table" }).click();
   await page.getByText("Showing 1–50 of 200").waitFor();
+  // A tag of a row searches for it, and Back returns to the table.
+  await page.locator(".md-tag-pill").first().click();
+  await expect.poll(() => page.getByRole("textbox", { name: "Search query" }).innerText()).toBe("#sea");
+  await page.getByRole("button", { name: "Back", exact: true }).click();
+  await page.getByText("Showing 1–50 of 200").waitFor();
+
   await writeFile(path.join(vault, "New.md"), task(1001).replace("Task 1001", "From elsewhere"));
   await page.getByText("of 201").waitFor();
   await page.getByRole("button", { name: "Page 5" }).click();
