@@ -49,6 +49,7 @@ it.each<[string, string, Uint8Array, string]>([
   ["another name", "mail.eml.txt", eml("a"), "This is not an email file."],
   ["nothing", "a.eml", eml(""), "The email file is empty."],
   ["too much", "a.eml", new Uint8Array(50 * 1024 * 1024 + 1), "The email file is too large to open."],
+  ["a picture", "a.eml", Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0), "This file does not contain an email message."],
   ["no compound file", "a.msg", eml("Subject: a"), "This Outlook message file could not be read."],
 ])("refuses %s", async (_, name, bytes, message) => {
   await expect(parseEmailFile(name, bytes)).rejects.toThrow(message);

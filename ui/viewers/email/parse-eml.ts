@@ -1,9 +1,14 @@
 import PostalMime, { type Email } from "postal-mime";
 import { buildEmailMessage, type EmailMessage, EmailParseError } from "./message";
 
+/** Headers are text, whatever comes after them. */
+const HEAD_BYTES = 1024;
+
 /** Reads a message in the format in which mail travels. */
 export async function parseEml(bytes: Uint8Array): Promise<EmailMessage> {
-  const email = await parse(bytes);
+  // A picture or an archive under the name of a message would be read as a text without headers.
+  const isText = !bytes.subarray(0, HEAD_BYTES).includes(0);
+  const email = isText ? await parse(bytes) : null;
   if (!email || (email.headers.length === 0 && !email.text && !email.html))
     throw new EmailParseError("This file does not contain an email message.");
   const { subject, from, to, cc, date, messageId, html, text } = email;
