@@ -1,11 +1,13 @@
 import type { Extension } from "@codemirror/state";
 import type { Text as SharedText } from "yjs";
 import type { LinkPolicy } from "./contracts/link-policy";
+import type { NotePart } from "./contracts/note-part";
 import type { PropertyControlContext, PropertyPort } from "./contracts/property-port";
 
 /** Where an embedded note stands, and what it is shown with. */
 export interface NestedEditorOptions {
   readonly sourceId: string;
+  readonly notePart?: NotePart | null;
   /** The depth and the notes of the editor around it. */
   readonly depth: number;
   readonly ancestors: readonly string[];

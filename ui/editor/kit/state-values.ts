@@ -5,9 +5,11 @@ import type { BlockBacklinks } from "./contracts/block-backlinks";
 import type { ColumnsController } from "./contracts/columns-controller";
 import type { AskAi } from "./contracts/kit-options";
 import type { LinkPolicy } from "./contracts/link-policy";
+import type { NotePart } from "./contracts/note-part";
 import type { PropertyControlContext, PropertyPort } from "./contracts/property-port";
 import type { SlashCommand, SlashCommandConfig } from "./contracts/slash-commands";
 import { type ContentFilterSnapshot, STRUCTURE_LEVEL_OFF } from "./contracts/view-modes";
+import { documentText } from "./structure/document-text";
 
 // The values that an editor's extensions read from its state instead of asking the page.
 // Whoever builds the editor sets them: `editorSourceNoteId.of(id)`; `state.facet(editorSourceNoteId)` reads.
@@ -19,6 +21,23 @@ function stateValue<T>(initial: T) {
 
 /** The note whose text stands in the editor; null for text that is no note's. */
 export const editorSourceNoteId = stateValue<string | null>(null);
+
+/** Null for an editor that shows its whole note. Whatever counts a note's lines or blocks asks `noteAround`. */
+export const editorNotePart = stateValue<NotePart | null>(null);
+
+export interface NoteAround {
+  readonly text: string;
+  /** How many of its lines, counted from 0, stand before the editor's first. */
+  readonly linesBefore: number;
+}
+
+/** The note that an editor's text belongs to, whole. */
+export function noteAround(state: EditorState): NoteAround {
+  const part = state.facet(editorNotePart);
+  if (!part) return { text: documentText(state.doc), linesBefore: 0 };
+  const text = part.text();
+  return { text, linesBefore: text.slice(0, part.from()).split("\n").length - 1 };
+}
 
 /** The note's header, as far as the editor's features read it (title, type, date, private, language). */
 export const editorNoteContext = stateValue<NoteFrontmatter>({});

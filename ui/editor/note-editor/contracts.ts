@@ -6,6 +6,7 @@ import type { BacklinkTarget, BlockBacklinks } from "../kit/contracts/block-back
 import type { ColumnsController } from "../kit/contracts/columns-controller";
 import type { AskAi } from "../kit/contracts/kit-options";
 import type { LinkPolicy } from "../kit/contracts/link-policy";
+import type { NotePart } from "../kit/contracts/note-part";
 import type { PropertyControlContext, PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot, TextRange } from "../kit/contracts/view-modes";
 
@@ -30,6 +31,8 @@ export interface CreateEditorOptions {
   /** The shared text of the note, edited directly. */
   readonly ytext?: SharedText;
   readonly noteId?: string;
+  /** The text is a part of the note. */
+  readonly notePart?: NotePart | null;
   readonly frontmatter?: NoteFrontmatter;
   /** Grows with its text instead of scrolling. */
   readonly autoHeight?: boolean;

@@ -22,6 +22,7 @@ import {
   editorLinkPolicy,
   editorNestingDepth,
   editorNoteContext,
+  editorNotePart,
   editorPropertyControls,
   editorSourceNoteId,
   editorSurfaceKind,
@@ -74,6 +75,7 @@ export function noteEditorExtensions(options: CreateEditorOptions): Extension {
     ytext ? sharedText(ytext) : [],
     noteText,
     editorSourceNoteId.of(options.noteId ?? null),
+    editorNotePart.of(options.notePart ?? null),
     editorNoteContext.of(options.frontmatter ?? {}),
     editorLinkPolicy.of(options.linkPolicy ?? null),
     propertiesOf(options.propertyPort ?? null),
@@ -108,6 +110,7 @@ function nestedExtensions(options: NestedEditorOptions): Extension {
     editorSurfaceKind.of("local-editor"),
     ownExtensions({ surface: "local-editor", options: { noteId: sourceId, linkPolicy, propertyPort } }),
     editorSourceNoteId.of(sourceId),
+    editorNotePart.of(options.notePart ?? null),
     editorNestingDepth.of(depth + 1),
     editorAncestorNotes.of([...ancestors, sourceId]),
   ];

@@ -319,6 +319,10 @@ class Controller implements ColumnsController {
         content: text,
         readOnly: this.isReadOnly(),
         ...place,
+        notePart: {
+          text: () => this.document().source,
+          from: () => findColumn(this.document(), place.regionId, place.columnId)?.contentRange.from ?? 0,
+        },
         propertyPort: options.propertyPort ?? null,
         onFocus: () => this.setActive(key),
         onFocusNode: ({ lineStart }) => queueMicrotask(() => this.focusColumnLine(place, lineStart)),

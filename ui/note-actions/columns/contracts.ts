@@ -1,5 +1,6 @@
 import type * as Y from "yjs";
 import type { ColumnsController as EditorColumnsController } from "../../editor/kit/contracts/columns-controller";
+import type { NotePart } from "../../editor/kit/contracts/note-part";
 import type { PropertyPort } from "../../editor/kit/contracts/property-port";
 import type { ContentFilterCriterion } from "../../editor/kit/contracts/view-modes";
 import type { NoteEditorView, ScrollToLineOptions, WatchedFlag } from "../../editor/note-editor/contracts";
@@ -68,6 +69,7 @@ export interface ColumnEditorOptions {
   readonly readOnly: boolean;
   readonly regionId: string;
   readonly columnId: string;
+  readonly notePart: NotePart;
   readonly propertyPort: PropertyPort | null;
   readonly onFocus: () => void;
   readonly onFocusNode: (node: { readonly lineStart: number }) => void;

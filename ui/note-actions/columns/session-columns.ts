@@ -52,6 +52,7 @@ function columnEditorFactory(noteId: string, childEditorOptions: SessionColumnsO
   return (column: ColumnEditorOptions) =>
     createEditor({
       noteId,
+      notePart: column.notePart,
       autoHeight: true,
       stableMarkdownPresentation: true,
       isolatedContent: true,

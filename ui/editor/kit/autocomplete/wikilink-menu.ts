@@ -8,8 +8,7 @@ import { blockItemsOfNote, loadBlockPickerItems } from "../block-links/block-pic
 import { openLinkVault } from "../block-links/link-vault";
 import type { AutocompleteMenu, WikilinkTrigger } from "../contracts/autocomplete-menu";
 import type { LinkCandidate } from "../contracts/link-policy";
-import { editorLinkPolicy, editorSourceNoteId } from "../state-values";
-import { documentText } from "../structure/document-text";
+import { editorLinkPolicy, editorSourceNoteId, noteAround } from "../state-values";
 import {
   type FragmentItem,
   type FragmentQuery,
@@ -124,7 +123,7 @@ export function createWikilinkMenu(view: EditorView, trigger: WikilinkTrigger): 
     const load = (): Promise<readonly FragmentItem[]> | readonly FragmentItem[] => {
       if (id === null) return [];
       // What was just typed is in no file yet.
-      if (id === sourceNoteId) return blockItemsOfNote({ id, title, subdir, content: documentText(view.state.doc) });
+      if (id === sourceNoteId) return blockItemsOfNote({ id, title, subdir, content: noteAround(view.state).text });
       return type === "ink" ? inkBookmarkItems(target.note) : loadBlockPickerItems({ noteId: id });
     };
     try {

@@ -2,7 +2,7 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { editUrlAlias } from "../formatting/selection-actions";
 import { urlRangeAt } from "../formatting/text-ranges";
-import { editorSourceNoteId } from "../state-values";
+import { editorNotePart, editorSourceNoteId } from "../state-values";
 import { openMarkedEditor, readMarked } from "../test-editor";
 import { copyLinkToBlock, linkSelectionToBlock } from "./block-links";
 import { BlockPicker, type BlockPickerOptions } from "./block-picker";
@@ -38,6 +38,16 @@ it("copies a link that tells the note from its namesakes", async () => {
   expect(written).toEqual(["[[home/Plan#A]]", "[[home/Plan#^anchored]]", "[[home/Plan#^newanchor]]"]);
   await expect(copyLinkToBlock(view, 4, { dataModule, clipboard })).rejects.toThrow("No addressable block");
   await expect(copyLinkToBlock(openMarkedEditor("a|"), 0)).rejects.toThrow("saved note context");
+});
+
+it("finds the block in the note when the editor shows a part of it", async () => {
+  const dataModule = fakeVault();
+  const clipboard = { writeText: async () => {} } as unknown as Clipboard;
+  const text = notes["a"]!.content;
+  const part = { text: () => text, from: () => text.indexOf("words") };
+  const view = openMarkedEditor("wo|rds", [editorSourceNoteId.of("a"), editorNotePart.of(part)]);
+  await copyLinkToBlock(view, 0, { dataModule, clipboard });
+  expect(dataModule.ensureBlockAnchor.mock.calls[0]).toMatchObject(["a", { lineStart: 4 }]);
 });
 
 it("makes the selected words a link, wherever they stand by then", async () => {

@@ -4,8 +4,7 @@ import { type MarkdownBlock, scanMarkdownBlocks } from "../../../note/structure/
 import { showToast } from "../../../shell/kit/toast";
 import type { TextRange } from "../contracts/view-modes";
 import { writeClipboard } from "../formatting/selection-actions";
-import { editorSourceNoteId } from "../state-values";
-import { documentText } from "../structure/document-text";
+import { editorSourceNoteId, noteAround } from "../state-values";
 import { trackRange } from "../tracked-range";
 import { BlockPicker, type BlockPickerHandle, type BlockPickerOptions } from "./block-picker";
 import type { BlockPickerItem } from "./block-picker-items";
@@ -97,7 +96,8 @@ export async function copyLinkToBlock(
   const { state } = view;
   const noteId = state.facet(editorSourceNoteId);
   if (!noteId) throw new Error("Copy link to block needs a saved note context.");
-  const block = addressableBlockAt(documentText(state.doc), state.doc.lineAt(position).number - 1);
+  const note = noteAround(state);
+  const block = addressableBlockAt(note.text, note.linesBefore + state.doc.lineAt(position).number - 1);
   if (!block) throw new Error("No addressable block found for this line.");
   const dataModule = options.dataModule ?? openLinkVault();
   const noteTarget =

@@ -1,3 +1,4 @@
+import { Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { normalizeLinkAddress } from "../../../note/links/link-addresses";
 import { findFootnoteReferenceLine, footnoteDefinitionIndex } from "../../live-preview/footnotes";
@@ -7,7 +8,7 @@ import { removeHighlight, setHighlightColor } from "../highlights/highlight-comm
 import { installHighlightActions } from "../hover-actions/highlight-actions";
 import { installTagPillActions } from "../hover-actions/tag-pill-actions";
 import { focusSelectionMenu, openSelectionMenuAt } from "../selection-menu/selection-menu";
-import { editorSourceNoteId } from "../state-values";
+import { editorNotePart, editorSourceNoteId, noteAround } from "../state-values";
 import { openAddress, pressWikilink, stopPress, tell } from "./link-presses";
 import { canDeletePill, deletePillText } from "./pill-deletion";
 
@@ -138,7 +139,8 @@ export function installEditorInteractions(
 
 /** From a mark to its note, and from the note back to its first mark. */
 function followFootnote(root: Element, view: EditorView, mark: HTMLElement): void {
-  const { doc } = view.state;
+  const isPart = view.state.facet(editorNotePart) !== null;
+  const doc = isPart ? Text.of(noteAround(view.state).text.split("\n")) : view.state.doc;
   const label = mark.dataset.footnoteLabel ?? "";
   const isReference = mark.classList.contains("cm-footnote-ref");
   const line = isReference ? footnoteDefinitionIndex(doc).get(label) : findFootnoteReferenceLine(doc, label);

@@ -7,6 +7,7 @@ import { NoteSessionAcquisitionError } from "../../../shell/note-session/errors"
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { notePath } from "../../../vault/index/path-rules";
 import type { BareFileMeta } from "../../../vault/index/records";
+import type { NotePart } from "../../kit/contracts/note-part";
 import { tell } from "../../kit/interactions/link-presses";
 import { nestedEditorExtensions } from "../../kit/nested-editors";
 import { openLinkData, resolveLinkTitle } from "../../kit/preview/asset-links";
@@ -135,6 +136,7 @@ export class TransclusionCard {
         title: this.title,
         extensions: nestedEditorExtensions({
           sourceId: noteId,
+          notePart: part.kind === "whole" ? null : notePartOf(projection),
           depth,
           ancestors: hostNoteId ? [...ancestors.filter((id) => id !== hostNoteId), hostNoteId] : ancestors,
           ytext: sharedTextOf(projection),
@@ -266,6 +268,12 @@ export class TransclusionCard {
     const detail = { target: title, raw: title, sourceNoteId: hostNoteId, ...(noteId && { noteId }) };
     tell(this.view.dom, "wikilinkClick", hostNoteId ? detail : title);
   }
+}
+
+/** Null without the note's shared text, as for a file that was never opened: only the part is known then. */
+function notePartOf(projection: NoteProjection): NotePart | null {
+  const { ytext } = projection;
+  return ytext ? { text: () => ytext.toString(), from: () => projection.getCurrent().range?.from ?? 0 } : null;
 }
 
 async function openPart(
