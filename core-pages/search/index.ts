@@ -110,9 +110,6 @@ class SearchPage {
         this.save,
       ),
     );
-    for (const pressed of ["wikilinkClick", "tagClick"]) {
-      this.results.addEventListener(pressed, () => this.record(), { capture: true });
-    }
     container.replaceChildren(buildElement("div", { class: "search-page" }, header, this.results));
     // Links and tags of the results lead away from here, too.
     for (const press of ["wikilinkClick", "tagClick"]) this.results.addEventListener(press, () => this.record(), true);
