@@ -86,7 +86,11 @@ async function openShell(): Promise<void> {
   installWeekStartSource(weekStartSource);
   fillShellActions();
   provideBuiltInCommands(shellCommands, { state: workspaceState, actions: shellActions, workspace: () => workspace });
-  provideNoteCommands(shellCommands, () => workspace?.getActiveParams() ?? {});
+  provideNoteCommands(
+    shellCommands,
+    () => workspace?.getActiveParams() ?? {},
+    (noteId) => shellActions.navigateToNote?.(noteId),
+  );
   listenToTheWindow();
   if (isDesktop()) {
     startupProgress.stage("platform");

@@ -8,7 +8,11 @@ import type { PageParams } from "./workspace-renderer/records/layout";
 import { openVaultData } from "./workspace-vault";
 
 /** Adds the commands that change a note of the open vault from wherever the user is. */
-export function provideNoteCommands(table: CommandTable, activeParams: () => PageParams): void {
+export function provideNoteCommands(
+  table: CommandTable,
+  activeParams: () => PageParams,
+  openNote: (noteId: string) => void,
+): void {
   const vault = () => {
     const data = openVaultData();
     if (!data) throw new Error("No vault is open.");
@@ -35,6 +39,11 @@ export function provideNoteCommands(table: CommandTable, activeParams: () => Pag
     showToast,
   });
   const isAvailable = () => openVaultData() !== null;
+  table.provide("quick-capture", {
+    isAvailable,
+    run: () =>
+      openWhenLoaded(import("./capture/quick-capture"), ({ captureQuickly }) => captureQuickly(vault(), openNote)),
+  });
   table.provide("edit-tags", { run: ({ target }) => void commands.editNoteTags(target), isAvailable });
   table.provide("move-note", { run: ({ target }) => void commands.moveNoteToFolder(target), isAvailable });
 }

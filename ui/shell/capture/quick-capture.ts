@@ -1,0 +1,52 @@
+import { messageOf } from "../../../shared/error-message";
+import { defaultNoteFolder } from "../../note-actions/new-note-plan";
+import { createTemplates, type NoteTemplates } from "../../note-actions/templates";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { getSettings } from "../../vault/settings/settings";
+import { captureTimeText } from "../../viewers/capture/capture-url";
+import { keepTyping } from "../kit/keep-typing";
+import { markRecentlyCreatedNote, whenNewNoteSettles } from "../kit/new-note-focus";
+import { showToast } from "../kit/toast";
+
+export interface QuickCaptureOptions {
+  readonly data: Pick<VaultDataLayer, "create">;
+  readonly templates: Pick<NoteTemplates, "resolveAndApply">;
+  readonly now?: Date;
+}
+
+/** Makes a note named after the moment, from the template for such notes, and asks nothing. */
+export async function createQuickCaptureNote({ data, templates, now = new Date() }: QuickCaptureOptions) {
+  const subdir = defaultNoteFolder();
+  const title = captureTimeText(now);
+  const { fields, body, cursorOffset } = await templates.resolveAndApply({
+    templateId: getSettings().templates.quickCapture,
+    existingFields: { title },
+    title,
+    now,
+    // The template mustn't make something else of it.
+    protect: ["type"],
+  });
+  const id = await data.create("note", { ...fields, title }, body ?? "", subdir, "quick-capture");
+  return { id, title, subdir, cursorOffset };
+}
+
+/** The same for the open vault, with the caret in the note. What is typed meanwhile goes there. */
+export async function captureQuickly(data: VaultDataLayer, open: (noteId: string) => void): Promise<void> {
+  if (data.workspacePolicy.kind !== "personal") {
+    showToast({ message: "Quick Capture is available only in a personal vault." });
+    return;
+  }
+  const handOverTyping = keepTyping();
+  let hasCaret = false;
+  try {
+    const { id, cursorOffset } = await createQuickCaptureNote({ data, templates: createTemplates(data) });
+    markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
+    const settled = whenNewNoteSettles();
+    open(id);
+    hasCaret = await settled;
+  } catch (error) {
+    showToast({ message: `Quick Capture failed: ${messageOf(error)}` });
+  } finally {
+    handOverTyping(hasCaret);
+  }
+}
