@@ -1,6 +1,6 @@
 import type { FrontmatterValue } from "../note/text/records";
 import type { CommandTable } from "./commands";
-import { openWhenLoaded } from "./kit/keep-typing";
+import { keepTyping, openWhenLoaded } from "./kit/keep-typing";
 import { showToast } from "./kit/toast";
 import { showFolderPickerDialog } from "./navigation-drawer/placement-picker";
 import { createNoteCommands } from "./note-commands";
@@ -41,8 +41,17 @@ export function provideNoteCommands(
   const isAvailable = () => openVaultData() !== null;
   table.provide("quick-capture", {
     isAvailable,
-    run: () =>
-      openWhenLoaded(import("./capture/quick-capture"), ({ captureQuickly }) => captureQuickly(vault(), openNote)),
+    async run() {
+      // Whoever knows the key writes at once.
+      const handOverTyping = keepTyping();
+      let hasCaret = false;
+      try {
+        const { captureQuickly } = await import("./capture/quick-capture");
+        hasCaret = await captureQuickly(vault(), openNote);
+      } finally {
+        handOverTyping(hasCaret);
+      }
+    },
   });
   table.provide("edit-tags", { run: ({ target }) => void commands.editNoteTags(target), isAvailable });
   table.provide("move-note", { run: ({ target }) => void commands.moveNoteToFolder(target), isAvailable });

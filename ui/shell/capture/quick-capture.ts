@@ -4,7 +4,6 @@ import { createTemplates, type NoteTemplates } from "../../note-actions/template
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { getSettings } from "../../vault/settings/settings";
 import { captureTimeText } from "../../viewers/capture/capture-url";
-import { keepTyping } from "../kit/keep-typing";
 import { markRecentlyCreatedNote, whenNewNoteSettles } from "../kit/new-note-focus";
 import { showToast } from "../kit/toast";
 
@@ -30,23 +29,20 @@ export async function createQuickCaptureNote({ data, templates, now = new Date()
   return { id, title, subdir, cursorOffset };
 }
 
-/** The same for the open vault, with the caret in the note. What is typed meanwhile goes there. */
-export async function captureQuickly(data: VaultDataLayer, open: (noteId: string) => void): Promise<void> {
+/** The same for the open vault, with the caret in the note. False when it hasn't come there; the person knows why. */
+export async function captureQuickly(data: VaultDataLayer, open: (noteId: string) => void): Promise<boolean> {
   if (data.workspacePolicy.kind !== "personal") {
     showToast({ message: "Quick Capture is available only in a personal vault." });
-    return;
+    return false;
   }
-  const handOverTyping = keepTyping();
-  let hasCaret = false;
   try {
     const { id, cursorOffset } = await createQuickCaptureNote({ data, templates: createTemplates(data) });
     markRecentlyCreatedNote(id, Date.now(), cursorOffset ?? 0);
     const settled = whenNewNoteSettles();
     open(id);
-    hasCaret = await settled;
+    return await settled;
   } catch (error) {
     showToast({ message: `Quick Capture failed: ${messageOf(error)}` });
-  } finally {
-    handOverTyping(hasCaret);
+    return false;
   }
 }
