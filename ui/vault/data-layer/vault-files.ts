@@ -19,6 +19,8 @@ export const TRASH_FOLDER = `${VAULT_CONFIG_FOLDER}/trash`;
 export const SAVED_VIEW_TRASH_FOLDER = `${TRASH_FOLDER}/saved-views`;
 /** Notes that shared their id with another one. */
 export const DUPLICATE_TRASH_FOLDER = `${TRASH_FOLDER}/duplicates`;
+/** What the assistant did, one file for each action. */
+export const AI_ACTIONS_FOLDER = `${VAULT_CONFIG_FOLDER}/ai-actions`;
 /** The import routines, each with the file it reads. */
 export const IMPORT_ROUTINES_PATH = `${VAULT_CONFIG_FOLDER}/import-routines-v1.json`;
 /** Of this device and this moment. Sync leaves it out. */

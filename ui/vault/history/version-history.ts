@@ -24,6 +24,8 @@ export interface HistorySnapshotOptions {
   /** A vault file that holds exactly the text, so that a storage that can copies it. */
   readonly sourcePath?: string;
   readonly retentionDays?: number;
+  /** Writes a version even if another one holds the same text. */
+  readonly always?: boolean;
 }
 
 export interface HistoryPreimage {
@@ -76,7 +78,7 @@ export class VersionHistory {
     const now = this.now();
     const digest = await versionDigest(text);
     await nextTurnIfLong(text);
-    if (await this.kept.holds(this.fs, dedupKey, digest, now, retentionDays)) return;
+    if (!options.always && (await this.kept.holds(this.fs, dedupKey, digest, now, retentionDays))) return;
     const token = historySourceToken(options.filenameTag ?? source);
     const version = await this.writeVersion(noteId, now, token, new TextEncoder().encode(text), options.sourcePath);
     this.kept.remember(dedupKey, digest, version);

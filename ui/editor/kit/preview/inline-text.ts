@@ -19,6 +19,8 @@ import { type LinkContext, renderWikilink } from "./wikilinks";
 export interface InlineContext extends LinkContext {
   /** Somebody else's text: nothing of it is loaded from the web, and its links lead only there. */
   readonly untrustedSharedContent?: boolean;
+  /** False: pictures of the web show as links, so that showing the text tells nobody anything. */
+  readonly remoteImages?: boolean;
   readonly hideBlockAnchors?: boolean;
   /** False: links and addresses show as text. */
   readonly renderLinks?: boolean;
@@ -135,9 +137,12 @@ export function colourPill(pill: HTMLElement, registry: TagRegistry): void {
 }
 
 function createImage(alt: string, source: string, context: InlineContext): HTMLElement {
+  const isAddress = /^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(source);
+  if (context.remoteImages === false && isAddress && !/^(?:data|blob):/i.test(source)) {
+    return createOutsideLink(alt || source, source, context) ?? buildElement("span", { text: alt || source });
+  }
   const image = buildElement("img", { class: "md-image-img", alt: alt || source, loading: "lazy" });
   const holder = buildElement("span", { class: "md-image-embed" }, image);
-  const isAddress = /^(?:[a-z][a-z\d+.-]*:|\/\/)/i.test(source);
   const isAllowed = !context.untrustedSharedContent || (!isAddress && isSharedPath(source));
   if (!isAllowed) holder.classList.add("md-image-embed--unavailable");
   else if (/^(?:https?|data|blob):/i.test(source)) image.src = source;

@@ -24,6 +24,8 @@ export interface InlineMarkdownOptions {
   /** The text is somebody else's. Always so in a shared workspace. */
   readonly untrustedSharedContent?: boolean;
   readonly workspaceContext?: WorkspaceKind;
+  /** False: pictures of the web show as links. */
+  readonly remoteImages?: boolean;
   readonly renderLinks?: boolean;
   readonly hideBlockAnchors?: boolean;
 }
@@ -108,6 +110,7 @@ function inlineContext(options: InlineMarkdownOptions): InlineContext & { readon
     sourceNoteContext: options.sourceNoteContext,
     linkPolicy: options.linkPolicy ?? null,
     dataModule: options.dataModule ?? null,
+    remoteImages: options.remoteImages !== false,
     untrustedSharedContent:
       options.untrustedSharedContent === true || workspaces.some((workspace) => workspace?.kind === "shared-workspace"),
   };

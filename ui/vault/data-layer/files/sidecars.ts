@@ -1,5 +1,6 @@
 import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
 import { INK_SIDECAR_SUFFIX } from "../../../ink/records/constants";
+import { emptyCanvas } from "../../canvas/records/normalize";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
@@ -32,6 +33,8 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
     putNoteBlocks: (noteId, value, options) => data.putSidecar(noteId, blocks, "blocks", value, options),
     getCanvas: (noteId) => data.getSidecar<unknown>(noteId, canvas, null),
     putCanvas: (noteId, value, options) => data.putSidecar(noteId, canvas, "canvas", value, options),
+    reviseCanvas: (noteId, revise, { source = "manual" } = {}) =>
+      data._lockedWrite(noteId, () => reviseCanvas(data, noteId, revise, source)),
     updatePluginBlockConfig: (noteId, edit, { source = "plugin-block-config" } = {}) =>
       data._lockedWrite(noteId, () => updatePluginBlockConfig(data, noteId, edit, source)),
   };
@@ -70,6 +73,24 @@ async function putSidecar(
   if (meta.type === "ink" && data.ink) return data.ink.writeSidecar(noteId, suffix, kind, bytes, source);
 
   await runs.write(path, bytes, source, () => data._snapshotSidecar(noteId, meta, source, suffix, kind));
+}
+
+async function reviseCanvas(
+  data: DataLayerInternals,
+  noteId: string,
+  revise: (stored: unknown) => unknown,
+  source: string,
+): Promise<void> {
+  const { canvas: suffix } = SIDECAR_KINDS;
+  const stored = await readSidecar(data, noteId, suffix);
+  const next = revise(stored);
+  await data.history.writeHistorySnapshot(noteId, JSON.stringify(stored ?? emptyCanvas(), null, 2), source, {
+    dedupKey: `${noteId}:${suffix}`,
+    filenameTag: `canvas-${source}`,
+    retentionDays: data._versionRetentionDays(),
+    always: true,
+  });
+  await data._putSidecar(noteId, suffix, "canvas", next, source);
 }
 
 async function updatePluginBlockConfig(

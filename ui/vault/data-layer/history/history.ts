@@ -1,6 +1,7 @@
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
 import type { HistoryOperations } from "../operations/history";
+import { aiActionOperations } from "./ai-actions";
 import { restoreNoteBytes } from "./note-restores";
 import { safetyCopyOperations } from "./safety-copies";
 import { listTrash } from "./trash-listing";
@@ -13,6 +14,7 @@ export function historyOperations(data: DataLayerInternals): HistoryOperations {
   return {
     ...versionOperations(data),
     ...safetyCopyOperations(data),
+    ...aiActionOperations(data),
     listTrash: () => listTrash(data),
     restoreTrashEntry: (entry) => restoreTrashEntry(data, entry),
     _noteTrashFilename: (meta, path) => formatNoteTrashName(meta.id, path),

@@ -25,15 +25,18 @@ import {
 } from "./note-creation";
 import { withFreeFilename } from "./note-names";
 import { doUpdate, getNote, updateNote } from "./note-store";
+import { keepPresentVersion } from "./present-version";
 
 export function noteOperations(data: DataLayerInternals): NoteOperations {
   return {
     get: (...args) => getNote(data, ...args),
+    getOpenBody: (noteId) => data._openBody(noteId),
     update: (...args) => updateNote(data, ...args),
     _doUpdate: (...args) => doUpdate(data, ...args),
     delete_: (...args) => deleteNote(data, ...args),
     _trashNote: (...args) => trashNote(data, ...args),
     keepNoteVersion: (...args) => keepNoteVersion(data, ...args),
+    keepPresentVersion: (noteId, source) => keepPresentVersion(data, noteId, source),
     keepUnsavedText: (noteId, text, run) => data.history.keepUnsavedText(noteId, text, run),
     _snapshotNote: (...args) => snapshotNote(data, ...args),
     _snapshotNoteForSession: (...args) => snapshotNoteForSession(data, ...args),

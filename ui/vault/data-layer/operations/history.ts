@@ -1,3 +1,4 @@
+import type { StoredAiAction } from "../../../ai/records/actions";
 import type { KeptCopyCause } from "../../history/records/trash-name";
 import type { ConflictReportArchiveResult, RetiredConflictReport } from "../../history/safety-trash";
 import type { IndexChangeBatch } from "../../index/changes";
@@ -81,6 +82,11 @@ export interface HistoryOperations {
    * back where it was. False when no such note is known, as for one that was just being made.
    */
   keepLeftover(path: string): Promise<boolean>;
+  /** Keeps what an action of the assistant changed, in place of what was kept of the same action before. */
+  saveAiAction(action: StoredAiAction): Promise<void>;
+  /** The newest first. */
+  listAiActions(limit: number): Promise<readonly StoredAiAction[]>;
+
   /** Once this returns, nobody loses the file. */
   preserveSyncPreimage(file: ReplacedFile): Promise<void>;
   /** Keeps a file that sync is about to delete. Null bytes: there is nothing to keep. */

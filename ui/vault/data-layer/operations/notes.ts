@@ -130,6 +130,8 @@ export interface FreeFilename {
 export interface NoteOperations {
   /** Null when there is no such note or it can't be read. A locked note fails with `NoteLockedError`. */
   get(noteId: string, options?: { readonly backgroundIo?: boolean }): Promise<NoteRecord | null>;
+  /** The text of a note that is open in an editor, with what was just typed. Null for any other. */
+  getOpenBody(noteId: string): string | null;
   /** Resolves once file, index and listeners know of the change. */
   update(
     noteId: string,
@@ -160,6 +162,11 @@ export interface NoteOperations {
 
   /** Puts a text into a note's History that isn't in its file, such as one that another program overwrote. */
   keepNoteVersion(noteId: string, text: string, source: string): Promise<void>;
+  /**
+   * Keeps the note as it is now, with what is being typed in it, as a version of its own: also when its History holds
+   * the same text. Whoever undoes a change finds it by its `source`.
+   */
+  keepPresentVersion(noteId: string, source: string): Promise<void>;
   /** The same for what is being typed in a note whose file can't take it. Only the last text of a `run` stays. */
   keepUnsavedText(noteId: string, text: string, run: object): Promise<void>;
   _snapshotNote(noteId: string, meta: NoteMeta, source: string, text?: string, options?: SnapshotRule): Promise<void>;

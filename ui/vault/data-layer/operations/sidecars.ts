@@ -37,6 +37,11 @@ export interface SidecarOperations extends PdfAnnotationOperations {
   /** As stored, or null without one. `normalizeCanvas` reads it. */
   getCanvas(noteId: string): Promise<unknown>;
   putCanvas(noteId: string, canvas: unknown, options?: WriteSource): Promise<void>;
+  /**
+   * Changes a canvas from what is stored, null without one. What was there becomes a version of its own, an empty canvas
+   * where there was none. Throw to call the change off.
+   */
+  reviseCanvas(noteId: string, revise: (stored: unknown) => unknown, options?: WriteSource): Promise<void>;
   /** "stale": the block isn't what the plug-in has read. */
   updatePluginBlockConfig(
     noteId: string,

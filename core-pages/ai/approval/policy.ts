@@ -1,0 +1,59 @@
+import type { AssistantData, ToolApprovalRequest } from "../../../ui/ai/assistant/contracts";
+import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
+import { buildToolConfirmationPreview } from "./previews";
+
+/** How far an approval reaches. */
+export type ApprovalMode = "every-time" | "same-note" | "session";
+
+/** What the person approved for longer than one call. It ends with the conversation. */
+export class RememberedApprovals {
+  allowedSession = false;
+  readonly allowedNoteIds = new Set<string>();
+
+  clear(): void {
+    this.allowedSession = false;
+    this.allowedNoteIds.clear();
+  }
+}
+
+export interface ApprovalPorts {
+  getMode(): ApprovalMode;
+  readonly approvals: RememberedApprovals;
+  readonly data: AssistantData;
+}
+
+const WIDE = 640;
+const NARROW = 560;
+
+/** Asks the person before a tool writes, with what it would change. */
+export function createToolApprovalPolicy({ getMode, approvals, data }: ApprovalPorts) {
+  return async (request: ToolApprovalRequest): Promise<boolean> => {
+    const { toolName, input, preview: review, signal } = request;
+    const mode = getMode();
+    const isReviewed = review !== undefined && review !== null;
+    const noteId = typeof input["id"] === "string" ? input["id"] : null;
+    if (!isReviewed && mode === "session" && approvals.allowedSession) return true;
+    if (!isReviewed && mode === "same-note" && noteId !== null && approvals.allowedNoteIds.has(noteId)) return true;
+
+    const { heading, message, bodyNode } = await buildToolConfirmationPreview(request, data);
+    const asked = showConfirmDialog({
+      heading,
+      message,
+      bodyNode,
+      confirmText: "Approve",
+      cancelText: "Decline",
+      danger: false,
+      width: toolName === "vault_action" || isReviewed ? WIDE : NARROW,
+      ...(signal && { signal }),
+    });
+    // Not the button: whoever is typing when the question comes must not approve it with the next Enter.
+    bodyNode.tabIndex = 0;
+    bodyNode.focus();
+    const approved = await asked;
+    if (approved && !isReviewed) {
+      if (mode === "session") approvals.allowedSession = true;
+      if (mode === "same-note" && noteId !== null) approvals.allowedNoteIds.add(noteId);
+    }
+    return approved;
+  };
+}

@@ -1,0 +1,69 @@
+import { diffIndices } from "node-diff3";
+import { renderMarkdown } from "../../../ui/editor/kit/preview/render-markdown";
+import { buildElement, type ElementChild } from "../../../ui/shell/kit/build-element";
+
+/** What the question to the person shows. */
+export interface ToolPreview {
+  readonly heading: string;
+  readonly message: string;
+  readonly bodyNode: HTMLElement;
+}
+
+export function previewBody(...children: ElementChild[]): HTMLElement {
+  return buildElement("div", { class: "ai-preview" }, children);
+}
+
+export function previewRow(label: string, value: string): HTMLElement {
+  return buildElement("p", { class: "ai-preview-row" }, buildElement("strong", { text: `${label}: ` }), value);
+}
+
+export function previewNote(text: string): HTMLElement {
+  return buildElement("p", { class: "ai-preview-note", text });
+}
+
+export function previewCode(text: string): HTMLElement {
+  return buildElement("pre", { class: "ai-preview-code", text });
+}
+
+export function previewSection(label: string): HTMLElement {
+  return buildElement("p", { class: "ai-preview-section" }, buildElement("strong", { text: label }));
+}
+
+/** Nothing of the web is loaded before the person has agreed. */
+export function previewMarkdown(text: string): HTMLElement {
+  const element = buildElement("div", { class: "ai-preview-markdown" });
+  void renderMarkdown(element, text.trim() === "" ? "_(empty)_" : text, { remoteImages: false });
+  return element;
+}
+
+const CONTEXT_LINES = 1;
+
+/** The lines that a change takes away and adds, with one on each side to find them by. */
+export function previewChanges(before: string, after: string): HTMLElement {
+  const [old, next] = [before.split("\n"), after.split("\n")];
+  const line = (kind: "same" | "removed" | "added", text: string) =>
+    buildElement(
+      "div",
+      { class: `ai-diff-line ai-diff-line--${kind}` },
+      buildElement("span", { class: "ai-diff-sign", text: { same: " ", removed: "−", added: "+" }[kind] }),
+      buildElement("span", { text: text === "" ? " " : text }),
+    );
+  const lines: HTMLElement[] = [];
+  let shownTo = 0;
+  for (const { buffer1, buffer1Content, buffer2Content } of diffIndices(old, next)) {
+    const [from, count] = buffer1;
+    const start = Math.max(shownTo, from - CONTEXT_LINES);
+    if (start > shownTo) lines.push(buildElement("div", { class: "ai-diff-gap", text: "…" }));
+    lines.push(
+      ...old.slice(start, from).map((text) => line("same", text)),
+      ...buffer1Content.map((text) => line("removed", text)),
+      ...buffer2Content.map((text) => line("added", text)),
+    );
+    shownTo = from + count;
+    const end = Math.min(old.length, shownTo + CONTEXT_LINES);
+    lines.push(...old.slice(shownTo, end).map((text) => line("same", text)));
+    shownTo = end;
+  }
+  if (shownTo < old.length) lines.push(buildElement("div", { class: "ai-diff-gap", text: "…" }));
+  return buildElement("div", { class: "ai-diff" }, lines);
+}

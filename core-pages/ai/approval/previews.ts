@@ -1,0 +1,102 @@
+import type { AssistantData, ToolApprovalRequest, ToolInput } from "../../../ui/ai/assistant/contracts";
+import { type NoteUpdatePlan, planNoteUpdate } from "../tools/note-tools";
+import {
+  previewBody,
+  previewChanges,
+  previewCode,
+  previewMarkdown,
+  previewNote,
+  previewRow,
+  previewSection,
+  type ToolPreview,
+} from "./preview-parts";
+
+type BuildPreview = (request: ToolApprovalRequest, data: AssistantData) => ToolPreview | Promise<ToolPreview>;
+
+/** One for each tool. A tool without one, or one that fails, shows its input as it is. */
+const PREVIEWS: Readonly<Record<string, BuildPreview>> = {
+  create_note: ({ input }) => newNotePreview(input),
+  update_note: noteUpdatePreview,
+};
+
+/** What the person is asked before a tool writes. */
+export async function buildToolConfirmationPreview(
+  request: ToolApprovalRequest,
+  data: AssistantData,
+): Promise<ToolPreview> {
+  const build = Object.hasOwn(PREVIEWS, request.toolName) ? PREVIEWS[request.toolName] : undefined;
+  if (build) {
+    try {
+      return await build(request, data);
+    } catch (error) {
+      console.warn("[ai confirm] preview failed:", error);
+    }
+  }
+  return genericPreview(request);
+}
+
+function genericPreview({ toolName, input }: ToolApprovalRequest): ToolPreview {
+  const isPlugin = toolName.includes("live_plugin") || toolName === "restore_plugin_revision";
+  return {
+    heading: `AI wants to run ${toolName}`,
+    message: "Review the arguments below before approving.",
+    bodyNode: previewBody(
+      previewCode(
+        isPlugin
+          ? "Live customization source is omitted from this fallback. Decline and retry the validated capability review."
+          : JSON.stringify(input, null, 2),
+      ),
+    ),
+  };
+}
+
+function textOf(input: ToolInput, name: string): string {
+  const value = input[name];
+  return typeof value === "string" ? value : "";
+}
+
+function newNotePreview(input: ToolInput): ToolPreview {
+  const title = textOf(input, "title") || "(untitled)";
+  const folder = textOf(input, "subdir");
+  return {
+    heading: `Create note: ${title}`,
+    message: "The assistant wants to create this note in your vault.",
+    bodyNode: previewBody(
+      previewRow("Type", textOf(input, "type") || "note"),
+      previewRow("Title", title),
+      folder !== "" && previewRow("Folder", folder),
+      previewSection("Body"),
+      previewMarkdown(textOf(input, "body")),
+    ),
+  };
+}
+
+async function noteUpdatePreview(
+  { input, plan: given }: ToolApprovalRequest,
+  data: AssistantData,
+): Promise<ToolPreview> {
+  const id = textOf(input, "id");
+  const message = "A version snapshot will be saved so you can revert.";
+  const plan =
+    (given as NoteUpdatePlan | undefined) ??
+    (await planNoteUpdate(input, { data, workspaceContext: data.workspaceContext, sessionId: "" }).catch(() => null));
+  if (!plan) {
+    const missing = previewNote("(existing note not found — the tool will fail)");
+    return { heading: `Update note: ${id}`, message, bodyNode: previewBody(previewNote(`Target id: ${id}`), missing) };
+  }
+  const { title, type, newTitle, body, newBody } = plan;
+  return {
+    heading: `Update note: ${title || id}`,
+    message,
+    bodyNode: previewBody(
+      previewRow("Target", `${title} (${type})`),
+      newTitle !== undefined && previewRow("New title", newTitle),
+      newBody !== undefined && [
+        previewSection("Changes"),
+        previewChanges(body, newBody),
+        previewSection("New body"),
+        previewMarkdown(newBody),
+      ],
+    ),
+  };
+}

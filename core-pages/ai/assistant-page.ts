@@ -1,0 +1,421 @@
+import { messageOf } from "../../shared/error-message";
+import type { AssistantData, ContextScope } from "../../ui/ai/assistant/contracts";
+import { LOCAL_PROVIDER_ID, type ModelSelection } from "../../ui/ai/records/providers";
+import {
+  getAiDefaultMode,
+  onApiKeysChange,
+  onModelSelectionChange,
+  readModelSelection,
+  rememberAiWebOnly,
+  resolveSelectedModel,
+  saveModelSelection,
+  startApiKeys,
+} from "../../ui/ai/selected-model";
+import { openWikilinkTarget, type PressedLink } from "../../ui/editor/kit/interactions/follow-links";
+import { installPreviewInteractions } from "../../ui/editor/kit/interactions/preview-interactions";
+import { openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
+import { createButton } from "../../ui/shell/kit/controls";
+import { showTitleDialog } from "../../ui/shell/kit/dialogs";
+import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
+import type { PopoverHandle } from "../../ui/shell/kit/popover";
+import { showToast } from "../../ui/shell/kit/toast";
+import { activeVaultKey } from "../../ui/shell/window-vault";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { type ApprovalMode, RememberedApprovals } from "./approval/policy";
+import { type ContextView, contextWarning, describeContext, tabTitle } from "./context/context-chip";
+import { openContextPicker } from "./context/context-picker";
+import { resolveAssistantContext } from "./context/resolve-context";
+import { createVaultAssistantData } from "./context/vault-data";
+import { type Conversation, NO_CONTEXT, newConversation, proposedTitle } from "./conversation/conversation";
+import { exportAssistantConversationMarkdown } from "./conversation/markdown";
+import { ConversationStore, readScope } from "./conversation/store";
+import { modelLabel } from "./model-picker";
+import { createPageElements, type PageElements } from "./page-elements";
+import { ASSISTANT_TOOLS } from "./tools/tool-sets";
+import { AnswerRendering } from "./transcript/answer-rendering";
+import { Transcript } from "./transcript/transcript";
+import { TurnRunner } from "./turn/turn-runner";
+
+/** Conversations that some page shows: two pages would write over each other's words. */
+const shown = new Set<string>();
+
+/** One conversation with a model, which may look into the vault and, if asked, change it. */
+export class AssistantPage {
+  readonly approvals = new RememberedApprovals();
+  readonly data: AssistantData;
+  readonly transcript: Transcript;
+  readonly rendering: AnswerRendering;
+  conversation: Conversation;
+  selection: ModelSelection = readModelSelection();
+  isDestroyed = false;
+  readonly elements: PageElements;
+  private readonly store: ConversationStore;
+  private readonly turns: TurnRunner;
+  private lastCloudSelection = this.selection;
+  private approvalMode: ApprovalMode = "every-time";
+  private picker: PopoverHandle | null = null;
+  private contextLoads = 0;
+  /** The person was told that the device keeps no more of this conversation. */
+  private toldTooLong = false;
+  private readonly endings: (() => void)[];
+
+  constructor(
+    container: HTMLElement,
+    private readonly ctx: PageContext,
+    private readonly vault: VaultDataLayer,
+  ) {
+    this.data = createVaultAssistantData(vault);
+    this.store = new ConversationStore(localStorage, activeVaultKey());
+    this.rendering = new AnswerRendering(pageViewOptions(ctx));
+    this.elements = createPageElements({
+      send: () => void this.turns.send(),
+      stop: () => this.turns.stop(),
+      chooseModel: (selection) => this.chooseModel(selection),
+      chooseApproval: (mode) => {
+        this.approvalMode = mode;
+      },
+      openContext: () => this.openPicker(),
+      startNew: () => this.startNew(),
+      save: () => void this.save(),
+      showActions: () => {},
+      addKey: () => this.showAiSettings(),
+    });
+    const { element, scroller, column } = this.elements;
+    this.transcript = new Transcript(
+      scroller,
+      (name) => ASSISTANT_TOOLS.find((tool) => tool.name === name)?.isWrite === true,
+    );
+    column.append(this.transcript.element);
+    this.turns = new TurnRunner(this);
+    this.conversation = this.openConversation(ctx.initialParams ?? {});
+    container.replaceChildren(element);
+    this.endings = [
+      ctx.onNavigate((params) => this.receive(params)),
+      onApiKeysChange(() => this.refresh()),
+      onModelSelectionChange(() => this.refresh()),
+      installPreviewInteractions(column),
+      this.followAnswers(column),
+    ];
+    void startApiKeys().then(() => this.refresh());
+    this.showConversation();
+    this.ask(ctx.initialParams ?? {});
+  }
+
+  get isRunning(): boolean {
+    return this.turns.isRunning;
+  }
+
+  /** The on-device model answers, without tools. */
+  get isChatOnly(): boolean {
+    return this.selection.provider === LOCAL_PROVIDER_ID;
+  }
+
+  getApprovalMode(): ApprovalMode {
+    return this.approvalMode;
+  }
+
+  get answerRendering() {
+    return this.conversation.webOnly || this.isChatOnly ? this.rendering.plain : this.rendering.vault;
+  }
+
+  focus(): void {
+    this.elements.input.focus({ preventScroll: true });
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    this.turns.stop();
+    this.picker?.close();
+    for (const end of this.endings) end();
+    shown.delete(this.conversation.id);
+    this.rendering.destroy();
+    this.elements.element.remove();
+  }
+
+  /** Keeps the conversation on this device. When it no longer fits, the person hears of it once. */
+  keep(): void {
+    const { id, history, scope, webOnly, inactiveHistory } = this.conversation;
+    if (this.store.save(id, history, scope, webOnly, inactiveHistory) || this.toldTooLong) return;
+    this.toldTooLong = true;
+    this.transcript.addError(
+      "This conversation has grown too long to be kept on this device. Save it as a note, or its end is gone after a restart.",
+      createButton({ label: "Save", small: true, onClick: () => void this.save() }),
+    );
+  }
+
+  /** Brings all that says what the assistant is and knows up to date. */
+  refresh(): void {
+    if (this.isDestroyed) return;
+    const { conversation, isRunning, elements } = this;
+    const { scope, context, webOnly } = conversation;
+    const view: ContextView = { scope, context, webOnly, chatOnly: this.isChatOnly };
+    this.ctx.setTitle(tabTitle(view));
+    this.ctx.setContext({ docId: null });
+    elements.show({
+      context: describeContext(view),
+      warning: webOnly ? "" : contextWarning(context),
+      selection: this.selection,
+      approvalMode: this.approvalMode,
+      asksForChanges: !webOnly && !this.isChatOnly,
+      chatOnly: this.isChatOnly,
+      webOnly,
+      isRunning,
+      hasKey: resolveSelectedModel({ selection: this.selection }).apiKey !== null || this.isChatOnly,
+      isEmpty: this.transcript.isEmpty,
+      hasHistory: conversation.history.length > 0,
+    });
+  }
+
+  /** The model that answers next. A choice that can't be used gives way. */
+  resolveModel(persist: boolean) {
+    const resolved = resolveSelectedModel({ selection: this.selection });
+    const { provider, model, apiKey } = resolved;
+    if (apiKey && (provider !== this.selection.provider || model !== this.selection.model)) {
+      this.selection = { provider, model };
+      this.refresh();
+    }
+    const last = this.lastCloudSelection;
+    const { selection } = this;
+    if (persist && apiKey && (selection.provider !== last.provider || selection.model !== last.model)) {
+      this.lastCloudSelection = selection;
+      saveModelSelection(selection);
+    }
+    return resolved;
+  }
+
+  /** Reads the attached note anew. What comes after a later change of the scope is dropped. */
+  async loadContext(): Promise<void> {
+    const load = ++this.contextLoads;
+    const { conversation } = this;
+    const scope: ContextScope = conversation.webOnly ? { type: "none" } : conversation.scope;
+    let context = NO_CONTEXT;
+    try {
+      context = await resolveAssistantContext(scope, { ...this.data, findHidden: (noteId) => this.findHidden(noteId) });
+    } catch (error) {
+      console.warn("[ai] resolveContext failed:", error);
+      context = { items: [], missing: true };
+    }
+    if (this.isDestroyed || load !== this.contextLoads) return;
+    conversation.context = context;
+    // The model gets the note's text with each question, so what it writes was made from that.
+    for (const { id, content } of context.items) conversation.readBodies.set(id, content);
+    this.refresh();
+  }
+
+  private findHidden(noteId: string): { readonly title: string } | null {
+    const meta = this.vault.getDerivedReadableMetaById(noteId);
+    return meta && (meta.private || meta.locked) ? { title: meta.title } : null;
+  }
+
+  async setContextScope(webOnly: boolean, scope = this.conversation.scope, keepsPicker = false): Promise<void> {
+    if (this.isRunning) return;
+    const { conversation } = this;
+    const modeChanged = webOnly !== conversation.webOnly;
+    Object.assign(conversation, { webOnly, scope });
+    if (modeChanged) {
+      const { history, inactiveHistory } = conversation;
+      Object.assign(conversation, { history: inactiveHistory, inactiveHistory: history, isPartial: false });
+      this.approvals.clear();
+      this.showHistory();
+      this.elements.setSaved(false);
+      this.transcript.addNote(
+        webOnly
+          ? "Web only: vault reads are off. New notes and recipes save directly. This mode has a separate conversation."
+          : "Vault access restored. Your previous conversation is available again.",
+      );
+    }
+    rememberAiWebOnly(webOnly);
+    if (!keepsPicker) this.picker?.close();
+    const loaded = this.loadContext();
+    this.keep();
+    this.store.setCurrent(scope, conversation.id);
+    await loaded;
+  }
+
+  showHistory(): void {
+    this.transcript.show(this.conversation.history, this.answerRendering);
+    this.refresh();
+  }
+
+  showAiSettings(): void {
+    openWhenLoaded(import("../../ui/ai/settings/ai-settings-dialog"), async ({ showAiSettingsDialog }) =>
+      showAiSettingsDialog(),
+    );
+  }
+
+  private chooseModel(selection: ModelSelection): void {
+    this.selection = selection;
+    if (selection.provider !== LOCAL_PROVIDER_ID) this.lastCloudSelection = selection;
+    saveModelSelection(selection);
+    this.transcript.addNote(`Model changed to ${modelLabel(selection)}.`);
+    this.refresh();
+  }
+
+  private openPicker(): void {
+    if (this.isRunning || this.picker) return;
+    const { scope, webOnly, id } = this.conversation;
+    this.picker = openContextPicker({
+      anchor: this.elements.chip,
+      name: `ai-scope-${id}`,
+      scope,
+      webOnly,
+      chatOnly: this.isChatOnly,
+      setScope: (wanted, next, keepsPicker) => void this.setContextScope(wanted, next, keepsPicker),
+      chooseFile: (fileId) => void this.chooseFile(fileId),
+      onClose: () => {
+        this.picker = null;
+      },
+    });
+  }
+
+  private async chooseFile(fileId: string): Promise<void> {
+    if (this.conversation.webOnly || this.isRunning) return;
+    if (fileId === "") return this.setContextScope(false, { type: "none" });
+    await this.setContextScope(false, { type: "file", fileId });
+    const { scope, context } = this.conversation;
+    if (scope.type !== "file" || scope.fileId !== fileId) return;
+    this.transcript.addNote(`Context changed to file: ${context.title || "Untitled"}.`);
+  }
+
+  private openConversation(params: PageParams): Conversation {
+    const scope = readScope(params.scope);
+    const named =
+      typeof params.conversationId === "string" && params.conversationId !== "" ? params.conversationId : null;
+    const known = named ?? this.store.currentId(scope);
+    const id = known !== null && !shown.has(known) ? known : null;
+    const stored = id === null ? null : this.store.read(id);
+    const conversation = newConversation(scope, getAiDefaultMode() === "web-only", id ?? undefined);
+    shown.add(conversation.id);
+    this.store.setCurrent(scope, conversation.id);
+    if (!stored) return conversation;
+    // A tab that names the note it is about wins over what was attached when the conversation was kept.
+    return Object.assign(conversation, stored, named === null && { scope });
+  }
+
+  private showConversation(): void {
+    this.toldTooLong = false;
+    this.showHistory();
+    this.transcript.scrollToEnd();
+    void this.loadContext();
+  }
+
+  private receive(params: PageParams): void {
+    const { conversationId, question } = params;
+    const isOther = typeof conversationId === "string" && conversationId !== this.conversation.id;
+    if (isOther && this.isRunning) {
+      showToast({ message: "The assistant is still answering. Ask again when it is done." });
+      return;
+    }
+    if (isOther) {
+      shown.delete(this.conversation.id);
+      this.approvals.clear();
+      this.conversation = this.openConversation(params);
+      this.showConversation();
+    }
+    if (question) this.ask(params);
+  }
+
+  /** Asks what the page was opened with, once. */
+  private ask({ question }: PageParams): void {
+    const asked = typeof question === "string" ? question.trim() : "";
+    if (asked === "" || this.conversation.history.length > 0 || !this.store.takeQuestion(this.conversation.id)) return;
+    this.elements.input.value = asked;
+    void Promise.all([startApiKeys().catch(() => {}), this.loadContext()]).then(() => this.turns.send());
+  }
+
+  private startNew(): void {
+    if (this.isRunning) return;
+    const before = this.conversation;
+    const webOnly = getAiDefaultMode() === "web-only";
+    const modeChanged = webOnly !== before.webOnly;
+    this.store.remove(before.id);
+    shown.delete(before.id);
+    this.conversation = { ...newConversation(before.scope, webOnly), context: before.context };
+    this.startWith(this.conversation);
+    if (modeChanged) void this.loadContext();
+    const hadWords = before.history.length > 0 || before.inactiveHistory.length > 0;
+    const bringBack = createButton({
+      label: "Go back to the last one",
+      kind: "quiet",
+      small: true,
+      onClick: () => {
+        if (this.isRunning) return;
+        shown.delete(this.conversation.id);
+        this.conversation = before;
+        this.startWith(before);
+        void this.loadContext();
+      },
+    });
+    this.transcript.addNote("New conversation started.", hadWords && bringBack);
+    this.refresh();
+    this.focus();
+  }
+
+  private startWith({ id, scope }: Conversation): void {
+    this.toldTooLong = false;
+    shown.add(id);
+    this.store.setCurrent(scope, id);
+    this.ctx.pushNav?.({ scope, conversationId: id });
+    this.approvals.clear();
+    this.elements.setSaved(false);
+    this.keep();
+    this.showHistory();
+  }
+
+  private async save(): Promise<void> {
+    const { conversation } = this;
+    const { history, scope, webOnly, id, inactiveHistory } = conversation;
+    if (history.length === 0) return;
+    const title = await showTitleDialog({
+      heading: "Save conversation",
+      subtitle: "Save a reviewable Markdown copy in your vault.",
+      initialValue: proposedTitle(history),
+      submitText: "Save",
+    });
+    if (title === null) return;
+    try {
+      const fields = { title, tags: ["conversation"], conversationId: id };
+      const body = exportAssistantConversationMarkdown(history, webOnly ? undefined : scope);
+      const noteId = await this.vault.create("note", fields, body);
+      this.keep();
+      this.elements.setSaved(true);
+      this.transcript.addNote(`Saved conversation as “${title}”.`);
+      this.ctx.openInNewTab?.("notes", { noteId });
+      // The note is the copy that stays.
+      if (inactiveHistory.length === 0 && conversation === this.conversation) this.store.remove(id);
+    } catch (error) {
+      this.transcript.addError(`Could not save conversation: ${messageOf(error)}`);
+    }
+  }
+
+  /** Opens what an answer links to beside the conversation, not in its place. */
+  private followAnswers(column: HTMLElement): () => void {
+    const listening = new AbortController();
+    const { signal } = listening;
+    const open = (id: string) => void openFromPage(this.ctx, { kind: "meta", id }, { newPane: true });
+    column.addEventListener(
+      "wikilinkClick",
+      async (event) => {
+        event.stopPropagation();
+        const handlers = { openNote: open, openCanvas: open, openDrawing: open };
+        try {
+          await openWikilinkTarget((event as CustomEvent<PressedLink>).detail, handlers);
+        } catch (error) {
+          showToast({ message: `The link could not be opened. ${messageOf(error)}` });
+        }
+      },
+      { signal },
+    );
+    column.addEventListener(
+      "tagClick",
+      (event) => shellActions.navigateToSearch?.(String((event as CustomEvent).detail)),
+      {
+        signal,
+      },
+    );
+    return () => listening.abort();
+  }
+}

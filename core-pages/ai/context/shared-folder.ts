@@ -1,0 +1,81 @@
+import type { AssistantData } from "../../../ui/ai/assistant/contracts";
+import { queryForFolder } from "../../../ui/search/language/folder-query";
+import type { FolderTreeNode } from "../../../ui/vault/index/listings";
+import { narrowQuery } from "./narrow-query";
+
+/** Something outside the shared folder was asked for. */
+export class OutsideSharedFolderError extends Error {
+  override readonly name = "OutsideSharedFolderError";
+  readonly code = "outside-shared-folder";
+
+  constructor() {
+    super("That is outside the shared folder.");
+  }
+}
+
+/**
+ * Keeps the tools within the shared folder in which the attached note lies: others write there, and what they write must
+ * not reach the rest of the vault. Gives `data` itself for a note that nobody shares.
+ */
+export function createSharedFolderDataProxy(data: AssistantData, noteId?: string): AssistantData {
+  const root = noteId === undefined ? null : data.ownerShareRootForNote?.(noteId);
+  if (!root) return data;
+  const isInside = (id: unknown) => typeof id === "string" && data.ownerShareRootForNote?.(id) === root;
+  const refuse = (): never => {
+    throw new OutsideSharedFolderError();
+  };
+  const assertInside = (id: string) => isInside(id) || refuse();
+  return {
+    workspaceContext: data.workspaceContext,
+    get: async (id) => (isInside(id) ? data.get(id) : null),
+    getCanvas: async (id) => (isInside(id) ? data.getCanvas(id) : null),
+    getMetaById: (id) => (isInside(id) ? data.getMetaById(id) : null),
+    resolveTitle(title) {
+      const id = data.resolveTitle(title);
+      return isInside(id) ? id : null;
+    },
+    listAllMeta: () => data.listAllMeta().filter(({ id }) => isInside(id)),
+    async listFolderTree() {
+      const found = findFolder((await data.listFolderTree()).children, root);
+      return { children: found ? [found] : [] };
+    },
+    async search(query, options) {
+      // The folder is asked for in the query: a limit would cut off its notes otherwise, and the total count the vault's.
+      const reply = await data.search(narrowQuery(queryForFolder(root), query), options);
+      return { ...reply, results: reply.results.filter(({ id }) => isInside(id)) };
+    },
+    async update(id, ...rest) {
+      assertInside(id);
+      return data.update(id, ...rest);
+    },
+    async putCanvas(id, ...rest) {
+      assertInside(id);
+      return data.putCanvas(id, ...rest);
+    },
+    async create(type, fields, body, folder, source) {
+      if (!isFolderInside(folder, root)) refuse();
+      return data.create(type, fields, body, folder, source);
+    },
+    completeTaskOccurrence: async (id, source) => {
+      assertInside(id);
+      return data.completeTaskOccurrence(id, source);
+    },
+    createFolder: async () => refuse(),
+    moveFiles: async () => refuse(),
+    saveAiAction: (action) => data.saveAiAction(action),
+    ownerShareRootForNote: (id) => (isInside(id) ? root : null),
+  };
+}
+
+function findFolder(folders: readonly FolderTreeNode[], path: string): FolderTreeNode | null {
+  for (const folder of folders) {
+    const found = folder.path === path ? folder : findFolder(folder.children, path);
+    if (found) return found;
+  }
+  return null;
+}
+
+function isFolderInside(folder: unknown, root: string): boolean {
+  if (typeof folder !== "string" || folder.split(/[/\\]/).some((part) => part === "." || part === "..")) return false;
+  return folder === root || folder.startsWith(`${root}/`);
+}

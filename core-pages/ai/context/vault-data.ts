@@ -1,0 +1,142 @@
+import { joinPath } from "../../../shared/fs/paths";
+import type { AssistantData, AssistantNote } from "../../../ui/ai/assistant/contracts";
+import { searchVault } from "../../../ui/search/engine/search-vault";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
+import { bareFileId } from "../../../ui/vault/index/path-rules";
+import type { BareFileMeta } from "../../../ui/vault/index/records";
+
+/** What the vault offers beside that, once notes can be shared. */
+interface SharedFolders {
+  ownerShareRootForNote?(noteId: string): string | null;
+}
+
+/** The open vault for the assistant's tools. What is private or locked isn't there for them, whatever they ask. */
+export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
+  const readable = (noteId: string) => {
+    const meta = vault.getDerivedReadableMetaById(noteId);
+    return meta && !meta.private && !meta.locked ? meta : null;
+  };
+  const assertReadable = (noteId: string) => {
+    if (!readable(noteId)) throw new Error(`Note not found: ${noteId}`);
+  };
+  /** A Markdown file that has no id yet. */
+  const findBare = (id: string) => {
+    if (!id.startsWith(bareFileId(""))) return null;
+    const file = vault.listBare().find((bare) => bareFileId(joinPath(bare.subdir, bare.filename)) === id);
+    return file && !file.private && !vault.getSearchedFile(id)?.locked ? file : null;
+  };
+  const shares = vault as SharedFolders;
+  return {
+    workspaceContext: getWorkspaceContext(),
+    async get(noteId) {
+      const bare = findBare(noteId);
+      if (bare) {
+        const content = await vault.readNoteBody(noteId);
+        return content === null ? null : asNote(noteId, bare, content);
+      }
+      if (!readable(noteId)) return null;
+      const note = await vault.get(noteId);
+      if (!note || note.private) return null;
+      // What is being typed may not be in the file yet.
+      return { ...note, content: vault.getOpenBody(noteId) ?? note.content };
+    },
+    getMetaById: readable,
+    listAllMeta: () => vault.listAllMeta().filter((meta) => !meta.private && !meta.locked),
+    resolveTitle(title) {
+      const id = vault.resolveTitle(title);
+      return id !== null && readable(id) ? id : null;
+    },
+    listFolderTree: () => vault.listFolderTree(),
+    async search(query, options) {
+      const reply = await searchVault(query, { ...options, includePrivate: false });
+      // Locked notes are found by their titles.
+      const results = reply.results.filter(({ id }) => !vault.getSearchedFile(id)?.locked);
+      return { ...reply, results, total: reply.total - (reply.results.length - results.length) };
+    },
+    async getCanvas(noteId) {
+      return readable(noteId) ? vault.getCanvas(noteId) : null;
+    },
+
+    create: (type, fields, body, folder, source) => vault.create(type, fields, body, folder, source),
+    async update(given, { title, fields, body }, source) {
+      const bare = findBare(given);
+      const noteId = bare ? await vault.adoptAndOpen(bare) : given;
+      assertReadable(noteId);
+      await vault.keepPresentVersion(noteId, source);
+      const isOpen = vault.getOpenBody(noteId) !== null;
+      if (body && isOpen) await vault.applyStructuralBody(noteId, body, { source });
+      const changesBody = body !== undefined && !isOpen;
+      if (fields || changesBody) {
+        await vault.update(noteId, {}, undefined, source, source, {
+          revise: ({ frontmatter, content }) => ({
+            ...(fields && { fields: fields(frontmatter) }),
+            ...(changesBody && { body: body(content) }),
+          }),
+        });
+      }
+      if (title !== undefined) await vault.update(noteId, { title }, undefined, source, source);
+      return noteId;
+    },
+    async putCanvas(noteId, revise, source) {
+      assertReadable(noteId);
+      await vault.reviseCanvas(noteId, revise, { source });
+    },
+    async completeTaskOccurrence(noteId, source) {
+      assertReadable(noteId);
+      return vault.completeTaskOccurrence(noteId, { source });
+    },
+    createFolder: (folder) => vault.createFolder(folder),
+    async moveFiles(noteIds, folder) {
+      for (const id of noteIds) assertReadable(id);
+      return vault.moveFiles(noteIds, folder);
+    },
+    saveAiAction: (action) => vault.saveAiAction(action),
+    ...(shares.ownerShareRootForNote && {
+      ownerShareRootForNote: (noteId) => shares.ownerShareRootForNote?.(noteId) ?? null,
+    }),
+  };
+}
+
+function asNote(id: string, { title, subdir, type, tags, custom }: BareFileMeta, content: string): AssistantNote {
+  return {
+    id,
+    title,
+    type: type ?? "note",
+    subdir,
+    content,
+    tags: tags ?? [],
+    status: null,
+    priority: null,
+    due: null,
+    date: null,
+    private: false,
+    attendees: [],
+    customProperties: { ...custom },
+    frontmatter: { ...custom },
+  };
+}
+
+/** The vault for a conversation that sees nothing of it, and only adds to it. */
+export function webOnlyData(data: AssistantData): AssistantData {
+  const refuse = (): never => {
+    throw new Error("Existing files can't be reached in web-only mode.");
+  };
+  return {
+    workspaceContext: data.workspaceContext,
+    create: (...args) => data.create(...args),
+    saveAiAction: (action) => data.saveAiAction(action),
+    get: async () => refuse(),
+    getMetaById: () => null,
+    listAllMeta: () => [],
+    resolveTitle: () => null,
+    listFolderTree: async () => refuse(),
+    search: async () => refuse(),
+    getCanvas: async () => refuse(),
+    update: async () => refuse(),
+    putCanvas: async () => refuse(),
+    completeTaskOccurrence: async () => refuse(),
+    createFolder: async () => refuse(),
+    moveFiles: async () => refuse(),
+  };
+}

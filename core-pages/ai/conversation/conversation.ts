@@ -1,0 +1,51 @@
+import type { AssistantContext, ContextScope } from "../../../ui/ai/assistant/contracts";
+import type { ChatMessage } from "../../../ui/ai/records/chat";
+
+/** The state of the conversation that a page shows. */
+export interface Conversation {
+  id: string;
+  webOnly: boolean;
+  scope: ContextScope;
+  context: AssistantContext;
+  /** Of the present mode. */
+  history: readonly ChatMessage[];
+  /** Of the other mode. */
+  inactiveHistory: readonly ChatMessage[];
+  /** The last message is an answer that broke off. */
+  isPartial: boolean;
+  /** What the model last read of each note. */
+  readBodies: Map<string, string>;
+}
+
+export const NO_CONTEXT: AssistantContext = { items: [] };
+
+export function newConversation(
+  scope: ContextScope,
+  webOnly: boolean,
+  id = crypto.randomUUID() as string,
+): Conversation {
+  return {
+    id,
+    webOnly,
+    scope,
+    context: NO_CONTEXT,
+    history: [],
+    inactiveHistory: [],
+    isPartial: false,
+    readBodies: new Map(),
+  };
+}
+
+export function userMessage(text: string): ChatMessage {
+  return { role: "user", content: [{ type: "text", text }] };
+}
+
+const TITLE_LENGTH = 60;
+
+/** The title under which a conversation is saved unless the person gives another. */
+export function proposedTitle(history: readonly ChatMessage[]): string {
+  const first = history.find(({ role }) => role === "user")?.content;
+  const block = Array.isArray(first) ? first[0] : undefined;
+  const text = (block?.type === "text" ? block.text : "").replace(/\s+/g, " ").trim().slice(0, TITLE_LENGTH);
+  return `AI — ${text || "conversation"}`;
+}

@@ -1,0 +1,22 @@
+import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import { whenVaultOpens } from "../../ui/shell/workspace-vault";
+import { AssistantPage } from "./assistant-page";
+import "./ai.css";
+
+/** The assistant: a conversation about the vault. */
+export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
+  ctx.setTitle("Assistant");
+  let page: AssistantPage | null = null;
+  // Each vault has conversations of its own.
+  const stop = whenVaultOpens((vault) => {
+    page?.destroy();
+    page = new AssistantPage(container, ctx, vault);
+  });
+  return {
+    focus: () => page?.focus(),
+    destroy() {
+      stop();
+      page?.destroy();
+    },
+  };
+}

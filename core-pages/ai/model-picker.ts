@@ -1,0 +1,39 @@
+import type { ModelSelection } from "../../ui/ai/records/providers";
+import { getAiModel, listAiProviders } from "../../ui/ai/selected-model";
+import { buildElement } from "../../ui/shell/kit/build-element";
+
+/** Chooses a model among those of all providers. */
+export class ModelPicker {
+  readonly element = buildElement("select", {
+    class: "kit-input ai-model",
+    "aria-label": "Model",
+    onChange: () => this.onChoose(readModelValue(this.element.value)),
+  });
+
+  constructor(private readonly onChoose: (selection: ModelSelection) => void) {}
+
+  show(selection: ModelSelection): void {
+    const groups = listAiProviders()
+      .filter(({ models }) => models.length > 0)
+      .map(({ id, label, models }) =>
+        buildElement(
+          "optgroup",
+          { label },
+          models.map((model) => buildElement("option", { value: `${id}:${model.id}`, text: model.label })),
+        ),
+      );
+    this.element.replaceChildren(...groups);
+    this.element.value = `${selection.provider}:${selection.model}`;
+    this.element.title = modelLabel(selection);
+  }
+}
+
+/** Ids of models may hold further colons. */
+export function readModelValue(value: string): ModelSelection {
+  const at = value.indexOf(":");
+  return { provider: value.slice(0, at), model: value.slice(at + 1) };
+}
+
+export function modelLabel({ provider, model }: ModelSelection): string {
+  return getAiModel(provider, model)?.label ?? model;
+}

@@ -1,0 +1,34 @@
+import type { AssistantNote, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
+import { aiActionSource } from "../../../ui/ai/records/actions";
+
+/** The source under which a tool writes. */
+export function writeSource({ actionId }: AssistantToolContext): string {
+  return aiActionSource(actionId);
+}
+
+export function textInput(input: ToolInput, name: string): string {
+  const value = input[name];
+  if (typeof value !== "string" || value.trim() === "") throw new Error(`${name} must be a non-empty string.`);
+  return value;
+}
+
+/** Undefined for a member that wasn't given. */
+export function optionalText(input: ToolInput, name: string): string | undefined {
+  const value = input[name];
+  if (value === undefined || value === null) return undefined;
+  if (typeof value !== "string") throw new Error(`${name} must be a string.`);
+  return value;
+}
+
+export async function requireNote({ data }: AssistantToolContext, noteId: string): Promise<AssistantNote> {
+  const note = await data.get(noteId);
+  if (!note) throw new Error(`Note not found: ${noteId}`);
+  return note;
+}
+
+/** A folder as the tools read it; empty for the vault's root. */
+export function trimFolderPath(value: unknown): string {
+  return String(value ?? "")
+    .trim()
+    .replace(/^\/+|\/+$/g, "");
+}

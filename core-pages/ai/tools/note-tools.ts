@@ -1,0 +1,117 @@
+import type { AssistantTool, AssistantToolContext, ToolInput } from "../../../ui/ai/assistant/contracts";
+import { carryChange } from "../context/carry-change";
+import { optionalText, requireNote, textInput, trimFolderPath, writeSource } from "./input";
+
+/** What "update_note" will do, worked out from what the note holds. */
+export interface NoteUpdatePlan {
+  readonly kind: "update_note";
+  readonly noteId: string;
+  readonly type: string;
+  readonly title: string;
+  /** Only when it changes. */
+  readonly newTitle?: string;
+  readonly body: string;
+  /** Only when it changes. */
+  readonly newBody?: string;
+}
+
+const createNote: AssistantTool = {
+  name: "create_note",
+  description: "Creates a note. The user sees it before it is saved, and may decline.",
+  isWrite: true,
+  input_schema: {
+    type: "object",
+    properties: {
+      type: { type: "string", description: 'The note\'s type, such as "task". "note" unless given.' },
+      title: { type: "string" },
+      subdir: {
+        type: "string",
+        description: "The folder, such as Work/Archive. Leave it out unless the user names one: there is a default.",
+      },
+      body: { type: "string", description: "The text, in Markdown, without the title." },
+    },
+    required: ["title"],
+  },
+  async execute(input, context) {
+    const title = textInput(input, "title").trim();
+    const type = optionalText(input, "type")?.trim() || "note";
+    const body = optionalText(input, "body") ?? "";
+    const folder = optionalText(input, "subdir");
+    const id = await context.data.create(
+      type,
+      { title },
+      body,
+      folder === undefined ? undefined : trimFolderPath(folder),
+      writeSource(context),
+    );
+    context.actionTracker?.recordNote(id, title, "create");
+    context.readBodies?.set(id, body);
+    return `Created "${title}" (id: ${id}).`;
+  },
+};
+
+const updateNote: AssistantTool = {
+  name: "update_note",
+  description:
+    'Gives a note a new title, a new text, or both. Read the note with "read_note" first, and give the whole new text: ' +
+    "what you leave out is deleted. The user sees the change before it happens, and may decline. The note as it was " +
+    "is kept, so that the user can take the change back.",
+  isWrite: true,
+  input_schema: {
+    type: "object",
+    properties: {
+      id: { type: "string", description: "The note's id." },
+      title: { type: "string", description: "A new title, if it changes." },
+      body: { type: "string", description: "The whole new text, in Markdown, if it changes." },
+    },
+    required: ["id"],
+  },
+  prepare: async (input, context) => ({ plan: await planNoteUpdate(input, context) }),
+  async execute(input, context, preparation) {
+    const plan = (preparation?.plan as NoteUpdatePlan | undefined) ?? (await planNoteUpdate(input, context));
+    const { noteId, title, newTitle, body, newBody } = plan;
+    if (newTitle === undefined && newBody === undefined) return `"${title}" is like that already.`;
+    let written = body;
+    const id = await context.data.update(
+      noteId,
+      {
+        ...(newTitle !== undefined && { title: newTitle }),
+        ...(newBody !== undefined && {
+          body(current: string) {
+            written = carryChange(body, newBody, current);
+            return written;
+          },
+        }),
+      },
+      writeSource(context),
+    );
+    context.actionTracker?.recordNote(id, title, "update");
+    context.readBodies?.set(id, written);
+    return `Updated "${newTitle ?? title}" (id: ${id}).`;
+  },
+};
+
+export async function planNoteUpdate(
+  input: ToolInput,
+  context: Pick<AssistantToolContext, "readBodies"> & AssistantToolContext,
+): Promise<NoteUpdatePlan> {
+  const noteId = textInput(input, "id");
+  const newTitle = optionalText(input, "title")?.trim();
+  const given = optionalText(input, "body");
+  if (!newTitle && given === undefined) throw new Error("Give a new title, a new body, or both.");
+  const { type, title = "", content } = await requireNote(context, noteId);
+  // The model's text was made from what it read. What was typed since then stays.
+  const newBody =
+    given === undefined ? content : carryChange(context.readBodies?.get(noteId) ?? content, given, content);
+  return {
+    kind: "update_note",
+    noteId,
+    type,
+    title,
+    ...(newTitle && newTitle !== title && { newTitle }),
+    body: content,
+    ...(newBody !== content && { newBody }),
+  };
+}
+
+export const NOTE_TOOLS: readonly AssistantTool[] = [createNote, updateNote];

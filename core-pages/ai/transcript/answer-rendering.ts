@@ -1,0 +1,42 @@
+import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/render-markdown";
+import { parseSearchConfig } from "../../../ui/search/records/search-config";
+import type { SearchViewHandle, SearchViewOptions } from "../../../ui/search/view/contract/options";
+import { buildElement } from "../../../ui/shell/kit/build-element";
+
+/** How answers are drawn. No picture of the web is loaded: its address could carry off what the model has read. */
+export class AnswerRendering {
+  /** For answers that know nothing of the vault. */
+  readonly plain: RenderMarkdownOptions = { remoteImages: false };
+  /** These may hold live searches. */
+  readonly vault: RenderMarkdownOptions = {
+    remoteImages: false,
+    customCodeBlockRenderers: { "quimbel-search": (element, text) => this.showSearch(element, text) },
+  };
+  private readonly searches = new Map<HTMLElement, SearchViewHandle>();
+
+  constructor(private readonly viewOptions: SearchViewOptions) {}
+
+  destroy(): void {
+    for (const view of this.searches.values()) view.destroy();
+    this.searches.clear();
+  }
+
+  private showSearch(element: HTMLElement, text: string): void {
+    element.classList.add("quimbel-search");
+    const { config, error } = parseSearchConfig(text);
+    if (error !== null) {
+      const message = `Invalid quimbel-search JSON:\n${error}`;
+      element.append(buildElement("div", { class: "quimbel-search-error", text: message }));
+      return;
+    }
+    void import("../../../ui/search/view/mount").then(({ mountSearchView }) => {
+      for (const [gone, view] of this.searches) {
+        if (gone.isConnected) continue;
+        view.destroy();
+        this.searches.delete(gone);
+      }
+      if (!element.isConnected) return;
+      this.searches.set(element, mountSearchView(element, config, null, null, { ...this.viewOptions, readOnly: true }));
+    });
+  }
+}

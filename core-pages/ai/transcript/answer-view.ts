@@ -1,0 +1,122 @@
+import { splitMarkdownBlocks } from "../../../ui/editor/kit/preview/markdown-blocks";
+import { type RenderMarkdownOptions, renderMarkdown } from "../../../ui/editor/kit/preview/render-markdown";
+import { buildElement } from "../../../ui/shell/kit/build-element";
+import { createIcon } from "../../../ui/shell/kit/icons";
+
+/** The last blocks of an answer may still become others: a line turns into a table with the next one. */
+const UNSETTLED_BLOCKS = 2;
+/** What drawing takes is paid back in frames that are left to the window. */
+const REST_FACTOR = 6;
+const FREE_MS = 4;
+
+interface ShownBlock {
+  readonly source: string;
+  readonly element: HTMLElement;
+}
+
+/** An answer in blocks that can be dragged into notes. It grows as it is written, drawn once in a frame at most. */
+export class AnswerView {
+  readonly element = buildElement("div", { class: "ai-answer" });
+  private text = "";
+  /** Up to here the text stands for good. */
+  private settled = 0;
+  private open: ShownBlock[] = [];
+  private frame = 0;
+  private restUntil = 0;
+
+  constructor(
+    private readonly rendering: RenderMarkdownOptions,
+    private readonly onDrawn: () => void = () => {},
+  ) {}
+
+  get content(): string {
+    return this.text;
+  }
+
+  /** The next piece of an answer that is being written. */
+  append(piece: string): void {
+    this.text += piece;
+    this.element.classList.add("ai-answer--streaming");
+    this.schedule();
+  }
+
+  /** Nothing more comes. */
+  finish(text = this.text): void {
+    cancelAnimationFrame(this.frame);
+    this.frame = 0;
+    if (!text.startsWith(this.text)) this.startOver();
+    this.text = text;
+    this.draw();
+    this.element.classList.remove("ai-answer--streaming");
+  }
+
+  private startOver(): void {
+    this.settled = 0;
+    this.open = [];
+    this.element.replaceChildren();
+  }
+
+  private schedule(): void {
+    if (this.frame) return;
+    this.frame = requestAnimationFrame((now) => {
+      this.frame = 0;
+      if (now < this.restUntil) {
+        this.schedule();
+        return;
+      }
+      const started = performance.now();
+      this.draw();
+      this.onDrawn();
+      const took = performance.now() - started;
+      this.restUntil = took > FREE_MS ? started + took * REST_FACTOR : 0;
+    });
+  }
+
+  private draw(): void {
+    const parts: { source: string; from: number }[] = [];
+    let from = this.settled;
+    for (const { type, source } of splitMarkdownBlocks(this.text.slice(this.settled))) {
+      if (type !== "blank") parts.push({ source, from });
+      from += source.length + 1;
+    }
+    const shown = this.open;
+    this.open = parts.map(({ source }, index) => {
+      const before = shown[index];
+      if (before?.source === source) return before;
+      const element = before?.element ?? this.element.appendChild(createBlock());
+      element.dataset.source = source;
+      void renderMarkdown(element.querySelector<HTMLElement>(".ai-block-content")!, source, this.rendering);
+      return { source, element };
+    });
+    for (const { element } of shown.slice(parts.length)) element.remove();
+    const settledBlocks = parts.length - UNSETTLED_BLOCKS;
+    if (settledBlocks <= 0) return;
+    this.settled = parts[settledBlocks]!.from;
+    this.open = this.open.slice(settledBlocks);
+  }
+}
+
+function createBlock(): HTMLElement {
+  const handle = buildElement(
+    "button",
+    {
+      type: "button",
+      class: "ai-block-handle",
+      draggable: "true",
+      "data-tooltip": "Drag Markdown into a note",
+      "aria-label": "Drag Markdown block into a note",
+      onDragstart: ({ dataTransfer }) => {
+        const source = block.dataset.source ?? "";
+        for (const type of DRAG_TYPES) dataTransfer?.setData(type, source);
+        if (dataTransfer) dataTransfer.effectAllowed = "copy";
+        block.classList.add("ai-block--dragging");
+      },
+      onDragend: () => block.classList.remove("ai-block--dragging"),
+    },
+    createIcon("drag", 14),
+  );
+  const block = buildElement("div", { class: "ai-block" }, handle, buildElement("div", { class: "ai-block-content" }));
+  return block;
+}
+
+const DRAG_TYPES = ["application/x-quimbel-markdown", "text/markdown", "text/plain"];

@@ -1,0 +1,181 @@
+import { messageOf } from "../../../shared/error-message";
+import { AiActionRecord, createActionId } from "../../../ui/ai/assistant/action-record";
+import type {
+  AssistantTool,
+  AssistantToolContext,
+  ToolCallEvent,
+  ToolPreparation,
+} from "../../../ui/ai/assistant/contracts";
+import type {
+  ChatMessage,
+  EngineStatus,
+  SendModelRequest,
+  ToolResultBlock,
+  ToolUseBlock,
+  WebResearchOptions,
+} from "../../../ui/ai/records/chat";
+
+/** Stops a model that goes round in circles. */
+const MAX_REQUESTS = 40;
+
+export const DECLINED = "The user declined this. Nothing was changed.";
+const STOPPED = "Stopped by the user before it ran. Nothing was changed.";
+
+export interface AgentLoopRequest {
+  readonly provider: string;
+  readonly model: string;
+  readonly apiKey: string | null;
+  readonly system: string;
+  /** Ends with the user's new message. */
+  readonly messages: readonly ChatMessage[];
+  readonly tools: readonly AssistantTool[];
+  readonly webResearch: WebResearchOptions;
+  readonly toolContext: AssistantToolContext;
+  readonly signal: AbortSignal;
+  readonly send: SendModelRequest;
+  onDelta(text: string): void;
+  onStatus(status: EngineStatus): void;
+  onToolEvent(event: ToolCallEvent): void;
+  /** A message of the model is complete. */
+  onAssistantMessage(): void;
+  /**
+   * Gets the conversation whenever it can be gone on with, so that nothing is lost if the turn ends early. `isPartial`:
+   * it ends with an answer that broke off.
+   */
+  onHistory?(history: readonly ChatMessage[], isPartial: boolean): void;
+}
+
+/** The model wanted to go on for longer than one turn may take. */
+export class TurnLimitError extends Error {
+  override readonly name = "TurnLimitError";
+
+  constructor() {
+    super(`Stopped after ${MAX_REQUESTS} steps. Ask to go on if there is more to do.`);
+  }
+}
+
+/**
+ * Lets a model answer, with as many calls of tools as it wants in between, and gives the conversation with all of that.
+ * Fails with what the provider's client fails with, or with an abort error.
+ */
+export async function runAgentLoop(request: AgentLoopRequest): Promise<readonly ChatMessage[]> {
+  const { signal, tools, send, toolContext } = request;
+  const action = new AiActionRecord(createActionId());
+  const context: AssistantToolContext = {
+    ...toolContext,
+    actionId: action.actionId,
+    actionTracker: action,
+    signal,
+  };
+  let history = request.messages;
+  for (let requests = 0; requests < MAX_REQUESTS; requests += 1) {
+    signal.throwIfAborted();
+    const answer = await ask(request, history, send);
+    history = [...history, answer];
+    request.onAssistantMessage();
+    const calls = answer.content.filter((block): block is ToolUseBlock => block.type === "tool_use");
+    if (calls.length === 0) {
+      request.onHistory?.(history, false);
+      return history;
+    }
+    const results: ToolResultBlock[] = [];
+    for (const call of calls) results.push(await runToolCall(call, tools, context, request.onToolEvent));
+    // Each call has its result, also after a stop: providers refuse a conversation in which one is missing.
+    history = [...history, { role: "user", content: results }];
+    request.onHistory?.(history, false);
+  }
+  throw new TurnLimitError();
+}
+
+async function ask(request: AgentLoopRequest, history: readonly ChatMessage[], send: SendModelRequest) {
+  const { provider, model, apiKey, system, tools, webResearch, signal, onStatus } = request;
+  let said = "";
+  try {
+    return await send({
+      provider,
+      model,
+      apiKey,
+      system,
+      messages: history,
+      tools: tools.map(({ name, description, input_schema }) => ({ name, description, input_schema })),
+      webResearch,
+      signal,
+      onStatus,
+      onDelta(text) {
+        said += text;
+        request.onDelta(text);
+      },
+    });
+  } catch (error) {
+    if (said.trim() !== "") {
+      const broken: ChatMessage = { role: "assistant", content: [{ type: "text", text: said }] };
+      request.onHistory?.([...history, broken], true);
+    }
+    throw error;
+  }
+}
+
+async function runToolCall(
+  { id, name, input }: ToolUseBlock,
+  tools: readonly AssistantTool[],
+  context: AssistantToolContext,
+  tell: (event: ToolCallEvent) => void,
+): Promise<ToolResultBlock> {
+  const { signal, confirm, data, actionTracker } = context;
+  const answer = (content: string, isError = false): ToolResultBlock => ({
+    type: "tool_result",
+    tool_use_id: id,
+    name,
+    content,
+    ...(isError && { is_error: true }),
+  });
+  const fail = (error: string) => {
+    tell({ kind: "error", id, error });
+    return answer(error, true);
+  };
+  const tool = tools.find((known) => known.name === name);
+  tell({ kind: "start", id, name, input, isWrite: tool?.isWrite === true });
+  if (signal?.aborted) return fail(STOPPED);
+  if (!tool) return fail(`There is no tool "${name}".`);
+  if (Object.hasOwn(input, "__raw")) return fail("The input was no valid JSON. Call the tool again.");
+
+  let preparation: ToolPreparation | undefined;
+  try {
+    if (tool.prepare) {
+      tell({ kind: "validating", id });
+      preparation = await tool.prepare(input, context);
+    }
+    if (tool.isWrite && confirm && !preparation?.skipConfirmation) {
+      tell({ kind: "awaiting-confirm", id });
+      const approved = await confirm({
+        toolName: name,
+        input,
+        preview: preparation?.review,
+        plan: preparation?.plan,
+        ...(signal && { signal }),
+      });
+      if (!approved && !signal?.aborted) {
+        preparation?.cancel?.();
+        tell({ kind: "declined", id });
+        return answer(DECLINED, true);
+      }
+    }
+    if (signal?.aborted) {
+      preparation?.cancel?.();
+      return fail(STOPPED);
+    }
+    tell({ kind: "running", id });
+    const result = await tool.execute(input, context, preparation);
+    tell({ kind: "ok", id, result });
+    return answer(result);
+  } catch (error) {
+    return fail(messageOf(error));
+  } finally {
+    // After each write, not at the end of the turn: what a crash cuts short can be undone, too.
+    if (tool.isWrite && actionTracker?.hasWrites) {
+      await data.saveAiAction(actionTracker.toJSON()).catch((error: unknown) => {
+        console.warn("[ai] the action could not be added to the history", error);
+      });
+    }
+  }
+}

@@ -1,0 +1,265 @@
+import { messageOf } from "../../../shared/error-message";
+import type { AssistantData } from "../../../ui/ai/assistant/contracts";
+import type { ChatMessage, EngineStatus } from "../../../ui/ai/records/chat";
+import { LOCAL_PROVIDER_ID } from "../../../ui/ai/records/providers";
+import {
+  AiProviderError,
+  getAiProvider,
+  isAbortError,
+  onDevicePreferences,
+  sendModelRequest,
+} from "../../../ui/ai/selected-model";
+import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/render-markdown";
+import { createButton } from "../../../ui/shell/kit/controls";
+import { type ApprovalMode, createToolApprovalPolicy, type RememberedApprovals } from "../approval/policy";
+import { type Conversation, userMessage } from "../conversation/conversation";
+import type { PageElements } from "../page-elements";
+import type { AnswerRendering } from "../transcript/answer-rendering";
+import type { Transcript } from "../transcript/transcript";
+import { runAgentLoop, TurnLimitError } from "./agent-loop";
+import { describeProviderFailure } from "./failures";
+import { type AssistantTurnRequest, buildOnDeviceTurnRequest, buildRemoteTurnRequest } from "./turn-request";
+import { planTurnWebResearch, type TurnWebResearchPlan } from "./web-research";
+
+/** What a turn needs of its page. */
+export interface TurnPage {
+  readonly conversation: Conversation;
+  readonly transcript: Transcript;
+  readonly elements: PageElements;
+  readonly rendering: AnswerRendering;
+  readonly answerRendering: RenderMarkdownOptions;
+  readonly data: AssistantData;
+  readonly approvals: RememberedApprovals;
+  readonly isDestroyed: boolean;
+  getApprovalMode(): ApprovalMode;
+  resolveModel(persist: boolean): { readonly provider: string; readonly model: string; readonly apiKey: string | null };
+  loadContext(): Promise<void>;
+  showHistory(): void;
+  showAiSettings(): void;
+  keep(): void;
+  refresh(): void;
+  focus(): void;
+}
+
+/** Asks the model, one question at a time. */
+export class TurnRunner {
+  private running: AbortController | null = null;
+
+  constructor(private readonly page: TurnPage) {}
+
+  get isRunning(): boolean {
+    return this.running !== null;
+  }
+
+  stop(): void {
+    this.running?.abort();
+  }
+
+  /** Sends what stands in the input. A refusal leaves it there. */
+  async send(): Promise<void> {
+    const { page } = this;
+    const { transcript, elements, conversation } = page;
+    const text = elements.input.value.trim();
+    if (this.running || page.isDestroyed || text === "") return;
+    const { webOnly } = conversation;
+    const { provider, model, apiKey } = page.resolveModel(true);
+    const isLocal = provider === LOCAL_PROVIDER_ID && model !== "";
+    if (isLocal && webOnly) {
+      transcript.addError("Web only mode needs a cloud model with web research. Choose one to continue.");
+      return page.refresh();
+    }
+    if (!isLocal && !apiKey) {
+      this.tellOfMissingKey(provider);
+      return page.refresh();
+    }
+    const plan: TurnWebResearchPlan = isLocal
+      ? { provider, model, intent: { enabled: false, reason: "none" }, webResearch: { enabled: false } }
+      : planTurnWebResearch({ provider, model }, text, { webOnly });
+    if (webOnly && !plan.webResearch.enabled) {
+      transcript.addError(
+        "Web research is unavailable for this provider. Choose a web-capable model to continue in Web only mode.",
+      );
+      return page.refresh();
+    }
+    elements.setInput("");
+    const message = userMessage(text);
+    this.setHistory([...conversation.history, message]);
+    page.keep();
+    transcript.add(message, page.answerRendering);
+    if (plan.statusMessage) transcript.addNote(plan.statusMessage);
+    await this.runPlanned(plan, isLocal ? null : apiKey);
+  }
+
+  private tellOfMissingKey(provider: string): void {
+    const label = getAiProvider(provider)?.label ?? provider;
+    this.page.transcript.addError(
+      `No API key configured for ${label}. Open Settings → AI to add one.`,
+      createButton({ label: "Add a key", small: true, onClick: () => this.page.showAiSettings() }),
+    );
+  }
+
+  /** Answers the last question of the conversation. */
+  private async runPlanned(plan: TurnWebResearchPlan, apiKey: string | null): Promise<void> {
+    const { page } = this;
+    const turn = this.start();
+    try {
+      // The attached note as it is now, not as it was when it was attached.
+      await page.loadContext();
+    } finally {
+      this.running = null;
+    }
+    if (turn.signal.aborted) {
+      if (!page.isDestroyed) page.transcript.addNote("Stopped.");
+      this.end();
+      return;
+    }
+    const { conversation, data } = page;
+    const request =
+      apiKey === null
+        ? buildOnDeviceTurnRequest(plan.model, conversation.context, data)
+        : buildRemoteTurnRequest(conversation, plan, apiKey, data, (confined) =>
+            createToolApprovalPolicy({
+              getMode: () => page.getApprovalMode(),
+              approvals: page.approvals,
+              data: confined,
+            }),
+          );
+    await this.run(request);
+  }
+
+  private start(): AbortController {
+    const turn = new AbortController();
+    this.running = turn;
+    this.page.refresh();
+    return turn;
+  }
+
+  private async run(request: AssistantTurnRequest): Promise<void> {
+    const { page } = this;
+    if (this.running || page.isDestroyed) return;
+    const { transcript, conversation } = page;
+    const turn = this.start();
+    const rendering = request.kind === "local" || request.webOnly ? page.rendering.plain : page.rendering.vault;
+    const whileShown =
+      <Args extends unknown[]>(act: (...args: Args) => void) =>
+      (...args: Args) => {
+        if (!page.isDestroyed) act(...args);
+      };
+    transcript.setStatus("Thinking…");
+    try {
+      const history = await runAgentLoop({
+        ...request,
+        messages: conversation.history,
+        signal: turn.signal,
+        send: sendModelRequest,
+        onDelta: whileShown((text: string) => transcript.write(text, rendering)),
+        onStatus: whileShown((status: EngineStatus) => this.showStatus(status)),
+        onToolEvent: whileShown((event) => transcript.tell(event)),
+        onAssistantMessage: whileShown(() => transcript.endAnswer()),
+        // Also after the page is gone: what was said and done is kept.
+        onHistory: (said, isPartial) => {
+          this.setHistory(said, isPartial);
+          page.keep();
+        },
+      });
+      this.setHistory(history);
+      if (!page.isDestroyed) page.showHistory();
+    } catch (error) {
+      if (!page.isDestroyed) this.showFailure(error, request);
+    }
+    this.end();
+  }
+
+  private end(): void {
+    const { page } = this;
+    this.running = null;
+    page.keep();
+    if (page.isDestroyed) return;
+    page.transcript.endAnswer();
+    page.transcript.setStatus(null);
+    page.refresh();
+    page.elements.focusAfterAnswer();
+  }
+
+  private setHistory(history: readonly ChatMessage[], isPartial = false): void {
+    Object.assign(this.page.conversation, { history, isPartial });
+  }
+
+  private showStatus(status: EngineStatus): void {
+    const { transcript } = this.page;
+    if (status.type === "loading") {
+      const percent = Math.round(status.progress * 100);
+      transcript.setStatus(status.progress >= 1 ? "Reading your message…" : `Loading the on-device model… ${percent}%`);
+    } else if (status.position > 0) transcript.setStatus("Waiting for the on-device model…");
+  }
+
+  private showFailure(error: unknown, request: AssistantTurnRequest): void {
+    const { transcript } = this.page;
+    transcript.endAnswer();
+    transcript.setStatus(null);
+    if (isAbortError(error)) {
+      transcript.addNote("Stopped.");
+      return;
+    }
+    if (error instanceof TurnLimitError) {
+      transcript.addNote(error.message);
+      return;
+    }
+    if (!(error instanceof AiProviderError)) {
+      console.error("[ai] agent loop failed:", error);
+      transcript.addError(`Unexpected error: ${messageOf(error)}`, this.retryButton(request));
+      return;
+    }
+    const { message, canRetry, isMissingKey } = describeProviderFailure(error);
+    const settings = createButton({ label: "Check the key", small: true, onClick: () => this.page.showAiSettings() });
+    transcript.addError(message, isMissingKey ? settings : canRetry && this.retryButton(request));
+    this.offerOnDeviceModel(request);
+  }
+
+  /** Asks the last question once more, so that nobody has to type it again. */
+  private retryButton(request: AssistantTurnRequest): HTMLElement {
+    const button = createButton({
+      label: "Try again",
+      small: true,
+      onClick: () => {
+        if (this.running) return;
+        button.closest(".ai-line")?.remove();
+        this.answerAgain(request);
+      },
+    });
+    return button;
+  }
+
+  private answerAgain(request: AssistantTurnRequest): void {
+    const { conversation } = this.page;
+    // The answer that broke off makes room for the whole one.
+    if (conversation.isPartial) {
+      this.setHistory(conversation.history.slice(0, -1));
+      this.page.showHistory();
+    }
+    void this.run(request);
+  }
+
+  private offerOnDeviceModel({ kind, webOnly, provider }: AssistantTurnRequest): void {
+    const { page } = this;
+    const models = getAiProvider(LOCAL_PROVIDER_ID)?.models ?? [];
+    if (kind === "local" || webOnly || models.length === 0) return;
+    const { modelChoice } = onDevicePreferences;
+    const offered = models.find(({ id }) => id === modelChoice) ?? models[0]!;
+    const label = getAiProvider(provider)?.label ?? provider;
+    const line = page.transcript.addNote(
+      `${label} can't answer now. A model on this device can, without looking into your vault. `,
+      createButton({
+        label: "Use on-device model",
+        small: true,
+        onClick: () => {
+          if (this.running || page.isDestroyed) return;
+          line.remove();
+          this.answerAgain(buildOnDeviceTurnRequest(offered.id, page.conversation.context, page.data));
+        },
+      }),
+      createButton({ label: "Not now", kind: "quiet", small: true, onClick: () => line.remove() }),
+    );
+    line.setAttribute("role", "group");
+  }
+}

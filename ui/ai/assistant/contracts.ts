@@ -1,0 +1,146 @@
+import type { SearchOptions, SearchReply } from "../../search/engine/options";
+import type { MoveFailure } from "../../vault/data-layer/operations/moves";
+import type { NoteFields, NoteRecord } from "../../vault/data-layer/operations/notes";
+import type { TaskCompletion } from "../../vault/data-layer/operations/tasks";
+import type { WorkspaceContext } from "../../vault/data-layer/workspace/workspace-context";
+import type { FolderTreeNode } from "../../vault/index/listings";
+import type { NoteMeta } from "../../vault/index/records";
+import type { StoredAiAction } from "../records/actions";
+import type { ToolDefinition } from "../records/chat";
+import type { AiActionRecord } from "./action-record";
+
+/** What a conversation is about. */
+export type ContextScope = { readonly type: "none" } | { readonly type: "file"; readonly fileId: string };
+
+export interface ContextItem {
+  readonly id: string;
+  readonly title: string;
+  readonly type: string;
+  readonly content: string;
+}
+
+/** The attached note as the model gets it. The text of a private one is never in it. */
+export interface AssistantContext {
+  readonly title?: string;
+  readonly items: readonly ContextItem[];
+  readonly private?: true;
+  /** The note lies in a folder shared with others. */
+  readonly shared?: true;
+  readonly missing?: true;
+}
+
+/** A change of a note that is worked out from what the note holds by then, with what is being typed in it. */
+export interface AssistantNoteChange {
+  readonly title?: string;
+  /** Properties to set; those without a value go. Throws to call the change off. */
+  readonly fields?: (current: NoteFields) => NoteFields;
+  /** Throws to call the change off. */
+  readonly body?: (current: string) => string;
+}
+
+/** A note as tools read it. A Markdown file without an id of its own goes by its `bareFileId`. */
+export type AssistantNote = Pick<
+  NoteRecord,
+  | "id"
+  | "type"
+  | "title"
+  | "content"
+  | "subdir"
+  | "tags"
+  | "status"
+  | "priority"
+  | "due"
+  | "date"
+  | "private"
+  | "attendees"
+  | "customProperties"
+  | "frontmatter"
+>;
+
+/**
+ * The vault as the tools see it. Private and locked notes aren't there. Every write keeps what it replaces in History
+ * under `source`, also when History holds the same text already, so that undo finds it.
+ */
+export interface AssistantData {
+  readonly workspaceContext: WorkspaceContext;
+  get(noteId: string): Promise<AssistantNote | null>;
+  getMetaById(noteId: string): NoteMeta | null;
+  listAllMeta(): readonly NoteMeta[];
+  resolveTitle(title: string): string | null;
+  listFolderTree(): Promise<Pick<FolderTreeNode, "children">>;
+  search(query: string, options: SearchOptions): Promise<SearchReply>;
+  getCanvas(noteId: string): Promise<unknown>;
+
+  create(type: string, fields: NoteFields, body: string, folder: string | undefined, source: string): Promise<string>;
+  /** Gives the note's id, which a file without one gets here. */
+  update(noteId: string, change: AssistantNoteChange, source: string): Promise<string>;
+  /** `revise` gets the stored canvas, null without one. */
+  putCanvas(noteId: string, revise: (stored: unknown) => unknown, source: string): Promise<void>;
+  completeTaskOccurrence(noteId: string, source: string): Promise<TaskCompletion>;
+  createFolder(folder: string): Promise<void>;
+  moveFiles(noteIds: readonly string[], folder: string): Promise<readonly MoveFailure[]>;
+  saveAiAction(action: StoredAiAction): Promise<void>;
+  /** The folder shared with others in which a note lies. */
+  ownerShareRootForNote?(noteId: string): string | null;
+}
+
+/** What a write tool worked out before anybody is asked. */
+export interface ToolPreparation {
+  /** Shown to the person, who is asked about it every time. */
+  readonly review?: unknown;
+  /** What exactly would change. The approval shows it, and `execute` does that and nothing else. */
+  readonly plan?: unknown;
+  /** No question is asked. */
+  readonly skipConfirmation?: boolean;
+  /** The call won't be carried out. */
+  cancel?(): void;
+}
+
+export interface ToolApprovalRequest {
+  readonly toolName: string;
+  readonly input: ToolInput;
+  /** The review of a tool that has one. */
+  readonly preview?: unknown;
+  readonly plan?: unknown;
+  readonly signal?: AbortSignal;
+}
+
+export type ToolInput = Readonly<Record<string, unknown>>;
+
+/** What every tool call gets. */
+export interface AssistantToolContext {
+  readonly data: AssistantData;
+  readonly workspaceContext: WorkspaceContext;
+  /** Asks the person. Without it, tools write unasked. */
+  readonly confirm?: (request: ToolApprovalRequest) => Promise<boolean>;
+  readonly sessionId: string;
+  /** What the model last read of each note, by id: its changes were made from that. */
+  readonly readBodies?: Map<string, string>;
+
+  // Added by the agent loop, for the time of one action.
+  readonly actionId?: string;
+  readonly actionTracker?: AiActionRecord;
+  readonly signal?: AbortSignal;
+}
+
+/** Something the model can do. Whatever goes wrong is thrown as an error whose message tells the model what to mend. */
+export interface AssistantTool extends ToolDefinition {
+  /** It changes something, so the person is asked first. */
+  readonly isWrite?: boolean;
+  prepare?(input: ToolInput, context: AssistantToolContext): Promise<ToolPreparation>;
+  /** Gives the text that the model gets. */
+  execute(input: ToolInput, context: AssistantToolContext, preparation?: ToolPreparation): Promise<string>;
+}
+
+export type ToolCallState = "awaiting-confirm" | "validating" | "running" | "ok" | "error" | "declined";
+
+/** What happens to a call of a tool: first "start", then its states. */
+export type ToolCallEvent =
+  | {
+      readonly kind: "start";
+      readonly id: string;
+      readonly name: string;
+      readonly input: ToolInput;
+      readonly isWrite: boolean;
+    }
+  | { readonly kind: ToolCallState; readonly id: string; readonly result?: unknown; readonly error?: string };

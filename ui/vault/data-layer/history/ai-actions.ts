@@ -1,0 +1,63 @@
+import { compareText, isPlainObject } from "../../../../shared/json/values";
+import type { AiActionNote, AiActionPlugin, StoredAiAction } from "../../../ai/records/actions";
+import type { DataLayerInternals } from "../internals";
+import type { HistoryOperations } from "../operations/history";
+import { AI_ACTIONS_FOLDER } from "../vault-files";
+
+type AiActionOperations = Pick<HistoryOperations, "saveAiAction" | "listAiActions">;
+
+/** What the assistant did: a file for each action, so that devices never write the same one. */
+export function aiActionOperations(data: DataLayerInternals): AiActionOperations {
+  return {
+    async saveAiAction(action) {
+      if (!ACTION_ID.test(action.id)) throw new TypeError("Invalid id of an assistant action.");
+      const path = `${AI_ACTIONS_FOLDER}/${action.id}.json`;
+      await data._lockedVaultConfigWrite(path, () => data._writeJsonSynced(path, action));
+    },
+    listAiActions: (limit) => listAiActions(data, limit),
+  };
+}
+
+/** The ids stand in the names of versions, where two hyphens and other signs have a meaning. */
+const ACTION_ID = /^[A-Za-z\d]+(?:-[A-Za-z\d]+)*$/;
+
+async function listAiActions(data: DataLayerInternals, limit: number): Promise<readonly StoredAiAction[]> {
+  const paths: string[] = [];
+  if (!(await data.fs.stat(AI_ACTIONS_FOLDER))) return [];
+  for await (const { kind, path } of data.fs.list(AI_ACTIONS_FOLDER)) {
+    if (kind === "file" && path.endsWith(".json")) paths.push(path);
+  }
+  // Names begin with the time.
+  paths.sort((a, b) => compareText(b, a));
+  const actions: StoredAiAction[] = [];
+  for (const path of paths) {
+    if (actions.length >= limit) break;
+    // One that is damaged hides no other.
+    const stored = await data._readJson<unknown>(path, null).catch(() => null);
+    const action = readAction(stored);
+    if (action) actions.push(action);
+  }
+  return actions;
+}
+
+function readAction(value: unknown): StoredAiAction | null {
+  if (!isPlainObject(value)) return null;
+  const { id, timestamp, notes, plugins } = value;
+  if (typeof id !== "string" || !ACTION_ID.test(id)) return null;
+  return {
+    id,
+    timestamp: typeof timestamp === "string" ? timestamp : "",
+    notes: entries(notes).flatMap(({ id: noteId, title, op }): AiActionNote[] =>
+      typeof noteId === "string"
+        ? [{ id: noteId, title: typeof title === "string" ? title : "", op: op === "create" ? "create" : "update" }]
+        : [],
+    ),
+    plugins: entries(plugins).flatMap(({ pluginId, revision, op }): AiActionPlugin[] =>
+      typeof pluginId === "string" ? [{ pluginId, revision: String(revision ?? ""), op: String(op ?? "") }] : [],
+    ),
+  };
+}
+
+function entries(value: unknown) {
+  return Array.isArray(value) ? value.filter(isPlainObject) : [];
+}
