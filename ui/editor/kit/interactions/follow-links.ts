@@ -7,6 +7,7 @@ import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { openAssetTarget } from "../open-asset";
 import { lookupAssetLink } from "../preview/asset-links";
 import { parseWikilinkParts, type WikilinkClickDetail } from "../preview/wikilinks";
+import { type BrokenLink, reconnectLink } from "./reconnect-link";
 
 /** Where in a note to begin. Lines count from 0. */
 export interface NotePlace {
@@ -57,6 +58,7 @@ export function followLinks(element: HTMLElement): () => void {
       showToast({ message: `The link could not be opened. ${messageOf(error)}` });
     }
   });
+  on("wikilinkReconnect", (link) => reconnectLink(link as BrokenLink));
   on("tagClick", (tag) => shellActions.navigateToSearch?.(String(tag)));
   return () => listening.abort();
 }

@@ -12,7 +12,9 @@ export function installPreviewInteractions(
       if (event.target.closest(".task-link-toggle")) return false;
       if (event.target.closest(".md-wikilink-reconnect")) {
         const { wikilinkTarget = "", wikilinkRaw = "", wikilinkBrokenReason = "target" } = link.dataset;
-        tell(link, "wikilinkReconnect", { target: wikilinkTarget, raw: wikilinkRaw, reason: wikilinkBrokenReason });
+        const source = link.dataset.wikilinkSourceNoteId || sourceNoteId;
+        const broken = { target: wikilinkTarget, raw: wikilinkRaw, reason: wikilinkBrokenReason };
+        tell(link, "wikilinkReconnect", source ? { ...broken, sourceNoteId: source } : broken);
         return true;
       }
       return pressWikilink(root, link, link.dataset.wikilinkSourceNoteId || sourceNoteId);

@@ -1,0 +1,42 @@
+import { messageOf } from "../../../../shared/error-message";
+import { showToast } from "../../../shell/kit/toast";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { BlockPicker } from "../block-links/block-picker";
+import { buildBlockWikilinkInner, linkTargetForNote } from "../block-links/link-text";
+import { openLinkVault } from "../block-links/link-vault";
+import { parseWikilinkParts } from "../preview/wikilinks";
+
+/** What `wikilinkReconnect` tells of a link that leads nowhere any more. */
+export interface BrokenLink {
+  /** What stands between its brackets. */
+  readonly raw?: string;
+  readonly sourceNoteId?: string;
+}
+
+/** Asks where a broken link is to lead, and writes that into the note that holds it. */
+export function reconnectLink({ raw = "", sourceNoteId = "" }: BrokenLink): void {
+  const data = getWorkspaceScope().dataLayer;
+  if (!data || !raw || !sourceNoteId) {
+    showToast({ message: "This link can only be changed in its note." });
+    return;
+  }
+  const { alias = "", target = "" } = parseWikilinkParts(raw) ?? {};
+  BlockPicker({
+    scope: "vault",
+    heading: "Reconnect link",
+    message: "Choose where the link leads from now on.",
+    initialQuery: target,
+    dataModule: openLinkVault(),
+    async onPick({ noteId, noteTitle, noteSubdir, block }) {
+      try {
+        const dataModule = openLinkVault();
+        const noteTarget = linkTargetForNote({ noteId, noteTitle, noteSubdir }, dataModule);
+        const inner = await buildBlockWikilinkInner({ noteId, noteTarget, block, alias, dataModule });
+        const reconnect = (body: string) => body.replaceAll(`[[${raw}]]`, () => `[[${inner}]]`);
+        await data.applyStructuralBody(sourceNoteId, reconnect, { source: "reconnect-link" });
+      } catch (error) {
+        showToast({ message: `The link could not be reconnected: ${messageOf(error)}` });
+      }
+    },
+  });
+}
