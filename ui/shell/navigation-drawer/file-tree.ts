@@ -363,8 +363,10 @@ export class FileTree {
     this.select([]);
   }
 
-  toggleSelected({ key }: TreeRow): void {
+  /** Adds a file to the selection, or takes it out. A selection that begins so can hold the file clicked before. */
+  toggleSelected({ key }: TreeRow, { withAnchor = false } = {}): void {
     const keys = new Set(this.state.selectedFiles);
+    if (withAnchor && keys.size === 0 && this.anchorKey !== null && this.anchorKey !== key) keys.add(this.anchorKey);
     if (!keys.delete(key)) keys.add(key);
     this.anchorKey = key;
     this.select(keys);

@@ -43,7 +43,7 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
       menus.openNew(row.item.path, button);
       return;
     }
-    if (isFileItem(row.item) && (event.ctrlKey || event.metaKey)) tree.toggleSelected(row);
+    if (isFileItem(row.item) && (event.ctrlKey || event.metaKey)) tree.toggleSelected(row, { withAnchor: true });
     else if (event.shiftKey) tree.selectTo(row);
     else act(row, event.detail === 2);
   }
