@@ -51,6 +51,7 @@ function nativeBridge(transport: BridgeTransport): QuimbelNative {
     openLink: call(OPEN_LINK_IPC, 1),
     openVaultFile: call(VAULT_IPC.openExternal, 2),
     showVaultFileInFolder: call(VAULT_IPC.showInFolder, 2),
+    nameVaultFileApplication: call(VAULT_IPC.applicationFor, 2),
   });
 }
 

@@ -3,6 +3,7 @@ import { fileNameOf } from "../../shared/fs/paths";
 import { exportBinaryFile } from "../../ui/import/file-export";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import {
+  describeOpeningApplication,
   type ExternalOpenResult,
   isExternalFileOpenAvailable,
   openFileExternally,
@@ -30,7 +31,11 @@ export class FileActions {
   }
 
   createOpenAction(): HTMLElement {
-    return createViewAction("Open in default app", () => this.openElsewhere());
+    const action = createViewAction("Open in default app", () => this.openElsewhere());
+    void describeOpeningApplication(this.ports.path()).then((text) => {
+      action.title = text;
+    });
+    return action;
   }
 
   /** In place of a file that only other applications show. */
@@ -43,7 +48,7 @@ export class FileActions {
         : `${kind} Save a copy to open it in another app.`,
       {
         actions: canOpen
-          ? this.createOpenAction()
+          ? [this.createOpenAction(), this.createApplicationHint()]
           : [
               createViewAction("Save a copy", () => this.saveCopy(this.ports.showStatus)),
               buildElement("p", {
@@ -55,6 +60,14 @@ export class FileActions {
     );
     box.classList.add("file-preview-external");
     return box;
+  }
+
+  private createApplicationHint(): HTMLElement {
+    const hint = buildElement("p", { class: "file-preview-external-hint" });
+    void describeOpeningApplication(this.ports.path()).then((text) => {
+      hint.textContent = text;
+    });
+    return hint;
   }
 
   /** For beside a message; says itself how it went. */

@@ -14,8 +14,9 @@ import { startPageServer } from "./page-server";
 import { PLATFORM_CHANNELS } from "./platform-channels";
 import type { Desktop, WindowOptions } from "./ports";
 import { createPowerEvents } from "./power-events";
+import { runProgram } from "./run-program";
 import { claimInstance } from "./single-instance";
-import { createFolderPicker, createShell, runProgram } from "./system-programs";
+import { createFolderPicker, createShell } from "./system-programs";
 
 export interface DesktopOptions {
   /** The application's own folder among the user's. The browser's profile lies in it. */

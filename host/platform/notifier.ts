@@ -1,6 +1,6 @@
 import { PLATFORM_CHANNELS } from "./platform-channels";
 import type { AppWindow, HostChannels, Notifier } from "./ports";
-import type { RunProgram } from "./system-programs";
+import type { RunProgram } from "./run-program";
 
 /**
  * Shows notifications through the window's page, which the system knows as an application. On macOS the host

@@ -57,6 +57,8 @@ export interface FolderQuestion {
 export interface Shell {
   openPath(path: string): Promise<string>;
   showItemInFolder(path: string): Promise<string>;
+  /** The application that opens files of a type: empty when there is none, null where the system doesn't tell. */
+  applicationFor(mimeType: string): Promise<string | null>;
   openExternal(url: string): Promise<void>;
 }
 

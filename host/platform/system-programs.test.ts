@@ -1,5 +1,10 @@
-import { expect, it, vi } from "vitest";
-import { createFolderPicker, createShell, type ProgramResult, type RunProgram } from "./system-programs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { defaultApplicationName } from "./default-application";
+import type { ProgramResult, RunProgram } from "./run-program";
+import { createFolderPicker, createShell } from "./system-programs";
 
 /** Answers like the programs of a system; those that aren't named are not installed. */
 function programs(installed: Readonly<Record<string, ProgramResult>>) {
@@ -40,6 +45,19 @@ it("shows a file in its folder, or at least the folder", async () => {
   expect(await createShell(run, "linux").showItemInFolder("/notes/a, b.md")).toBe("");
   expect(run.mock.calls[0]?.[1]).toContain("array:string:file:///notes/a%2C%20b.md");
   expect(run.mock.lastCall?.slice(0, 2)).toEqual(["xdg-open", ["/notes"]]);
+});
+
+it("names the application that opens a kind of file", async () => {
+  const folder = mkdtempSync(path.join(os.tmpdir(), "quimbel-applications-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  mkdirSync(path.join(folder, "applications"));
+  writeFileSync(path.join(folder, "applications/writer.desktop"), "[Desktop Entry]\nName[de]=Schreiber\nName=Writer\n");
+  const name = (answer: ProgramResult) =>
+    defaultApplicationName(programs({ "xdg-mime": answer }), "application/msword", { XDG_DATA_HOME: folder });
+  expect(await name(ok("writer.desktop\n"))).toBe("Writer");
+  expect(await name(ok("\n"))).toBe("");
+  expect(await name(ok("gone.desktop"))).toBeNull();
+  expect(await name({ code: 4, output: "" })).toBeNull();
 });
 
 it("says why a file could not be opened", async () => {

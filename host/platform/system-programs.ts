@@ -1,41 +1,8 @@
-import { spawn } from "node:child_process";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
+import { defaultApplicationName } from "./default-application";
 import type { FolderPicker, FolderQuestion, Shell } from "./ports";
-
-export interface ProgramResult {
-  readonly code: number;
-  readonly output: string;
-}
-
-/** Runs a program to its end; `null` when it isn't installed. */
-export type RunProgram = (
-  file: string,
-  args: readonly string[],
-  /** Lets the program live on without us, and takes it as a success once it has run that long. */
-  options?: { readonly settledAfterMs: number },
-) => Promise<ProgramResult | null>;
-
-export const runProgram: RunProgram = (file, args, options) =>
-  new Promise((resolve) => {
-    const stdio = options ? "ignore" : (["ignore", "pipe", "ignore"] as const);
-    const child = spawn(file, args, { detached: options !== undefined, stdio: stdio as "pipe" });
-    let output = "";
-    child.stdout?.setEncoding("utf8").on("data", (text: string) => {
-      output += text;
-    });
-    child.on("error", () => resolve(null));
-    child.on("close", (code) => resolve({ code: code ?? 1, output }));
-    if (!options) {
-      // A dialog must not outlive the window that asked.
-      const end = () => child.kill();
-      process.once("exit", end);
-      child.once("close", () => process.off("exit", end));
-      return;
-    }
-    child.unref();
-    setTimeout(() => resolve({ code: 0, output }), options.settledAfterMs).unref();
-  });
+import { type RunProgram, runProgram } from "./run-program";
 
 /** Asks for a folder with the system's own dialog. */
 export function createFolderPicker(run: RunProgram = runProgram, platform: string = process.platform): FolderPicker {
@@ -119,6 +86,7 @@ export function createShell(run: RunProgram = runProgram, platform: string = pro
   };
   return {
     openPath: open,
+    applicationFor: async (mimeType) => (platform === "linux" ? defaultApplicationName(run, mimeType) : null),
     async showItemInFolder(item) {
       if (platform === "darwin") return (await run("open", ["-R", item]))?.code === 0 ? "" : "The file was not found.";
       if (platform === "win32") return (await run("explorer", [`/select,${item}`])) ? "" : "The file was not found.";

@@ -24,7 +24,12 @@ let identity: string;
 let report: (event: VaultWatchEvent) => void;
 let trusted: boolean;
 const pickFolder = vi.fn(async (_options: { title: string }): Promise<string | null> => null);
-const shell = { openPath: vi.fn(async () => ""), showItemInFolder: vi.fn(async () => ""), openExternal: vi.fn() };
+const shell = {
+  openPath: vi.fn(async () => ""),
+  showItemInFolder: vi.fn(async () => ""),
+  openExternal: vi.fn(),
+  applicationFor: vi.fn(async () => "Writer"),
+};
 /** Replies and pushes in the order in which they reach the page. */
 let arrivals: string[];
 
@@ -212,6 +217,7 @@ it("opens only files of kinds that may be opened elsewhere, and keeps their plac
   await expect(native.openVaultFile(identity, "script.sh")).rejects.toThrow("cannot be opened in another app");
   shell.showItemInFolder.mockResolvedValueOnce(`no program for ${base}`);
   expect(await native.showVaultFileInFolder(identity, "paper.pdf")).toEqual({ status: "failed" });
+  await expect(native.nameVaultFileApplication(identity, "script.sh")).rejects.toThrow("cannot be opened");
 });
 
 it("prepares a shared workspace beside the open vault, then makes it the open one", async () => {

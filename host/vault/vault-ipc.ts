@@ -1,4 +1,6 @@
 import path from "node:path";
+import { externalOpenMimeType } from "../../shared/asset-viewer-registry/built-in";
+import { assetExtension } from "../../shared/asset-viewer-registry/extensions";
 import { VAULT_IPC } from "../../shared/bridge/channels";
 import type { HostReply } from "../../shared/bridge/objects";
 import { packReadings } from "../../shared/bridge/packed-readings";
@@ -69,7 +71,9 @@ type Answer<Member extends (...args: never[]) => Promise<unknown>> = HostReply<M
 /** What the host answers on each channel. Arguments come from the page: whoever uses them checks them. */
 type VaultHandlers = {
   readonly [Key in Exclude<keyof VaultBridge, "onWatchBatch">]: (...args: unknown[]) => Answer<VaultBridge[Key]>;
-} & Record<"openExternal" | "showInFolder", (...args: unknown[]) => Promise<OpenReply>>;
+} & Record<"openExternal" | "showInFolder", (...args: unknown[]) => Promise<OpenReply>> & {
+    readonly applicationFor: (...args: unknown[]) => Promise<string | null>;
+  };
 
 /** Answers the vault channels of one window. */
 export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
@@ -126,6 +130,10 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
 
     openExternal: async (identity, file) => opened(await shell.openPath(await placeOf(identity, file))),
     showInFolder: async (identity, file) => opened(await shell.showItemInFolder(await placeOf(identity, file))),
+    applicationFor: async (identity, file) => {
+      const mimeType = externalOpenMimeType(assetExtension(await placeOf(identity, file)));
+      return mimeType && shell.applicationFor(mimeType);
+    },
   };
 
   const keys = Object.keys(handlers) as (keyof VaultHandlers)[];

@@ -36,6 +36,7 @@ export const VAULT_IPC = Object.freeze({
   watchBatch: "quimbel:vault:watch-batch",
   openExternal: "quimbel:vault:open-external",
   showInFolder: "quimbel:vault:show-in-folder",
+  applicationFor: "quimbel:vault:application-for",
 } as const);
 
 export const UPDATE_IPC = Object.freeze({

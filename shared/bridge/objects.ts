@@ -24,6 +24,8 @@ export interface QuimbelNative {
   /** Opens a vault file with the system's default application. */
   openVaultFile(identity: string, path: string): Promise<OpenReply>;
   showVaultFileInFolder(identity: string, path: string): Promise<OpenReply>;
+  /** The application that `openVaultFile` would start: empty when there is none, null where the system doesn't tell. */
+  nameVaultFileApplication(identity: string, path: string): Promise<string | null>;
 }
 
 /** The host's answer to a member of a bridge object. */

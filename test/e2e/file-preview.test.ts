@@ -1,21 +1,33 @@
-import { chmod, readFile, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import os from "node:os";
 import path from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import { Application } from "./application";
 
 it("opens a document in the system's application by its path alone, whatever its name says", async () => {
   const name = "a; touch x.doc";
-  const application = await Application.prepare({ files: { [name]: "old format", Makefile: "all:\n\techo hello\n" } });
-  const folder = path.dirname(application.vault);
-  const opener = path.join(folder, "bin/xdg-open");
+  const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-applications-"));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const application = await Application.prepare({
+    files: { [name]: "old format", Makefile: "all:\n\techo hello\n" },
+    env: { XDG_DATA_HOME: folder },
+  });
+  const programs = path.join(path.dirname(application.vault), "bin");
+  const opener = path.join(programs, "xdg-open");
   await writeFile(opener, `#!/bin/sh\nprintf '%s\\n' "$#" "$@" > "${folder}/opened"\n`);
   await chmod(opener, 0o755);
+  const types = path.join(programs, "xdg-mime");
+  await writeFile(types, `#!/bin/sh\n[ "$3" = application/msword ] && echo writer.desktop\n`);
+  await chmod(types, 0o755);
+  await mkdir(path.join(folder, "applications"));
+  await writeFile(path.join(folder, "applications/writer.desktop"), "[Desktop Entry]\nName=Writer\n");
   await application.open();
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
 
   await page.getByRole("treeitem", { name }).click();
+  await page.getByText("Writer opens it on this computer.").waitFor();
   await page.getByRole("button", { name: "Open in default app" }).click();
   const question = page.getByRole("dialog", { name: "Open in default app?" });
   await question.getByRole("note").waitFor();

@@ -9,7 +9,9 @@ export interface ExternalFileOpenAdapter {
   openFile(path: string, options: { readonly signal?: AbortSignal }): Promise<unknown>;
   /** Shows the file in the system's file manager. */
   showInFolder?(path: string): Promise<unknown>;
-  /** What the system calls that. */
+  /** The name of the application that opens the file: empty when there is none, null where nobody knows. */
+  applicationFor?(path: string): Promise<string | null>;
+  /** What the system calls `showInFolder`. */
   readonly showInFolderLabel?: string;
 }
 
@@ -42,6 +44,15 @@ export function canShowInFolder(): boolean {
 
 export function getShowInFolderLabel(): string {
   return installed?.showInFolderLabel || "Show in folder";
+}
+
+/** Says which application of this computer opens a file, or that none does. Empty where nobody knows. */
+export async function describeOpeningApplication(path: string): Promise<string> {
+  const name = await installed?.applicationFor?.(path).catch(() => null);
+  if (typeof name !== "string") return "";
+  return name === ""
+    ? "No application of this computer is set up for such files."
+    : `${name} opens it on this computer.`;
 }
 
 /** Opens a file of the vault in the system's default application, after a question that most kinds can skip. */

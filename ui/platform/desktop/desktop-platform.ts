@@ -17,6 +17,7 @@ export interface CaptionTransport {
 export interface DesktopFileOpener {
   openFile(path: string): Promise<OpenReply>;
   showInFolder(path: string): Promise<OpenReply>;
+  applicationFor(path: string): Promise<string | null>;
   readonly showInFolderLabel: string;
 }
 
@@ -80,6 +81,8 @@ export async function initDesktopPlatform(ports: DesktopPlatformPorts): Promise<
   features.registerExternalFileOpenAdapter?.({
     openFile: async (path) => native.openVaultFile((await requireSelection(native.vault)).identity, path),
     showInFolder: async (path) => native.showVaultFileInFolder((await requireSelection(native.vault)).identity, path),
+    applicationFor: async (path) =>
+      native.nameVaultFileApplication((await requireSelection(native.vault)).identity, path),
     showInFolderLabel: info.platform === "darwin" ? "Show in Finder" : "Show in folder",
   });
 
