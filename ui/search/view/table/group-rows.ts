@@ -29,6 +29,9 @@ export function buildGroupHeader(view: SearchView, group: ViewGroup, width: numb
     .groupTotals(group.rows)
     .map(({ column, total }) => `${column.labelOverride ?? column.label}: ${formatFooterValue(total, column)}`)
     .join(" · ");
+  // The rest of the group may stand on other pages.
+  const isPart = (view.result?.pagination?.pageCount ?? 1) > 1;
+  const count = `${group.rows.length.toLocaleString()}${isPart ? " on this page" : ""}`;
   const day = group.dateStr && formatViewDate(group.dateStr, getSettings().general, "short");
   const cell = buildElement(
     "td",
@@ -52,7 +55,7 @@ export function buildGroupHeader(view: SearchView, group: ViewGroup, width: numb
       ),
       label,
       day && buildElement("span", { class: "quimbel-search-sub-group-date", text: day }),
-      buildElement("span", { class: "quimbel-search-group-count", text: group.rows.length }),
+      buildElement("span", { class: "quimbel-search-group-count", text: count }),
       totals && buildElement("span", { class: "quimbel-search-group-totals", text: totals }),
       view.canHideGroups() && view.parts.toolbar && buildGroupMenuButton(view, group),
     ),
