@@ -26,7 +26,7 @@ function recordingData(failures: Partial<Record<(typeof OPERATIONS)[number], Err
   return { data, calls };
 }
 
-const repeating = { type: "task", repeat: '{"enabled":true}' };
+const repeating = { type: "task", repeat: '{"enabled":true,"frequency":"daily","start":"2026-01-01"}' };
 
 it.each<[string, string, unknown, Partial<NotePropertyWriteContext>, unknown[][]]>([
   ["text", "status", "done", {}, [["setStringProperty", "status", "done"]]],

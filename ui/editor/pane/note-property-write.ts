@@ -1,7 +1,8 @@
 import { messageOf } from "../../../shared/error-message";
 import type { FrontmatterValue } from "../../note/text/records";
+import { completesRepeatingTask } from "../../routines/records/task-repeat";
 import type { PropertySnapshot } from "../kit/contracts/property-port";
-import { isRepeatingTask } from "./repeating-task";
+import { tellUnreadableRepeat } from "../kit/unreadable-repeat";
 
 type Value = FrontmatterValue | undefined;
 
@@ -85,6 +86,7 @@ export async function writeNoteProperty(
     if (!isLiveDocUnavailableError(error)) throw error;
     await patchNote(data, noteId, { [key]: value });
   }
+  if (key === "status") tellUnreadableRepeat(task, value);
   return written;
 }
 
@@ -93,10 +95,6 @@ export function isLiveDocUnavailableError(error: unknown): boolean {
   if (error instanceof Error && error.name === "NoteLockedError") return true;
   const message = messageOf(error);
   return /sync runner not initialised|runner not started/i.test(message);
-}
-
-export function completesRepeatingTask(note: unknown, status: unknown): boolean {
-  return status === "done" && isRepeatingTask(note);
 }
 
 /** Changes properties in the note's file; those without a value are taken away. */

@@ -47,7 +47,7 @@ describe("done occurrences of tasks", () => {
     await fs.write(TASK_OCCURRENCES_PATH, new Uint8Array());
     expect(await readTaskOccurrenceStore(fs)).toMatchObject({ malformedBytes: null });
     expect(warn).not.toHaveBeenCalled();
-    for (const text of ["[1]", "{oops", '{"version":2,"tasks":{}}']) {
+    for (const text of ["[1]", "{oops", '{"version":1,"tasks":[]}']) {
       await fs.write(TASK_OCCURRENCES_PATH, new TextEncoder().encode(text));
       await appendTaskOccurrence(fs, "a", recordOf(1), { writeSynced });
       const texts: string[] = [];
@@ -56,6 +56,25 @@ describe("done occurrences of tasks", () => {
       expect((await readTaskOccurrenceStore(fs)).store.tasks.get("a")).toEqual([recordOf(1)]);
     }
     expect(warn).toHaveBeenCalledTimes(3);
+  });
+
+  it("keeps what a later version wrote about this task and others", async () => {
+    const fs = new MemoryVaultFs();
+    const later = {
+      version: 2,
+      by: "x",
+      tasks: { a: [{ ...recordOf(1), mood: 3 }, { skipped: "2026-01-02" }], b: "new" },
+    };
+    await fs.write(TASK_OCCURRENCES_PATH, new TextEncoder().encode(JSON.stringify(later)));
+    await appendTaskOccurrence(fs, "a", recordOf(3), { writeSynced });
+    expect(JSON.parse(await textOf(fs))).toEqual({
+      ...later,
+      tasks: { a: [recordOf(3), ...later.tasks.a], b: "new" },
+    });
+    const unknown = '{"version":3,"occurrences":[]}';
+    await fs.write(TASK_OCCURRENCES_PATH, new TextEncoder().encode(unknown));
+    await expect(appendTaskOccurrence(fs, "a", recordOf(3), { writeSynced })).rejects.toThrow("newer format");
+    expect(await textOf(fs)).toBe(unknown);
   });
 });
 

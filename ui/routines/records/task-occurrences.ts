@@ -3,7 +3,7 @@ import type { IVaultFs } from "../../../shared/fs/types";
 import { readJsonText } from "../../../shared/json/bounds";
 import { canonicalDocument } from "../../../shared/json/canonical-json";
 import { sha256Hex } from "../../../shared/json/digest";
-import { asPlainObject, compareText, isPlainObject } from "../../../shared/json/values";
+import { asPlainObject, compareText, isPlainObject, type PlainObject } from "../../../shared/json/values";
 import {
   DEFAULT_TASK_HISTORY_LIMIT,
   TASK_OCCURRENCES_BOUNDS,
@@ -55,33 +55,51 @@ export function normalizeTaskOccurrences(input: unknown): readonly TaskOccurrenc
   );
 }
 
+/** The file as it stands, with all that a later version added to it. */
+interface StoredOccurrences {
+  readonly document: Readonly<PlainObject>;
+  readonly tasks: Readonly<PlainObject>;
+  readonly malformedBytes: Uint8Array | null;
+}
+
+const EMPTY: StoredOccurrences = { document: {}, tasks: {}, malformedBytes: null };
+
 /** Reads the store. One that can't be read counts as empty, and its bytes are given back to be kept. */
 export async function readTaskOccurrenceStore(fs: Pick<IVaultFs, "read">): Promise<{
   readonly store: TaskOccurrenceStore;
   readonly malformedBytes: Uint8Array | null;
 }> {
-  const empty: TaskOccurrenceStore = { tasks: new Map() };
+  const { tasks, malformedBytes } = await readStored(fs);
+  const lists = Object.entries(tasks).map(([id, list]) => [id, normalizeTaskOccurrences(list)] as const);
+  return { store: { tasks: new Map(lists) }, malformedBytes };
+}
+
+async function readStored(fs: Pick<IVaultFs, "read">): Promise<StoredOccurrences> {
   let bytes: Uint8Array;
   try {
     bytes = await fs.read(TASK_OCCURRENCES_PATH);
   } catch (error) {
-    if (isMissingEntryError(error)) return { store: empty, malformedBytes: null };
+    if (isMissingEntryError(error)) return EMPTY;
     throw error;
   }
   const text = new TextDecoder().decode(bytes);
-  if (text.trim() === "") return { store: empty, malformedBytes: null };
+  if (text.trim() === "") return EMPTY;
   const json = readJsonText(text, TASK_OCCURRENCES_BOUNDS);
-  const { version, tasks } = json.ok ? asPlainObject(json.value) : {};
-  if (version === TASK_OCCURRENCES_VERSION && isPlainObject(tasks)) {
-    const lists = Object.entries(tasks).map(([id, list]) => [id, normalizeTaskOccurrences(list)] as const);
-    return { store: { tasks: new Map(lists) }, malformedBytes: null };
+  const document = json.ok ? asPlainObject(json.value) : {};
+  const { version, tasks } = document;
+  const isLater = typeof version === "number" && version > TASK_OCCURRENCES_VERSION;
+  if ((version === TASK_OCCURRENCES_VERSION || isLater) && isPlainObject(tasks)) {
+    return { document, tasks, malformedBytes: null };
+  }
+  if (isLater) {
+    throw new Error("What was done of repeating tasks is kept in a newer format. Update Quimbel to complete them.");
   }
   console.warn(
     !json.ok && json.code === "not-json"
       ? "Corrupt task occurrence sidecar JSON, falling back to empty store"
       : "Malformed task occurrence sidecar, falling back to empty store",
   );
-  return { store: empty, malformedBytes: bytes };
+  return { ...EMPTY, malformedBytes: bytes };
 }
 
 /** All tasks of a vault share one file, so one change of it waits for the one before. */
@@ -109,15 +127,33 @@ async function appendToStore(
   occurrence: TaskOccurrenceRecord,
   { historyLimit = DEFAULT_TASK_HISTORY_LIMIT, writeSynced }: AppendTaskOccurrenceOptions,
 ): Promise<readonly TaskOccurrenceRecord[]> {
-  const { store, malformedBytes } = await readTaskOccurrenceStore(fs);
+  const { document, tasks, malformedBytes } = await readStored(fs);
   if (malformedBytes) await keepMalformedStore(fs, malformedBytes);
-  const all = normalizeTaskOccurrences([...(store.tasks.get(taskId) ?? []), occurrence]);
+  const stored: readonly unknown[] = Array.isArray(tasks[taskId]) ? tasks[taskId] : [];
+  const all = normalizeTaskOccurrences([...stored, occurrence]);
   const list = cutHistory(all, Math.max(1, Math.trunc(historyLimit) || DEFAULT_TASK_HISTORY_LIMIT), occurrence);
-  const tasks = [...new Map(store.tasks).set(taskId, list)].sort(([a], [b]) => compareText(a, b));
-  const document = { version: TASK_OCCURRENCES_VERSION, tasks: Object.fromEntries(tasks) };
-  const bytes = new TextEncoder().encode(canonicalDocument(document));
+  const lists = Object.entries({ ...tasks, [taskId]: withForeignParts(list, stored) });
+  const next = {
+    version: TASK_OCCURRENCES_VERSION,
+    ...document,
+    tasks: Object.fromEntries(lists.sort(([a], [b]) => compareText(a, b))),
+  };
+  const bytes = new TextEncoder().encode(canonicalDocument(next));
   await writeSynced(TASK_OCCURRENCES_PATH, bytes, () => fs.write(TASK_OCCURRENCES_PATH, bytes));
   return list;
+}
+
+/** The records with the members that this version doesn't know, and after them the records that it can't read. */
+function withForeignParts(list: readonly TaskOccurrenceRecord[], stored: readonly unknown[]): unknown[] {
+  const known = stored.map((entry) => [normalizeTaskOccurrenceRecord(entry), entry] as const);
+  const foreign = known.filter(([record]) => record === null).map(([, entry]) => entry);
+  const full = list.map((record) => {
+    const same = known.find(
+      ([other]) => other?.occurrenceId === record.occurrenceId && other.completedAt === record.completedAt,
+    );
+    return { ...asPlainObject(same?.[1]), ...record };
+  });
+  return [...full, ...foreign];
 }
 
 /** Keeps the latest ones, and always the one just added: without it the same completion would count again. */

@@ -1,7 +1,12 @@
 import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { completeTaskOccurrencePlan, nextTaskDue, nthWeekdayOfMonth } from "./task-occurrence-plan";
-import { normalizeTaskRepeatRule, validateTaskRepeatRule } from "./task-repeat";
+import {
+  completesRepeatingTask,
+  normalizeTaskRepeatRule,
+  taskRepeatState,
+  validateTaskRepeatRule,
+} from "./task-repeat";
 import type { TaskRepeatRule } from "./types";
 
 const daily = { enabled: true, frequency: "daily", start: "2026-01-01" };
@@ -140,4 +145,27 @@ describe("the next due date", () => {
     expect(nthWeekdayOfMonth(2026, 3, -1, "TU")).toBe("2026-03-31");
     expect(nthWeekdayOfMonth(2026, 13, 1, "TU")).toBeNull();
   });
+});
+
+it.each<[string, object, string]>([
+  [
+    "a rule in the note",
+    { type: "task", repeat: { enabled: true, frequency: "daily", start: "2026-01-01" } },
+    "repeats",
+  ],
+  [
+    "JSON text in an index record",
+    { type: "task", custom: { repeat: '{"enabled":true,"frequency":"daily","start":"2026-01-01"}' } },
+    "repeats",
+  ],
+  [
+    "custom values of a note whose own rule is empty",
+    { type: "task", repeat: null, customProperties: { repeat: { enabled: true, frequency: "fortnightly" } } },
+    "unreadable",
+  ],
+  ["a rule that is off", { type: "task", repeat: { enabled: false } }, "none"],
+  ["another type", { type: "habit", repeat: { enabled: true, frequency: "daily", start: "2026-01-01" } }, "none"],
+])("tells whether a task repeats: %s", (_, task, expected) => {
+  expect(taskRepeatState(task)).toBe(expected);
+  expect(completesRepeatingTask(task, "done")).toBe(expected === "repeats");
 });

@@ -142,12 +142,27 @@ export function repeatSummary(repeat: unknown): {
   return { isRecurring: true, repeatFrequency: typeof frequency === "string" ? frequency : null };
 }
 
+/** Whether a task comes back once it is done. "unreadable" is a rule that is on, and that nobody here understands. */
+export type TaskRepeatState = "none" | "repeats" | "unreadable";
+
+/**
+ * The one answer to "does this task repeat?". Its rule may stand in the note itself or among its custom values, as an
+ * object or as JSON text.
+ */
+export function taskRepeatState(task: unknown): TaskRepeatState {
+  const note = asPlainObject(task);
+  if (note["type"] !== "task") return "none";
+  const holder = [note, note["custom"], note["customProperties"]].find(
+    (record) => !isAbsent(asPlainObject(record)["repeat"]),
+  );
+  const rule = asPlainObject(holder)["repeat"];
+  if (readStoredMap(rule)?.["enabled"] !== true) return "none";
+  return normalizeTaskRepeatRule(rule) ? "repeats" : "unreadable";
+}
+
 /** Whether a task that gets this status has one occurrence done instead of being closed. */
-export function hasActiveRepeatRule(
-  task: { readonly repeat?: unknown; readonly custom?: Readonly<Record<string, unknown>> },
-  status: unknown,
-): boolean {
-  return status === "done" && normalizeTaskRepeatRule(task.repeat ?? task.custom?.["repeat"]) !== null;
+export function completesRepeatingTask(task: unknown, status: unknown): boolean {
+  return status === "done" && taskRepeatState(task) === "repeats";
 }
 
 function isAbsent(value: unknown): value is null | undefined {

@@ -1,6 +1,7 @@
 import { declaredTypeOfMeta } from "../../../note/types/type-names";
-import { hasActiveRepeatRule } from "../../../routines/records/task-repeat";
+import { completesRepeatingTask } from "../../../routines/records/task-repeat";
 import { buildElement } from "../../../shell/kit/build-element";
+import { tellUnreadableRepeat } from "../unreadable-repeat";
 import { openLinkData } from "./asset-links";
 import type { LinkData, LinkedMeta } from "./ports";
 
@@ -111,18 +112,17 @@ export async function setTaskLinkComplete(
 ): Promise<LinkedMeta | null> {
   if (!noteId || !data) return null;
   const status = complete ? "done" : "todo";
-  const note = (await data.get?.(noteId)) as (LinkedMeta & StoredRepeat) | null | undefined;
+  const note = (await data.get?.(noteId)) as LinkedMeta | null | undefined;
   if (note && declaredTypeOfMeta(note) !== "task") return null;
-  const repeats = note ? hasActiveRepeatRule({ repeat: note.repeat, custom: note.customProperties }, status) : false;
-  if (repeats && data.completeTaskOccurrence) await data.completeTaskOccurrence(noteId, { source: "manual" });
-  else await data.update?.(noteId, { status }, undefined, "manual");
+  const task = { ...note, type: "task" };
+  if (completesRepeatingTask(task, status) && data.completeTaskOccurrence) {
+    await data.completeTaskOccurrence(noteId, { source: "manual" });
+  } else {
+    await data.update?.(noteId, { status }, undefined, "manual");
+    tellUnreadableRepeat(task, status);
+  }
   if (data.get) return (await data.get(noteId)) as LinkedMeta | null;
   return { title: "", ...note, id: noteId, type: "task", status };
-}
-
-interface StoredRepeat {
-  readonly repeat?: unknown;
-  readonly customProperties?: Readonly<Record<string, unknown>>;
 }
 
 function linkOf(toggle: Element): HTMLElement | null {

@@ -1,7 +1,8 @@
 import { parseTagListText } from "../../../editor/kit/tag-list";
-import { completesRepeatingTask } from "../../../editor/pane/note-property-write";
+import { tellUnreadableRepeat } from "../../../editor/kit/unreadable-repeat";
 import { createNoteRename } from "../../../editor/pane/vault-pane-data";
 import type { FrontmatterValue } from "../../../note/text/records";
+import { completesRepeatingTask } from "../../../routines/records/task-repeat";
 import type { ChangeOrigin } from "../../../vault/data-layer/operations/notes";
 import { INLINE_EDIT_SOURCE } from "../constants";
 import type { SearchViewData } from "../contract/options";
@@ -39,6 +40,9 @@ export async function writeCellValue(data: SearchViewData, write: CellWrite): Pr
       await data.completeTaskOccurrence(noteId, options);
       return;
     }
+    await data.update(noteId, { status: value }, undefined, INLINE_EDIT_SOURCE, origin);
+    tellUnreadableRepeat(note, value);
+    return;
   }
   if (!data.getDerivedReadableMetaById(noteId)) throw new NoteGoneError();
   if (name === "tags" && Array.isArray(value)) {

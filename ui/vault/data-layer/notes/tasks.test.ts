@@ -4,7 +4,7 @@ import { openTestVault, type TestVault } from "../test-vault";
 let vault: TestVault;
 afterEach(() => vault.data.shutdown());
 
-const rule = { enabled: true, frequency: "daily", start: "2026-05-01", end: { type: "count", count: 2 } };
+const rule = { enabled: true, frequency: "daily", start: "2026-05-01", end: { type: "count", count: 2 }, later: 1 };
 const note = (lines: string) => `---\nid: a\ntype: task\ntitle: Water\n${lines}\n---\n\nText\n`;
 const repeat = `repeat: ${JSON.stringify(rule)}`;
 
@@ -13,6 +13,7 @@ it("moves a repeating task on with each completion, and ends it with the last on
   const { data } = vault;
   expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: "2026-05-02", seriesEnded: false });
   expect(await data.get("a")).toMatchObject({ status: "todo", due: "2026-05-02", content: "Text\n" });
+  expect(await vault.text("Water.md")).toContain('"later":1');
   expect(await data.completeTaskOccurrence("a")).toEqual({ nextDue: null, seriesEnded: true });
   expect(await data.get("a")).toMatchObject({ status: "done", due: "2026-05-02" });
   await expect(data.completeTaskOccurrence("a")).rejects.toThrow("requires an enabled, valid repeat rule");

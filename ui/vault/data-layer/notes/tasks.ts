@@ -4,6 +4,7 @@ import { declaredNoteType } from "../../../note/types/type-names";
 import { completionTimestamp } from "../../../routines/records/completion-inputs";
 import { TASK_OCCURRENCES_PATH } from "../../../routines/records/constants";
 import { validDateKey } from "../../../routines/records/date-keys";
+import { readStoredMap } from "../../../routines/records/read-values";
 import { completeTaskOccurrencePlan } from "../../../routines/records/task-occurrence-plan";
 import { appendTaskOccurrence, readTaskOccurrenceStore } from "../../../routines/records/task-occurrences";
 import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
@@ -69,7 +70,13 @@ async function completeOccurrence(
   }
   // Recorded, but the note never moved on: it couldn't be written then, and is now.
 
-  const next = { ...rule, count: plan.nextCount, completedUntil: plan.nextCompletedUntil, enabled: !seriesEnded };
+  const next = {
+    ...rule,
+    count: plan.nextCount,
+    completedUntil: plan.nextCompletedUntil,
+    enabled: !seriesEnded,
+    ...foreignMembers(repeat, rule),
+  };
   const fields: NoteFields = nextDue === null ? { status: "done" } : { status: "todo", due: nextDue };
   await writeTask(data, noteId, { ...fields, repeat: storedRule(next) }, source, options, {
     preloadedNote: { meta, path, note },
@@ -110,6 +117,12 @@ function writeTask(
 ): Promise<void> {
   const author = authorOf(origin);
   return data._doUpdate(noteId, fields, undefined, source, author.origin, author.sessionId, undefined, options);
+}
+
+/** What a later version added to a rule. */
+function foreignMembers(stored: unknown, rule: object): object {
+  const members = Object.entries(readStoredMap(stored) ?? {});
+  return Object.fromEntries(members.filter(([name, value]) => value !== null && !Object.hasOwn(rule, name)));
 }
 
 /** Rules are plain values, which a header holds as JSON text. */

@@ -1,0 +1,159 @@
+import type { SearchConfig } from "../../ui/search/records/search-config";
+import { parseTasksViewConfig, serializeTasksViewConfig } from "../../ui/search/records/tasks-view";
+import type { SearchViewHandle } from "../../ui/search/view/contract/options";
+import { mountSearchView } from "../../ui/search/view/mount";
+import { pageViewOptions } from "../../ui/search/view/page-host";
+import { createConnectView } from "../../ui/shell/connect-view";
+import { isDesktop } from "../../ui/shell/desktop";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { showToast } from "../../ui/shell/kit/toast";
+import { requestVaultFolder } from "../../ui/shell/vault-folder";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { TASKS_VIEW_PATH } from "../../ui/vault/data-layer/vault-files";
+import { readDeviceKey } from "../../ui/vault/startup/device-keys";
+import { TaskReveal } from "./reveal-tasks";
+import { type DefinitionStore, TasksLayout } from "./tasks-layout";
+import "./tasks.css";
+
+const LOCKED = "Tasks view settings could not be read. Layout editing is disabled to protect the existing file.";
+const NOT_VISIBLE = "None of that day’s tasks are visible in the current Tasks view.";
+
+const renderConnectView = createConnectView({ chooseVaultFolder: requestVaultFolder, canChooseFolder: isDesktop });
+
+/** All tasks of the vault, in views that its devices share. */
+export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
+  ctx.setTitle("Tasks");
+  ctx.setContext({ docId: null, docType: "task", selectedText: "" });
+  let page: TasksPage | null = null;
+  let wanted: PageParams = ctx.initialParams ?? {};
+  if (!openVaultData()) renderConnectView(container, "Tasks", () => {});
+  const endings = [
+    whenVaultOpens((data) => {
+      page?.destroy();
+      page = new TasksPage(container, ctx, data, wanted);
+      wanted = {};
+    }),
+    ctx.onNavigate((params) => {
+      if (page) page.receive(params);
+      else wanted = params;
+    }),
+  ];
+  return {
+    focus: () => (page ? page.focus() : container.querySelector("button")?.focus()),
+    destroy() {
+      for (const end of endings) end();
+      page?.destroy();
+      container.replaceChildren();
+    },
+  };
+}
+
+class TasksPage {
+  private readonly status = buildElement("p", { class: "tasks-config-status", role: "status", hidden: true });
+  private readonly results = buildElement("main", { class: "tasks-search-view" });
+  private readonly layout: TasksLayout;
+  private readonly reveal = new TaskReveal(this.results, () => showToast({ message: NOT_VISIBLE }));
+  private readonly endings: (() => void)[] = [];
+  private readonly scopeKey: string;
+  private view: SearchViewHandle | null = null;
+  private isLocked = false;
+
+  constructor(
+    container: HTMLElement,
+    private readonly ctx: PageContext,
+    data: VaultDataLayer,
+    params: PageParams,
+  ) {
+    this.scopeKey = data.getLocalSettingsScopeKey();
+    const key = `tasks-presentation-v2:${this.scopeKey}`;
+    const isShared = data.workspacePolicy.kind === "shared-workspace";
+    this.layout = new TasksLayout({
+      store: isShared ? deviceStore(`tasks-definition-v2:${this.scopeKey}`) : vaultStore(data),
+      presentation: {
+        read: () => readDeviceKey(localStorage, key),
+        write: (text) => localStorage.setItem(key, text),
+      },
+      show: (config, isLocked) => this.show(config, isLocked),
+      tell: (message) => showToast({ message }),
+    });
+    container.replaceChildren(buildElement("div", { class: "tasks-page-layout" }, this.status, this.results));
+    if (!isShared) this.endings.push(data.onVaultFileChange(TASKS_VIEW_PATH, () => void this.layout.refresh()));
+    void this.layout.open().then(() => this.receive(params));
+  }
+
+  focus(): void {
+    const row = this.results.querySelector<HTMLElement>('.quimbel-search-results [tabindex="0"]');
+    (row ?? this.results.querySelector<HTMLElement>("button"))?.focus({ preventScroll: true });
+  }
+
+  /** Other pages ask for a new task, or to see certain ones. */
+  receive({ newTask, taskIds }: PageParams): void {
+    if (newTask) this.view?.openNewRow();
+    if (Array.isArray(taskIds)) this.reveal.show(taskIds.map(String));
+  }
+
+  destroy(): void {
+    for (const end of this.endings) end();
+    this.reveal.dispose();
+    // While its layout still listens: what is being typed belongs to it.
+    this.view?.destroy();
+    this.layout.close();
+  }
+
+  private show(config: SearchConfig, isLocked: boolean): void {
+    if (this.view && isLocked === this.isLocked) {
+      this.view.update(config);
+      return;
+    }
+    this.isLocked = isLocked;
+    this.status.hidden = !isLocked;
+    this.status.textContent = isLocked ? LOCKED : "";
+    this.view?.destroy();
+    const changed = (next: SearchConfig) => this.layout.change(next);
+    this.view = mountSearchView(this.results, config, changed, null, {
+      ...pageViewOptions(this.ctx),
+      emptyState: {
+        icon: "tasks",
+        title: "Nothing to do yet",
+        text: "Write down what you don’t want to keep in your head.",
+      },
+      queryReadOnly: true,
+      includePrivate: true,
+      allowDataExport: true,
+      rowHandlePlacement: "inline",
+      searchNodeKey: "tasks",
+      autoAssignIdOnConfigWrite: false,
+      persistActiveView: false,
+      presentationLocal: true,
+      // More than widths comes this way, such as the order of columns: the layout tells what is shared.
+      onPresentationChange: changed,
+      onActiveViewChange: (viewId) => this.layout.showView(viewId),
+      viewStateStorageKey: `tasks-search-view-state-v2:${this.scopeKey}`,
+      configurationReadOnly: isLocked,
+    });
+  }
+}
+
+function vaultStore(data: VaultDataLayer): DefinitionStore {
+  return {
+    read: () => data.readVaultTasksViewConfig(),
+    update: (change) => data.updateVaultTasksViewConfig(change),
+  };
+}
+
+/** People who share a workspace each arrange the page for themselves. */
+function deviceStore(key: string): DefinitionStore {
+  return {
+    async read() {
+      const text = readDeviceKey(localStorage, key);
+      return text === null ? null : parseTasksViewConfig(new TextEncoder().encode(text));
+    },
+    async update({ next }) {
+      localStorage.setItem(key, new TextDecoder().decode(serializeTasksViewConfig(next)));
+      return next;
+    },
+  };
+}
