@@ -1,0 +1,100 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const plan = (tags: string, body: string) =>
+  `---\nid: plan\ntitle: Plan the garden\ntype: task\nstatus: todo\ntags: [${tags}]\nHours: 2\n---\n${body}\n`;
+
+const savedView = {
+  kind: "saved-view",
+  version: 1,
+  id: "tasks",
+  name: "My tasks",
+  parent: { kind: "folder", path: "" },
+  config: {
+    query: "type:task",
+    activeView: "v1",
+    views: [{ id: "v1", name: "Table", type: "table", columns: ["title", "tags", "Hours"].map((key) => ({ key })) }],
+  },
+  defaultPresentationId: "v1",
+  created: "2026-01-01T00:00:00.000Z",
+  updated: "2026-01-01T00:00:00.000Z",
+};
+
+async function openTasks() {
+  const application = await Application.start({
+    files: {
+      "Plan.md": plan("a", "Text"),
+      "Foreign.md": "---\ntype: task\nstatus: done\ntags: x, y\n---\nWritten elsewhere\n",
+      ".quimbel/property-defs.json": JSON.stringify({ Hours: { type: "number", decimals: 1 } }),
+      ".quimbel/saved-views.json": JSON.stringify({ tasks: savedView, __schema: 1 }),
+    },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "My tasks" }).click();
+  const cell = (title: string, key: string) =>
+    page.locator(".quimbel-search-data-row", { hasText: title }).locator(`[data-col-key="${key}"]`);
+  await cell("Plan", "title").waitFor();
+  const file = (name: string) => expect.poll(() => application.read(name).catch(() => ""));
+  return { application, page, cell, file };
+}
+
+it("writes cells into their files, also while another program writes there", async () => {
+  const { application, page, cell, file } = await openTasks();
+  await cell("Plan", "Hours").click();
+  await page.keyboard.type("2,5");
+  await page.keyboard.press("Enter");
+  await file("Plan.md").toContain("Hours: 2.5");
+
+  await cell("Plan", "tags").focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("End");
+  await page.keyboard.type(" #mine");
+  await writeFile(path.join(application.vault, "Plan.md"), plan("a, theirs", "Text from elsewhere"));
+  await page.keyboard.type(" ");
+  await page.keyboard.press("Enter");
+  await file("Plan.md").toMatch(/theirs[\s\S]*from elsewhere/);
+  await file("Plan.md").toContain("mine");
+
+  // A file without an id gets one, and stays as it was written.
+  await cell("Foreign", "Hours").click();
+  await page.keyboard.type("4");
+  await page.keyboard.press("Enter");
+  await file("Foreign.md").toMatch(/tags: x, y[\s\S]*Hours: 4[\s\S]*Written elsewhere/);
+});
+
+it("builds a filter from the keyboard, and keeps it with the Saved View", async () => {
+  const { page, cell, file } = await openTasks();
+  await page.getByRole("button", { name: "Filter" }).focus();
+  await page.keyboard.press("Enter");
+  await page.getByText("+ Add field comparison").focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("stat");
+  await page.keyboard.press("Enter");
+  await page.getByRole("checkbox", { name: "Done", exact: true }).focus();
+  await page.keyboard.press("Space");
+  await page.keyboard.press("Enter");
+  await cell("Plan", "title").waitFor({ state: "detached" });
+  await cell("Foreign", "title").waitFor();
+  await file(".quimbel/saved-views.json").toContain('"done"');
+});
+
+it("shows in its cell what could not be written, until it can", async () => {
+  const { application, page, cell, file } = await openTasks();
+  const broken = Buffer.concat([Buffer.from(plan("a", "Text")), Buffer.from([0xff, 0xfe])]);
+  await writeFile(path.join(application.vault, "Plan.md"), broken);
+  await cell("Plan", "Hours").click();
+  await page.keyboard.type("7");
+  await page.keyboard.press("Enter");
+  const retry = cell("Plan", "Hours").locator(".quimbel-search-unsaved");
+  await retry.waitFor();
+  expect(await cell("Plan", "Hours").innerText()).toContain("7");
+  await writeFile(path.join(application.vault, "Plan.md"), plan("a", "Whole again"));
+  await retry.click();
+  await page.getByRole("menuitem", { name: "Try again" }).click();
+  await file("Plan.md").toMatch(/Hours: 7[\s\S]*Whole again/);
+  await retry.waitFor({ state: "detached" });
+});
