@@ -76,7 +76,10 @@ export function createManagementPart(view: SearchView): ManagementPart {
       if (view.isDestroyed) return;
       view.parts.editing.endEdit();
       view.editActiveView((definition) => {
-        const next = { ...withoutOption(definition, "groupBy"), type };
+        // A name that only says the layout goes with it.
+        const shown = SEARCH_LAYOUTS.find((one) => one.type === definition.type);
+        const name = shown && definition.name === viewNameOf(shown) ? viewNameOf(entry) : definition.name;
+        const next = { ...withoutOption(definition, "groupBy"), type, name };
         return loadedLayout(entry)?.adopt?.(next, view) ?? next;
       });
     },
@@ -208,4 +211,9 @@ export function createManagementPart(view: SearchView): ManagementPart {
     },
   };
   return part;
+}
+
+/** What a view is called that nobody has named. */
+function viewNameOf({ title }: { readonly title: string }): string {
+  return title.charAt(0).toUpperCase() + title.slice(1);
 }

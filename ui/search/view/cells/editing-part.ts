@@ -13,7 +13,7 @@ import { propertyNameOf } from "../group-values";
 import { type CellEditor, createCellEditor } from "./cell-editors";
 import { cellFieldOf, cellPropertyName, mayEdit } from "./cell-field";
 import { installCellKeys } from "./cell-keys";
-import { renderMarkdownCell } from "./markdown-cell";
+import { renderMarkdownCell, toggleTaskLine } from "./markdown-cell";
 import { patchRowValue, withRowValue } from "./patch-row";
 import { installPillRemoval } from "./pills";
 import { markUnsaved, type UnsavedValue } from "./unsaved-mark";
@@ -208,8 +208,18 @@ class Editing implements EditingPart {
     this.stopAttachments = [installPillRemoval(this.view, root), installCellKeys(this.view, root)];
   }
 
-  renderMarkdownCell(...args: Parameters<typeof renderMarkdownCell>): void {
-    renderMarkdownCell(...args);
+  renderTaskText(element: HTMLElement, row: ViewRow, column: SearchColumnDef, text: string): void {
+    const onToggleLine = (line: number) => {
+      // Another task may have been ticked since this was drawn.
+      const latest = this.view.parts.columns.rawValue(this.view.rowOf(row.id) ?? row, column.key);
+      const next = toggleTaskLine(latest, line);
+      this.patchLocalRow(row.id, column.key, next);
+      void this.commitCellValue(row.id, column.key, next);
+    };
+    renderMarkdownCell(element, text, {
+      sourceNoteId: row.id,
+      ...(this.isCellEditable(row, column) && { onToggleLine }),
+    });
   }
 
   dispose(): void {

@@ -25,16 +25,14 @@ export function renderMarkdownCell(element: HTMLElement, markdown: string, optio
     only.replaceWith(...only.childNodes);
   }
   if (!onToggleLine) return;
-  const toggle = (event: Event) => {
-    const box = (event.target as Element).closest<HTMLElement>("input.md-task-checkbox");
-    const line = Number(box?.dataset["mdLine"] ?? Number.NaN);
+  // A property rather than a listener: the same element is drawn again and again.
+  element.onclick = (event) => {
+    const box = event.target instanceof Element && event.target.closest<HTMLElement>("input.md-task-checkbox");
+    const line = box ? Number(box.dataset["mdLine"] ?? Number.NaN) : Number.NaN;
     if (!Number.isInteger(line) || line < 0) return;
     event.stopPropagation();
-    event.preventDefault();
     onToggleLine(line);
   };
-  // Marks and other changes of the box come from the text alone, which is drawn anew.
-  element.onclick = toggle;
 }
 
 const TASK_LINE = /^(\s*(?:[-*+]|\d+[.)])\s+)\[(.)\](.*)$/u;
@@ -48,4 +46,9 @@ export function toggleTaskLine<Text>(text: Text, lineIndex: number): Text | stri
   const [, prefix, marker, rest] = TASK_LINE.exec(line?.slice(0, line.length - end.length) ?? "") ?? [];
   if (prefix === undefined) return text;
   return lines.with(lineIndex, `${prefix}[${marker === " " ? "x" : " "}]${rest}${end}`).join("\n");
+}
+
+/** Whether a text has a task in it. */
+export function hasTasks(text: string): boolean {
+  return text.includes("[") && text.split("\n").some((line) => TASK_LINE.test(line));
 }

@@ -19,6 +19,7 @@ import { buildElement } from "../../../shell/kit/build-element";
 import { displayText } from "../../formulas/values";
 import { isChecked } from "../../relations/aggregate";
 import { terminalValueType } from "../../relations/columns";
+import { hasTasks } from "../cells/markdown-cell";
 import type { CardField, CardFieldOptions, SearchColumnDef, ViewRow } from "../contract/columns";
 import type { SearchViewData } from "../contract/options";
 import { renderPropertyMedia } from "../media/property-media";
@@ -30,6 +31,8 @@ export interface ContentContext {
   /** Something around the element answers presses on links and tags. A listener for each of many cells takes time. */
   readonly isInteractive?: boolean;
   readonly onHoverWikilink?: HoverWikilink | undefined;
+  /** Draws a text that has tasks in it. */
+  readonly drawTasks: (element: HTMLElement, row: ViewRow, column: SearchColumnDef, text: string) => void;
 }
 
 /** What drawings have started, such as loading a picture, by the element that they fill. */
@@ -111,7 +114,7 @@ function draw(element: HTMLElement, row: ViewRow, column: SearchColumnDef, conte
   }
   if (shown === "") return null;
   const media = renderPropertyMedia(element, value, { dataApi: context.data, imagePath: own?.type === "image" });
-  return media ?? drawMarkdown(element, shown, row, context);
+  return media ?? drawMarkdown(element, shown, row, column, context);
 }
 
 function drawText(element: HTMLElement, text: string): void {
@@ -120,13 +123,20 @@ function drawText(element: HTMLElement, text: string): void {
 }
 
 /** One line of Markdown of the row's note. Texts without any sign of it are most, and cost nothing. */
-function drawMarkdown(element: HTMLElement, text: string, row: ViewRow, context: ContentContext): Cleanup {
+function drawMarkdown(
+  element: HTMLElement,
+  text: string,
+  row: ViewRow,
+  column: SearchColumnDef,
+  context: ContentContext,
+): Cleanup {
   if (!/[[\]*_`~=#@<>:\\!$]/.test(text)) {
     drawText(element, text);
     return null;
   }
   const content = buildElement("span", { class: "quimbel-search-cell-text" });
-  renderInlineMarkdown(content, text.replace(/\s+/g, " "), { sourceNoteId: row.id, hideBlockAnchors: true });
+  if (hasTasks(text)) context.drawTasks(content, row, column, text);
+  else renderInlineMarkdown(content, text.replace(/\s+/g, " "), { sourceNoteId: row.id, hideBlockAnchors: true });
   element.append(content);
   for (const link of content.querySelectorAll<HTMLElement>(".md-wikilink")) {
     link.dataset["wikilinkSourceNoteId"] = row.id;

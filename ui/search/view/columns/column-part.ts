@@ -2,7 +2,7 @@ import { currentPropertyDefinitions, getPropertyDefinitionStore } from "../../..
 import type { SearchColumnDef, TableColumn } from "../contract/columns";
 import type { ColumnPart } from "../contract/parts";
 import type { SearchView } from "../contract/view";
-import { renderContent, resolveCardField } from "./cell-content";
+import { type ContentContext, renderContent, resolveCardField } from "./cell-content";
 import { groupKeyCandidates, sortKeyCandidates } from "./choices";
 import { CALCULATION_LABELS, footerCalculations, footerTotalsOf, presentationOptionsOf, totalOf } from "./presentation";
 import { resolveSearchColumn } from "./resolve-column";
@@ -31,7 +31,11 @@ export function createColumnPart(view: SearchView): ColumnPart {
     }
     return column;
   };
-  const context = () => ({ data: view.data, onHoverWikilink: view.options.onHoverWikilink });
+  const context = (): ContentContext => ({
+    data: view.data,
+    onHoverWikilink: view.options.onHoverWikilink,
+    drawTasks: (...task) => view.parts.editing.renderTaskText(...task),
+  });
   return {
     resolve,
     tableColumns() {

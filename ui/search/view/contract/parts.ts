@@ -121,16 +121,8 @@ export interface EditingPart extends ViewPart {
   hasUnsaved(id: string, key: string): boolean;
   /** Called for each new root: wires pills, and what else is pressed in cells. */
   attach?(root: HTMLElement): void;
-  /** A text as a cell shows it. */
-  renderMarkdownCell?(
-    element: HTMLElement,
-    markdown: string,
-    options?: {
-      readonly block?: boolean;
-      readonly sourceNoteId?: string;
-      readonly onToggleLine?: (line: number) => void;
-    },
-  ): void;
+  /** Draws a text that has tasks in it. They can be ticked where the value can be edited. */
+  renderTaskText(element: HTMLElement, row: ViewRow, column: SearchColumnDef, text: string): void;
 }
 
 export interface FilterPart extends ViewPart {
