@@ -1,0 +1,23 @@
+import { expect, it, vi } from "vitest";
+import { openTestVault } from "../../../vault/data-layer/test-vault";
+import { applyBulkTagChanges, reversed } from "./tag-changes";
+
+it("changes what it can, names the rest, and takes back only what it did", async () => {
+  const { data, fs, text } = await openTestVault();
+  const a = await data.create("note", { title: "A", tags: ["home"] }, "Text.", "");
+  const b = await data.create("note", { title: "B", tags: ["home", "spring"] }, "Text.", "");
+  const error = vi.spyOn(console, "error").mockImplementation(() => {});
+  const known = new Map([a, b, "gone"].map((id) => [id, new Set(id === b ? ["home", "spring"] : ["home"])]));
+  const change = { added: ["spring"], removed: ["home"] };
+  const done = await applyBulkTagChanges(known, new Map([...known.keys()].map((id) => [id, change])), data);
+  expect([[...done.changed.keys()], done.failed]).toEqual([[a, b], ["gone"]]);
+  expect(error).toHaveBeenCalled();
+  error.mockRestore();
+
+  // Somebody gives the note another tag before it is taken back.
+  const changed = (await text("A.md"))!.replace("spring", "spring, later");
+  await fs.write("A.md", new TextEncoder().encode(changed));
+  await applyBulkTagChanges(new Map([a, b].map((id) => [id, new Set(["spring"])])), reversed(done.changed), data);
+  expect((await text("A.md"))!.match(/later|home|spring/g)).toEqual(["later", "home"]);
+  expect((await text("B.md"))!.match(/home|spring/g)).toEqual(["spring", "home"]);
+});
