@@ -298,7 +298,10 @@ class MemoryLinkIndex<Meta extends LinkedNoteMeta> implements LinkIndex<Meta> {
   }
 
   linkSourcesForTitle(title: string): string[] {
-    return [...new Set([...this.byTitle.ids(noteTitleKey(title)), ...this.byFileName.ids(fileNameKey(title))])];
+    const key = noteTitleKey(title);
+    // Of a file's name, links may write the ending too.
+    const written = [key, `${key}.md`, `${key}.markdown`].flatMap((name) => [...this.byTitle.ids(name)]);
+    return [...new Set([...written, ...this.byFileName.ids(fileNameKey(title))])];
   }
 
   listBacklinks(noteId: string): BacklinkEntry<Meta>[] {

@@ -9,6 +9,8 @@ import { openTestVault, type TestVault } from "./test-vault";
 /** Few, so that names clash all the time. */
 const TITLES = ["Plan", "plan", "Road", "Ä", "A b", "Plan-2", "Untitled", "x.y", "100% (sure)"];
 const FOLDERS = ["", "Work", "Work/Deep", "Home"];
+/** Of files that other programs write. Signs that end a link are what nobody can link to by name. */
+const FILE_NAMES = ["Plan", "found-1", "C# notes", "a^b", "ü ß", "x.y", "Road", "100% done"];
 
 /** What may be refused, in the middle of everything else that goes on. */
 const REFUSALS =
@@ -16,7 +18,7 @@ const REFUSALS =
 
 interface Link {
   readonly alias: string;
-  /** The note that it means. */
+  /** The note that it means. A file without an id goes by its own word. */
   readonly targetId: string;
 }
 
@@ -38,6 +40,8 @@ export class ModelRun {
   /** The words of each note's text. */
   private readonly texts = new Map<string, readonly string[]>();
   private readonly links = new Map<string, readonly Link[]>();
+  /** The words of the files without an id, each in no other file. */
+  private readonly bare = new Set<string>();
 
   constructor(seed: number) {
     this.random = randomFrom(seed);
@@ -136,7 +140,8 @@ export class ModelRun {
       // It brings back old links, which nobody could tell from those of another change.
       [isAlone ? 2 : 0, (meta) => this.restoreVersion(meta)],
       [3, (meta) => this.writeOutside(meta)],
-      [1, () => this.createOutside()],
+      [isAlone ? 4 : 0, () => this.createOutside()],
+      [isAlone ? 3 : 0, () => this.moveBareFile()],
     ];
     let left = this.random() * actions.reduce((sum, [weight]) => sum + weight, 0);
     for (const [weight, action] of actions) {
@@ -165,16 +170,33 @@ export class ModelRun {
 
   private async link(meta: NoteMeta): Promise<void> {
     const { data } = this.vault;
-    const target = this.pick(data.listAllMeta());
     const alias = this.word("L");
+    const text = this.linkTo(alias);
+    const isProperty = text.startsWith("[[") && this.random() < 0.3;
+    this.log.push(`link ${at(meta)}${isProperty ? " in a property" : ""}: ${text}`);
+    if (!isProperty) return this.changeBody(meta.id, (body) => `${body}\n${text}`);
+    await data._lockedWrite(meta.id, async () => {
+      await data._doUpdate(meta.id, { [alias]: text }, undefined, "manual");
+      this.learnText(meta.id, this.fs.texts()[notePath(requireMeta(data, meta.id))]!);
+    });
+  }
+
+  /** In one of the ways in which people and programs write links. */
+  private linkTo(alias: string): string {
+    const { data } = this.vault;
+    const bare = data.index.listBareFiles().filter((file) => this.wordOf(notePath(file)) !== null);
+    const { title, ...target } = this.pick([...data.listAllMeta(), ...bare]);
     const path = notePath(target);
-    const text = this.pick([
-      `[[${target.title}|${alias}]]`,
-      `[[${path.slice(0, -".md".length)}|${alias}]]`,
-      `[${alias}](/${path.split("/").map(encodeURIComponent).join("/")})`,
+    const name = path.slice(path.lastIndexOf("/") + 1);
+    const address = path.split("/").map(encodeURIComponent).join("/");
+    return this.pick([
+      `[[${title}|${alias}]]`,
+      `[[${path.replace(/\.md$/, "")}|${alias}]]`,
+      `[[${name.replace(/\.md$/, "")}|${alias}]]`,
+      `[[${name}|${alias}]]`,
+      `[${alias}](/${address})`,
+      `<br>\n[${alias}](/${address})`,
     ]);
-    this.log.push(`link ${at(meta)} to ${at(target)}: ${text}`);
-    await this.changeBody(meta.id, (body) => `${body}\n${text}`);
   }
 
   /** Changes a text as an editor does, that knows what it changes. */
@@ -185,7 +207,7 @@ export class ModelRun {
       if (!note) throw new Error("Note not found");
       const body = change(note.content);
       await data._doUpdate(noteId, {}, body, "manual");
-      this.learnText(noteId, body);
+      this.learnText(noteId, this.fs.texts()[notePath(requireMeta(data, noteId))]!);
     });
   }
 
@@ -276,15 +298,78 @@ export class ModelRun {
   private async createOutside(): Promise<void> {
     const { data } = this.vault;
     const word = this.word();
-    const path = `Found ${this.count}.md`;
-    this.log.push(`another program creates ${path}`);
-    this.putOutside(path, word);
+    const path = [this.pick(FOLDERS), `${this.pick(FILE_NAMES)}.md`].filter(Boolean).join("/");
+    if (Object.keys(this.fs.texts()).some((other) => other.toLowerCase() === path.toLowerCase())) return;
+    const [inText, inHeader] = [this.word("L"), this.word("L")];
+    const link = data.listAllMeta().length > 0 ? this.linkTo(inText) : "";
+    const header = this.random() < 0.5 ? `---\nup: "[[${this.pick(TITLES)}|${inHeader}]]"\n# mine\n---\n` : "";
+    this.log.push(`another program creates ${path}: ${header}${word} ${link}`);
+    this.putOutside(path, `${header}${word}\n${link}\n`);
     await data._catchUpVault();
-    const bare = data.listBare().find(({ filename }) => filename === path);
-    if (!bare || this.random() < 0.3) return;
-    const id = await data.adoptAndOpen(bare);
+    this.bare.add(word);
+    // Nobody could keep links from meaning a file that somebody else gives their name.
+    for (const [source, links] of this.links) {
+      const written = new Map(linksIn(this.textOf(source)).map((link) => [link.alias, link]));
+      const isSame = ({ alias, targetId }: Link) =>
+        written.has(alias) && this.follow(this.keyOf(source), written.get(alias)!) === targetId;
+      this.links.set(source, links.filter(isSame));
+    }
+    this.learnLinks(word, this.fs.texts()[path]!);
+    const file = data.index.getBareFile(path);
+    if (!file || this.random() < 0.6) return;
+    const id = await data.adoptAndOpen(file);
     this.log.push(`adopted ${path} as ${id}`);
+    this.adopted(word, id);
+  }
+
+  private async moveBareFile(): Promise<void> {
+    const { data } = this.vault;
+    const files = data.index.listBareFiles();
+    if (files.length === 0) return;
+    const path = notePath(this.pick(files));
+    const [name, folder] = [`${this.pick(FILE_NAMES)}.md`, this.pick(FOLDERS)];
+    const isRename = this.random() < 0.5;
+    this.log.push(isRename ? `rename ${path} to ${name}` : `move ${path} to "${folder}"`);
+    if (isRename) await data.renameVaultFile(path, name);
+    else await data.moveVaultFile(path, folder);
+  }
+
+  /** From now on the file goes by its id. */
+  private adopted(word: string, id: string): void {
+    this.bare.delete(word);
     this.texts.set(id, [word]);
+    this.links.set(id, this.links.get(word) ?? []);
+    this.links.delete(word);
+    for (const [source, links] of this.links) {
+      this.links.set(
+        source,
+        links.map((link) => (link.targetId === word ? { ...link, targetId: id } : link)),
+      );
+    }
+  }
+
+  /** The word of the file without an id at a path. */
+  private wordOf(path: string): string | null {
+    const text = this.fs.texts()[path] ?? "";
+    return wordsIn(text).find((word) => this.bare.has(word)) ?? null;
+  }
+
+  private pathOf(word: string): string | null {
+    return (
+      Object.entries(this.fs.texts()).find(([path, text]) => !path.startsWith(".") && text.includes(word))?.[0] ?? null
+    );
+  }
+
+  private textOf(source: string): string {
+    const meta = this.vault.data.index.getNoteMeta(source);
+    const path = meta ? notePath(meta) : this.pathOf(source);
+    return (path === null ? undefined : this.fs.texts()[path]) ?? "";
+  }
+
+  /** Where a link leads, in the model's words. */
+  private follow(source: string, link: Omit<WrittenLink, "alias">): string | null {
+    const key = resolve(this.vault.data, source, link);
+    return key?.startsWith("/") ? this.wordOf(key.slice(1)) : key;
   }
 
   private putOutside(path: string, text: string): void {
@@ -294,20 +379,28 @@ export class ModelRun {
 
   // The model
 
-  private learnText(noteId: string, body: string): void {
-    const { data } = this.vault;
-    this.texts.set(noteId, wordsIn(body));
-    const known = new Map(this.links.get(noteId)?.map(({ alias, targetId }) => [alias, targetId]));
-    const links = linksIn(body).flatMap(({ alias, ...link }) => {
-      const targetId = known.get(alias) ?? resolve(data, noteId, link);
+  private learnText(noteId: string, text: string): void {
+    this.texts.set(noteId, wordsIn(text));
+    this.learnLinks(noteId, text);
+  }
+
+  private learnLinks(source: string, text: string): void {
+    const known = new Map(this.links.get(source)?.map(({ alias, targetId }) => [alias, targetId]));
+    const links = linksIn(text).flatMap(({ alias, ...link }) => {
+      const targetId = known.get(alias) ?? this.follow(this.keyOf(source), link);
       return targetId === null ? [] : [{ alias, targetId }];
     });
-    this.links.set(noteId, links);
+    this.links.set(source, links);
+  }
+
+  private keyOf(source: string): string {
+    return this.bare.has(source) ? `/${this.pathOf(source)}` : source;
   }
 
   private async learnNote(noteId: string): Promise<void> {
-    const note = await this.vault.data.get(noteId);
-    if (note) this.learnText(noteId, note.content);
+    const meta = this.vault.data.index.getNoteMeta(noteId);
+    const text = meta && this.fs.texts()[notePath(meta)];
+    if (text !== null && text !== undefined) this.learnText(noteId, text);
   }
 
   /** After a failure, what it concerned may or may not have happened. Links have no such excuse. */
@@ -315,6 +408,11 @@ export class ModelRun {
     const present = new Set(this.vault.data.listAllMeta().map(({ id }) => id));
     for (const id of [...this.texts.keys()]) if (!present.has(id)) this.forget(id);
     for (const id of present) await this.learnNote(id);
+    for (const word of this.bare) {
+      const path = this.pathOf(word);
+      const note = path === null ? null : this.vault.data.index.getNoteMetaByPath(path);
+      if (note) this.adopted(word, note.id);
+    }
   }
 
   private forget(noteId: string): void {
@@ -343,24 +441,33 @@ export class ModelRun {
       paths.add(key);
       const text = files[path];
       if (text === undefined) this.fail(`The file of ${at(meta)} is missing.`);
-      const { frontmatter, content } = parseNoteFile(encode(text!));
+      const { frontmatter } = parseNoteFile(encode(text!));
       if (frontmatter["id"] !== meta.id) this.fail(`Another note is in the file of ${at(meta)}.`);
       const words = this.texts.get(meta.id) ?? [];
-      if (wordsIn(content).join() !== words.join())
-        this.fail(`${at(meta)} should hold ${words}, but it says ${content}`);
-
-      const links = new Map(linksIn(content).map((link) => [link.alias, link]));
-      for (const { alias, targetId } of this.links.get(meta.id) ?? []) {
-        const link = links.get(alias);
-        if (!link) this.fail(`The link ${alias} is gone from ${at(meta)}.`);
-        const found = resolve(data, meta.id, link!);
-        if (found !== targetId) {
-          const target = data.index.getNoteMeta(targetId);
-          this.fail(`The link ${link!.text} in ${at(meta)} should lead to ${target && at(target)}, not ${found}.`);
-        }
-      }
+      if (wordsIn(text!).join() !== words.join()) this.fail(`${at(meta)} should hold ${words}, but it says ${text}`);
+      this.checkLinks(meta.id, meta.id, path, text!);
+    }
+    for (const word of this.bare) {
+      const path = this.pathOf(word);
+      if (path === null) this.fail(`The file with ${word} is gone.`);
+      this.checkLinks(word, `/${path}`, path!, files[path!]!);
     }
     for (const id of this.texts.keys()) if (!data.index.getNoteMeta(id)) this.fail(`The note ${id} is gone.`);
+  }
+
+  private checkLinks(source: string, key: string, path: string, text: string): void {
+    const { data } = this.vault;
+    const links = new Map(linksIn(text).map((link) => [link.alias, link]));
+    for (const { alias, targetId } of this.links.get(source) ?? []) {
+      const link = links.get(alias);
+      if (!link) this.fail(`The link ${alias} is gone from ${path}.`);
+      const found = this.follow(key, link!);
+      if (found === targetId) continue;
+      const target = data.index.getNoteMeta(targetId);
+      this.fail(
+        `The link ${link!.text} in ${path} should lead to ${target ? at(target) : this.pathOf(targetId)}, not ${found}.`,
+      );
+    }
   }
 
   /** The index that grew with the changes is the one that a look at all files gives. */
@@ -419,12 +526,17 @@ function linksIn(text: string): WrittenLink[] {
   }));
 }
 
-function resolve(data: TestVault["data"], sourceNoteId: string, { wiki, path }: Omit<WrittenLink, "alias">) {
+function requireMeta(data: TestVault["data"], noteId: string): NoteMeta {
+  const meta = data.index.getNoteMeta(noteId);
+  if (!meta) throw new Error("Note not found");
+  return meta;
+}
+
+function resolve(data: TestVault["data"], source: string, { wiki, path }: Omit<WrittenLink, "alias">) {
   if (path !== undefined) {
-    return data.index.getNoteMetaByPath(decodeURIComponent(path).replace(/^\//, ""))?.id ?? null;
+    return data.index.getFileKey(decodeURIComponent(path).replace(/^\//, ""));
   }
-  const target = parseWikilinkTarget(wiki!);
-  return data._resolveWikilinkNoteId(target, { sourceNoteId, targetSpec: target }).noteId;
+  return data._resolveLinkedFile(source, parseWikilinkTarget(wiki!));
 }
 
 function wordsIn(text: string): string[] {

@@ -37,6 +37,7 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
       if (options.links === false) return null;
       const files: ChangedFile[] = [];
       const names: string[] = [];
+      const isRenamed = moves.some(({ title }) => title !== undefined) || moves.some(isFileRename);
       for (const { from, to, title } of movedFiles(data, moves)) {
         const key = data.index.getFileKey(from);
         const file = key === null ? null : data.index.getLinkedFile(key);
@@ -45,9 +46,12 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
         files.push({ id, title: oldTitle, subdir, ...(filename !== undefined && { filename }) });
         const name = baseNameOf(splitPath(to).filename);
         if (title !== undefined) names.push(title);
-        if (name !== baseNameOf(filename ?? "")) names.push(name);
+        // A taken name gets a number.
+        if (name !== baseNameOf(filename ?? "")) names.push(...numbered(name));
+        else if (splitPath(to).subdir !== subdir && !isInFolderMove(moves, from))
+          names.push(...numbered(name).slice(1));
       }
-      return planLinks(data, files, names);
+      return planLinks(data, files, names, isRenamed);
     },
     async apply({ moves, options }, plan) {
       const links = options.links || {};
@@ -56,6 +60,19 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
       }
     },
   };
+}
+
+/** The names that a file may get: the wanted one, or with one of the first numbers. */
+export function numbered(name: string): string[] {
+  return [name, ...[2, 3, 4, 5, 6, 7, 8, 9].map((number) => `${name}-${number}`)];
+}
+
+function isFileRename({ from, to }: PlannedMove): boolean {
+  return splitPath(from).filename !== splitPath(to).filename;
+}
+
+function isInFolderMove(moves: readonly PlannedMove[], path: string): boolean {
+  return !moves.some(({ from }) => from === path);
 }
 
 /** Each Markdown file that is about to move, also those in folders. */
@@ -80,11 +97,12 @@ export async function planLinks(
   data: DataLayerInternals,
   files: readonly ChangedFile[],
   names: readonly string[],
+  isRenamed = false,
 ): Promise<LinkPlan | null> {
   const { deps, index } = data;
   if (deps.settings?.get("wikilinks.autoUpdate") === false) return null;
   const keepsOthers = deps.settings?.get("wikilinks.preserveLinkIntent") !== false;
-  const changed = new Set(files.map(({ id }) => id));
+  const changed = new Map(files.map(({ id, title }) => [id, noteTitleKey(title)]));
   const taken = new Set(names.map(noteTitleKey));
   const sources = new Set<string>();
   for (const { id } of files) {
@@ -98,11 +116,11 @@ export async function planLinks(
       for (const source of index.links.linkSourcesForTitle(name)) sources.add(source);
     }
   }
-  const isRenamed = names.length > 0;
   /** Most links name a moved note by a title that no other file has. They lead there whatever happens. */
   const isAtStake = (normalized: string, qualified: boolean, target: string) => {
-    if (changed.has(target) && (qualified || isRenamed)) return true;
     const name = normalized.slice(normalized.lastIndexOf("/") + 1);
+    const title = changed.get(target);
+    if (title !== undefined && (qualified || isRenamed || name !== title)) return true;
     return taken.has(name) || taken.has(baseNameOf(name)) || index.countFilesNamed(name) > 1;
   };
   const port = data._refactorDeps();

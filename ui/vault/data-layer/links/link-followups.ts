@@ -6,7 +6,7 @@ import { createIndexChangeBatch } from "../../index/change-batch";
 import { baseNameOf } from "../../index/path-rules";
 import { keepFollowerPlan } from "../file-operations/operation-records";
 import type { DataLayerInternals } from "../internals";
-import { followLinks, planLinks } from "./link-follower";
+import { followLinks, numbered, planLinks } from "./link-follower";
 import { inLinkTurn, isLinkTurnFree } from "./link-turns";
 import { linkMaintenance } from "./link-upkeep";
 
@@ -69,7 +69,7 @@ export async function prepareCreateDisambiguation(
   title: string,
 ): Promise<((progress?: LinkRewriteProgress) => Promise<void>) | null> {
   if (data.deps.settings?.get("wikilinks.preserveLinkIntent") === false) return null;
-  const plan = await planLinks(data, [], [title, baseNameOf(noteFilenameForTitle(title))]);
+  const plan = await planLinks(data, [], [title, ...numbered(baseNameOf(noteFilenameForTitle(title)))]);
   if (!plan) return null;
   const forget = await keepFollowerPlan(data, "links", plan);
   return async (progress) => {

@@ -70,7 +70,7 @@ it("moves a note with its files and its links", async () => {
     "Work/Plan.md",
     "img/photo.png",
   ]);
-  expect(await vault.text("A.md")).toContain("[p](Work/Plan-2.md) [[Plan-2]]");
+  expect(await vault.text("A.md")).toContain("[p](Work/Plan-2.md) [[Work/Plan-2]]");
   expect(await vault.text("Work/Plan-2.md")).toContain("![](../img/photo.png)");
   expect(await vault.text("Work/Plan.md")).toBe("another program's file");
 });

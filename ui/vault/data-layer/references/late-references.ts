@@ -11,6 +11,7 @@ import {
   type ReferenceRepairPlan,
 } from "../../references/repair-plan";
 import { resolveRecordReferences } from "../../references/resolve-target";
+import { composeMoves } from "../file-operations/move-outcomes";
 import type { DataLayerInternals } from "../internals";
 import type { FileMove } from "../operations/moves";
 import { joinRepairs } from "./joined-repairs";
@@ -76,12 +77,13 @@ export class LateReferences {
       // In the turn of all moves, so that no file moves meanwhile.
       await data._lockedVaultConfigWrite(data._referenceOperationPath, async () => {
         await references.flush();
-        const [{ moves, done }] = waiting as [LateMove];
-        const plans = await this.plan();
+        const followed = [...waiting];
+        // As one, since a file without an id is found only by where the last of them has put it.
+        const moves = followed.map((each) => each.moves).reduce(composeMoves);
+        const plans = await this.plan(moves);
         check();
         if (plans.length > 0) await this.repair(moves, plans);
-        waiting.shift();
-        done();
+        for (const { done } of waiting.splice(0, followed.length)) done();
       });
     }
   }
@@ -107,20 +109,19 @@ export class LateReferences {
     await data._repairReferences(record).catch((error) => console.warn("References could not follow", error));
   }
 
-  /** What the sources need for the oldest move. They are read as if neither it nor a later one had happened. */
-  private async plan(): Promise<ReferenceRepairPlan[]> {
+  /** What the sources need. They are read as if none of the moves had happened. */
+  private async plan(all: readonly FileMove[]): Promise<ReferenceRepairPlan[]> {
     const { data, waiting } = this;
     const past = new Past(
       await data._referenceResolution(),
       waiting.map(({ moves }) => moves),
     );
-    const { moves } = waiting[0]!;
     const plans: ReferenceRepairPlan[] = [];
     const slices = new Slices();
     for (const record of [...data._referenceSources().index.records()]) {
       if (slices.due()) await slices.rest();
       if (!record.references.some(({ target }) => target.kind === "path")) continue;
-      const plan = planReferenceRepair(past.recordOf(record), moves);
+      const plan = planReferenceRepair(past.recordOf(record), all);
       if (plan.edits.length > 0) plans.push(plan);
     }
     return plans;
