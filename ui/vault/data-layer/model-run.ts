@@ -4,6 +4,7 @@ import { notePath } from "../index/path-rules";
 import type { NoteMeta } from "../index/records";
 import type { DataLayerDeps } from "./deps";
 import { parseNoteFile } from "./notes/note-files";
+import { knownFolder } from "./notes/note-names";
 import { openTestVault, type TestVault } from "./test-vault";
 
 /** Few, so that names clash all the time. */
@@ -185,12 +186,14 @@ export class ModelRun {
   private linkTo(alias: string): string {
     const { data } = this.vault;
     const bare = data.index.listBareFiles().filter((file) => this.wordOf(notePath(file)) !== null);
-    const { title, ...target } = this.pick([...data.listAllMeta(), ...bare]);
+    const pictures = data.index.listAssetMeta().filter(({ path }) => this.wordOf(path) !== null);
+    const target = this.pick([...data.listAllMeta(), ...bare, ...pictures]);
     const path = notePath(target);
     const name = path.slice(path.lastIndexOf("/") + 1);
     const address = path.split("/").map(encodeURIComponent).join("/");
+    if (!("title" in target)) return this.pick([`![${alias}](/${address})`, `<br>\n![${alias}](/${address})`]);
     return this.pick([
-      `[[${title}|${alias}]]`,
+      `[[${target.title}|${alias}]]`,
       `[[${path.replace(/\.md$/, "")}|${alias}]]`,
       `[[${name.replace(/\.md$/, "")}|${alias}]]`,
       `[[${name}|${alias}]]`,
@@ -298,8 +301,17 @@ export class ModelRun {
   private async createOutside(): Promise<void> {
     const { data } = this.vault;
     const word = this.word();
-    const path = [this.pick(FOLDERS), `${this.pick(FILE_NAMES)}.md`].filter(Boolean).join("/");
+    const isPicture = this.random() < 0.3;
+    const name = `${this.pick(FILE_NAMES)}${isPicture ? ".png" : ".md"}`;
+    const path = [knownFolder(data, this.pick(FOLDERS)), name].filter(Boolean).join("/");
     if (Object.keys(this.fs.texts()).some((other) => other.toLowerCase() === path.toLowerCase())) return;
+    if (isPicture) {
+      this.log.push(`another program creates ${path}: ${word}`);
+      this.putOutside(path, word);
+      await data._catchUpVault();
+      this.bare.add(word);
+      return;
+    }
     const [inText, inHeader] = [this.word("L"), this.word("L")];
     const link = data.listAllMeta().length > 0 ? this.linkTo(inText) : "";
     const header = this.random() < 0.5 ? `---\nup: "[[${this.pick(TITLES)}|${inHeader}]]"\n# mine\n---\n` : "";
@@ -324,10 +336,10 @@ export class ModelRun {
 
   private async moveBareFile(): Promise<void> {
     const { data } = this.vault;
-    const files = data.index.listBareFiles();
+    const files = [...data.index.listBareFiles(), ...data.index.listAssetMeta()];
     if (files.length === 0) return;
     const path = notePath(this.pick(files));
-    const [name, folder] = [`${this.pick(FILE_NAMES)}.md`, this.pick(FOLDERS)];
+    const [name, folder] = [`${this.pick(FILE_NAMES)}${path.slice(path.lastIndexOf("."))}`, this.pick(FOLDERS)];
     const isRename = this.random() < 0.5;
     this.log.push(isRename ? `rename ${path} to ${name}` : `move ${path} to "${folder}"`);
     if (isRename) await data.renameVaultFile(path, name);
@@ -534,7 +546,8 @@ function requireMeta(data: TestVault["data"], noteId: string): NoteMeta {
 
 function resolve(data: TestVault["data"], source: string, { wiki, path }: Omit<WrittenLink, "alias">) {
   if (path !== undefined) {
-    return data.index.getFileKey(decodeURIComponent(path).replace(/^\//, ""));
+    const file = decodeURIComponent(path).replace(/^\//, "");
+    return data.index.getFileKey(file) ?? (data.index.getAssetMeta(file) && `/${file}`);
   }
   return data._resolveLinkedFile(source, parseWikilinkTarget(wiki!));
 }

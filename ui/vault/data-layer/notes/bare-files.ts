@@ -25,12 +25,12 @@ export function reviseBareFile(
       return patchNoteFile(rawText, { ...frontmatter, ...fields }, body);
     });
     if (!bytes) return;
-    const stat = await data.fs.stat(path);
-    // Changed again since, the file is read by whoever hears of that.
-    const isOurs = stat?.size === bytes.length;
+    const stat = await data.fs.stat(path).catch(() => null);
+    // Nothing may fail any more: the file is written. Without a time of its own, the next look reads it again.
+    const modifiedAt = stat?.size === bytes.length ? stat.modifiedAt : 0;
     await data.index.reindexVaultPath(data.fs, path, "modified", batch, {
       authoritative: true,
-      ...(isOurs && { snapshot: { bytes, size: stat.size, modifiedAt: stat.modifiedAt } }),
+      snapshot: { bytes, size: bytes.length, modifiedAt },
     });
   });
 }
