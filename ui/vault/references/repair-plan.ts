@@ -99,7 +99,21 @@ function repairedText({ kind, raw, pathStyle }: ReferenceEntry, source: MovedFil
   const suffixStart = raw.search(/[?#]/);
   const suffix = suffixStart < 0 ? "" : raw.slice(suffixStart);
   const isMarkdown = kind === "markdown-link" || kind === "markdown-image";
-  return (isMarkdown ? encodeForMarkdown(path) : encodeForWikilink(path)) + suffix;
+  const encoded = isMarkdown ? encodeForMarkdown(path) : encodeForWikilink(path);
+  return withKnownSpelling(encoded, suffix === "" ? raw : raw.slice(0, suffixStart)) + suffix;
+}
+
+/** What stays of a path is written as it was: there is more than one way to write a blank or a bracket. */
+function withKnownSpelling(path: string, old: string): string {
+  const before = old.split("/").reverse();
+  const after = path.split("/").reverse();
+  const isSame = (name: string, at: number) => {
+    const read = parseLocalLinkDestination(name)?.path;
+    return read !== undefined && read === parseLocalLinkDestination(before[at] ?? "")?.path;
+  };
+  const changed = after.findIndex((name, at) => !isSame(name, at));
+  const kept = changed < 0 ? after.length : changed;
+  return [...before.slice(0, kept), ...after.slice(kept)].reverse().join("/");
 }
 
 function repairedImageProperty(raw: string, target: MovedFile): string | null {
