@@ -24,6 +24,7 @@ import type { PageParams } from "../../ui/shell/workspace-renderer/records/layou
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { ActionPanel } from "./actions/action-panel";
 import { type ApprovalMode, RememberedApprovals } from "./approval/policy";
 import { type ContextView, contextWarning, describeContext, tabTitle } from "./context/context-chip";
 import { openContextPicker } from "./context/context-picker";
@@ -60,6 +61,7 @@ export class AssistantPage {
   private contextLoads = 0;
   /** The person was told that the device keeps no more of this conversation. */
   private toldTooLong = false;
+  private readonly actions: ActionPanel;
   private readonly endings: (() => void)[];
 
   constructor(
@@ -80,7 +82,7 @@ export class AssistantPage {
       openContext: () => this.openPicker(),
       startNew: () => this.startNew(),
       save: () => void this.save(),
-      showActions: () => {},
+      showActions: () => this.actions.toggle(),
       addKey: () => this.showAiSettings(),
     });
     const { element, scroller, column } = this.elements;
@@ -88,7 +90,9 @@ export class AssistantPage {
       scroller,
       (name) => ASSISTANT_TOOLS.find((tool) => tool.name === name)?.isWrite === true,
     );
+    this.actions = new ActionPanel(vault, () => this.focus());
     column.append(this.transcript.element);
+    element.append(this.actions.element);
     this.turns = new TurnRunner(this);
     this.conversation = this.openConversation(ctx.initialParams ?? {});
     container.replaceChildren(element);
@@ -201,7 +205,7 @@ export class AssistantPage {
     if (this.isDestroyed || load !== this.contextLoads) return;
     conversation.context = context;
     // The model gets the note's text with each question, so what it writes was made from that.
-    for (const { id, content } of context.items) conversation.readBodies.set(id, content);
+    for (const { id, content } of context.items) conversation.lastRead.bodies.set(id, content);
     this.refresh();
   }
 

@@ -29,6 +29,11 @@ export function previewSection(label: string): HTMLElement {
   return buildElement("p", { class: "ai-preview-section" }, buildElement("strong", { text: label }));
 }
 
+/** The text itself, for those who want to see what a rendering hides: addresses and comments. */
+export function previewSource(text: string): HTMLElement {
+  return buildElement("details", null, buildElement("summary", { text: "Show as text" }), previewCode(text));
+}
+
 /** Nothing of the web is loaded before the person has agreed. */
 export function previewMarkdown(text: string): HTMLElement {
   const element = buildElement("div", { class: "ai-preview-markdown" });

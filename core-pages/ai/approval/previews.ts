@@ -1,5 +1,10 @@
+import { joinPath } from "../../../shared/fs/paths";
 import type { AssistantData, ToolApprovalRequest, ToolInput } from "../../../ui/ai/assistant/contracts";
+import { trimFolderPath } from "../tools/input";
+import { readIds } from "../tools/move-tool";
 import { type NoteUpdatePlan, planNoteUpdate } from "../tools/note-tools";
+import { vaultActionPreview } from "./bulk-preview";
+import { canvasUpdatePreview } from "./canvas-preview";
 import {
   previewBody,
   previewChanges,
@@ -8,6 +13,7 @@ import {
   previewNote,
   previewRow,
   previewSection,
+  previewSource,
   type ToolPreview,
 } from "./preview-parts";
 
@@ -17,6 +23,9 @@ type BuildPreview = (request: ToolApprovalRequest, data: AssistantData) => ToolP
 const PREVIEWS: Readonly<Record<string, BuildPreview>> = {
   create_note: ({ input }) => newNotePreview(input),
   update_note: noteUpdatePreview,
+  update_canvas: canvasUpdatePreview,
+  vault_action: vaultActionPreview,
+  move_notes: noteMovePreview,
 };
 
 /** What the person is asked before a tool writes. */
@@ -67,6 +76,7 @@ function newNotePreview(input: ToolInput): ToolPreview {
       folder !== "" && previewRow("Folder", folder),
       previewSection("Body"),
       previewMarkdown(textOf(input, "body")),
+      textOf(input, "body") !== "" && previewSource(textOf(input, "body")),
     ),
   };
 }
@@ -97,6 +107,32 @@ async function noteUpdatePreview(
         previewSection("New body"),
         previewMarkdown(newBody),
       ],
+    ),
+  };
+}
+
+const SHOWN_MOVES = 30;
+
+async function noteMovePreview({ input }: ToolApprovalRequest, data: AssistantData): Promise<ToolPreview> {
+  const ids = readIds(input["ids"]);
+  const folder = trimFolderPath(input["target_folder"]);
+  const destination = folder || "(vault root)";
+  const lines: string[] = [];
+  for (const id of ids.slice(0, SHOWN_MOVES)) {
+    const note = await data.get(id).catch(() => null);
+    const title = note?.title ?? "";
+    lines.push(
+      note ? `${joinPath(note.subdir, title)}  →  ${joinPath(folder, title)}` : `${id} (not found — will fail)`,
+    );
+  }
+  if (ids.length > SHOWN_MOVES) lines.push(`+ ${ids.length - SHOWN_MOVES} more`);
+  return {
+    heading: `Move ${ids.length} note${ids.length === 1 ? "" : "s"} to ${destination}`,
+    message: "Folder-qualified links are updated automatically. Note content is unchanged.",
+    bodyNode: previewBody(
+      previewRow("Destination", destination),
+      previewRow("Notes", String(ids.length)),
+      previewCode(lines.join("\n")),
     ),
   };
 }

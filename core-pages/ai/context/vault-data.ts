@@ -26,6 +26,11 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
     const file = vault.listBare().find((bare) => bareFileId(joinPath(bare.subdir, bare.filename)) === id);
     return file && !file.private && !vault.getSearchedFile(id)?.locked ? file : null;
   };
+  const asMovedItem = (id: string) => {
+    const bare = findBare(id);
+    if (!bare) assertReadable(id);
+    return bare ? `raw:${joinPath(bare.subdir, bare.filename)}` : id;
+  };
   const shares = vault as SharedFolders;
   return {
     workspaceContext: getWorkspaceContext(),
@@ -88,8 +93,10 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
     },
     createFolder: (folder) => vault.createFolder(folder),
     async moveFiles(noteIds, folder) {
-      for (const id of noteIds) assertReadable(id);
-      return vault.moveFiles(noteIds, folder);
+      // A file without an id moves by its path.
+      const items = new Map(noteIds.map((id) => [asMovedItem(id), id]));
+      const failures = await vault.moveFiles([...items.keys()], folder);
+      return failures.map(({ item, reason }) => ({ item: items.get(item) ?? item, reason }));
     },
     saveAiAction: (action) => vault.saveAiAction(action),
     ...(shares.ownerShareRootForNote && {

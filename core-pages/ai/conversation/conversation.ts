@@ -1,4 +1,4 @@
-import type { AssistantContext, ContextScope } from "../../../ui/ai/assistant/contracts";
+import type { AssistantContext, ContextScope, LastRead } from "../../../ui/ai/assistant/contracts";
 import type { ChatMessage } from "../../../ui/ai/records/chat";
 
 /** The state of the conversation that a page shows. */
@@ -14,7 +14,7 @@ export interface Conversation {
   /** The last message is an answer that broke off. */
   isPartial: boolean;
   /** What the model last read of each note. */
-  readBodies: Map<string, string>;
+  lastRead: LastRead;
 }
 
 export const NO_CONTEXT: AssistantContext = { items: [] };
@@ -32,7 +32,7 @@ export function newConversation(
     history: [],
     inactiveHistory: [],
     isPartial: false,
-    readBodies: new Map(),
+    lastRead: { bodies: new Map(), canvases: new Map() },
   };
 }
 

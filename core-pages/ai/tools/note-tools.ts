@@ -15,7 +15,7 @@ export interface NoteUpdatePlan {
   readonly newBody?: string;
 }
 
-const createNote: AssistantTool = {
+export const createNote: AssistantTool = {
   name: "create_note",
   description: "Creates a note. The user sees it before it is saved, and may decline.",
   isWrite: true,
@@ -45,12 +45,12 @@ const createNote: AssistantTool = {
       writeSource(context),
     );
     context.actionTracker?.recordNote(id, title, "create");
-    context.readBodies?.set(id, body);
+    context.lastRead?.bodies.set(id, body);
     return `Created "${title}" (id: ${id}).`;
   },
 };
 
-const updateNote: AssistantTool = {
+export const updateNote: AssistantTool = {
   name: "update_note",
   description:
     'Gives a note a new title, a new text, or both. Read the note with "read_note" first, and give the whole new text: ' +
@@ -66,7 +66,10 @@ const updateNote: AssistantTool = {
     },
     required: ["id"],
   },
-  prepare: async (input, context) => ({ plan: await planNoteUpdate(input, context) }),
+  async prepare(input, context) {
+    const plan = await planNoteUpdate(input, context);
+    return { plan, skipConfirmation: plan.newTitle === undefined && plan.newBody === undefined };
+  },
   async execute(input, context, preparation) {
     const plan = (preparation?.plan as NoteUpdatePlan | undefined) ?? (await planNoteUpdate(input, context));
     const { noteId, title, newTitle, body, newBody } = plan;
@@ -86,15 +89,12 @@ const updateNote: AssistantTool = {
       writeSource(context),
     );
     context.actionTracker?.recordNote(id, title, "update");
-    context.readBodies?.set(id, written);
+    context.lastRead?.bodies.set(id, written);
     return `Updated "${newTitle ?? title}" (id: ${id}).`;
   },
 };
 
-export async function planNoteUpdate(
-  input: ToolInput,
-  context: Pick<AssistantToolContext, "readBodies"> & AssistantToolContext,
-): Promise<NoteUpdatePlan> {
+export async function planNoteUpdate(input: ToolInput, context: AssistantToolContext): Promise<NoteUpdatePlan> {
   const noteId = textInput(input, "id");
   const newTitle = optionalText(input, "title")?.trim();
   const given = optionalText(input, "body");
@@ -102,7 +102,7 @@ export async function planNoteUpdate(
   const { type, title = "", content } = await requireNote(context, noteId);
   // The model's text was made from what it read. What was typed since then stays.
   const newBody =
-    given === undefined ? content : carryChange(context.readBodies?.get(noteId) ?? content, given, content);
+    given === undefined ? content : carryChange(context.lastRead?.bodies.get(noteId) ?? content, given, content);
   return {
     kind: "update_note",
     noteId,
@@ -113,5 +113,3 @@ export async function planNoteUpdate(
     ...(newBody !== content && { newBody }),
   };
 }
-
-export const NOTE_TOOLS: readonly AssistantTool[] = [createNote, updateNote];

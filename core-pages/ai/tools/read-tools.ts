@@ -79,7 +79,7 @@ const readNote: AssistantTool = {
   async execute(input, context) {
     const id = textInput(input, "id");
     const note = await requireNote(context, id);
-    context.readBodies?.set(id, note.content);
+    context.lastRead?.bodies.set(id, note.content);
     const { content, title, type, subdir, frontmatter } = note;
     const properties = Object.entries(frontmatter)
       .filter(([name]) => !["id", "title", "type"].includes(name))
@@ -139,6 +139,7 @@ const getCanvas: AssistantTool = {
     await requireNote(context, id);
     const canvas = await context.data.getCanvas(id);
     if (canvas === null) return "This note has no canvas yet.";
+    context.lastRead?.canvases.set(id, canvas);
     return JSON.stringify(readableCanvas(canvas, context.data));
   },
 };

@@ -65,13 +65,18 @@ export function createToolCallChip({ id, name, input = {}, isWrite = false }: To
 /** Shows a new state of a call, and what it gave. */
 export function updateToolCallChip(
   chip: HTMLElement | undefined,
-  event: { readonly kind: ToolCallEvent["kind"]; readonly result?: unknown; readonly error?: string | undefined },
+  event: {
+    readonly kind: ToolCallEvent["kind"];
+    readonly result?: unknown;
+    readonly error?: string | undefined;
+    readonly progress?: string;
+  },
 ): void {
   if (!chip) return;
-  const { kind, result, error } = event;
+  const { kind, result, error, progress } = event;
   if (kind !== "start" && Object.hasOwn(STATES, kind)) {
     chip.dataset.state = kind;
-    chip.querySelector(".ai-chip-state")!.textContent = STATES[kind];
+    chip.querySelector(".ai-chip-state")!.textContent = progress ?? STATES[kind];
   }
   if (result === undefined && error === undefined) return;
   const shown = chip.querySelector<HTMLElement>(".ai-chip-result")!;

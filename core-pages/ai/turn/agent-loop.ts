@@ -165,7 +165,11 @@ async function runToolCall(
       return fail(STOPPED);
     }
     tell({ kind: "running", id });
-    const result = await tool.execute(input, context, preparation);
+    const result = await tool.execute(
+      input,
+      { ...context, onProgress: (text) => tell({ kind: "running", id, progress: text }) },
+      preparation,
+    );
     tell({ kind: "ok", id, result });
     return answer(result);
   } catch (error) {

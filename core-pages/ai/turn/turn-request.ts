@@ -24,7 +24,7 @@ export interface AssistantTurnRequest
 const SESSION_ID = "tab";
 
 export function buildRemoteTurnRequest(
-  { webOnly, scope, context, readBodies }: Conversation,
+  { webOnly, scope, context, lastRead }: Conversation,
   { provider, model, webResearch }: TurnWebResearchPlan,
   apiKey: string,
   data: AssistantData,
@@ -43,7 +43,7 @@ export function buildRemoteTurnRequest(
   return {
     ...request,
     tools,
-    toolContext: { data: confined, workspaceContext, confirm, readBodies, sessionId: SESSION_ID },
+    toolContext: { data: confined, workspaceContext, confirm, lastRead, sessionId: SESSION_ID },
   };
 }
 

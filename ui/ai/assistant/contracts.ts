@@ -107,6 +107,12 @@ export interface ToolApprovalRequest {
 
 export type ToolInput = Readonly<Record<string, unknown>>;
 
+/** Texts and canvases of notes, by id, as the model last saw them. */
+export interface LastRead {
+  readonly bodies: Map<string, string>;
+  readonly canvases: Map<string, unknown>;
+}
+
 /** What every tool call gets. */
 export interface AssistantToolContext {
   readonly data: AssistantData;
@@ -114,13 +120,15 @@ export interface AssistantToolContext {
   /** Asks the person. Without it, tools write unasked. */
   readonly confirm?: (request: ToolApprovalRequest) => Promise<boolean>;
   readonly sessionId: string;
-  /** What the model last read of each note, by id: its changes were made from that. */
-  readonly readBodies?: Map<string, string>;
+  /** What the model last read: what it writes was made from that. */
+  readonly lastRead?: LastRead;
 
   // Added by the agent loop, for the time of one action.
   readonly actionId?: string;
   readonly actionTracker?: AiActionRecord;
   readonly signal?: AbortSignal;
+  /** Tells how far a long call has come. */
+  readonly onProgress?: (text: string) => void;
 }
 
 /** Something the model can do. Whatever goes wrong is thrown as an error whose message tells the model what to mend. */
@@ -143,4 +151,11 @@ export type ToolCallEvent =
       readonly input: ToolInput;
       readonly isWrite: boolean;
     }
-  | { readonly kind: ToolCallState; readonly id: string; readonly result?: unknown; readonly error?: string };
+  | {
+      readonly kind: ToolCallState;
+      readonly id: string;
+      readonly result?: unknown;
+      readonly error?: string;
+      /** How far a call that runs has come. */
+      readonly progress?: string;
+    };

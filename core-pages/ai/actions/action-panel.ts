@@ -1,0 +1,200 @@
+import { messageOf } from "../../../shared/error-message";
+import type { StoredAiAction } from "../../../ui/ai/records/actions";
+import { buildElement } from "../../../ui/shell/kit/build-element";
+import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
+import { createIcon } from "../../../ui/shell/kit/icons";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { revertAiAction } from "./revert";
+
+const SHOWN_ACTIONS = 50;
+
+type ActionData = Pick<VaultDataLayer, "listAiActions" | "delete_" | "getVersions" | "restoreVersion">;
+
+/** What the assistant changed, and the way back. */
+export class ActionPanel {
+  readonly element = buildElement("aside", {
+    class: "ai-actions",
+    "aria-label": "AI Action History",
+    tabindex: "-1",
+    hidden: true,
+    onKeydown: (event) => {
+      if (event.key !== "Escape") return;
+      event.stopPropagation();
+      this.close();
+    },
+  });
+
+  constructor(
+    private readonly data: ActionData,
+    private readonly onClose: () => void,
+  ) {}
+
+  toggle(): void {
+    if (!this.element.hidden) {
+      this.close();
+      return;
+    }
+    this.element.hidden = false;
+    void this.renderAiActionHistory();
+    this.element.focus({ preventScroll: true });
+  }
+
+  close(): void {
+    this.element.hidden = true;
+    this.onClose();
+  }
+
+  private async renderAiActionHistory(): Promise<void> {
+    const status = buildElement("p", { class: "ai-actions-status", role: "status", text: "Loading…" });
+    this.element.replaceChildren(this.header("AI Action History"), status);
+    try {
+      const actions = await this.data.listAiActions(SHOWN_ACTIONS);
+      if (!status.isConnected) return;
+      if (actions.length === 0) {
+        status.textContent = "No AI actions yet";
+        return;
+      }
+      status.replaceWith(
+        buildElement(
+          "ul",
+          { class: "kit-list" },
+          actions.map((action) => buildElement("li", null, this.actionRow(action))),
+        ),
+      );
+    } catch (error) {
+      status.textContent = `The history could not be read. ${messageOf(error)}`;
+    }
+  }
+
+  private header(title: string, back?: HTMLElement): HTMLElement {
+    return buildElement(
+      "header",
+      { class: "ai-actions-header" },
+      back,
+      buildElement("h2", { text: title }),
+      createIconButton({ label: "Close", icon: "close", onClick: () => this.close() }),
+    );
+  }
+
+  private actionRow(action: StoredAiAction): HTMLElement {
+    return buildElement(
+      "button",
+      { type: "button", class: "kit-row ai-action", onClick: () => this.showAction(action) },
+      buildElement(
+        "span",
+        { class: "ai-action-text" },
+        buildElement("span", { text: summarizeAction(action) }),
+        buildElement("span", { class: "ai-action-time", text: formatActionTime(action.timestamp) }),
+      ),
+      createIcon("chevron-right"),
+    );
+  }
+
+  private showAction(action: StoredAiAction): void {
+    const { notes, plugins } = action;
+    const boxes = notes.map((note) => {
+      const box = buildElement("input", { type: "checkbox", onChange: () => update() });
+      box.checked = true;
+      return { note, box };
+    });
+    const all = buildElement("input", {
+      type: "checkbox",
+      onChange: () => {
+        for (const { box } of boxes) box.checked = all.checked;
+        update();
+      },
+    });
+    const revert = createButton({ label: "Undo", kind: "primary", onClick: () => void run() });
+    const status = buildElement("div", { class: "ai-actions-status", role: "status" });
+    const chosen = () => boxes.filter(({ box }) => box.checked).map(({ note }) => note);
+    const update = () => {
+      const { length } = chosen();
+      all.checked = length === boxes.length;
+      all.indeterminate = length > 0 && length < boxes.length;
+      revert.disabled = length === 0;
+    };
+    const run = async () => {
+      revert.disabled = true;
+      status.textContent = "Undoing…";
+      const { succeeded, failed } = await revertAiAction(action.id, chosen(), {
+        deleteNote: (noteId) => this.data.delete_(noteId, "ai-undo"),
+        getVersions: (noteId) => this.data.getVersions(noteId),
+        restoreVersion: (noteId, filename) => this.data.restoreVersion(noteId, filename),
+      });
+      status.replaceChildren(
+        ...(succeeded > 0
+          ? [`${count(succeeded, "note")} as before. What was there until now is in History or the trash.`]
+          : []),
+        ...failed.map(({ title, error }) =>
+          buildElement("p", { class: "ai-actions-failure", text: `${title}: ${error}` }),
+        ),
+      );
+      update();
+    };
+    const back = createIconButton({
+      label: "Back",
+      icon: "arrow-left",
+      onClick: () => void this.renderAiActionHistory(),
+    });
+    this.element.replaceChildren(
+      this.header(formatActionTime(action.timestamp), back),
+      buildElement("p", { class: "ai-actions-status", text: `${summarizeAction(action)}.` }),
+      ...(notes.length > 0
+        ? [
+            buildElement(
+              "label",
+              { class: "kit-check ai-actions-all" },
+              all,
+              buildElement("span", { text: "All notes" }),
+            ),
+            buildElement(
+              "ul",
+              { class: "kit-list ai-actions-notes" },
+              boxes.map(({ note, box }) =>
+                buildElement(
+                  "li",
+                  null,
+                  buildElement(
+                    "label",
+                    { class: "kit-check" },
+                    box,
+                    buildElement("span", { class: "ai-actions-title", text: note.title || note.id }),
+                    buildElement("span", { class: "kit-chip", text: note.op === "create" ? "created" : "changed" }),
+                  ),
+                ),
+              ),
+            ),
+            buildElement("div", { class: "ai-actions-foot" }, revert),
+          ]
+        : []),
+      ...plugins.map(({ pluginId, op }) =>
+        buildElement("p", { class: "ai-actions-status", text: `${pluginId}: ${op}` }),
+      ),
+      status,
+    );
+    update();
+    back.focus();
+  }
+}
+
+function count(number: number, word: string): string {
+  return `${number} ${word}${number === 1 ? "" : "s"}`;
+}
+
+export function summarizeAction({ notes, plugins }: Pick<StoredAiAction, "notes" | "plugins">): string {
+  const withOp = (op: string) => notes.filter((note) => note.op === op).length;
+  const [created, updated] = [withOp("create"), withOp("update")];
+  const parts = [
+    created > 0 && `${created} created`,
+    updated > 0 && `${updated} updated`,
+    plugins.length > 0 && count(plugins.length, "customization"),
+  ].filter(Boolean);
+  return parts.join(", ") || `${notes.length} files`;
+}
+
+function formatActionTime(timestamp: string): string {
+  const date = new Date(timestamp);
+  if (Number.isNaN(date.getTime())) return timestamp;
+  const day = date.toLocaleDateString(undefined, { month: "short", day: "numeric", year: "numeric" });
+  return `${day} ${date.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}`;
+}

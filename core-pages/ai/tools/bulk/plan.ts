@@ -1,0 +1,156 @@
+import { messageOf } from "../../../../shared/error-message";
+import { joinPath } from "../../../../shared/fs/paths";
+import type { AssistantData, AssistantNote } from "../../../../ui/ai/assistant/contracts";
+import { completesRepeatingTask } from "../../../../ui/editor/pane/note-property-write";
+import { getSearchDateContext } from "../../../../ui/search/dates/context";
+import type { SearchDateContext } from "../../../../ui/search/records/date-groups";
+import { describeSearchError } from "../read-tools";
+import { createOperationRunner, type OperationRunner, PatternTooSlowError } from "./operation-runner";
+import { diffFieldMaps, type FieldChange, type FieldView, type VaultOperation } from "./operations";
+
+export const VAULT_ACTION_MAX_FILES = 500;
+const VIEW_FIELDS = ["title", "tags", "status", "priority", "due", "date", "private", "attendees"] as const;
+/** So many notes are read at a time. */
+const READ_TOGETHER = 16;
+
+export interface PlannedChange {
+  readonly id: string;
+  readonly title: string;
+  /** Empty at the vault's root. */
+  readonly subdir: string;
+  readonly fieldChanges: readonly FieldChange[];
+  readonly bodyChanged: boolean;
+  readonly body: string;
+  readonly newBody?: string;
+  /** It ticks off a task that comes back. */
+  readonly completesOccurrence: boolean;
+}
+
+export interface NoteProblem {
+  readonly id: string;
+  readonly title: string;
+  readonly error: string;
+}
+
+/** What a bulk edit changes, note by note. */
+export interface VaultActionPlan {
+  readonly kind: "vault_action";
+  readonly matched: number;
+  readonly changes: readonly PlannedChange[];
+  readonly unchanged: number;
+  readonly errors: readonly NoteProblem[];
+}
+
+/** The properties of a note as the operations see them. */
+export function noteFieldView(note: AssistantNote): FieldView {
+  const view = new Map<string, unknown>();
+  for (const field of VIEW_FIELDS) {
+    // As the file has it: other programs write tags as plain text.
+    const value = note.frontmatter[field] ?? note[field];
+    if (value !== null && value !== undefined) view.set(field, value);
+  }
+  for (const [field, value] of Object.entries(note.customProperties)) view.set(field, value);
+  return view;
+}
+
+/** Works out what operations change in the notes that a search finds. Nothing is written. */
+export async function planVaultAction(
+  filter: string,
+  operations: readonly VaultOperation[],
+  data: Pick<AssistantData, "search" | "get">,
+  {
+    dateContext = getSearchDateContext(),
+    createRunner = createOperationRunner,
+    signal,
+  }: {
+    readonly dateContext?: SearchDateContext;
+    readonly createRunner?: typeof createOperationRunner;
+    readonly signal?: AbortSignal | undefined;
+  } = {},
+): Promise<VaultActionPlan> {
+  const reply = await data.search(filter, {
+    limit: VAULT_ACTION_MAX_FILES + 1,
+    offset: 0,
+    includeBare: false,
+    includeAssets: false,
+    matchLines: false,
+    dateContext,
+    ...(signal && { signal }),
+  });
+  if (reply.error) throw new Error(`Invalid search filter: ${describeSearchError(reply)}`);
+  const { results } = reply;
+  const total = Math.max(reply.total, results.length);
+  if (total > VAULT_ACTION_MAX_FILES) {
+    throw new Error(`Filter matched ${total} files (limit is ${VAULT_ACTION_MAX_FILES}). Please narrow the filter.`);
+  }
+  const changes: PlannedChange[] = [];
+  const errors: NoteProblem[] = [];
+  let unchanged = 0;
+  const runner = createRunner(operations);
+  try {
+    for (let at = 0; at < results.length; at += READ_TOGETHER) {
+      signal?.throwIfAborted();
+      const rows = results.slice(at, at + READ_TOGETHER);
+      const notes = await Promise.allSettled(rows.map(({ id }) => data.get(id)));
+      for (const [index, { id, title }] of rows.entries()) {
+        const read = notes[index]!;
+        try {
+          if (read.status === "rejected") throw read.reason;
+          if (!read.value) throw new Error("Not found");
+          if (read.value.private) continue;
+          const change = await planChange(read.value, runner);
+          if (change) changes.push(change);
+          else unchanged += 1;
+        } catch (error) {
+          if (error instanceof PatternTooSlowError) throw error;
+          errors.push({ id, title, error: messageOf(error) });
+        }
+      }
+    }
+  } finally {
+    runner.dispose();
+  }
+  return { kind: "vault_action", matched: results.length, changes, unchanged, errors };
+}
+
+async function planChange(note: AssistantNote, runner: OperationRunner): Promise<PlannedChange | null> {
+  const { id, type, title = "", subdir, content: body, frontmatter } = note;
+  const fields = noteFieldView(note);
+  const edited = await runner.apply({ fields, body });
+  const fieldChanges = diffFieldMaps(fields, edited.fields);
+  const bodyChanged = edited.body !== body;
+  if (fieldChanges.length === 0 && !bodyChanged) return null;
+  const status = fieldChanges.find(({ field }) => field === "status")?.new;
+  return {
+    id,
+    title,
+    subdir,
+    fieldChanges,
+    bodyChanged,
+    body,
+    ...(bodyChanged && { newBody: edited.body }),
+    completesOccurrence: completesRepeatingTask({ type, repeat: frontmatter["repeat"] }, status),
+  };
+}
+
+export function formatVaultActionSummary(plan: VaultActionPlan, isDryRun: boolean): string {
+  const { matched, changes, unchanged, errors } = plan;
+  const counts = `${matched} files matched, ${changes.length} will change, ${unchanged} unchanged.`;
+  return [
+    (isDryRun ? "[dry run] " : "") + counts,
+    ...problemLines(errors, "errors"),
+    ...changes.flatMap(({ title, subdir, fieldChanges, bodyChanged }) => [
+      "",
+      `${joinPath(subdir, title)}:`,
+      ...fieldChanges.map(
+        (change) => `  ${change.field}: ${JSON.stringify(change.old)} → ${JSON.stringify(change.new)}`,
+      ),
+      ...(bodyChanged ? ["  (body changed)"] : []),
+    ]),
+  ].join("\n");
+}
+
+export function problemLines(problems: readonly NoteProblem[], name: string): readonly string[] {
+  if (problems.length === 0) return [];
+  return [`${problems.length} ${name}:`, ...problems.map(({ title, error }) => `  - ${title}: ${error}`)];
+}
