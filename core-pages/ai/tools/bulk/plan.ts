@@ -1,7 +1,7 @@
 import { messageOf } from "../../../../shared/error-message";
 import { joinPath } from "../../../../shared/fs/paths";
 import type { AssistantData, AssistantNote } from "../../../../ui/ai/assistant/contracts";
-import { completesRepeatingTask } from "../../../../ui/editor/pane/note-property-write";
+import { completesRepeatingTask } from "../../../../ui/routines/records/task-repeat";
 import { getSearchDateContext } from "../../../../ui/search/dates/context";
 import type { SearchDateContext } from "../../../../ui/search/records/date-groups";
 import { describeSearchError } from "../read-tools";
