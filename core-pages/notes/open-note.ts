@@ -14,6 +14,7 @@ import { workspaceState } from "../../ui/shell/workspace-renderer/records/worksp
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { publishActiveNote } from "./active-note";
 import { NOTE_EXTRAS } from "./extras";
+import { createJournalDays } from "./journal-days";
 import { createNoteBar } from "./note-bar";
 
 /** Where the width of the side panel is kept. */
@@ -50,6 +51,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     };
   const canAsk = workspaceState.pages.some(({ id }) => id === "ai");
 
+  const openNoteId = (id: string) => ctx.navigate("notes", { noteId: id });
   const pane = createEditorPane({
     el,
     noteId,
@@ -70,6 +72,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
       fileWatch: true,
     },
     mountBacklinks: (container, id, onOpen) => mountBacklinksWidget(data, { el: container, noteId: id, onOpen }),
+    createJournalNavigation: (container, date) => createJournalDays(data, container, date, whileOpen(openNoteId)),
     ...(canAsk && {
       onAskAi: ({ question, mode, from, to }) =>
         shellActions.openAiForQuestion?.({

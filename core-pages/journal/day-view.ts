@@ -1,0 +1,176 @@
+import { messageOf } from "../../shared/error-message";
+import { createHoverWikilinkCallback } from "../../ui/editor/kit/interactions/link-hover";
+import { insertImageFiles } from "../../ui/editor/kit/paste/insert-images";
+import { imageFilesFromTransfer } from "../../ui/editor/kit/paste/transfers";
+import type { NoteEditorView } from "../../ui/editor/note-editor/contracts";
+import { createEditor } from "../../ui/editor/note-editor/create-editor";
+import type { EditableMarkdownSurface, Point } from "../../ui/editor/surfaces/editable/contracts";
+import { createEditableMarkdownSurface } from "../../ui/editor/surfaces/editable/editable-markdown-surface";
+import { createSessionColumnsController } from "../../ui/note-actions/columns/session-columns";
+import type { JournalEntry } from "../../ui/note-actions/journal/journal-entry";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createNoteOpenButton } from "../../ui/shell/kit/note-open-button";
+import { showToast } from "../../ui/shell/kit/toast";
+import type { NoteSessionLease } from "../../ui/shell/note-session/lease";
+import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { dayLabel } from "./days";
+
+export interface DayViewPorts {
+  readonly ctx: PageContext;
+  readonly isToday: boolean;
+  readonly onSelect: (date: string) => void;
+  /** Its editor has the caret now. */
+  readonly onActivated: (date: string) => void;
+}
+
+/** One day of the journal: its text reads as a page until somebody writes in it. */
+export class DayView {
+  readonly element: HTMLElement;
+  private editor: NoteEditorView | null = null;
+  private readonly surface: EditableMarkdownSurface<string>;
+
+  constructor(
+    readonly entry: JournalEntry,
+    content: string,
+    private readonly ports: DayViewPorts,
+  ) {
+    const { ctx, isToday, onSelect } = ports;
+    const { id, date, title } = entry;
+    const body = buildElement("div", { class: "entry-editor-body" });
+    const openButton = createNoteOpenButton({
+      noteId: id,
+      title: title || `Journal — ${date}`,
+      className: "entry-open-btn",
+      onOpen: () => ctx.navigate("notes", { noteId: id }),
+      ...(ctx.openHoverFloat && { openHoverFloat: ctx.openHoverFloat }),
+      ...(ctx.scheduleTopHoverDismiss && { scheduleTopHoverDismiss: ctx.scheduleTopHoverDismiss }),
+    });
+    this.element = buildElement(
+      "article",
+      {
+        class: isToday ? "feed-entry entry-today-card" : "feed-entry",
+        "data-date": date,
+        "aria-label": dayLabel(date),
+      },
+      buildElement(
+        "header",
+        { class: isToday ? "entry-header entry-today" : "entry-header" },
+        buildElement("button", {
+          type: "button",
+          class: "entry-header-label",
+          text: dayLabel(date),
+          onClick: () => onSelect(date),
+        }),
+        openButton,
+      ),
+      buildElement("div", { class: "entry-editor" }, body),
+    );
+    this.surface = this.createSurface(body, content);
+    this.acceptImages();
+  }
+
+  get isEditing(): boolean {
+    return this.surface.isEditing();
+  }
+
+  /** The text as it is being written; the file has it a moment later. */
+  getText(): string {
+    return this.editor?.getContent() ?? String(this.surface.getCurrent() ?? "");
+  }
+
+  getEditor(): NoteEditorView | null {
+    return this.editor;
+  }
+
+  async activate(point?: Point): Promise<boolean> {
+    const editor = await this.surface.activate(point);
+    if (!editor) return false;
+    if (!point) editor.focus();
+    return true;
+  }
+
+  deactivate(): void {
+    this.surface.deactivate();
+  }
+
+  setContent(text: string): void {
+    this.surface.setContent(text);
+  }
+
+  destroy(): void {
+    void this.surface.destroy();
+    this.element.remove();
+  }
+
+  private createSurface(body: HTMLElement, content: string): EditableMarkdownSurface<string> {
+    const { ctx, onActivated } = this.ports;
+    const { id, date } = this.entry;
+    const frontmatter = { title: `Journal — ${date}`, type: "journal", date };
+    const onHoverWikilink = createHoverWikilinkCallback(ctx.openHoverFloat, ctx.scheduleTopHoverDismiss);
+    return createEditableMarkdownSurface<string>(body, {
+      target: id,
+      content,
+      acquire: (noteId, { signal }) => acquireNoteSession(noteId, { signal }),
+      createPreviewElement: () => buildElement("div", { class: "entry-display" }),
+      onPreviewContent: (element, text) => element.classList.toggle("entry-display--empty", text.trim() === ""),
+      previewOptions: { sourceNoteId: id, installInteractions: true, onHoverWikilink },
+      createColumnsController: ({ source, propertyPort }) =>
+        createSessionColumnsController({
+          noteId: id,
+          session: source as unknown as NoteSessionLease,
+          propertyPort,
+          childEditorOptions: () => ({ frontmatter }),
+        }),
+      createEditor: ({ container, content: text, ytext, propertyPort, columnsController, readOnly, onChange }) => {
+        const editor = createEditor({
+          el: container,
+          noteId: id,
+          ...(ytext ? { ytext } : { content: text }),
+          frontmatter,
+          propertyPort,
+          ...(columnsController && { columnsController }),
+          autoHeight: true,
+          isolatedContent: true,
+          initialReadOnly: readOnly,
+          onChange,
+        });
+        this.editor = editor;
+        return editor;
+      },
+      onEditorActivated: () => onActivated(date),
+      onEditorDestroyed: () => {
+        this.editor = null;
+      },
+      onAcquireError: (error) => showToast({ message: `${dayLabel(date)} can't be edited: ${messageOf(error)}` }),
+    });
+  }
+
+  /** Pictures may be dropped anywhere on a day, not only where its text is being edited. */
+  private acceptImages(): void {
+    const imagesOf = (event: DragEvent) => (event.dataTransfer ? imageFilesFromTransfer(event.dataTransfer) : []);
+    this.element.addEventListener("dragover", (event) => {
+      const holdsFiles = event.dataTransfer?.types.includes("Files");
+      if (event.defaultPrevented || !holdsFiles || !event.dataTransfer) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "copy";
+    });
+    this.element.addEventListener("drop", (event) => {
+      const files = imagesOf(event);
+      const isInEditor = event.target instanceof Element && event.target.closest(".cm-editor") !== null;
+      if (event.defaultPrevented || isInEditor || files.length === 0) return;
+      event.preventDefault();
+      void this.insertImages(files, event);
+    });
+  }
+
+  private async insertImages(files: readonly File[], point: Point): Promise<void> {
+    try {
+      await this.activate({ clientX: point.clientX, clientY: point.clientY });
+      const view = this.editor?.getView();
+      if (view) await insertImageFiles(view, view.dom, { files });
+    } catch (error) {
+      showToast({ message: `The image could not be saved. ${messageOf(error)}` });
+    }
+  }
+}

@@ -1,0 +1,326 @@
+import { MoveHorizontal } from "lucide";
+import { messageOf } from "../../shared/error-message";
+import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
+import { createJournalDateNavigation, type JournalDateNavigation } from "../../ui/note-actions/journal/date-navigation";
+import {
+  ensureJournalEntry,
+  isDateKey,
+  type JournalEntry,
+  listJournalEntries,
+} from "../../ui/note-actions/journal/journal-entry";
+import { localDateKey } from "../../ui/routines/records/completion-inputs";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createIconButton } from "../../ui/shell/kit/controls";
+import { openMenu } from "../../ui/shell/kit/menu";
+import { showToast } from "../../ui/shell/kit/toast";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { READABLE_WIDTH_KEY } from "../../ui/vault/settings/settings-store";
+import { DayView } from "./day-view";
+import { dayLabel, daysBetween } from "./days";
+import { removeEmptyJournals } from "./empty-journals";
+import { createJournalScrubber, type JournalScrubber } from "./scrubber";
+import { WindowedFeed } from "./windowed-feed";
+
+/** The journal as one feed of days, newest first, in which one writes where one reads. */
+export class JournalPage {
+  private entries: readonly JournalEntry[];
+  private readonly days = new Map<string, DayView>();
+  private readonly feed: WindowedFeed<JournalEntry, string>;
+  private readonly panel = buildElement("div", { class: "feed-panel" });
+  private readonly navigation: JournalDateNavigation;
+  private readonly scrubber: JournalScrubber;
+  private readonly widthToggle: HTMLButtonElement;
+  private readonly endings: (() => void)[] = [];
+  private activeDate: string | null = null;
+  private isCleaning = false;
+  private isDestroyed = false;
+  private frame = 0;
+
+  constructor(
+    private readonly container: HTMLElement,
+    private readonly ctx: PageContext,
+    private readonly data: VaultDataLayer,
+  ) {
+    this.entries = listJournalEntries(data);
+    this.navigation = createJournalDateNavigation({
+      entries: this.entries,
+      onSelectDate: (date) => void this.selectDay(date),
+    });
+    this.scrubber = createJournalScrubber({
+      entries: this.entries,
+      onRevealDate: (date) => void this.reveal(date),
+      onWheel: (delta) => this.panel.scrollBy({ top: delta }),
+    });
+    this.widthToggle = createIconButton({
+      label: "Toggle readable width",
+      icon: MoveHorizontal,
+      pressed: isReadableWidth(),
+      onClick: () => this.toggleWidth(),
+      attributes: { class: "kit-icon-button journal-width-toggle" },
+    });
+    const actions = createIconButton({
+      label: "Journal actions",
+      icon: "more",
+      onClick: () =>
+        openMenu({
+          anchor: actions,
+          label: "Journal actions",
+          align: "end",
+          entries: [{ label: "Remove empty journals", danger: true, onSelect: () => void this.removeEmpty() }],
+        }),
+      attributes: { class: "kit-icon-button journal-actions-menu-button", "aria-haspopup": "menu" },
+    });
+    container.replaceChildren(
+      buildElement(
+        "div",
+        { class: "journal-layout" },
+        buildElement(
+          "header",
+          { class: "journal-header" },
+          buildElement("h1", { class: "journal-title", text: "Journal" }),
+          this.navigation.element,
+          this.widthToggle,
+          actions,
+        ),
+        buildElement("div", { class: "journal-body has-scrubber" }, this.panel, this.scrubber.element),
+      ),
+    );
+    this.showWidth();
+    this.feed = new WindowedFeed<JournalEntry, string>({
+      element: this.panel,
+      getItems: () => this.entries,
+      keyOf: ({ date }) => date,
+      loadItem: async ({ id }) => (await data.get(id))?.content ?? null,
+      mountItem: (entry, content, before) => this.mountDay(entry, content, before),
+      unmountItem: ({ date }) => this.unmountDay(date),
+      // A day keeps its editor while the caret is in it. What was written in the others is saved as they go.
+      canUnmount: (_, element) => !element.contains(document.activeElement),
+      labels: {
+        before: (count) => `Load newer entries (${count} more)`,
+        after: (count) => `Load older entries (${count} more)`,
+      },
+      renderEnd: ({ date }) =>
+        buildElement(
+          "div",
+          { class: "feed-end-marker" },
+          buildElement("div", { class: "feed-end-marker-title", text: "Beginning of your journal" }),
+          buildElement("div", { class: "feed-end-marker-detail", text: `First entry · ${dayLabel(date)}` }),
+        ),
+      onChange: () => this.drawGaps(),
+    });
+    const followWidth = () => this.showWidth();
+    window.addEventListener("quimbel:readable-width", followWidth);
+    this.panel.addEventListener("scroll", this.followScroll, { passive: true });
+    this.endings.push(
+      followLinks(container),
+      () => window.removeEventListener("quimbel:readable-width", followWidth),
+      data.onVaultChange(({ changes, fullReset }) => {
+        const isJournal = ({ id, meta }: { readonly id?: string; readonly meta?: { readonly type?: string } | null }) =>
+          meta?.type === "journal" || this.entries.some((entry) => entry.id === id);
+        const changed = changes.filter(isJournal);
+        if (changed.length > 0 || fullReset) this.takeEntries();
+        for (const { id } of changed) if (id) void this.refreshDay(id);
+      }),
+    );
+  }
+
+  /** Opens on today, with the caret in it, unless another day is asked for. */
+  async start(params: PageParams): Promise<void> {
+    const wanted = isDateKey(params.date) && !params.focusToday ? params.date : null;
+    // The days that are there can be read at once, also where today's can't be made.
+    const [newest] = this.entries;
+    if (wanted || newest) await this.feed.jumpTo((wanted && this.has(wanted) ? wanted : newest?.date) ?? "");
+    await this.selectDay(wanted ?? today());
+    this.receive(params);
+  }
+
+  receive({ focusToday, date, insertLinkedNote, insertLinkedTask }: PageParams): void {
+    if (focusToday) void this.selectDay(today());
+    else if (isDateKey(date) && date !== this.activeDate) void this.selectDay(date);
+    if (insertLinkedNote) this.insertLinked("note");
+    else if (insertLinkedTask) this.insertLinked("task");
+  }
+
+  focus(): void {
+    const day = this.activeDate ? this.days.get(this.activeDate) : undefined;
+    day?.getEditor()?.focus();
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    cancelAnimationFrame(this.frame);
+    for (const end of this.endings) end();
+    this.panel.removeEventListener("scroll", this.followScroll);
+    this.feed.destroy();
+    this.navigation.destroy();
+    this.scrubber.destroy();
+    for (const day of this.days.values()) day.destroy();
+    this.days.clear();
+    this.container.replaceChildren();
+  }
+
+  // Days
+
+  private has(date: string): boolean {
+    return this.entries.some((entry) => entry.date === date);
+  }
+
+  private takeEntries(): void {
+    this.entries = listJournalEntries(this.data);
+    this.navigation.setEntries(this.entries);
+    this.scrubber.setEntries(this.entries);
+    void this.feed.itemsChanged();
+  }
+
+  /** Goes to a day to write in it. One without an entry gets one. */
+  private async selectDay(date: string): Promise<void> {
+    this.navigation.setSelectedDate(date);
+    if (!this.has(date)) {
+      try {
+        await ensureJournalEntry(this.data, date);
+      } catch (error) {
+        showToast({ message: `${dayLabel(date)} can't be written: ${messageOf(error)}` });
+        return;
+      }
+      if (this.isDestroyed) return;
+      this.takeEntries();
+    }
+    if (!(await this.reveal(date)) || this.isDestroyed) return;
+    await this.days.get(date)?.activate();
+  }
+
+  private async reveal(date: string): Promise<boolean> {
+    const jump = await this.feed.jumpTo(date);
+    if (this.isDestroyed || !jump?.element) return false;
+    const { top } = jump.element.getBoundingClientRect();
+    this.panel.scrollTop += top - this.panel.getBoundingClientRect().top;
+    this.scrubber.setCurrentDate(date);
+    return true;
+  }
+
+  private mountDay(entry: JournalEntry, content: string, before: Element): HTMLElement {
+    const known = this.days.get(entry.date);
+    if (known) return known.element;
+    const day = new DayView(entry, content, {
+      ctx: this.ctx,
+      isToday: entry.date === today(),
+      onSelect: (date) => this.navigation.setSelectedDate(date),
+      onActivated: (date) => this.setActive(date),
+    });
+    this.days.set(entry.date, day);
+    before.before(day.element);
+    return day.element;
+  }
+
+  private unmountDay(date: string): void {
+    this.days.get(date)?.destroy();
+    this.days.delete(date);
+    if (this.activeDate === date) this.activeDate = null;
+  }
+
+  private setActive(date: string): void {
+    if (this.activeDate === date) return;
+    if (this.activeDate) this.days.get(this.activeDate)?.deactivate();
+    this.activeDate = date;
+    this.ctx.setContext({ docId: this.days.get(date)?.entry.id ?? null, docType: "note" });
+  }
+
+  /** A day that isn't being written shows what another pane or program wrote. */
+  private async refreshDay(noteId: string): Promise<void> {
+    const day = [...this.days.values()].find(({ entry }) => entry.id === noteId);
+    if (!day || day.isEditing) return;
+    const note = await this.data.get(noteId).catch(() => null);
+    if (!this.isDestroyed && note && !day.isEditing && day.getText() !== note.content) day.setContent(note.content);
+  }
+
+  private drawGaps(): void {
+    for (const marker of this.panel.querySelectorAll(".journal-gap-marker")) marker.remove();
+    const shown = [...this.panel.querySelectorAll<HTMLElement>(".feed-entry")];
+    shown.forEach((element, at) => {
+      const next = shown[at + 1];
+      const days = next ? daysBetween(element.dataset["date"] ?? "", next.dataset["date"] ?? "") : 0;
+      if (days === 0) return;
+      const label = days === 1 ? "1 day without an entry" : `${days} days without entries`;
+      element.after(
+        buildElement(
+          "div",
+          {
+            class: "journal-gap-marker",
+            role: "separator",
+            "aria-label": days === 1 ? "1 day without a journal entry" : `${days} days without journal entries`,
+          },
+          buildElement("span", { class: "journal-gap-marker-break", "aria-hidden": "true", text: "⋮" }),
+          buildElement("span", { class: "journal-gap-marker-text", text: label }),
+        ),
+      );
+    });
+  }
+
+  /** Tells the timeline which day is being read. */
+  private readonly followScroll = (): void => {
+    this.frame ||= requestAnimationFrame(() => {
+      this.frame = 0;
+      const top = this.panel.getBoundingClientRect().top + 1;
+      for (const element of this.panel.querySelectorAll<HTMLElement>(".feed-entry")) {
+        if (element.getBoundingClientRect().bottom <= top) continue;
+        this.scrubber.setCurrentDate(element.dataset["date"] ?? null);
+        return;
+      }
+    });
+  };
+
+  // The page's actions
+
+  private showWidth(): void {
+    const isReadable = isReadableWidth();
+    this.panel.classList.toggle("readable-feed", isReadable);
+    this.widthToggle.setAttribute("aria-pressed", String(isReadable));
+  }
+
+  private toggleWidth(): void {
+    localStorage.setItem(READABLE_WIDTH_KEY, String(!isReadableWidth()));
+    // Open notes have the same width.
+    window.dispatchEvent(new Event("quimbel:readable-width"));
+  }
+
+  private async removeEmpty(): Promise<void> {
+    if (this.isCleaning) return;
+    this.isCleaning = true;
+    try {
+      await removeEmptyJournals(this.entries, {
+        readText: async ({ id, date }) => {
+          const day = this.days.get(date);
+          return day?.isEditing ? day.getText() : ((await this.data.get(id))?.content ?? null);
+        },
+        remove: async ({ id, date }) => {
+          const day = this.days.get(date);
+          const text = day?.getText() ?? "";
+          day?.deactivate();
+          if (this.activeDate === date) this.activeDate = null;
+          try {
+            await this.data.delete_(id);
+          } catch (error) {
+            day?.setContent(text);
+            throw error;
+          }
+        },
+      });
+    } finally {
+      this.isCleaning = false;
+      if (!this.isDestroyed) this.takeEntries();
+    }
+  }
+
+  /** Makes a note, and leaves a link to it where one is writing. */
+  private insertLinked(type: "note" | "task"): void {
+    if (!this.activeDate || !this.days.get(this.activeDate)?.getEditor()) return;
+    shellActions.newNoteFromShell?.({ defaultType: type, showInsertLinkOption: true });
+  }
+}
+
+const today = () => localDateKey(Date.now());
+const isReadableWidth = () => localStorage.getItem(READABLE_WIDTH_KEY) !== "false";

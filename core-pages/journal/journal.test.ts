@@ -1,0 +1,105 @@
+// @vitest-environment happy-dom
+import { describe, expect, it, vi } from "vitest";
+import { dayLabel, daysBetween } from "./days";
+import { layoutScrubberMarks } from "./scrubber-marks";
+import { type FeedObserver, WindowedFeed, type WindowedFeedOptions } from "./windowed-feed";
+
+const DAY_MS = 86_400_000;
+/** The days from one to another, newest first. */
+function daysDown(last: string, first: string): string[] {
+  const count = (Date.parse(last) - Date.parse(first)) / DAY_MS + 1;
+  return Array.from({ length: count }, (_, at) => new Date(Date.parse(last) - at * DAY_MS).toISOString().slice(0, 10));
+}
+
+it("names days and counts those that are missing between two", () => {
+  expect(dayLabel("2026-03-05")).toBe("Thu 5 Mar 2026");
+  expect(dayLabel("someday")).toBe("someday");
+  expect([daysBetween("2026-03-05", "2026-03-01"), daysBetween("2026-03-05", "2026-03-04")]).toEqual([3, 0]);
+  expect(daysBetween("2026-03-30", "2026-03-28"), "across a change of clocks").toBe(1);
+});
+
+it.each([
+  ["years and quarters", daysDown("2026-03-05", "2024-01-01"), ["2026", "Jan", "2025", "Oct", "Jul", "Apr", "Jan"]],
+  [
+    "years alone where months stand too close",
+    Array.from({ length: 39 }, (_, at) => new Date(Date.UTC(2026, 2 - at, 1)).toISOString().slice(0, 10)),
+    ["2026", "2025", "2024", "2023"],
+  ],
+  ["nothing for one day", ["2026-03-05"], []],
+])("marks a timeline with %s", (_, dates, expected) => {
+  const marks = layoutScrubberMarks(dates, 600);
+  const labels = marks.filter(({ kind }) => kind !== "tick");
+  expect(labels.map(({ text }) => text).slice(0, 7)).toEqual(expected);
+  expect(labels.every(({ top }, at) => at === 0 || top - labels[at - 1]!.top >= 22)).toBe(true);
+});
+
+describe("the feed", () => {
+  function openFeed(more: Partial<WindowedFeedOptions<{ key: string }, string>> = {}) {
+    const state = { items: Array.from({ length: 100 }, (_, at) => ({ key: `k${at}` })) };
+    const element = document.createElement("div");
+    document.body.append(element);
+    const observer: FeedObserver = { observe() {}, unobserve() {}, disconnect() {} };
+    const feed = new WindowedFeed<{ key: string }, string>({
+      element,
+      getItems: () => state.items,
+      keyOf: ({ key }) => key,
+      loadItem: async ({ key }) => key,
+      mountItem(_, key, before) {
+        const item = document.createElement("p");
+        item.textContent = key;
+        before.before(item);
+        return item;
+      },
+      unmountItem: (_, item) => item.remove(),
+      createObserver: () => observer,
+      ...more,
+    });
+    const shown = () => [...element.querySelectorAll("p")].map(({ textContent }) => Number(textContent?.slice(1)));
+    const span = () => [shown()[0], shown().at(-1)];
+    return { state, feed, shown, span };
+  }
+
+  it("opens around an item, grows to near ones and begins anew for far ones", async () => {
+    const { feed, span, shown } = openFeed();
+    expect(await feed.jumpTo("nowhere")).toBeNull();
+    expect((await feed.jumpTo("k50"))?.reset).toBe(true);
+    expect(span()).toEqual([47, 63]);
+    expect((await feed.jumpTo("k83"))?.reset).toBe(false);
+    expect(span()).toEqual([47, 91]);
+    expect((await feed.jumpTo("k10"))?.reset).toBe(true);
+    expect(span()).toEqual([7, 23]);
+    await feed.extendStart();
+    expect(shown()).toEqual(Array.from({ length: 24 }, (_, at) => at));
+  });
+
+  it("follows the list, and passes over what can't be loaded", async () => {
+    const { feed, state, shown, span } = openFeed({
+      loadItem: async ({ key }) => {
+        if (key === "k2") throw new Error("unreadable");
+        return key;
+      },
+    });
+    await feed.jumpTo("k0");
+    expect(shown().slice(0, 4)).toEqual([0, 1, 3, 4]);
+    state.items = state.items.filter(({ key }) => key !== "k3");
+    state.items.splice(1, 0, { key: "k200" });
+    await feed.itemsChanged();
+    expect(shown().slice(0, 4)).toEqual([0, 200, 1, 4]);
+    state.items = [{ key: "k500" }, { key: "k501" }];
+    await feed.itemsChanged();
+    expect(span()).toEqual([500, 501]);
+  });
+
+  it("lets go of what is far away once the scrolling rests, but not of what is in use", async () => {
+    vi.useFakeTimers();
+    try {
+      const { feed, span } = openFeed({ canUnmount: ({ key }) => key !== "k5" });
+      await feed.jumpTo("k0");
+      for (let step = 0; step < 5; step += 1) await feed.extendEnd();
+      await vi.advanceTimersByTimeAsync(300);
+      expect(span()).toEqual([5, 83]);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+});

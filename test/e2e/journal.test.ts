@@ -1,0 +1,40 @@
+import { appendFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const keyOf = (daysAgo: number) => {
+  const day = new Date();
+  day.setDate(day.getDate() - daysAgo);
+  return [day.getFullYear(), day.getMonth() + 1, day.getDate()].map((part) => `${part}`.padStart(2, "0")).join("-");
+};
+
+it("opens the journal with the caret in today, and keeps what is written in any of its days", async () => {
+  const old = keyOf(4);
+  const application = await Application.start({
+    files: { "days/Walk.md": `---\nid: walk\ntitle: A walk\ntype: journal\ndate: ${old}\n---\nWe went far.\n` },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "days" }).waitFor();
+  await page.keyboard.press("Alt+d");
+  const today = page.locator(`.feed-entry[data-date="${keyOf(0)}"]`);
+  await today.locator(".cm-content:focus").waitFor();
+  await page.keyboard.type("Up early");
+  const read = async (name: string) => (await application.read(name)) ?? (await application.read(`journal/${name}`));
+  await expect.poll(() => read(`Journal — ${keyOf(0)}.md`)).toMatch(/type: journal[\s\S]*Up early/);
+  await page.getByText("3 days without entries").waitFor();
+
+  await appendFile(path.join(application.vault, "days/Walk.md"), "And came back.\n");
+  await page.getByText("And came back.").click();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("Tired.");
+  await expect.poll(() => application.read("days/Walk.md")).toMatch(/We went far\.\nAnd came back\.\nTired\./);
+
+  const missing = keyOf(2);
+  await page.locator(`.journal-recent-day[data-date="${missing}"]`).click();
+  await page.locator(`.feed-entry[data-date="${missing}"] .cm-content:focus`).waitFor();
+  await page.keyboard.type("Rain");
+  await expect.poll(() => read(`Journal — ${missing}.md`)).toContain("Rain");
+});

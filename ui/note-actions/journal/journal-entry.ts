@@ -1,0 +1,82 @@
+import { getNoteTypeRegistry } from "../../note/types/shared-registry";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import type { NoteMeta } from "../../vault/index/records";
+import { sanitizeCreationFields } from "../create-note";
+import { createTemplates } from "../templates";
+
+/** The note of one day. */
+export interface JournalEntry {
+  readonly id: string;
+  /** YYYY-MM-DD */
+  readonly date: string;
+  readonly title: string;
+  readonly created?: string;
+}
+
+const DATE_KEY = /^\d{4}-\d{2}-\d{2}$/;
+
+export function isDateKey(value: unknown): value is string {
+  return typeof value === "string" && DATE_KEY.test(value);
+}
+
+/** The day of a journal note: its date, or the one in its title. */
+export function journalDateOf({ date, title }: { readonly date?: unknown; readonly title?: string }): string | null {
+  const text = typeof date === "string" ? date.slice(0, 10) : "";
+  return isDateKey(text) ? text : (/\d{4}-\d{2}-\d{2}/.exec(title ?? "")?.[0] ?? null);
+}
+
+/** All journal notes that have a day, newest first, one for each day: the one that was there first. */
+export function listJournalEntries(data: Pick<VaultDataLayer, "listAllMeta">): readonly JournalEntry[] {
+  const byDate = new Map<string, JournalEntry>();
+  for (const meta of data.listAllMeta()) {
+    if (meta.type !== "journal") continue;
+    const entry = entryOf(meta);
+    const known = entry && byDate.get(entry.date);
+    if (entry && (!known || isEarlier(entry, known))) byDate.set(entry.date, entry);
+  }
+  return [...byDate.values()].sort((a, b) => (a.date < b.date ? 1 : -1));
+}
+
+function entryOf(meta: NoteMeta): JournalEntry | null {
+  const { id, title, created } = meta;
+  const date = journalDateOf({ date: (meta as { readonly date?: unknown }).date ?? meta.custom?.["date"], title });
+  return date === null ? null : { id, date, title, ...(created && { created }) };
+}
+
+/** Two devices may each have made an entry for one day. All of them then go on with the same one. */
+function isEarlier(a: JournalEntry, b: JournalEntry): boolean {
+  return a.created !== undefined && (b.created === undefined || a.created < b.created);
+}
+
+const creations = new WeakMap<object, Map<string, Promise<JournalEntry>>>();
+
+/** The entry of a day, which is made when there is none. Who asks meanwhile gets the same one. */
+export async function ensureJournalEntry(data: VaultDataLayer, date: string): Promise<JournalEntry> {
+  const known = listJournalEntries(data).find((entry) => entry.date === date);
+  if (known) return known;
+  const pending = creations.get(data) ?? new Map<string, Promise<JournalEntry>>();
+  creations.set(data, pending);
+  const creation = pending.get(date) ?? createEntry(data, date);
+  pending.set(date, creation);
+  try {
+    return await creation;
+  } finally {
+    if (pending.get(date) === creation) pending.delete(date);
+  }
+}
+
+async function createEntry(data: VaultDataLayer, date: string): Promise<JournalEntry> {
+  const title = `Journal — ${date}`;
+  const registry = getNoteTypeRegistry();
+  await registry.ensureLoaded();
+  const content = await createTemplates(data).resolveAndApply({
+    templateId: registry.resolve("journal").template ?? null,
+    existingFields: { title, date },
+    title,
+    // The template speaks of the entry's own day.
+    now: new Date(`${date}T00:00:00`),
+    protect: ["title", "date"],
+  });
+  const fields = sanitizeCreationFields({ ...content.fields, title, date });
+  return { id: await data.create("journal", fields, content.body), date, title };
+}
