@@ -64,6 +64,8 @@ class SearchPage {
     class: "kit-segmented search-modes",
     role: "radiogroup",
     "aria-label": "Layout",
+    // The first layout opens sooner when its code comes while the pointer is still on its way.
+    onPointerenter: () => void loadView(),
   });
   private readonly save = createButton({ label: "Save as Saved View", onClick: () => void this.saveView() });
   private readonly status = buildElement("span", { class: "search-status", role: "status" });
@@ -294,7 +296,7 @@ class SearchPage {
     }
     this.closeView();
     this.results.dataset["mode"] = mode;
-    const { mountSearchView } = await import("../../ui/search/view/mount");
+    const { mountSearchView } = await loadView();
     if (this.isDestroyed || this.view || this.mode !== mode) return;
     this.results.replaceChildren();
     const keep = (changed: SearchConfig) => void this.configs.set(mode, cloneJson(changed));
@@ -442,6 +444,8 @@ class SearchPage {
     }
   }
 }
+
+const loadView = () => import("../../ui/search/view/mount");
 
 function newConfig(mode: string): SearchConfig {
   const first: SearchViewDefinition = cloneJson(DEFAULT_CONFIG.views[0]!);
