@@ -272,7 +272,9 @@ export class PageColumn {
   }
 
   private pump(): void {
-    while (this.active < RENDERS_AT_ONCE && this.queue.length > 0 && !this.isDestroyed) {
+    // The page that is looked at has the reader to itself.
+    const atOnce = () => (this.slots[this.current]?.status === "rendering" ? 1 : RENDERS_AT_ONCE);
+    while (this.active < atOnce() && this.queue.length > 0 && !this.isDestroyed) {
       const slot = this.slots[this.queue.shift()!]!;
       this.active += 1;
       void this.render(slot).finally(() => {

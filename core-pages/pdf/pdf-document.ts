@@ -32,7 +32,10 @@ export type PdfWorker = PDFWorker;
 
 /** Starts to load while the file is still being read. Each PDF has one of its own, so that none can hold up another. */
 export function startPdfWorker(): PdfWorker {
-  return new PDFWorker();
+  const worker = new PDFWorker();
+  // One that isn't needed after all is ended before it has started, which is no failure of anybody's.
+  worker.promise.catch(() => {});
+  return worker;
 }
 
 /** Opens a PDF from bytes, which the reader takes over: they are no longer the caller's. Nothing in a PDF runs. */
