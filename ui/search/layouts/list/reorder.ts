@@ -38,12 +38,9 @@ export function startReorder(event: PointerEvent, item: HTMLElement, { selectedI
 
   const place = () => {
     index = countAbove(staying, pointerY);
-    const origin = container.parentElement!.getBoundingClientRect().top;
-    const edge =
-      staying[index]?.getBoundingClientRect().top ??
-      staying.at(-1)?.getBoundingClientRect().bottom ??
-      container.getBoundingClientRect().top;
-    line.style.top = `${Math.max(0, edge - origin)}px`;
+    const { top, bottom } = container.getBoundingClientRect();
+    const edge = staying[index]?.getBoundingClientRect().top ?? staying.at(-1)?.getBoundingClientRect().bottom ?? top;
+    line.style.top = `${clamp(edge - top, 0, bottom - top - 2)}px`;
   };
   const scroll = () => {
     frame = 0;
@@ -75,8 +72,7 @@ export function startReorder(event: PointerEvent, item: HTMLElement, { selectedI
   item.draggable = false;
   for (const each of moving) each.classList.add(REORDERING);
   container.classList.add(ITEMS_REORDERING);
-  // Beside the items: whoever counts those must not count the line.
-  container.before(line);
+  container.append(line);
   handle.setPointerCapture(pointerId);
   place();
   handle.addEventListener(
