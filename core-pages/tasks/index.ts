@@ -1,3 +1,5 @@
+import { createCalendarPlanner } from "../../ui/calendar/views/planner/calendar-planner";
+import { createCalendarPlannerController } from "../../ui/calendar/views/planner/planner-controller";
 import type { SearchConfig } from "../../ui/search/records/search-config";
 import { parseTasksViewConfig, serializeTasksViewConfig } from "../../ui/search/records/tasks-view";
 import type { SearchViewHandle } from "../../ui/search/view/contract/options";
@@ -79,7 +81,8 @@ class TasksPage {
       show: (config, isLocked) => this.show(config, isLocked),
       tell: (message) => showToast({ message }),
     });
-    container.replaceChildren(buildElement("div", { class: "tasks-page-layout" }, this.status, this.results));
+    const planner = this.openPlanner(data);
+    container.replaceChildren(buildElement("div", { class: "tasks-page-layout" }, planner, this.status, this.results));
     if (!isShared) this.endings.push(data.onVaultFileChange(TASKS_VIEW_PATH, () => void this.layout.refresh()));
     void this.layout.open().then(() => this.receive(params));
   }
@@ -101,6 +104,24 @@ class TasksPage {
     // While its layout still listens: what is being typed belongs to it.
     this.view?.destroy();
     this.layout.close();
+  }
+
+  /** The next days stand above the tasks. */
+  private openPlanner(data: VaultDataLayer): HTMLElement {
+    const { ctx } = this;
+    const controller = createCalendarPlannerController({ ctx, data });
+    const planner = createCalendarPlanner({
+      ...controller.plannerOptions,
+      views: ["summary", "week"],
+      onOpenCalendar: () => ctx.navigate("calendar"),
+    });
+    controller.attach(planner);
+    controller.start();
+    this.endings.push(
+      () => controller.destroy(),
+      () => planner.destroy(),
+    );
+    return planner.element;
   }
 
   private show(config: SearchConfig, isLocked: boolean): void {

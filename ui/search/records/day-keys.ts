@@ -72,12 +72,21 @@ function offsetAt(clock: ZoneClock, day: number): number {
   let offset = clock.offsets.get(day);
   if (offset === undefined) {
     const midnight = day * DAY_MS;
-    const { year, month, day: date, hour, minute, second } = partsOf(clock, new Date(midnight));
-    offset =
-      Date.UTC(Number(year), Number(month) - 1, Number(date), Number(hour), Number(minute), Number(second)) - midnight;
+    offset = wallTimeOf(clock, new Date(midnight)) - midnight;
     clock.offsets.set(day, offset);
   }
   return offset;
+}
+
+function wallTimeOf(clock: ZoneClock, instant: Date): number {
+  const { year, month, day, hour, minute, second } = partsOf(clock, instant);
+  return Date.UTC(Number(year), Number(month) - 1, Number(day), Number(hour), Number(minute), Number(second));
+}
+
+/** What the clocks of a time zone show at an instant, as the time at which clocks show it in UTC. */
+export function wallTimeInZone(instant: number, timeZone: string): number {
+  const ofSecond = ((instant % 1000) + 1000) % 1000;
+  return wallTimeOf(clockOf(timeZone), new Date(instant)) + ofSecond;
 }
 
 /** Up to here, dates have years of four digits in every time zone. */

@@ -1,0 +1,208 @@
+import {
+  CALENDAR_MAX_ATTENDEE_EMAIL_CHARS,
+  CALENDAR_MAX_ATTENDEE_NAME_CHARS,
+  CALENDAR_MAX_ATTENDEES,
+  CALENDAR_MAX_COLOR_CHARS,
+  CALENDAR_MAX_LABEL_CHARS,
+  CALENDAR_MAX_LOCATION_CHARS,
+  CALENDAR_MAX_TITLE_CHARS,
+} from "../../../shared/calendar/constants";
+import { asPlainObject } from "../../../shared/json/values";
+import { ownValue } from "../../note/properties/plain-data";
+import { daysBetween } from "../../routines/records/date-keys";
+import {
+  addCalendarDays,
+  type CalendarEventInterval,
+  calendarDateInZone,
+  calendarEventInterval,
+  isCalendarDate,
+} from "../records/dates";
+import { firstChars, normalizeCalendarUrl } from "../records/text";
+import { instantOfStored, shiftStored } from "./zone-times";
+
+export interface CalendarDisplayField {
+  readonly key: string;
+  readonly label: string;
+  readonly value: string;
+}
+
+/** What a calendar shows of a note: an event of an outside calendar, or anything else that has a date. */
+export interface CalendarRow {
+  readonly noteId: string;
+  /** Tells rows apart. */
+  readonly stableKey: string;
+  /** "event", or the type of the note. */
+  readonly itemType: string;
+  readonly title: string;
+  /** There for all but events of outside calendars. */
+  readonly displayFields?: readonly CalendarDisplayField[];
+  readonly calendarLabel: string;
+  readonly location: string;
+  readonly attendees: readonly string[];
+  readonly calendarColor: string | null;
+  readonly statusLabel: string;
+  readonly allDay: boolean;
+  /** As the note has them. An absent end is an empty text. */
+  readonly start: string;
+  readonly end: string;
+  readonly joinUrl: string | null;
+  readonly providerUrl: string | null;
+  readonly interval: CalendarEventInterval;
+}
+
+export type ResolveCalendarColor = (provider: string, calendarId: string) => unknown;
+
+const STATUS_LABELS: Readonly<Record<string, string>> = { tentative: "Tentative", cancelled: "Cancelled" };
+
+/** The row of an event note, or null for a note that is none or has no time. */
+export function toCalendarEventRow(record: unknown, resolveCalendarColor?: ResolveCalendarColor): CalendarRow | null {
+  const note = asPlainObject(record);
+  const { id, type } = note;
+  if (type !== "event" || typeof id !== "string" || id === "") return null;
+  const interval = calendarEventInterval(note);
+  if (!interval) return null;
+  const custom = customOf(note);
+  const attendees = Array.isArray(note["attendees"]) ? note["attendees"].slice(0, CALENDAR_MAX_ATTENDEES) : [];
+  return {
+    noteId: id,
+    stableKey: id,
+    itemType: type,
+    title: clip(note["title"], CALENDAR_MAX_TITLE_CHARS) || "Untitled event",
+    calendarLabel: clip(custom("calendarLabel"), CALENDAR_MAX_LABEL_CHARS),
+    location: clip(custom("location"), CALENDAR_MAX_LOCATION_CHARS),
+    attendees: attendees.map((attendee) => clip(attendee, MAX_ATTENDEE_CHARS)).filter((text) => text !== ""),
+    calendarColor: colorOf(custom, resolveCalendarColor),
+    statusLabel: STATUS_LABELS[textOf(custom("calendarStatus"))] ?? "",
+    allDay: interval.kind === "all-day",
+    start: textOf(note["start"]),
+    end: textOf(note["end"]),
+    joinUrl: linkOf(custom("meetingJoinUrl")),
+    providerUrl: linkOf(custom("providerEventUrl")),
+    interval,
+  };
+}
+
+const MAX_ATTENDEE_CHARS = CALENDAR_MAX_ATTENDEE_NAME_CHARS + CALENDAR_MAX_ATTENDEE_EMAIL_CHARS + 96;
+
+export interface CalendarFieldOptions {
+  readonly startField: string;
+  readonly endField?: string | undefined;
+  readonly titleField?: string | undefined;
+  readonly descriptionFields?: readonly string[] | undefined;
+  readonly allDayField?: string | undefined;
+  readonly fieldLabels?: Readonly<Record<string, string>> | undefined;
+  readonly readField?: ((item: Readonly<Record<string, unknown>>, field: string) => unknown) | undefined;
+  readonly resolveCalendarColor?: ResolveCalendarColor | undefined;
+  /** For times that name no zone. */
+  readonly timeZone: string;
+}
+
+/** The row of anything that has a date in one of its fields, or null when it has none. */
+export function toCalendarItemRow(record: unknown, options: CalendarFieldOptions): CalendarRow | null {
+  const item = asPlainObject(record);
+  const { id, type } = item;
+  const { startField, endField, allDayField, titleField = "title", timeZone, readField = readItemField } = options;
+  if (typeof id !== "string" || id === "" || startField === "") return null;
+  const read = (field: string | undefined) => (field ? textOf(readField(item, field)) : "");
+  const start = read(startField);
+  const end = read(endField);
+  if (start === "") return null;
+  const allDay = allDayField ? read(allDayField) === "true" : isCalendarDate(start);
+  // A day that is said to have a time has none, and a time that is said to take all day has a day.
+  const day = (value: string) => (isCalendarDate(value.slice(0, 10)) ? value.slice(0, 10) : value);
+  const timeOf = (value: string) => (allDay ? day(value) : instantOfStored(value, timeZone));
+  const interval = calendarEventInterval({ start: timeOf(start), end: timeOf(end), allDay });
+  if (!interval) return null;
+  const title = clip(read(titleField) || textOf(item["title"]), CALENDAR_MAX_TITLE_CHARS);
+  const fields = (options.descriptionFields ?? []).map((field) => field.trim());
+  return {
+    noteId: id,
+    stableKey: id,
+    itemType: textOf(type) || "note",
+    title: title || "Untitled item",
+    displayFields: fields.flatMap((key) => {
+      const value = key === "" || key === titleField ? "" : clip(read(key), CALENDAR_MAX_LABEL_CHARS);
+      return value === "" ? [] : [{ key, label: options.fieldLabels?.[key] ?? key, value }];
+    }),
+    calendarLabel: "",
+    location: "",
+    attendees: [],
+    calendarColor: colorOf(customOf(item), options.resolveCalendarColor),
+    statusLabel: "",
+    allDay: interval.kind === "all-day",
+    start,
+    end,
+    joinUrl: null,
+    providerUrl: null,
+    interval,
+  };
+}
+
+/** A field of a note's record: one of its own, or a property by its name with or without "custom:" before it. */
+export function readItemField(item: Readonly<Record<string, unknown>>, field: string): unknown {
+  if (!field.startsWith("custom:") && Object.hasOwn(item, field)) return item[field];
+  return customOf(item)(field.replace(/^custom:/, ""));
+}
+
+export interface MoveCalendarRowOptions {
+  readonly timeZone: string;
+  /** The day that the row was taken from; the day on which it starts by default. */
+  readonly sourceDate?: string | undefined;
+}
+
+/** What the fields of a row hold once it has been moved to another day, or null when that is no day for it. */
+export function moveCalendarRowToDate(
+  { interval, start, end }: Pick<CalendarRow, "interval" | "start" | "end">,
+  targetDate: string,
+  { timeZone, sourceDate }: MoveCalendarRowOptions,
+): { readonly start: string; readonly end: string } | null {
+  const origin = sourceDate ?? startDateOf(interval, timeZone);
+  if (origin === null || !isCalendarDate(origin) || !isCalendarDate(targetDate)) return null;
+  const days = daysBetween(origin, targetDate);
+  const nextStart = shiftStored(start, days, timeZone);
+  // An end that takes no part in the row, such as one before the start, moves with it all the same.
+  const nextEnd = end === "" ? "" : shiftStored(end, days, timeZone);
+  return nextStart === null || nextEnd === null ? null : { start: nextStart, end: nextEnd };
+}
+
+/** The day on which a row begins in a time zone. */
+export function startDateOf(interval: CalendarEventInterval, timeZone: string): string | null {
+  return interval.kind === "all-day" ? interval.startDate : calendarDateInZone(interval.startMs, timeZone);
+}
+
+/** The last day on which an all-day row takes place. */
+export function lastDateOf(interval: CalendarEventInterval & { readonly kind: "all-day" }): string {
+  return interval.point ? interval.startDate : addCalendarDays(interval.endDateExclusive, -1)!;
+}
+
+function customOf(item: Readonly<Record<string, unknown>>): (name: string) => unknown {
+  const holder = asPlainObject(item["customProperties"] ?? item["custom"]);
+  return (name) => ownValue(holder, name);
+}
+
+function textOf(value: unknown): string {
+  if (Array.isArray(value)) return value.map(textOf).filter(Boolean).join(", ");
+  return value === null || value === undefined || typeof value === "object" ? "" : String(value).trim();
+}
+
+function clip(value: unknown, most: number): string {
+  return firstChars(textOf(value).replace(/\s+/g, " "), most);
+}
+
+function linkOf(value: unknown): string | null {
+  return typeof value === "string" && value !== "" ? normalizeCalendarUrl(value) : null;
+}
+
+function colorOf(custom: (name: string) => unknown, resolve: ResolveCalendarColor | undefined): string | null {
+  try {
+    return normalizeCalendarColor(resolve?.(textOf(custom("calendarProvider")), textOf(custom("calendarId"))));
+  } catch {
+    return null;
+  }
+}
+
+/** A colour that may stand in a style: "#1a73e8", or a name. */
+export function normalizeCalendarColor(value: unknown): string | null {
+  const text = typeof value === "string" && value.length <= CALENDAR_MAX_COLOR_CHARS ? value.trim() : "";
+  return /^(?:#(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})|[a-z]+)$/i.test(text) ? text.toLowerCase() : null;
+}

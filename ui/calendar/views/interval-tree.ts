@@ -1,0 +1,88 @@
+/** Something with a beginning and an end, both whole numbers on one scale; the end is no part of it. */
+export interface IndexEntry<Row> {
+  readonly row: Row;
+  readonly indexStart: number;
+  readonly indexEnd: number;
+}
+
+export interface TreeNode<Row> {
+  readonly entry: IndexEntry<Row>;
+  readonly left: TreeNode<Row> | null;
+  readonly right: TreeNode<Row> | null;
+  /** The latest end of the entry and all below it. */
+  readonly maxEnd: number;
+}
+
+const DIGIT_BITS = 16;
+const DIGITS = 2 ** DIGIT_BITS;
+const HALF = 2 ** 32;
+/** Four digits hold every whole number that a number can hold, once the negative ones are lifted. */
+export const RADIX_PASSES = 4;
+const LIFT = 2 ** 21;
+
+function digitOf(start: number, pass: number): number {
+  const upper = Math.floor(start / HALF);
+  const half = pass < 2 ? start - upper * HALF : upper + LIFT;
+  return pass % 2 === 0 ? half % DIGITS : Math.floor(half / DIGITS);
+}
+
+/** Sorts entries by their start in a fixed number of passes. Those that start together keep their order. */
+export function radixSortIndexEntries<Row>(
+  entries: readonly IndexEntry<Row>[],
+  passed: (pass: number, rows: number) => void = () => {},
+): readonly IndexEntry<Row>[] {
+  if (entries.length < 2) return entries;
+  let from = entries;
+  for (let pass = 0; pass < RADIX_PASSES; pass += 1) {
+    const places = new Uint32Array(DIGITS);
+    for (const { indexStart } of from) places[digitOf(indexStart, pass)]! += 1;
+    let before = 0;
+    for (let digit = 0; digit < DIGITS; digit += 1) {
+      const count = places[digit]!;
+      places[digit] = before;
+      before += count;
+    }
+    const to = new Array<IndexEntry<Row>>(from.length);
+    for (const entry of from) {
+      const digit = digitOf(entry.indexStart, pass);
+      to[places[digit]!] = entry;
+      places[digit]! += 1;
+    }
+    from = to;
+    passed(pass, from.length);
+  }
+  return from;
+}
+
+/** Builds a balanced tree over sorted entries. */
+export function buildIntervalTree<Row>(
+  entries: readonly IndexEntry<Row>[],
+  built: () => void = () => {},
+  low = 0,
+  high = entries.length - 1,
+): TreeNode<Row> | null {
+  if (low > high) return null;
+  const middle = low + Math.floor((high - low) / 2);
+  const entry = entries[middle]!;
+  const left = buildIntervalTree(entries, built, low, middle - 1);
+  const right = buildIntervalTree(entries, built, middle + 1, high);
+  built();
+  const maxEnd = Math.max(entry.indexEnd, left?.maxEnd ?? -Infinity, right?.maxEnd ?? -Infinity);
+  return { entry, left, right, maxEnd };
+}
+
+/** Collects what lies between two places, in the order of their starts. */
+export function collectOverlappingEntries<Row>(
+  node: TreeNode<Row> | null,
+  start: number,
+  end: number,
+  found: IndexEntry<Row>[],
+  visited: () => void = () => {},
+): void {
+  if (!node) return;
+  visited();
+  const { entry, left, right } = node;
+  if (left && left.maxEnd > start) collectOverlappingEntries(left, start, end, found, visited);
+  if (entry.indexStart < end && entry.indexEnd > start) found.push(entry);
+  if (right && entry.indexStart < end) collectOverlappingEntries(right, start, end, found, visited);
+}

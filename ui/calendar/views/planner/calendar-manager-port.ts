@@ -1,0 +1,38 @@
+import type { CalendarProvider } from "../../../../shared/calendar/constants";
+import type { CalendarHealthList, CalendarVaultSettings, ProviderCalendarList } from "../../records/service-records";
+import type { CalendarManagerStatus } from "./contracts";
+
+/** What imports the events of outside calendars, as the planner uses it. */
+export interface CalendarManagerPort {
+  status(): CalendarManagerStatus;
+  onStatusChange(listener: (status: CalendarManagerStatus) => void): () => void;
+  getSettings(): Promise<CalendarVaultSettings>;
+  getCalendars(provider: CalendarProvider): Promise<ProviderCalendarList>;
+  getCalendarHealth(): Promise<CalendarHealthList>;
+  refresh(): Promise<void>;
+  ignoreEventSeries(noteId: string): Promise<void>;
+}
+
+let installed: CalendarManagerPort | null = null;
+const listeners = new Set<() => void>();
+
+/** Sync puts its manager here while somebody is signed in. The answer takes it back. */
+export function installCalendarManager(manager: CalendarManagerPort): () => void {
+  installed = manager;
+  for (const listener of [...listeners]) listener();
+  return () => {
+    if (installed !== manager) return;
+    installed = null;
+    for (const listener of [...listeners]) listener();
+  };
+}
+
+export function currentCalendarManager(): CalendarManagerPort | null {
+  return installed;
+}
+
+/** Hears when there is another manager, or none any more. */
+export function onCalendarManagerChange(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}

@@ -1,0 +1,292 @@
+import { asPlainObject } from "../../../../shared/json/values";
+import type { DateKey } from "../../../routines/records/date-keys";
+import { getSearchDateContext } from "../../../search/dates/context";
+import { dayKeyInZone } from "../../../search/records/day-keys";
+import { buildElement } from "../../../shell/kit/build-element";
+import { keepFocusByKey } from "../calendar-entries";
+import { type CalendarEventIndex, createCalendarEventIndex } from "../calendar-event-index";
+import type { CalendarRow } from "../calendar-rows";
+import type { CalendarDayRow } from "../day-rows";
+import { ItemPreview } from "../item-preview";
+import { type CalendarWeekStart, firstOfMonth } from "../labels";
+import type { CalendarImportStatus, CalendarPlanner, CalendarPlannerOptions, PlannerView } from "./contracts";
+import { toPlannerRow } from "./dated-notes";
+import { DayPopovers } from "./day-popovers";
+import { countOverdue, type DueTaskDay, dueTasksByDay } from "./due-tasks";
+import { buildPlannerHeader, unavailableText } from "./header";
+import { NO_TASKS, type PlannerInternals } from "./internals";
+import { buildMonth, buildMonthNavigation } from "./month-view";
+import { type PlannerState, readPlannerState, writePlannerState } from "./planner-state";
+import { buildSummary } from "./summary-view";
+import { buildWeek, buildWeekNavigation } from "./week-view";
+import "./calendar-planner.css";
+
+const DEFAULT_STATE_KEY = "tasks-events-state";
+
+const VIEWS: Readonly<Record<PlannerView, (planner: PlannerInternals) => HTMLElement>> = {
+  summary: buildSummary,
+  week: buildWeek,
+  month: buildMonth,
+};
+
+/** A calendar for a page: it shows what it is given, and asks for everything else. */
+export function createCalendarPlanner(options: CalendarPlannerOptions): CalendarPlanner {
+  return new Planner(options);
+}
+
+class Planner implements CalendarPlanner, PlannerInternals {
+  readonly element: HTMLElement;
+  readonly preview: ItemPreview;
+  state: PlannerState;
+  weekStart: CalendarWeekStart;
+  today: DateKey;
+  statuses: readonly CalendarImportStatus[] = [];
+  latestUpdate: string | null = null;
+  private readonly timeZone: string;
+  private readonly index: CalendarEventIndex;
+  private readonly popovers: DayPopovers;
+  private records: readonly unknown[] = [];
+  private rows: CalendarRow[] = [];
+  /** What each day has, until something changes. */
+  private readonly days = new Map<DateKey, readonly CalendarDayRow[]>();
+  private tasks: ReadonlyMap<DateKey, DueTaskDay> = new Map();
+  private colors: ReadonlyMap<string, string> = new Map();
+  private drawn: (() => void)[] = [];
+  private isRefreshing = false;
+  private isDestroyed = false;
+
+  constructor(readonly options: CalendarPlannerOptions) {
+    const { timeZone = getSearchDateContext().timeZone, weekStart, ariaLabel = "Calendar", views, stateKey } = options;
+    this.timeZone = timeZone;
+    this.weekStart = weekStart;
+    this.today = this.findToday();
+    this.state = readPlannerState(localStorage, stateKey ?? DEFAULT_STATE_KEY, views, this.today);
+    this.element = buildElement("section", { class: "tasks-events-region", "aria-label": ariaLabel });
+    this.index = createCalendarEventIndex({
+      timeZone,
+      normalizeRow: (record) => {
+        const row = toPlannerRow(record, timeZone, (provider, id) => this.colors.get(`${provider}\0${id}`));
+        if (row) this.rows.push(row);
+        return row;
+      },
+    });
+    this.preview = new ItemPreview({
+      name: "tasks-events-preview",
+      loadDetails: options.loadEventDetails,
+      openNote: ({ noteId }) => options.onOpenNote(noteId),
+      openUrl: options.onOpenUrl,
+    });
+    this.popovers = new DayPopovers(this);
+  }
+
+  // What it is given
+
+  replaceEvents(records: readonly unknown[]): void {
+    this.records = records;
+    this.rebuild();
+    let latest = 0;
+    for (const record of records) {
+      const { type, updated } = asPlainObject(record);
+      if (type === "event") latest = Math.max(latest, Date.parse(String(updated)) || 0);
+    }
+    this.latestUpdate = latest > 0 ? new Date(latest).toISOString() : null;
+  }
+
+  replaceTasks(records: readonly unknown[]): void {
+    this.tasks = dueTasksByDay(records);
+  }
+
+  replaceCalendarColors(colors: ReadonlyMap<string, string>): void {
+    this.colors = colors;
+    // Rows have their colour from the moment they are made.
+    this.rebuild();
+  }
+
+  replaceCalendarImportStatuses(statuses: readonly CalendarImportStatus[]): void {
+    this.statuses = statuses;
+  }
+
+  replaceWeekStart(weekStart: CalendarWeekStart): void {
+    this.weekStart = weekStart;
+    this.refresh();
+  }
+
+  private rebuild(): void {
+    this.rows = [];
+    this.days.clear();
+    this.index.rebuild(this.records);
+  }
+
+  // What its parts ask
+
+  get hasEvents(): boolean {
+    return this.rows.length > 0;
+  }
+
+  get hasImport(): boolean {
+    return Boolean(this.options.getCalendarStatus?.());
+  }
+
+  rowsForDay(date: DateKey): readonly CalendarDayRow[] {
+    let rows = this.days.get(date);
+    if (!rows) {
+      rows = this.index.rowsForDay(date);
+      this.days.set(date, rows);
+    }
+    return rows;
+  }
+
+  tasksOn(date: DateKey): DueTaskDay {
+    return this.tasks.get(date) ?? NO_TASKS;
+  }
+
+  overdueOn(date: DateKey): number {
+    return date === this.today ? countOverdue(this.tasks, date) : 0;
+  }
+
+  own(dispose: () => void): void {
+    this.drawn.push(dispose);
+  }
+
+  // What people do
+
+  change(state: Partial<PlannerState>): void {
+    this.popovers.close();
+    this.state = { ...this.state, ...state };
+    writePlannerState(localStorage, this.options.stateKey ?? DEFAULT_STATE_KEY, this.state, this.today);
+    this.refresh();
+  }
+
+  readonly switchView = (view: PlannerView, date?: DateKey): void => {
+    if (!this.options.views.includes(view)) return;
+    this.change({
+      view,
+      collapsed: false,
+      ...(view === "week" && { weekDate: date ?? this.today }),
+      ...(view === "month" && { monthDate: firstOfMonth(date ?? this.state.monthDate ?? this.today) }),
+    });
+    this.element.querySelector<HTMLElement>(`[data-planner-view="${view}"]`)?.focus({ preventScroll: true });
+  };
+
+  openDay(date: DateKey, anchor: HTMLElement, isHover = false): void {
+    this.preview.hide();
+    this.popovers.show("day", date, anchor, isHover);
+  }
+
+  openDueTasks(date: DateKey, anchor: HTMLElement, isHover = false): void {
+    this.preview.hide();
+    this.popovers.show("tasks", date, anchor, isHover);
+  }
+
+  leaveDay(): void {
+    this.popovers.leave();
+  }
+
+  focus(): void {
+    const { element, state, today } = this;
+    const wanted = state.view === "month" ? '[data-focus-key="month:today"]' : `[data-focus-key="day:${today}"]`;
+    (element.querySelector<HTMLElement>(wanted) ?? element.querySelector("button"))?.focus({ preventScroll: true });
+  }
+
+  // Drawing
+
+  refresh(): void {
+    if (this.isDestroyed) return;
+    const today = this.findToday();
+    if (today !== this.today) this.today = today;
+    const restoreFocus = keepFocusByKey(this.element);
+    const { pinned } = this.popovers;
+    const scrolled = this.element.querySelector(SCROLLERS)?.scrollLeft ?? 0;
+    this.release();
+
+    const { view, collapsed } = this.state;
+    const isCollapsed = collapsed && this.options.collapsible !== false;
+    const status = this.options.getCalendarStatus?.() ?? null;
+    const isUnavailable = status?.available === false;
+    const isEmpty = !this.rows.some((row) => !this.isOver(row));
+    const { dataset } = this.element;
+    dataset["view"] = view;
+    dataset["collapsed"] = String(isCollapsed);
+    dataset["state"] = isUnavailable ? `${isEmpty ? "" : "events-"}import-unavailable` : isEmpty ? "empty" : "events";
+    const navigation = isCollapsed || view === "summary" ? null : this.buildNavigation(view);
+    const header = buildPlannerHeader(
+      this,
+      { isRefreshing: this.isRefreshing, refresh: this.refreshImports },
+      navigation,
+    );
+    if (isCollapsed) {
+      this.element.replaceChildren(header);
+      restoreFocus();
+      return;
+    }
+    const reason =
+      isUnavailable && status.unavailableReason !== "signed-out" && unavailableText(status.unavailableReason);
+    this.element.replaceChildren(
+      header,
+      buildElement(
+        "div",
+        { class: `tasks-events-content tasks-events-content--${view}` },
+        reason && buildElement("p", { class: "tasks-events-status", role: "status", text: reason }),
+        VIEWS[view](this),
+        status &&
+          !isUnavailable &&
+          isEmpty &&
+          buildElement("p", {
+            class: "tasks-events-empty",
+            role: "status",
+            text: "No active or upcoming imported events. Calendar import is managed in Settings.",
+          }),
+      ),
+    );
+    const scroller = this.element.querySelector(SCROLLERS);
+    if (scroller) scroller.scrollLeft = scrolled;
+    restoreFocus();
+    const anchor = pinned && this.element.querySelector<HTMLElement>(`[data-event-date="${pinned.date}"]`);
+    if (anchor) this.popovers.show(pinned.kind, pinned.date, anchor, false);
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    this.release();
+    this.element.remove();
+  }
+
+  private buildNavigation(view: PlannerView): HTMLElement {
+    return view === "week" ? buildWeekNavigation(this) : buildMonthNavigation(this);
+  }
+
+  private release(): void {
+    this.preview.hide();
+    this.popovers.close();
+    for (const dispose of this.drawn.splice(0)) dispose();
+  }
+
+  private readonly refreshImports = async (): Promise<void> => {
+    this.isRefreshing = true;
+    this.refresh();
+    try {
+      await this.options.onRefreshCalendar?.();
+    } catch {
+      // How the imports are is told beside the button.
+    } finally {
+      this.isRefreshing = false;
+      this.refresh();
+    }
+  };
+
+  private isOver({ interval }: CalendarRow): boolean {
+    if (interval.kind === "timed") return interval.endMs < this.now().getTime();
+    return interval.point ? interval.startDate < this.today : interval.endDateExclusive <= this.today;
+  }
+
+  private findToday(): DateKey {
+    return dayKeyInZone(this.now(), this.timeZone);
+  }
+
+  private now(): Date {
+    return this.options.now?.() ?? new Date();
+  }
+}
+
+const SCROLLERS = ".tasks-events-days, .tasks-events-week-scroll";

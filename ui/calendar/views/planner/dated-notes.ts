@@ -1,0 +1,29 @@
+import { asPlainObject } from "../../../../shared/json/values";
+import type { NoteMeta } from "../../../vault/index/records";
+import { type CalendarRow, type ResolveCalendarColor, toCalendarEventRow, toCalendarItemRow } from "../calendar-rows";
+
+/**
+ * Whether a calendar shows the note by its date. Tasks have a day on which they are due; journal entries, meals,
+ * habits and mails have pages of their own, and would bury everything else.
+ */
+export function isDatedNote({ type, start, date }: NoteMeta): boolean {
+  return type === "event" || (type === "note" && (start !== undefined || date !== undefined));
+}
+
+/** The row of an event that was imported, or of a note that somebody gave a date. */
+export function toPlannerRow(
+  record: unknown,
+  timeZone: string,
+  resolveCalendarColor: ResolveCalendarColor,
+): CalendarRow | null {
+  const { start } = asPlainObject(record);
+  return (
+    toCalendarEventRow(record, resolveCalendarColor) ??
+    toCalendarItemRow(record, {
+      startField: start === undefined ? "date" : "start",
+      endField: "end",
+      resolveCalendarColor,
+      timeZone,
+    })
+  );
+}

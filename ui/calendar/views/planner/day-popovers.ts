@@ -1,0 +1,138 @@
+import type { DateKey } from "../../../routines/records/date-keys";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createButton } from "../../../shell/kit/controls";
+import { openPopover, type PopoverHandle } from "../../../shell/kit/popover";
+import { POPOVER_HOVER_MS, POPOVER_LEAVE_MS } from "../constants";
+import { countOf } from "../day-rows";
+import { formatCalendarDayLabels } from "../labels";
+import { buildEventRow, buildTaskRow } from "./entries";
+import type { PlannerInternals } from "./internals";
+
+type Kind = "day" | "tasks";
+
+/** The list of a day beside what opened it: a press, or a pointer that rests there. */
+export class DayPopovers {
+  private open: {
+    readonly kind: Kind;
+    readonly date: DateKey;
+    readonly isHover: boolean;
+    handle: PopoverHandle;
+  } | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly planner: PlannerInternals) {}
+
+  show(kind: Kind, date: DateKey, anchor: HTMLElement, isHover: boolean): void {
+    clearTimeout(this.timer);
+    const isShown = this.open?.kind === kind && this.open.date === date && !this.open.handle.isClosed();
+    if (isHover) {
+      // What somebody opened on purpose stays.
+      const isPinned = this.open && !this.open.isHover && !this.open.handle.isClosed();
+      if (!isShown && !isPinned) this.timer = setTimeout(() => this.build(kind, date, anchor, true), POPOVER_HOVER_MS);
+      return;
+    }
+    this.build(kind, date, anchor, false);
+  }
+
+  leave(): void {
+    clearTimeout(this.timer);
+    if (this.open?.isHover) this.timer = setTimeout(() => this.close(), POPOVER_LEAVE_MS);
+  }
+
+  close(): void {
+    clearTimeout(this.timer);
+    this.open?.handle.close();
+    this.open = null;
+  }
+
+  /** What somebody opened on purpose, to open it again once the planner is drawn anew. */
+  get pinned(): { readonly kind: Kind; readonly date: DateKey } | null {
+    return this.open && !this.open.isHover && !this.open.handle.isClosed() ? this.open : null;
+  }
+
+  private build(kind: Kind, date: DateKey, anchor: HTMLElement, isHover: boolean): void {
+    this.close();
+    if (!anchor.isConnected || (kind === "tasks" && this.planner.tasksOn(date).total === 0)) return;
+    const { full } = formatCalendarDayLabels(date);
+    const handle = openPopover(
+      {
+        anchor,
+        label: `${kind === "day" ? "Events for" : "Tasks due"} ${full}`,
+        class: `tasks-events-day-popover${kind === "tasks" ? " tasks-events-task-popover" : ""}`,
+        passive: isHover,
+      },
+      ...(kind === "day" ? this.dayContent(date) : this.taskContent(date)),
+    );
+    handle.element.id = `tasks-events-${kind}-popover-${date}`;
+    handle.element.addEventListener("pointerenter", () => clearTimeout(this.timer));
+    handle.element.addEventListener("pointerleave", () => this.leave());
+    this.open = { kind, date, isHover, handle };
+    if (!isHover)
+      (handle.element.querySelector<HTMLElement>("button") ?? handle.element).focus({ preventScroll: true });
+  }
+
+  private dayContent(date: DateKey): HTMLElement[] {
+    const { planner } = this;
+    const rows = planner.rowsForDay(date);
+    const { items } = planner.tasksOn(date);
+    const counts = [
+      (planner.hasEvents || planner.hasImport) && countOf(rows.length, "event"),
+      items.length > 0 && countOf(items.length, "task"),
+    ];
+    const list = [
+      ...rows.map((row) => buildEventRow(planner, row, "popover", date)),
+      ...items.map((task) => buildTaskRow(planner, task, "popover", date)),
+    ];
+    const content = [
+      header(date, counts.filter(Boolean).join(" · ")),
+      list.length > 0
+        ? buildElement("div", { class: "tasks-events-popover-list", role: "list" }, list)
+        : buildElement("p", {
+            class: "tasks-events-popover-empty",
+            text: planner.hasImport ? "No calendar events planned." : "Nothing planned.",
+          }),
+    ];
+    if (planner.state.view === "summary" && planner.options.views.includes("week")) {
+      content.push(this.footer("Open in 7 day view", () => planner.switchView("week", date)));
+    }
+    return content;
+  }
+
+  private taskContent(date: DateKey): HTMLElement[] {
+    const { planner } = this;
+    const { items, total } = planner.tasksOn(date);
+    const taskIds = items.flatMap(({ id }) => id ?? []);
+    return [
+      header(date, `${countOf(total, "task")} due`),
+      buildElement(
+        "div",
+        { class: "tasks-events-popover-list tasks-events-task-list", role: "list" },
+        items.map((task) => buildTaskRow(planner, task, "popover", date)),
+      ),
+      this.footer("Show in Tasks", () => planner.options.onOpenTasks?.({ date, taskIds })),
+    ];
+  }
+
+  private footer(label: string, act: () => void): HTMLElement {
+    const button = createButton({
+      label,
+      kind: "quiet",
+      small: true,
+      onClick: () => {
+        this.close();
+        act();
+      },
+    });
+    button.classList.add("tasks-events-popover-footer");
+    return button;
+  }
+}
+
+function header(date: DateKey, count: string): HTMLElement {
+  return buildElement(
+    "header",
+    { class: "tasks-events-popover-header" },
+    buildElement("h3", { text: formatCalendarDayLabels(date).full }),
+    buildElement("span", { text: count }),
+  );
+}

@@ -1,0 +1,118 @@
+import { buildElement } from "../../../shell/kit/build-element";
+import { createIconButton } from "../../../shell/kit/controls";
+import { openMenu } from "../../../shell/kit/menu";
+import { buildEntryLine, buildEntryRow, startTimeOf } from "../calendar-entries";
+import type { CalendarDayRow } from "../day-rows";
+import type { DueTask } from "./due-tasks";
+import type { PlannerInternals } from "./internals";
+
+const ROW = "tasks-events-row";
+
+const PRIORITY_COLORS: Readonly<Record<string, string>> = {
+  critical: "var(--hue-red)",
+  high: "var(--hue-orange)",
+  medium: "var(--hue-yellow)",
+  low: "var(--hue-blue)",
+};
+
+/** An event, or a note with a date, in the list of a day. */
+export function buildEventRow(
+  planner: PlannerInternals,
+  row: CalendarDayRow,
+  layout: "popover" | "week",
+  scope: string,
+): HTMLElement {
+  const { options, preview } = planner;
+  const { noteId, title, timeLabel, continuationLabel, calendarLabel, location, statusLabel } = row;
+  const key = `${scope}:${row.stableKey}`;
+  const isWeek = layout === "week";
+  const { element, main } = buildEntryRow(row, {
+    name: ROW,
+    layout,
+    label: `Open event note: ${title}`,
+    ...(!isWeek && { time: timeLabel }),
+    meta: [...(isWeek ? [timeLabel, continuationLabel] : [continuationLabel, calendarLabel]), location, statusLabel],
+    focusKey: key,
+    actions: buildActions(planner, row, key),
+    onOpen: () => options.onOpenNote(noteId),
+  });
+  preview.wire(element, row, main);
+  return element;
+}
+
+export function buildMonthEvent(
+  { options, preview }: PlannerInternals,
+  row: CalendarDayRow,
+  date: string,
+): HTMLElement {
+  const line = buildEntryLine(row, {
+    class: "tasks-events-month-event",
+    label: `Open event note: ${row.title}, ${row.timeLabel}`,
+    focusKey: `month-${date}:${row.stableKey}`,
+    time: startTimeOf(row),
+    onOpen: () => options.onOpenNote(row.noteId),
+  });
+  preview.wire(line, row, line);
+  return line;
+}
+
+function buildActions({ options, hasImport }: PlannerInternals, row: CalendarDayRow, key: string) {
+  const { joinUrl, providerUrl } = row;
+  const entries = [
+    { label: "Open event note", onSelect: () => options.onOpenNote(row.noteId) },
+    providerUrl !== null && { label: "Open in calendar", onSelect: () => options.onOpenUrl(providerUrl) },
+    hasImport &&
+      providerUrl !== null &&
+      options.onIgnoreEvent && { label: "Ignore recurring series", onSelect: () => options.onIgnoreEvent?.(row) },
+  ].filter((entry) => typeof entry === "object");
+  const join =
+    joinUrl !== null &&
+    buildElement("button", {
+      type: "button",
+      class: "kit-button kit-button--quiet kit-button--small tasks-events-row-action tasks-events-row-action--join",
+      text: "Join",
+      onClick: () => options.onOpenUrl(joinUrl),
+    });
+  // A menu that could only do what a press on the entry does would be in the way.
+  const more =
+    entries.length > 1 &&
+    createIconButton({
+      label: "More event actions",
+      icon: "more",
+      onClick: ({ currentTarget }) =>
+        openMenu({ anchor: currentTarget as Element, label: "Event actions", align: "end", entries }),
+      attributes: { "data-event-menu-key": key, "aria-haspopup": "menu", "aria-expanded": "false" },
+    });
+  if (more) more.classList.add("tasks-events-row-more");
+  return join || more ? [join, more] : null;
+}
+
+function asEntry({ title, priority }: DueTask) {
+  return { title, itemType: "task", calendarColor: PRIORITY_COLORS[priority] ?? "var(--color-text-muted)" };
+}
+
+export function priorityLabel({ priority }: DueTask): string {
+  return priority === "" ? "No priority" : `${priority.replaceAll("-", " ")} priority`;
+}
+
+/** A due task in the list of a day. */
+export function buildTaskRow({ options }: PlannerInternals, task: DueTask, layout: "popover" | "week", scope: string) {
+  return buildEntryRow(asEntry(task), {
+    name: "tasks-events-task-item",
+    layout,
+    label: `Open task: ${task.title}, ${priorityLabel(task)}`,
+    ...(layout === "popover" && { time: "Due" }),
+    meta: [],
+    focusKey: `${scope}:task:${task.id}`,
+    onOpen: () => task.id && options.onOpenNote(task.id),
+  }).element;
+}
+
+export function buildMonthTask({ options }: PlannerInternals, task: DueTask, date: string): HTMLElement {
+  return buildEntryLine(asEntry(task), {
+    class: "tasks-events-month-task",
+    label: `Open task: ${task.title}, ${priorityLabel(task)}`,
+    focusKey: `month-${date}:task:${task.id}`,
+    onOpen: () => task.id && options.onOpenNote(task.id),
+  });
+}

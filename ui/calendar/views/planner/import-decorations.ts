@@ -1,0 +1,44 @@
+import { CALENDAR_PROVIDERS } from "../../../../shared/calendar/constants";
+import { calendarSortKey, type ProviderCalendar } from "../../records/service-records";
+import { normalizeCalendarColor } from "../calendar-rows";
+import type { CalendarManagerPort } from "./calendar-manager-port";
+import type { CalendarImportStatus } from "./contracts";
+
+export interface CalendarDecorations {
+  /** By provider and id of the calendar. */
+  readonly colors: ReadonlyMap<string, string>;
+  readonly statuses: readonly CalendarImportStatus[];
+}
+
+/** Asks for the colours of the imported calendars, and how their imports are. What can't be had is left out. */
+export async function loadCalendarDecorations(manager: CalendarManagerPort): Promise<CalendarDecorations> {
+  const [{ selectedCalendars }, health] = await Promise.all([
+    manager.getSettings(),
+    manager.getCalendarHealth().catch(() => null),
+  ]);
+  const providers = CALENDAR_PROVIDERS.filter((id) => selectedCalendars.some(({ provider }) => provider === id));
+  const lists = await Promise.all(
+    providers.map((provider) =>
+      manager.getCalendars(provider).then(
+        ({ calendars }) => calendars,
+        () => [],
+      ),
+    ),
+  );
+  const listed = new Map<string, ProviderCalendar>();
+  for (const calendar of lists.flat()) listed.set(calendarSortKey(calendar), calendar);
+  const colors = new Map<string, string>();
+  for (const calendar of selectedCalendars) {
+    const key = calendarSortKey(calendar);
+    const color = normalizeCalendarColor(calendar.color) ?? normalizeCalendarColor(listed.get(key)?.color);
+    if (color) colors.set(key, color);
+  }
+  const states = new Map(health?.calendars.map((calendar) => [calendarSortKey(calendar), calendar]));
+  const statuses = selectedCalendars.map(({ provider, calendarId }): CalendarImportStatus => {
+    const key = calendarSortKey({ provider, calendarId });
+    const { state = "idle", lastSuccessAt = null, error = null } = states.get(key) ?? {};
+    const label = listed.get(key)?.label || `${provider} calendar`;
+    return { provider, calendarId, label, color: colors.get(key) ?? null, state, lastSuccessAt, error };
+  });
+  return { colors, statuses: health ? statuses : [] };
+}

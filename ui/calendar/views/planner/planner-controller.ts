@@ -1,0 +1,222 @@
+import { openExternalLink } from "../../../editor/kit/external-links";
+import { getSearchDateContext, subscribeSearchWeekStart } from "../../../search/dates/context";
+import { loadNotePreviewTexts } from "../../../search/index/previews";
+import { showConfirmDialog } from "../../../shell/kit/dialogs";
+import { showToast } from "../../../shell/kit/toast";
+import type { PageContext } from "../../../shell/workspace-renderer/records/page-context";
+import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import type { NoteMeta } from "../../../vault/index/records";
+import { extractManagedCalendarDescription } from "../../records/managed-body";
+import type { CalendarRow } from "../calendar-rows";
+import { IMPORT_HEALTH_MS } from "../constants";
+import type { CalendarItemDetails } from "../item-preview";
+import { type CalendarManagerPort, currentCalendarManager, onCalendarManagerChange } from "./calendar-manager-port";
+import type { CalendarPlanner, CalendarPlannerOptions } from "./contracts";
+import { isDatedNote } from "./dated-notes";
+import { loadCalendarDecorations } from "./import-decorations";
+
+export interface CalendarPlannerController {
+  readonly plannerOptions: Omit<CalendarPlannerOptions, "views">;
+  attach(planner: CalendarPlanner): void;
+  /** Begins to feed the planner. */
+  start(): void;
+  /** Ends that. The planner is the page's. */
+  destroy(): void;
+}
+
+/** Keeps a planner up to date with the vault, the clock, the settings and the imports. */
+export function createCalendarPlannerController({
+  ctx,
+  data,
+}: {
+  readonly ctx: Pick<PageContext, "navigate">;
+  readonly data: VaultDataLayer;
+}): CalendarPlannerController {
+  return new Controller(ctx, data);
+}
+
+const NOTHING: readonly NoteMeta[] = [];
+
+class Controller implements CalendarPlannerController {
+  readonly plannerOptions: CalendarPlannerController["plannerOptions"];
+  private planner: CalendarPlanner | null = null;
+  private readonly life = new AbortController();
+  private readonly endings: (() => void)[] = [];
+  private isStarted = false;
+  private frame = 0;
+  private events = NOTHING;
+  private tasks = NOTHING;
+  private midnight: ReturnType<typeof setTimeout> | undefined;
+  private health: ReturnType<typeof setTimeout> | undefined;
+  private manager: CalendarManagerPort | null = null;
+  private stopManager = () => {};
+  private loads = 0;
+
+  constructor(
+    ctx: Pick<PageContext, "navigate">,
+    private readonly data: VaultDataLayer,
+  ) {
+    this.plannerOptions = {
+      weekStart: getSearchDateContext().weekStart,
+      onOpenNote: (noteId) => ctx.navigate("notes", { noteId }),
+      onOpenUrl: (url) => void openExternalLink(url),
+      onIgnoreEvent: (row) => void this.ignoreSeries(row),
+      onOpenCalendarSettings: () => ctx.navigate("settings", { section: "calendar" }),
+      onRefreshCalendar: async () => {
+        await this.manager?.refresh();
+        await this.loadDecorations();
+      },
+      loadEventDetails: (row) => this.loadDetails(row),
+      getCalendarStatus: () => this.manager?.status() ?? null,
+    };
+  }
+
+  attach(planner: CalendarPlanner): void {
+    this.planner = planner;
+  }
+
+  start(): void {
+    const { signal } = this.life;
+    if (this.isStarted || signal.aborted) return;
+    this.isStarted = true;
+    this.endings.push(
+      this.data.onVaultChange(({ indexChanged, fullReset }) => {
+        if (indexChanged || fullReset) this.schedule();
+      }),
+      subscribeSearchWeekStart(() => this.planner?.replaceWeekStart(getSearchDateContext().weekStart)),
+      onCalendarManagerChange(() => this.bindManager()),
+    );
+    document.addEventListener("visibilitychange", () => this.becameVisible(), { signal });
+    this.waitForMidnight();
+    this.bindManager();
+    // At once: the first look at the page has everything.
+    this.feed();
+    this.planner?.refresh();
+  }
+
+  destroy(): void {
+    this.life.abort();
+    cancelAnimationFrame(this.frame);
+    clearTimeout(this.midnight);
+    clearTimeout(this.health);
+    this.stopManager();
+    for (const end of this.endings.splice(0)) end();
+    this.planner = null;
+  }
+
+  /** However much changes, the planner is told once for each frame that anybody sees. */
+  private schedule(mustDraw = false): void {
+    if (mustDraw) this.mustDraw = true;
+    if (this.frame !== 0 || this.life.signal.aborted) return;
+    this.frame = requestAnimationFrame(() => {
+      this.frame = 0;
+      const hasChanged = this.feed();
+      if (hasChanged || this.mustDraw) this.planner?.refresh();
+      this.mustDraw = false;
+    });
+  }
+
+  private mustDraw = false;
+
+  /** Hands over what has changed. A note that is the same has the same record. */
+  private feed(): boolean {
+    const all = this.data.listAllMeta();
+    const events = all.filter(isDatedNote);
+    const tasks = all.filter(({ type }) => type === "task");
+    const [hasEvents, hasTasks] = [!isSameList(events, this.events), !isSameList(tasks, this.tasks)];
+    if (hasEvents) this.planner?.replaceEvents(events);
+    if (hasTasks) this.planner?.replaceTasks(tasks);
+    this.events = events;
+    this.tasks = tasks;
+    return hasEvents || hasTasks;
+  }
+
+  private waitForMidnight(): void {
+    clearTimeout(this.midnight);
+    const now = new Date();
+    const next = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
+    this.midnight = setTimeout(
+      () => {
+        this.schedule(true);
+        this.waitForMidnight();
+      },
+      Math.max(1, next.getTime() - now.getTime()),
+    );
+  }
+
+  private becameVisible(): void {
+    if (document.visibilityState !== "visible") return;
+    // The machine may have slept through midnight.
+    this.schedule(true);
+    this.waitForMidnight();
+    void this.loadDecorations();
+    this.watchHealth();
+  }
+
+  private async loadDetails({ noteId, itemType }: CalendarRow): Promise<CalendarItemDetails> {
+    const note = itemType === "event" ? await this.data.get(noteId) : null;
+    const managed = note ? extractManagedCalendarDescription(note.content) : "";
+    if (managed !== "") return { description: managed };
+    return { description: (await loadNotePreviewTexts([noteId], { includePrivate: true }))[noteId] ?? "" };
+  }
+
+  // Events of outside calendars
+
+  private bindManager(): void {
+    const manager = currentCalendarManager();
+    if (manager === this.manager) return;
+    this.stopManager();
+    this.manager = manager;
+    let last = manager?.status().available;
+    this.stopManager =
+      manager?.onStatusChange(({ available }) => {
+        this.schedule(true);
+        if (available !== last) void this.loadDecorations();
+        last = available;
+      }) ?? (() => {});
+    this.schedule(true);
+    void this.loadDecorations();
+    this.watchHealth();
+  }
+
+  private watchHealth(): void {
+    clearTimeout(this.health);
+    if (!this.manager || document.visibilityState !== "visible" || this.life.signal.aborted) return;
+    this.health = setTimeout(() => {
+      void this.loadDecorations();
+      this.watchHealth();
+    }, IMPORT_HEALTH_MS);
+  }
+
+  private async loadDecorations(): Promise<void> {
+    const { manager } = this;
+    const load = ++this.loads;
+    if (!manager) return;
+    // Colours and states stay as they are when they can't be had.
+    const decorations = await loadCalendarDecorations(manager).catch(() => null);
+    if (!decorations || load !== this.loads || manager !== this.manager || this.life.signal.aborted) return;
+    this.planner?.replaceCalendarColors(decorations.colors);
+    this.planner?.replaceCalendarImportStatuses(decorations.statuses);
+    this.planner?.refresh();
+  }
+
+  private async ignoreSeries({ title, noteId }: CalendarRow): Promise<void> {
+    const isWanted = await showConfirmDialog({
+      heading: "Ignore recurring series?",
+      message: `“${title}” and future occurrences will be hidden from Quimbel. Your provider calendar will not be changed. You can restore the series from Calendar settings.`,
+      confirmText: "Ignore series",
+    });
+    if (!isWanted) return;
+    try {
+      if (!this.manager) throw new Error("No calendar is imported.");
+      await this.manager.ignoreEventSeries(noteId);
+      showToast({ message: "Recurring series ignored. Existing Quimbel events were cleared." });
+    } catch {
+      showToast({ message: "The recurring series could not be ignored." });
+    }
+  }
+}
+
+function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
+  return a.length === b.length && a.every((entry, index) => entry === b[index]);
+}

@@ -1,0 +1,71 @@
+import { numberOfDateKey } from "../../routines/records/date-keys";
+import { isValidTimeZone } from "../../routines/records/time-zones";
+import { wallTimeInZone } from "../../search/records/day-keys";
+import { calendarDateInZone, isCalendarDate, normalizeCalendarInstant } from "../records/dates";
+
+const DAY_MS = 86_400_000;
+
+/** The instant at which the clocks of a zone show a time of a day; null for one that they skip into another day. */
+export function instantOfWallTime(date: string, timeOfDay: number, timeZone: string): number | null {
+  if (!isCalendarDate(date) || !isValidTimeZone(timeZone)) return null;
+  const wanted = numberOfDateKey(date) * DAY_MS + timeOfDay;
+  let instant = wanted;
+  // One step finds it, a second one where the clocks change in between. A skipped time never settles.
+  for (let step = 0; step < 4; step += 1) {
+    const correction = wanted - wallTimeInZone(instant, timeZone);
+    if (correction === 0) return instant;
+    instant += correction;
+  }
+  return calendarDateInZone(instant, timeZone) === date ? instant : null;
+}
+
+/** The time of day as people read it, and in minutes for sorting. */
+export interface ClockTime {
+  readonly label: string;
+  readonly minutes: number;
+}
+
+export function clockTimeAt(instant: number, timeZone: string): ClockTime {
+  return clockTimeOf(Math.floor(timeOfDay(wallTimeInZone(instant, timeZone)) / 60_000));
+}
+
+export function clockTimeOf(minutes: number): ClockTime {
+  const two = (part: number) => String(part).padStart(2, "0");
+  return { label: `${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`, minutes };
+}
+
+/** A time that names no zone: it is meant wherever one is. */
+const LOCAL_TIME = /^(\d{4}-\d{2}-\d{2})([T ])([01]\d|2[0-3]):([0-5]\d)(?::([0-5]\d)(?:\.\d+)?)?$/;
+
+/** A stored time as an instant in the form of records. Days, and what is no time, stay as they are. */
+export function instantOfStored(value: string, timeZone: string): string {
+  const local = LOCAL_TIME.exec(value);
+  if (!local) return normalizeCalendarInstant(value) ?? value;
+  const [, date = "", , hour, minute, second = 0] = local;
+  const time = ((Number(hour) * 60 + Number(minute)) * 60 + Number(second)) * 1000;
+  const instant = instantOfWallTime(date, time, timeZone);
+  return instant === null ? value : new Date(instant).toISOString();
+}
+
+/** A stored day or time some days later, at the same time of the clock and in the form in which it was written. */
+export function shiftStored(value: string, days: number, timeZone: string): string | null {
+  const shifted = (date: string) => {
+    const key = new Date(numberOfDateKey(date) * DAY_MS + days * DAY_MS);
+    return Number.isNaN(key.getTime()) || !/^\d{4}-/.test(key.toISOString()) ? null : key.toISOString().slice(0, 10);
+  };
+  const date = value.slice(0, 10);
+  if (isCalendarDate(value) || (LOCAL_TIME.test(value) && isCalendarDate(date))) {
+    const next = shifted(date);
+    return next && next + value.slice(10);
+  }
+  const instant = Date.parse(normalizeCalendarInstant(value) ?? "");
+  if (Number.isNaN(instant) || !isValidTimeZone(timeZone)) return null;
+  const wallTime = wallTimeInZone(instant, timeZone);
+  const next = shifted(new Date(wallTime).toISOString().slice(0, 10));
+  const moved = next && instantOfWallTime(next, timeOfDay(wallTime), timeZone);
+  return typeof moved === "number" ? new Date(moved).toISOString() : null;
+}
+
+function timeOfDay(wallTime: number): number {
+  return ((wallTime % DAY_MS) + DAY_MS) % DAY_MS;
+}
