@@ -50,7 +50,9 @@ export class YouTubeNativeClient implements CaptionClient {
         url: response.url || address.href,
       };
     } catch (error) {
-      throw deadline.signal.aborted ? deadline.signal.reason : error;
+      if (deadline.signal.aborted) throw deadline.signal.reason;
+      // All that the platform says of a broken connection is "fetch failed".
+      throw error instanceof TypeError ? new Error("There is no connection to it.", { cause: error }) : error;
     } finally {
       clearTimeout(timer);
     }

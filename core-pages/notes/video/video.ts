@@ -45,12 +45,13 @@ export const createVideo: NoteExtraFactory = (scene) => {
     const url = videoUrl();
     if (isFetching || !url) return;
     isFetching = true;
-    showToast({ message: "Fetching the transcript…" });
+    const endNotice = showToast({ message: "Fetching the transcript…", duration: 0 });
     try {
       await fetchTranscriptIntoNote(scene, url, () => isOpen);
     } catch (error) {
       showToast({ message: `Could not fetch transcript: ${messageOf(error)}` });
     } finally {
+      endNotice();
       isFetching = false;
     }
   }
