@@ -15,6 +15,12 @@ import { registerOpenLinkIpc } from "./open-link";
 import { startDesktop } from "./platform/desktop";
 import type { AppWindow, ChannelEvent, Desktop, WindowOptions } from "./platform/ports";
 import { prepareToQuit } from "./prepare-to-quit";
+import {
+  createReminderNotificationScheduler,
+  type ReminderNotificationScheduler,
+  registerReminderIpc,
+  showReminderNotification,
+} from "./reminder-notifications";
 import { readStandIn, standInPorts } from "./stand-in";
 import { userDataFolder } from "./user-data-folder";
 import { VaultHost } from "./vault/vault-host";
@@ -33,6 +39,7 @@ interface Services {
   readonly logger: FileLogger;
   readonly vaultHost: VaultHost;
   readonly nativeFetch: NativeFetch;
+  readonly reminders: ReminderNotificationScheduler;
 }
 
 let mainWindow: AppWindow | null = null;
@@ -64,7 +71,10 @@ async function startApplication(): Promise<void> {
     log: (event) => logger.warn(event),
   });
   const nativeFetch = new NativeFetch(standIn === null ? {} : standInPorts(standIn));
-  const services = { desktop, logger, vaultHost, nativeFetch };
+  const reminders = createReminderNotificationScheduler({
+    show: (entry) => showReminderNotification(entry, { notifier: desktop.notifier, mainWindow, showMainWindow }),
+  });
+  const services = { desktop, logger, vaultHost, nativeFetch, reminders };
   if (await vaultHost.restore()) logger.info("vault_selection_restored");
 
   registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger, standIn);
@@ -77,6 +87,9 @@ async function startApplication(): Promise<void> {
 
   registerDeepLIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, standIn });
   registerOpenLinkIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, shell: desktop.shell });
+
+  registerReminderIpc({ channels: desktop.channels, isTrustedSender: isTrustedIpcSender, scheduler: reminders });
+  desktop.power.onResume(() => reminders.check());
 
   quitOnSignals(services);
   await createMainWindow(services);
@@ -160,11 +173,12 @@ function showMainWindow(): void {
 
 let quitting = false;
 
-async function quit({ desktop, vaultHost }: Services, code: number): Promise<void> {
+async function quit({ desktop, vaultHost, reminders }: Services, code: number): Promise<void> {
   if (quitting) return;
   quitting = true;
   vaultIpcController?.dispose();
   nativeFetchIpc?.dispose();
+  reminders.dispose();
   vaultHost.close();
   // Writes that were accepted before still end.
   await vaultHost.resetWriterGrants().catch(() => {});

@@ -4,6 +4,7 @@ import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../editor/properties/focused-control";
 import { provideSystemFileBrowser } from "../note-actions/file-reveal";
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
+import { registerReminderNotifier } from "../routines/reminders/notification-plan";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
@@ -25,6 +26,7 @@ export async function startDesktopPlatform(): Promise<void> {
     createFs: (identity) => new DesktopVaultFs(identity),
     createWatcher: (identity) => new DesktopVaultWatcher(identity),
     features: {
+      registerReminderNotifier,
       registerTranscriptSource: (transport, source) =>
         registerTranscriptSource(createYouTubeTranscriptSource(transport, source)),
       registerExternalFileOpenAdapter(opener) {

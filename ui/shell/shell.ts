@@ -2,6 +2,7 @@ import { messageOf } from "../../shared/error-message";
 import { nextTurn } from "../../shared/fs/next-turn";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { installWeekStartSource } from "../search/dates/context";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { followTheme, weekStartSource } from "../vault/settings/settings";
 import { ONBOARDING_CHOICE_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { VAULT_FOLDER_CHANGED } from "../vault/startup/vault-folder";
@@ -303,6 +304,7 @@ function listenToTheWindow(): void {
   let forgetSchema = () => {};
   let forgetEditorServices = () => {};
   let forgetCopies = () => {};
+  let endReminders = () => {};
   whenVaultOpens((data) => {
     forgetSchema();
     forgetSchema = installVaultSchema(data);
@@ -310,6 +312,8 @@ function listenToTheWindow(): void {
     forgetEditorServices = installVaultEditorServices(data, activeVaultKey());
     forgetCopies();
     forgetCopies = tellOfHiddenCopies({ data, showToast });
+    endReminders();
+    endReminders = remindOfTasks(data);
     void followShortcuts(data);
     void followVaultSettings(data);
   });
@@ -322,6 +326,33 @@ function listenToTheWindow(): void {
   window.addEventListener("quimbel:set-theme", (event) => {
     switchTheme((event as CustomEvent<{ theme?: unknown }>).detail?.theme);
   });
+}
+
+/** Loaded behind all that one sees at a start. */
+function remindOfTasks(data: VaultDataLayer): () => void {
+  const endings: (() => void)[] = [];
+  let isOver = false;
+  Promise.all([
+    import("./vault-reminders"),
+    import("./navigation-drawer/navigation-status"),
+    import("../routines/watch-tasks"),
+  ]).then(
+    ([{ showVaultReminders }, { showNavigationStatus }, { watchTasks }]) => {
+      if (isOver) return;
+      endings.push(
+        showVaultReminders(data),
+        showNavigationStatus({
+          setBadge: (pageId, badge) => sidebar?.setBadge(pageId, badge),
+          watchTasks: (listener) => watchTasks(data, listener),
+        }),
+      );
+    },
+    (error: unknown) => console.warn("[shell] reminders unavailable:", error),
+  );
+  return () => {
+    isOver = true;
+    for (const end of endings) end();
+  };
 }
 
 function shownKeys(actionId: string): string | undefined {

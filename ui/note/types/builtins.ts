@@ -282,6 +282,8 @@ const FIELD_ROWS: readonly FieldRow[] = [
   ["priority", "Priority", "select", choices(PRIORITIES)],
   ["due", "Due", "date"],
   ["repeat", "Repeat", "repeat"],
+  ["remindAt", "Reminder", "datetime"],
+  ["reminderAlarm", "Reminder sounds as an alarm", "checkbox"],
   ["date", "Date", "date"],
 
   ["habitSchedule", "Habit schedule", "habit-schedule"],

@@ -1,0 +1,83 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it, vi } from "vitest";
+import { deriveTaskBadge } from "../../shell/navigation-drawer/navigation-status";
+import { buildReminderNotificationPlan, createReminderPlanSender } from "./notification-plan";
+import { createReminderTray } from "./reminder-tray";
+import { postponeTime, splitReminders, type TaskRow } from "./reminders";
+
+const now = new Date(2026, 2, 4, 12).getTime();
+const task = (id: string, remindAt: string, more: Partial<TaskRow> = {}): TaskRow => {
+  return { id, title: `Task ${id}`, custom: { remindAt }, ...more } as TaskRow;
+};
+afterEach(() => document.body.replaceChildren());
+
+it("splits the reminders of open tasks by their time", () => {
+  const rows = [
+    task("day", "2026-03-04"),
+    task("later", "2026-03-04T13:00"),
+    task("earlier", "2026-03-03T08:00"),
+    task("done", "2026-03-03", { status: "done" } as Partial<TaskRow>),
+    task("odd", "soon"),
+  ];
+  const { due, upcoming, nextAt } = splitReminders(rows, now);
+  expect(due.map(({ row }) => row.id)).toEqual(["earlier", "day"]);
+  expect(upcoming.map(({ row }) => row.id)).toEqual(["later"]);
+  expect(nextAt).toBe(new Date(2026, 2, 4, 13).getTime());
+  expect(postponeTime("evening", new Date(2026, 2, 4, 20).getTime())).toBe(new Date(2026, 2, 5, 18).getTime());
+});
+
+it("tells the system nothing of private tasks, and each plan once", async () => {
+  const reminders = splitReminders([task("open", "2026-03-05"), task("secret", "2026-03-05")], now);
+  const plan = buildReminderNotificationPlan(reminders, { isPublic: (id) => id === "open" });
+  expect(plan.upcoming.map(({ title }) => title)).toEqual(["Task open", "Task reminder"]);
+  expect(JSON.stringify(plan.upcoming[1])).not.toContain("Task secret");
+  const sync = vi.fn(async () => {});
+  const sender = createReminderPlanSender({ sync }, { onError: () => {} });
+  sender.update(plan);
+  await vi.waitFor(() => expect(sync).toHaveBeenCalledOnce());
+  await Promise.resolve();
+  sender.update(plan);
+  sync.mockRejectedValueOnce(new Error("gone"));
+  sender.update({ due: [], upcoming: [] });
+  await new Promise((resolve) => setTimeout(resolve));
+  sender.update({ due: [], upcoming: [] });
+  await vi.waitFor(() => expect(sync).toHaveBeenCalledTimes(3));
+});
+
+it("keeps the reminder of a task that can't be completed", async () => {
+  const written: string[] = [];
+  const showToast = vi.fn();
+  createReminderTray({
+    openNote: () => {},
+    subscribeTasks: (listener) => {
+      listener([task("a", "2026-03-03T08:00")]);
+      return () => {};
+    },
+    writeRemindAt: async (_, value) => void written.push(value),
+    completeTask: () => Promise.reject(new Error("The disk is full.")),
+    readDefaultPostpone: () => "1h",
+    showToast,
+    notifier: null,
+    isPublic: () => true,
+    now: () => now,
+  });
+  const done = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Done");
+  done?.click();
+  done?.click();
+  await vi.waitFor(() => expect(showToast).toHaveBeenCalledWith({ message: "The disk is full." }));
+  expect(written).toEqual(["", "2026-03-03T08:00"]);
+  expect(document.querySelector(".reminder-card")?.textContent).toContain("Task a");
+});
+
+it.each([
+  [["2026-03-04", "2026-03-04T10:00", "2026-03-01"], { count: 3, tone: "attention", label: "2 due today, 1 overdue" }],
+  [["2026-03-04", "2026-03-05"], { count: 1, tone: "neutral", label: "1 due today" }],
+  [["2026-03-05"], null],
+])("counts the tasks of the day: %s", (days, badge) => {
+  expect(
+    deriveTaskBadge(
+      days.map((due) => ({ due })),
+      "2026-03-04",
+    ),
+  ).toEqual(badge);
+});

@@ -1,0 +1,38 @@
+import { writeNoteProperty } from "../editor/pane/note-property-write";
+import { createPaneData } from "../editor/pane/vault-pane-data";
+import { getReminderNotifier } from "../routines/reminders/notification-plan";
+import { createReminderTray } from "../routines/reminders/reminder-tray";
+import { remindAtKey } from "../routines/reminders/reminders";
+import { watchTasks } from "../routines/watch-tasks";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { getSettings } from "../vault/settings/settings";
+import { showToast } from "./kit/toast";
+import { shellActions } from "./workspace-renderer/records/shell-actions";
+
+/** Reminds of a vault's tasks when their time has come. The answer ends that. */
+export function showVaultReminders(vault: VaultDataLayer): () => void {
+  const data = createPaneData(vault);
+  const tray = createReminderTray({
+    openNote: (noteId) => shellActions.shellNavigate?.("notes", { noteId }),
+    subscribeTasks: (listener) => watchTasks(vault, listener),
+    writeRemindAt: async (noteId, value) => {
+      if (value === "" && data.deleteProperty) await data.deleteProperty(noteId, remindAtKey);
+      else await writeNoteProperty(noteId, remindAtKey, value, { data });
+    },
+    async completeTask({ id }) {
+      // The index knows too little of a rule to tell whether the task comes back.
+      const note = await vault.get(id);
+      if (!note) throw new Error("The task is no longer there.");
+      const values = { ...note.customProperties, ...note.frontmatter, type: "task" };
+      return writeNoteProperty(id, "status", "done", { data, note: values });
+    },
+    readDefaultPostpone: () => getSettings().general.reminderPostpone,
+    showToast,
+    notifier: getReminderNotifier(),
+    isPublic: (noteId) => {
+      const meta = vault.getDerivedReadableMetaById(noteId);
+      return meta != null && meta.private !== true;
+    },
+  });
+  return () => tray.destroy();
+}
