@@ -70,10 +70,21 @@ export class AuditRecovery {
     return Object.freeze(recovered);
   }
 
-  /** The same for one note. The caller has its turn. */
+  /**
+   * The same for one note, before it changes again. The caller has its turn. What nobody can make out, because somebody
+   * has edited the note since a write failed, is put aside: it would keep the note from ever changing this way.
+   */
   async recoverNote(noteId: string): Promise<void> {
     const journal = await this.read(noteId);
-    if (journal) await this.recover(journal);
+    if (!journal) return;
+    try {
+      await this.recover(journal);
+    } catch (error) {
+      if ((error as { readonly code?: unknown }).code !== "property-audit-recovery-ambiguous") throw error;
+      console.warn("An interrupted change of a note's properties can't be told any more", noteId, error);
+      const path = propertyAuditJournalPath(noteId);
+      await this.data.fs.rename(path, `${path}.unclear`);
+    }
   }
 
   /** What an unfinished change of the note was going to do; null when there is none. */

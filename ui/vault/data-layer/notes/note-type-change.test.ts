@@ -101,3 +101,21 @@ it("says when a change stopped halfway, and the next start finishes it", async (
   opened.push(later);
   expect((await later.paths()).filter((path) => path.startsWith(".quimbel/state/property-audit/"))).toEqual([]);
 });
+
+it("changes the type of a note that was edited since a change of it failed", async () => {
+  const { data, fs, text } = await open(BOOK);
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation === "rename" && path.includes("A.md")) throw new Error("The disk is full.");
+  };
+  const failed = await data.commitNoteTypeChange("a", plan("film", HEADER), {
+    ...OPTIONS,
+    initialValues: { director: "Bo" },
+  });
+  expect(failed).toMatchObject({ status: "recovery-required", message: "The disk is full." });
+  fs.beforeStep = null;
+  await data.update("a", { director: "Cy" });
+  const change = plan("film", (await data.get("a"))!.frontmatter);
+  expect(await data.commitNoteTypeChange("a", change, OPTIONS)).toMatchObject({ status: "committed" });
+  expect(await text("A.md")).toContain("type: film");
+});
