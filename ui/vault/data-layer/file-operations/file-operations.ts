@@ -13,6 +13,7 @@ import type {
 import { finishNoteStep } from "./interrupted-files";
 import { composeMoves, joinMoves, notesAmong, outcomeOf } from "./move-outcomes";
 import { encodeRecord, listRecords, nextRecordPath, type OperationRecord, readRecord } from "./operation-records";
+import { findMovedFolder } from "./outside-moves";
 
 /** One operation at a time, in four steps: planned, written down, carried out, followed by whatever has to follow. */
 export function fileOperations(data: DataLayerInternals, own: readonly FileFollower[]): FileOperations {
@@ -26,6 +27,13 @@ export function fileOperations(data: DataLayerInternals, own: readonly FileFollo
       inLinkTurn(data, () => runner.recover()).catch((error) => {
         console.warn("An interrupted move of files could not be finished", error);
       });
+    });
+  });
+  data.index.onVaultIndexChange(({ fullReset, folderStructureChanged, paths }) => {
+    const move = folderStructureChanged && !fullReset ? findMovedFolder(data, paths) : null;
+    if (!move) return;
+    inLinkTurn(data, () => runner.followOutside(move)).catch((error) => {
+      console.warn("Shortcuts could not follow what another program has moved", error);
     });
   });
   return {
@@ -118,6 +126,19 @@ class OperationRunner {
       const copied = size === undefined || modifiedAt === undefined ? undefined : { size, modifiedAt };
       return noteId === undefined ? [] : [{ noteId, from, to, copied }];
     });
+  }
+
+  /** Links are the other program's own business. Shortcuts and favourites aren't. */
+  async followOutside(move: FileMove): Promise<void> {
+    const present = await this.data.fs.statMany([move.from, move.to]);
+    // Told late, a move may be over: something else is where the file was, or it has gone on.
+    if (present.has(move.from) || !present.has(move.to)) return;
+    for (const { name, followsOthers, apply } of this.followers) {
+      if (!followsOthers) continue;
+      await apply({ id: crypto.randomUUID(), moves: [move], options: {} }, {}).catch((error) => {
+        console.warn("Something could not follow what another program has moved:", name, error);
+      });
+    }
   }
 
   async keepStep(step: NoteStep): Promise<void> {

@@ -32,6 +32,7 @@ export function drawingFollower(data: DataLayerInternals): FileFollower<object> 
 export function placeFollower(data: DataLayerInternals): FileFollower<object> {
   return {
     name: "places",
+    followsOthers: true,
     plan: ALWAYS,
     async apply({ moves }) {
       const folders = new Set(data.index.listFolders());
@@ -48,6 +49,7 @@ export function placeFollower(data: DataLayerInternals): FileFollower<object> {
 export function navigationFollower(data: DataLayerInternals): FileFollower<object> {
   return {
     name: "navigation",
+    followsOthers: true,
     plan: ALWAYS,
     async apply({ moves }) {
       if (moves.length > 0) await data._rewriteReferenceNavigation(moves);

@@ -37,6 +37,8 @@ export interface FileOperation {
 export interface FileFollower<Plan = unknown> {
   /** Stands in stored records, so it never changes. */
   readonly name: string;
+  /** It also follows a folder that another program has moved, without having planned anything. */
+  readonly followsOthers?: boolean;
   /**
    * Asked before anything moves, and only about what can't be found out afterwards. The answer is JSON and is on the disk
    * before the first file moves; null when nothing has to follow. A failure calls the whole operation off.

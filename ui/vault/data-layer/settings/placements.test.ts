@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import type { SavedViewError } from "../../../search/records/saved-views";
 import { noteText, openTestVault } from "../test-vault";
 
@@ -41,6 +41,19 @@ describe("places in the navigation", () => {
     );
     const internal = { kind: "file", path: ".quimbel/index.json" } as const;
     await expect(data.setFilesAtTop([internal], true)).rejects.toThrow("Cannot link internal vault files");
+  });
+
+  it("follows a folder that another program renames", async () => {
+    const { data, fs } = await open();
+    await data.addFileLinks([PLAN], WORK);
+    await data.setFilesAtTop([PICTURE], true);
+    await fs.renameDir("Work", "Job");
+    await data._catchUpVault();
+    await vi.waitFor(async () => {
+      const { links, tops } = await data.getFilePlacements();
+      expect(links.map(({ parent }) => parent)).toEqual([{ kind: "folder", path: "Job" }]);
+      expect(tops[0]?.target).toEqual({ kind: "file", path: "Job/p.png" });
+    });
   });
 
   it("follows files, folders and files that become notes", async () => {
