@@ -227,8 +227,8 @@ export class PdfPage implements PageInstance {
       else worker.destroy();
       if (signal.aborted) return;
       console.error("[pdf] Failed to load PDF:", error);
-      this.letGo();
-      this.showEmpty(`Could not open ${name}.`);
+      // A PDF that is being written anew can't be read for a while. What was shown of it stays until it can.
+      if (this.shown?.identity.path !== path) this.showEmpty(`Could not open ${name}.`);
       this.say((error instanceof Error && messageOf(error)) || "PDF failed to load.", "error");
     }
   }
@@ -277,7 +277,7 @@ export class PdfPage implements PageInstance {
     const stop = vault.onVaultFileChange(path, () => {
       clearTimeout(this.changeTimer);
       this.changeTimer = setTimeout(() => {
-        if (this.path === path && this.shown) void this.load({ pdfPath: path });
+        if (this.path === path) void this.load({ pdfPath: path });
       }, CHANGE_REST_MS);
     });
     this.stopWatching = () => {
