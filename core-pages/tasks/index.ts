@@ -8,6 +8,7 @@ import { pageViewOptions } from "../../ui/search/view/page-host";
 import { createConnectView } from "../../ui/shell/connect-view";
 import { isDesktop } from "../../ui/shell/desktop";
 import { buildElement } from "../../ui/shell/kit/build-element";
+import { claimFocus } from "../../ui/shell/kit/focus";
 import { showToast } from "../../ui/shell/kit/toast";
 import { requestVaultFolder } from "../../ui/shell/vault-folder";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
@@ -16,7 +17,7 @@ import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { TASKS_VIEW_PATH } from "../../ui/vault/data-layer/vault-files";
 import { readDeviceKey } from "../../ui/vault/startup/device-keys";
-import { TaskReveal } from "./reveal-tasks";
+import { revealRows, tryUntilListed } from "./reveal-tasks";
 import { type DefinitionStore, TasksLayout } from "./tasks-layout";
 import "./tasks.css";
 
@@ -57,10 +58,11 @@ class TasksPage {
   private readonly status = buildElement("p", { class: "tasks-config-status", role: "status", hidden: true });
   private readonly results = buildElement("main", { class: "tasks-search-view" });
   private readonly layout: TasksLayout;
-  private readonly reveal = new TaskReveal(this.results, () => showToast({ message: NOT_VISIBLE }));
   private readonly endings: (() => void)[] = [];
   private readonly scopeKey: string;
   private view: SearchViewHandle | null = null;
+  private stopRevealing = () => {};
+  private stopFocusing = () => {};
   private isLocked = false;
 
   constructor(
@@ -87,20 +89,34 @@ class TasksPage {
     void this.layout.open().then(() => this.receive(params));
   }
 
+  /** The first task, once there is one to go on from. */
   focus(): void {
-    const row = this.results.querySelector<HTMLElement>('.quimbel-search-results [tabindex="0"]');
-    (row ?? this.results.querySelector<HTMLElement>("button"))?.focus({ preventScroll: true });
+    const mayTakeFocus = claimFocus();
+    this.stopFocusing();
+    this.stopFocusing = tryUntilListed(this.results, () => {
+      const row = this.results.querySelector<HTMLElement>('.quimbel-search-results [tabindex="0"]');
+      if (row && mayTakeFocus()) row.focus({ preventScroll: true });
+      return row !== null;
+    });
   }
 
   /** Other pages ask for a new task, or to see certain ones. */
   receive({ newTask, taskIds }: PageParams): void {
     if (newTask) this.view?.openNewRow();
-    if (Array.isArray(taskIds)) this.reveal.show(taskIds.map(String));
+    if (!Array.isArray(taskIds) || taskIds.length === 0) return;
+    const ids = taskIds.map(String);
+    this.stopRevealing();
+    this.stopRevealing = tryUntilListed(
+      this.results,
+      () => revealRows(this.results, ids),
+      () => showToast({ message: NOT_VISIBLE }),
+    );
   }
 
   destroy(): void {
     for (const end of this.endings) end();
-    this.reveal.dispose();
+    this.stopRevealing();
+    this.stopFocusing();
     // While its layout still listens: what is being typed belongs to it.
     this.view?.destroy();
     this.layout.close();

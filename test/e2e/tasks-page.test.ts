@@ -1,0 +1,65 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const task = (id: string, title: string, lines: string) =>
+  `---\nid: ${id}\ntype: task\ntitle: ${title}\n${lines}\n---\nText\n`;
+const repeat = `repeat: '{"enabled":true,"frequency":"yearly","start":"2020-02-01","end":{"type":"never"}}'`;
+
+async function openTasks(files: Record<string, string>) {
+  const application = await Application.start({ files });
+  await application.page.getByRole("button", { name: "Get started" }).click();
+  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await application.page.getByRole("complementary", { name: "Files" }).waitFor();
+  await application.page.keyboard.press("Alt+Shift+T");
+  return application;
+}
+
+it("keeps how it is arranged: the sort for all devices, widths for this one", async () => {
+  const application = await openTasks({ "A.md": task("a", "A", "status: todo") });
+  const title = () => application.page.locator('th[data-col-key="title"]');
+  const handle = title().locator(".quimbel-search-col-resize-handle");
+  const { width, ...place } = (await title().boundingBox())!;
+  await handle.hover();
+  await application.page.mouse.down();
+  await application.page.mouse.move(place.x + width + 90, place.y + 5, { steps: 3 });
+  await application.page.mouse.up();
+  const wide = (await title().boundingBox())!.width;
+  expect(wide).toBeGreaterThan(width + 60);
+  expect(await application.read(".quimbel/tasks-view.json")).toBeNull();
+
+  await application.page.getByRole("button", { name: "Sort (3)" }).click();
+  await application.page.getByRole("button", { name: "Add sort level" }).click();
+  await application.page.keyboard.press("Escape");
+  const stored = () => application.read(".quimbel/tasks-view.json");
+  await expect.poll(async () => JSON.parse((await stored()) ?? "{}").views?.[0].sort.length).toBe(4);
+  expect(await stored()).not.toMatch(/activeView|width/i);
+
+  await application.restart();
+  await application.page.getByRole("button", { name: "Sort (4)" }).waitFor();
+  await expect.poll(async () => (await title().boundingBox())!.width).toBe(wide);
+});
+
+it("writes, dates, moves and finishes tasks without the mouse", async () => {
+  const application = await openTasks({ "Tax.md": task("t", "Tax", `status: todo\ndue: 2090-02-01\n${repeat}`) });
+  const { page } = application;
+  const { keyboard } = page;
+  const focused = (selector: string) => page.locator(`${selector}:focus`).waitFor();
+  await focused('tr[data-id="t"] [data-col-key="title"]');
+  for (const key of ["ArrowRight", "ArrowRight", "ArrowRight", "Enter"]) await keyboard.press(key);
+  await focused('tr[data-id="t"] input');
+  await keyboard.type("03152090");
+  await keyboard.press("Enter");
+  await expect.poll(() => application.read("Tax.md")).toContain("due: 2090-03-15");
+
+  await focused('tr[data-id="t"] [data-col-key="due"]');
+  await keyboard.press("Shift+Tab");
+  await focused('[aria-label="Done: Tax"]');
+  await keyboard.press("Space");
+  await expect.poll(() => application.read("Tax.md")).toMatch(/status: todo\ndue: 2091-/);
+
+  await keyboard.press("ControlOrMeta+T");
+  await page.getByRole("dialog").getByPlaceholder("Title").waitFor();
+  await keyboard.type("Buy bread");
+  await keyboard.press("Enter");
+  await expect.poll(() => application.read("tasks/Buy bread.md")).toContain("type: task");
+});
