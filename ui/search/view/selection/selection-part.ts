@@ -148,6 +148,7 @@ class Selection implements SelectionPart {
       },
     });
     root.addEventListener("keydown", (event) => {
+      if (event.key === " " && this.takeSpace(event)) return;
       if (event.key !== "Escape" || event.defaultPrevented) return;
       if (!this.isSelecting && this.selectedIds.size === 0) return;
       event.preventDefault();
@@ -167,6 +168,20 @@ class Selection implements SelectionPart {
       const press = new MouseEvent("contextmenu", { clientX, clientY, cancelable: true });
       if (!bulk.offerFileContextMenu(press, row)) bulk.openRowContextMenu({ x: clientX, y: clientY }, row);
     });
+  }
+
+  /** Shift and Space select the row of a table cell. Once something is selected, Space alone does. */
+  private takeSpace(event: KeyboardEvent): boolean {
+    const { target } = event;
+    const isCell = target instanceof HTMLElement && target.matches("td[data-col-key]");
+    const row = isCell ? this.view.rowOf(target.closest<HTMLElement>(ROW)?.dataset["id"] ?? "") : undefined;
+    if (!row || event.ctrlKey || event.metaKey || event.altKey || event.defaultPrevented) return false;
+    const isMeant = event.shiftKey || this.isSelecting || this.selectedIds.size > 0;
+    if (!isMeant || !this.view.can.select || this.view.isRowReadOnly(row)) return false;
+    event.preventDefault();
+    event.stopPropagation();
+    this.toggle(row.id);
+    return true;
   }
 
   private sweep(event: PointerEvent, circle: HTMLElement): void {

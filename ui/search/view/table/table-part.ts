@@ -6,6 +6,9 @@ import { ResultsTable } from "./results-table";
 
 const tables = new WeakMap<SearchView, ResultsTable>();
 
+const ROW = ".quimbel-search-data-row";
+const CELL = "td[data-col-key]";
+
 export const tableLayout: ResultLayout<SearchView> = {
   render(container, _rows, _definition, view) {
     const table = new ResultsTable(view, container);
@@ -20,10 +23,30 @@ export const tableLayout: ResultLayout<SearchView> = {
   update: (_container, _rows, _definition, view) => tables.get(view)?.update() ?? false,
   captureScroll(container) {
     const scroller = scrollerIn(container);
-    return scroller && { left: scroller.scrollLeft, top: scroller.scrollTop };
+    if (!scroller) return null;
+    const { activeElement } = document;
+    const cell = container.contains(activeElement) ? activeElement?.closest<HTMLElement>(CELL) : null;
+    const row = cell?.closest<HTMLElement>(ROW);
+    const focused = cell && row ? { id: row.dataset["id"] ?? "", key: cell.dataset["colKey"] ?? "" } : null;
+    return { left: scroller.scrollLeft, top: scroller.scrollTop, focused } satisfies TablePlace;
   },
-  restoreScroll: (container, place) => scrollerIn(container)?.scrollTo(place as ScrollToOptions),
+  restoreScroll(container, state) {
+    const place = state as TablePlace | null;
+    if (!place) return;
+    scrollerIn(container)?.scrollTo(place);
+    if (!place.focused || document.activeElement !== document.body) return;
+    const { id, key } = place.focused;
+    const cell = `${ROW}[data-id="${CSS.escape(id)}"] [data-col-key="${CSS.escape(key)}"]`;
+    container.querySelector<HTMLElement>(cell)?.focus({ preventScroll: true });
+  },
 };
+
+/** How far a table was scrolled, and the cell that had the keyboard. */
+interface TablePlace {
+  readonly left: number;
+  readonly top: number;
+  readonly focused: { readonly id: string; readonly key: string } | null;
+}
 
 function scrollerIn(container: HTMLElement): HTMLElement | null {
   return container.querySelector<HTMLElement>(".quimbel-search-table-scroll");
