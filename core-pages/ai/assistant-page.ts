@@ -326,8 +326,14 @@ export class AssistantPage {
   private ask({ question }: PageParams): void {
     const asked = typeof question === "string" ? question.trim() : "";
     if (asked === "" || this.conversation.history.length > 0 || !this.store.takeQuestion(this.conversation.id)) return;
-    this.elements.input.value = asked;
-    void Promise.all([startApiKeys().catch(() => {}), this.loadContext()]).then(() => this.turns.send());
+    this.elements.setInput(asked);
+    void Promise.all([startApiKeys().catch(() => {}), this.loadContext()]).then(() => {
+      if (!this.conversation.context.private) return this.turns.send();
+      // One press in a private note must not send its words away.
+      this.transcript.addNote("This text is from a private note, so it wasn't sent yet. Send it if the model may read it.");
+      this.refresh();
+      return this.focus();
+    });
   }
 
   private startNew(): void {

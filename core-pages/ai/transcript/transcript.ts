@@ -46,7 +46,12 @@ export class Transcript {
       return known;
     });
     this.written = [];
-    this.element.replaceChildren(...elements);
+    // What is in its place stays untouched: to lay out a long conversation anew takes longer than a frame.
+    for (const [index, element] of elements.entries()) {
+      const present = this.element.children[index];
+      if (present !== element) this.element.insertBefore(element, present ?? null);
+    }
+    while (this.element.childElementCount > elements.length) this.element.lastElementChild?.remove();
     if (follows) this.scrollToEnd();
   }
 
