@@ -330,7 +330,9 @@ export class AssistantPage {
     void Promise.all([startApiKeys().catch(() => {}), this.loadContext()]).then(() => {
       if (!this.conversation.context.private) return this.turns.send();
       // One press in a private note must not send its words away.
-      this.transcript.addNote("This text is from a private note, so it wasn't sent yet. Send it if the model may read it.");
+      this.transcript.addNote(
+        "This text is from a private note, so it wasn't sent yet. Send it if the model may read it.",
+      );
       this.refresh();
       return this.focus();
     });

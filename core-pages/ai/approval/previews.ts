@@ -21,7 +21,7 @@ type BuildPreview = (request: ToolApprovalRequest, data: AssistantData) => ToolP
 
 /** One for each tool. A tool without one, or one that fails, shows its input as it is. */
 const PREVIEWS: Readonly<Record<string, BuildPreview>> = {
-  create_note: ({ input }) => newNotePreview(input),
+  create_note: ({ input }, data) => newNotePreview(input, data),
   update_note: noteUpdatePreview,
   update_canvas: canvasUpdatePreview,
   vault_action: vaultActionPreview,
@@ -64,16 +64,17 @@ function textOf(input: ToolInput, name: string): string {
   return typeof value === "string" ? value : "";
 }
 
-function newNotePreview(input: ToolInput): ToolPreview {
+function newNotePreview(input: ToolInput, data: AssistantData): ToolPreview {
   const title = textOf(input, "title") || "(untitled)";
-  const folder = textOf(input, "subdir");
+  const type = textOf(input, "type") || "note";
+  const folder = typeof input["subdir"] === "string" ? trimFolderPath(input["subdir"]) : data.defaultFolder(type);
   return {
     heading: `Create note: ${title}`,
     message: "The assistant wants to create this note in your vault.",
     bodyNode: previewBody(
-      previewRow("Type", textOf(input, "type") || "note"),
+      previewRow("Type", type),
       previewRow("Title", title),
-      folder !== "" && previewRow("Folder", folder),
+      previewRow("Folder", folder || "(vault root)"),
       previewSection("Body"),
       previewMarkdown(textOf(input, "body")),
       textOf(input, "body") !== "" && previewSource(textOf(input, "body")),

@@ -52,6 +52,7 @@ export function createSharedFolderDataProxy(data: AssistantData, noteId?: string
       assertInside(id);
       return data.putCanvas(id, ...rest);
     },
+    defaultFolder: () => root,
     async create(type, fields, body, folder, source) {
       if (!isFolderInside(folder, root)) refuse();
       return data.create(type, fields, body, folder, source);

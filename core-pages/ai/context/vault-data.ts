@@ -63,6 +63,7 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
       return readable(noteId) ? vault.getCanvas(noteId) : null;
     },
 
+    defaultFolder: (type) => vault.getSubdirForType(type),
     create: (type, fields, body, folder, source) => vault.create(type, fields, body, folder, source),
     async update(given, { title, fields, body }, source) {
       const bare = findBare(given);
@@ -131,6 +132,7 @@ export function webOnlyData(data: AssistantData): AssistantData {
   };
   return {
     workspaceContext: data.workspaceContext,
+    defaultFolder: (type) => data.defaultFolder(type),
     create: (...args) => data.create(...args),
     saveAiAction: (action) => data.saveAiAction(action),
     get: async () => refuse(),

@@ -20,7 +20,7 @@ const searchNotes: AssistantTool = {
   description:
     "Finds notes of the vault. Gives a line for each, with its id, which the other tools want. Plain words are looked " +
     "for in titles and texts. Fields narrow the search: type:task, tag:garden, path:Work/Archive, status:todo, " +
-    'due:<=today, title:"Shopping list", has:due. They combine with AND, OR, NOT and parentheses; sort:updated puts the ' +
+    'due:<=today, title:"Shopping list", has:due. They combine with AND, OR, NOT and parentheses; sort:modified puts the ' +
     "newest first.",
   input_schema: {
     type: "object",

@@ -71,6 +71,8 @@ export interface AssistantData {
   search(query: string, options: SearchOptions): Promise<SearchReply>;
   getCanvas(noteId: string): Promise<unknown>;
 
+  /** Where new notes of a type go unless somebody says where; empty for the vault's root. */
+  defaultFolder(type: string): string;
   create(type: string, fields: NoteFields, body: string, folder: string | undefined, source: string): Promise<string>;
   /** Gives the note's id, which a file without one gets here. */
   update(noteId: string, change: AssistantNoteChange, source: string): Promise<string>;

@@ -1,0 +1,110 @@
+import { expect, it } from "vitest";
+import type { AssistantData, AssistantTool, ToolCallEvent } from "../../../ui/ai/assistant/contracts";
+import type { StoredAiAction } from "../../../ui/ai/records/actions";
+import type { AssistantMessage, ChatMessage, ModelRequest } from "../../../ui/ai/records/chat";
+import { DECLINED, runAgentLoop } from "./agent-loop";
+
+type Answer = AssistantMessage["content"] | Error;
+
+const call = (id: string, name: string, input = {}) => ({ type: "tool_use", id, name, input }) as const;
+const text = (words: string) => ({ type: "text", text: words }) as const;
+
+const write: AssistantTool = {
+  name: "write",
+  description: "",
+  isWrite: true,
+  input_schema: {},
+  async execute(input, { actionTracker }) {
+    if (input["fail"]) throw new Error("No such note.");
+    actionTracker?.recordNote(String(input["id"]), "Title", "update");
+    return "written";
+  },
+};
+
+/** Runs a turn against scripted answers. */
+function start(answers: readonly Answer[], confirm: () => Promise<boolean> = async () => true) {
+  const events: ToolCallEvent[] = [];
+  const saved: StoredAiAction[] = [];
+  const requests: ModelRequest[] = [];
+  const kept: { history: readonly ChatMessage[]; isPartial: boolean }[] = [];
+  const stop = new AbortController();
+  const data = { saveAiAction: async (action: StoredAiAction) => void saved.push(action) } as unknown as AssistantData;
+  const done = runAgentLoop({
+    provider: "p",
+    model: "m",
+    apiKey: "k",
+    system: "",
+    messages: [{ role: "user", content: [text("Do it")] }],
+    tools: [write],
+    webResearch: { enabled: false },
+    toolContext: { data, workspaceContext: { kind: "personal" }, sessionId: "tab", confirm },
+    signal: stop.signal,
+    async send(request) {
+      requests.push(request);
+      const answer = answers[requests.length - 1]!;
+      if (!(answer instanceof Error)) return { role: "assistant", content: answer };
+      request.onDelta?.("This is how far");
+      throw answer;
+    },
+    onDelta: () => {},
+    onStatus: () => {},
+    onToolEvent: (event) => events.push(event),
+    onAssistantMessage: () => {},
+    onHistory: (history, isPartial) => kept.push({ history, isPartial }),
+  });
+  return { done, stop, events, saved, requests, kept };
+}
+
+it("gives each call its result, and keeps the record of an action after each write", async () => {
+  const { done, events, saved } = start([
+    [call("1", "write", { id: "a" }), call("2", "write", { fail: true }), call("3", "fly")],
+    [text("Done")],
+  ]);
+  const history = await done;
+  expect(history.map(({ role }) => role)).toEqual(["user", "assistant", "user", "assistant"]);
+  expect(history[2]?.content).toMatchObject([
+    { tool_use_id: "1", content: "written" },
+    { tool_use_id: "2", content: "No such note.", is_error: true },
+    { tool_use_id: "3", is_error: true },
+  ]);
+  expect(events.filter(({ id }) => id === "1").map(({ kind }) => kind)).toEqual([
+    "start",
+    "awaiting-confirm",
+    "running",
+    "ok",
+  ]);
+  expect(saved[0]?.notes).toEqual([{ id: "a", title: "Title", op: "update" }]);
+  expect(saved[0]?.id).toMatch(/^[A-Za-z\d]+(-[A-Za-z\d]+)*$/);
+});
+
+it("writes nothing that was declined", async () => {
+  const { done, saved, requests } = start([[call("1", "write", { id: "a" })], [text("All right")]], async () => false);
+  await done;
+  expect(saved).toEqual([]);
+  expect(requests[1]?.messages.at(-1)?.content).toMatchObject([{ content: DECLINED, is_error: true }]);
+});
+
+it("keeps what was done and said when the connection breaks", async () => {
+  const { done, kept } = start([[call("1", "write", { id: "a" })], new Error("gone")]);
+  await expect(done).rejects.toThrow("gone");
+  const { history, isPartial } = kept.at(-1)!;
+  expect(isPartial).toBe(true);
+  expect(history[2]?.content).toMatchObject([{ tool_use_id: "1", content: "written" }]);
+  expect(history[3]?.content).toEqual([text("This is how far")]);
+});
+
+it("leaves no call without a result after a stop", async () => {
+  const turn: ReturnType<typeof start> = start(
+    [[call("1", "write", { id: "a" }), call("2", "write", { id: "b" })]],
+    async () => {
+      turn.stop.abort();
+      return true;
+    },
+  );
+  await expect(turn.done).rejects.toMatchObject({ name: "AbortError" });
+  expect(turn.saved).toEqual([]);
+  expect(turn.kept.at(-1)?.history.at(-1)?.content).toMatchObject([
+    { tool_use_id: "1", is_error: true },
+    { tool_use_id: "2", is_error: true },
+  ]);
+});

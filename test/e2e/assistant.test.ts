@@ -1,0 +1,93 @@
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import { type AnswerModel, inPieces, type Step } from "../../dev/ai-provider/replies";
+import { startStandIn } from "../../dev/ai-provider/server";
+import { Application } from "./application";
+
+/** Lines such as `read_note {"id":"a"}` in a question become calls of tools. */
+const obey: AnswerModel = ({ text, toolResults }) => {
+  if (toolResults.length > 0) return { steps: inPieces(`Heard: ${toolResults.join("; ")}`) };
+  const calls = Array.from(text.matchAll(/^(\w+) (\{.*\})$/gm), ([, tool, input]): Step => {
+    return { tool: tool!, input: JSON.parse(input!) };
+  });
+  return { steps: calls.length > 0 ? calls : inPieces("Hello") };
+};
+
+async function start(files: Readonly<Record<string, string>>) {
+  const web = await startStandIn({ answer: obey });
+  onTestFinished(() => web.close());
+  const app = await Application.start({ files, env: { QUIMBEL_STAND_IN: web.origin } });
+  const { page } = app;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem").first().waitFor();
+  await page.getByRole("treeitem", { name: "Garden" }).click();
+  await page.locator(".cm-line", { hasText: "apple" }).waitFor();
+  await page.keyboard.press("Control+Shift+L");
+  await page.getByRole("button", { name: "Add a key" }).click();
+  await page.getByLabel("Anthropic").fill("any");
+  await page.getByRole("button", { name: "Done" }).click();
+  const ask = async (question: string) => {
+    await page.getByRole("textbox", { name: "Message" }).fill(question);
+    await page.keyboard.press("Enter");
+  };
+  return { app, web, page, ask };
+}
+
+const GARDEN = "The apple tree blooms in May.\n\nWater the beds.\n";
+const files = {
+  "Garden.md": `---\nid: garden\ntitle: Garden\n---\n${GARDEN}`,
+  "Diary.md": "---\nid: diary\ntitle: Diary\nprivate: true\n---\nNobody knows of the treasure.\n",
+};
+
+it("writes only what was approved, and takes it back after a restart", async () => {
+  const { app, web, page, ask } = await start(files);
+  const heard = (words: string) => page.getByRole("log").getByText(words).last().waitFor();
+
+  const create = 'create_note {"title":"Seeds","subdir":"","body":"Buy **seeds**"}';
+  await ask(create);
+  await page.getByRole("dialog", { name: "Create note: Seeds" }).getByText("Buy seeds").waitFor();
+  // Who was still typing approves nothing.
+  await page.keyboard.press("Enter");
+  expect(await app.read("Seeds.md")).toBeNull();
+  await page.getByRole("button", { name: "Decline" }).click();
+  await heard("Heard: The user declined this");
+  expect(await app.read("Seeds.md")).toBeNull();
+  await ask(create);
+  await page.getByRole("button", { name: "Approve" }).click();
+  await heard('Heard: Created "Seeds"');
+  expect(await app.read("Seeds.md")).toContain("Buy **seeds**");
+
+  // Two changes of one turn, which one press takes back.
+  const june = JSON.stringify({ id: "garden", body: GARDEN.replace("May", "June") });
+  const july = JSON.stringify({ id: "garden", title: "Orchard", body: GARDEN.replace("May", "July") });
+  await ask(`update_note ${june}\nupdate_note ${july}\nread_note {"id":"diary"}`);
+  await page
+    .getByRole("dialog", { name: "Update note: Garden" })
+    .getByText("The apple tree blooms in June.")
+    .first()
+    .waitFor();
+  await page.getByRole("button", { name: "Approve" }).click();
+  await page.getByRole("dialog").getByText("New title: Orchard").waitFor();
+  await page.getByRole("button", { name: "Approve" }).click();
+  await heard("Heard: Updated");
+  expect(await app.read("Orchard.md")).toContain("The apple tree blooms in July.");
+  expect(web.requests.filter(({ body }) => body.includes("treasure"))).toEqual([]);
+
+  await app.restart();
+  const again = app.page;
+  await again.getByRole("button", { name: "What the assistant changed" }).click();
+  const undo = async (action: string) => {
+    await again.getByRole("button", { name: action }).click();
+    await again.getByRole("button", { name: "Undo", exact: true }).click();
+    await again.getByText("1 note as before.").waitFor();
+    await again.getByRole("complementary", { name: "AI Action History" }).getByRole("button", { name: "Back" }).click();
+  };
+  await undo("1 updated");
+  expect(await app.read("Garden.md")).toContain(GARDEN);
+  await undo("1 created");
+  expect(await app.read("Seeds.md")).toBeNull();
+  const trash = await readdir(path.join(app.vault, ".quimbel/trash"));
+  expect(trash.some((name) => name.includes("Seeds"))).toBe(true);
+});
