@@ -59,10 +59,10 @@ it("translates and explains a word with keys that nobody finds, and sends nothin
   });
   await page.keyboard.press("Control+k");
   await page.keyboard.type("api key");
-  await page.getByRole("option", { name: /AI and translation/ }).click();
+  await page.getByRole("option", { name: /Settings: AI/ }).click();
   await page.getByLabel("DeepL", { exact: true }).fill(DEEPL_KEY);
   await page.getByLabel("Anthropic", { exact: true }).fill(ANTHROPIC_KEY);
-  await page.getByRole("button", { name: "Done" }).click();
+  await page.keyboard.press("Tab");
 
   await page.getByRole("treeitem", { name: "Diary" }).click();
   await pressWord(app, "kot", "Alt");

@@ -1,8 +1,16 @@
 import { messageOf } from "../../../shared/error-message";
 import { languageLabel, languageOptions, normalizeLanguageCode } from "../../note/locale/languages";
 import { buildElement, uniqueElementId } from "../../shell/kit/build-element";
-import { createButton, createField } from "../../shell/kit/controls";
+import { createButton } from "../../shell/kit/controls";
 import { showConfirmDialog } from "../../shell/kit/dialogs";
+import {
+  createSettingsRow,
+  createSettingsSection,
+  createSettingsSelect,
+  createSettingsStatus,
+  createSettingsSwitch,
+  createSettingsTextInput,
+} from "../../shell/settings/controls";
 import type { GeneralSettings } from "../../vault/settings/app-settings";
 import { getSettings, updateSettings } from "../../vault/settings/settings";
 import { readExplainModelChoice, writeExplainModelChoice } from "../language-tasks/explain-translation";
@@ -38,9 +46,9 @@ export function createAiSettings(): { readonly element: HTMLElement; destroy(): 
 class AiSettings {
   readonly element: HTMLElement;
   private readonly keyInputs = new Map<string, HTMLInputElement>();
-  private readonly keyStatus = statusLine();
-  private readonly assistantSelect = buildElement("select", { class: "kit-input" });
-  private readonly explainSelect = buildElement("select", { class: "kit-input" });
+  private readonly keyStatus = createSettingsStatus();
+  private readonly assistantSelect = buildElement("select", { class: "settings-select kit-input" });
+  private readonly explainSelect = buildElement("select", { class: "settings-select kit-input" });
   private readonly stopListening: () => void;
 
   constructor() {
@@ -54,18 +62,26 @@ class AiSettings {
     this.element = buildElement(
       "div",
       { class: "ai-settings" },
-      section("API keys", [
-        ...remoteProviders().map(({ id, label }) => this.keyField(id, label)),
-        this.keyField("deepl", "DeepL"),
-        this.keyField("azure", "Azure Translator"),
-        this.keyStatus,
+      createSettingsSection(
+        "API keys",
+        ...remoteProviders().flatMap(({ id, label }) => this.keyField(id, label)),
+        ...this.keyField("deepl", "DeepL"),
+        ...this.keyField("azure", "Azure Translator"),
         ...this.keyActions(),
-      ]),
-      section("Models", [
-        createField("Assistant", this.assistantSelect),
-        createField("Explain words", this.explainSelect, "The model that explains words of other languages."),
-      ]),
-      section("Translation", translationFields()),
+        this.keyStatus,
+      ),
+      createSettingsSection(
+        "Models",
+        createSettingsRow("Assistant", "The model that answers and acts.", this.assistantSelect, {
+          id: "assistant-model",
+          keywords: "model provider chat claude gpt gemini",
+        }),
+        createSettingsRow("Explain words", "The model that explains words of other languages.", this.explainSelect, {
+          id: "explain-model",
+          keywords: "model dictionary vocabulary translate",
+        }),
+      ),
+      createSettingsSection("Translation", ...translationFields()),
     );
     this.stopListening = onApiKeysChange(() => this.refresh());
     this.refresh();
@@ -91,12 +107,11 @@ class AiSettings {
     fillSelect(this.explainSelect, buildModelOptionGroups({ choice }), encodeModelChoice(choice));
   }
 
-  private keyField(name: string, label: string): HTMLElement {
-    const status = statusLine();
+  private keyField(name: string, label: string): readonly HTMLElement[] {
+    const status = createSettingsStatus();
     const input = buildElement("input", {
       type: "password",
-      class: "kit-input",
-      id: uniqueElementId("api-key"),
+      class: "settings-input kit-input",
       autocomplete: "off",
       spellcheck: "false",
       onChange: async () => {
@@ -109,29 +124,20 @@ class AiSettings {
       },
     });
     this.keyInputs.set(name, input);
-    return buildElement(
-      "div",
-      { class: "kit-field" },
-      buildElement("label", { class: "kit-field-label", for: input.id, text: label }),
-      wrapPasswordInput(input),
-      status,
-    );
+    const options = { id: `api-key-${name}`, keywords: "api key token secret password account ai" };
+    return [createSettingsRow(label, "", wrapPasswordInput(input), options), status];
   }
 
   private keyActions(): readonly HTMLElement[] {
-    const clear = createButton({
-      label: "Clear all API keys",
-      kind: "danger",
-      small: true,
-      onClick: () => void this.clearKeys(clear),
-    });
-    if (getAiKeyStorageState().isVaultSynced !== true) return [clear];
-    const sync = checkbox("Sync API keys with this vault", aiSecretStore().isKeySyncOn(), (on) => {
+    const clear = createButton({ label: "Clear…", onClick: () => void this.clearKeys(clear) });
+    const clearRow = createSettingsRow("Clear all API keys", "", clear, { keywords: "remove delete forget" });
+    if (getAiKeyStorageState().isVaultSynced !== true) return [clearRow];
+    const sync = createSettingsSwitch(aiSecretStore().isKeySyncOn(), (on) => {
       aiSecretStore()
         .setKeySync(on)
         .catch((error: unknown) => this.showKeyStorageStatus(messageOf(error)));
     });
-    return [sync, clear];
+    return [createSettingsRow("Sync API keys with this vault", "", sync), clearRow];
   }
 
   private async clearKeys(button: HTMLButtonElement): Promise<void> {
@@ -170,72 +176,68 @@ function storageSentence(): string {
 function translationFields(): readonly HTMLElement[] {
   const { general } = getSettings();
   const change = (changes: Partial<GeneralSettings>) => updateSettings({ general: changes });
-  const service = buildElement("select", { class: "kit-input" });
   const services = [
     { value: "deepl", label: "DeepL" },
     { value: "azure", label: "Azure Translator" },
     ...(onDeviceState().engine ? [{ value: ON_DEVICE_SERVICE, label: "On this device" }] : []),
   ];
-  fillSelect(service, [{ label: "", options: services }], general.translationService);
-  const region = buildElement("input", { type: "text", class: "kit-input", placeholder: "westeurope" });
-  region.value = general.azureTranslatorRegion;
-  region.addEventListener("change", () => change({ azureTranslatorRegion: region.value.trim() }));
-  const regionField = createField("Azure region", region);
-  const showRegion = () => {
-    regionField.hidden = service.value !== "azure";
-  };
-  service.addEventListener("change", () => {
-    change({ translationService: service.value });
+  const service = createSettingsSelect(services, general.translationService, (translationService) => {
+    change({ translationService });
     showRegion();
   });
+  const region = createSettingsTextInput(general.azureTranslatorRegion, "westeurope", (value) =>
+    change({ azureTranslatorRegion: value.trim() }),
+  );
+  const regionRow = createSettingsRow("Azure region", "", region, { keywords: "location" });
+  const showRegion = () => {
+    regionRow.hidden = service.value !== "azure";
+  };
   showRegion();
+  const isOn = createSettingsSwitch(general.translateEnabled, (translateEnabled) => change({ translateEnabled }));
+  return [
+    createSettingsRow("Translate words in notes", "", isOn, { keywords: "dictionary language hover" }),
+    createSettingsRow("Translation service", "", service, { keywords: "deepl azure provider language" }),
+    regionRow,
+    createSettingsRow(
+      "Default source language",
+      "For notes that don't have a “language” property.",
+      createTranslationLanguageInput(general.translateSourceLanguage, (translateSourceLanguage) =>
+        change({ translateSourceLanguage }),
+      ),
+      { id: "source-language", keywords: "translation polish spanish german french foreign words" },
+    ),
+  ];
+}
 
+/** A language by its name or code, or none. */
+function createTranslationLanguageInput(value: string, write: (code: string) => void): HTMLElement {
   const list = buildElement(
     "datalist",
     { id: uniqueElementId("languages") },
     languageOptions.map(({ code, label }) => buildElement("option", { value: label, label: code })),
   );
-  const language = buildElement("input", {
-    type: "text",
-    class: "kit-input",
-    list: list.id,
-    placeholder: "Ask each time",
+  const input = createSettingsTextInput("", "Ask each time", (text) => {
+    const code = normalizeLanguageCode(text);
+    if (code === null && text.trim() !== "") {
+      input.setCustomValidity("Enter a language name or BCP-47 code, such as Polish or pl.");
+      input.reportValidity();
+      return;
+    }
+    show(code ?? "");
+    write(code ?? "");
   });
-  const showLanguage = () => {
-    const code = getSettings().general.translateSourceLanguage;
-    language.value = languageLabel(code) ?? code;
-  };
-  showLanguage();
-  language.addEventListener("change", () => {
-    const code = normalizeLanguageCode(language.value);
-    if (code || language.value.trim() === "") change({ translateSourceLanguage: code ?? "" });
-    showLanguage();
-  });
-  return [
-    checkbox("Translate words in notes", general.translateEnabled, (translateEnabled) => change({ translateEnabled })),
-    createField("Service", service),
-    regionField,
-    createField("Language of your notes", language, "For notes that don't have a “language” property."),
-    list,
-  ];
+  input.setAttribute("list", list.id);
+  input.addEventListener("input", () => input.setCustomValidity(""));
+  show(value);
+  return buildElement("span", { class: "ai-settings-language" }, input, list);
+
+  function show(code: string): void {
+    input.value = languageLabel(code) ?? code;
+  }
 }
 
 function remoteProviders() {
   return listAiProviders().filter(({ isLocal }) => !isLocal);
-}
-
-function section(title: string, content: readonly HTMLElement[]): HTMLElement {
-  return buildElement("section", { class: "ai-settings-section" }, buildElement("h3", { text: title }), content);
-}
-
-function statusLine(): HTMLElement {
-  return buildElement("p", { class: "kit-field-hint", role: "status" });
-}
-
-function checkbox(label: string, isOn: boolean, onChange: (isOn: boolean) => void): HTMLElement {
-  const input = buildElement("input", { type: "checkbox", onChange: () => onChange(input.checked) });
-  input.checked = isOn;
-  return buildElement("label", { class: "kit-check" }, input, buildElement("span", { text: label }));
 }
 
 function fillSelect(select: HTMLSelectElement, groups: readonly ModelOptionGroup[], value: string): void {

@@ -1,6 +1,7 @@
 import { SLASH_COMMANDS } from "../../editor/kit/editor-command-catalog";
 import type { ActiveNoteTarget } from "../active-note-target";
 import type { CommandTable } from "../commands";
+import { availableSettingsTabs } from "../settings/settings-tabs";
 import { formatCombo } from "../shortcuts/combos";
 import type { ShortcutRegistry } from "../shortcuts/shortcut-registry";
 import { isPluginPage } from "../workspace-renderer/records/core-pages";
@@ -71,6 +72,7 @@ export function commandEntries(ports: CommandEntryPorts): QuickOpenEntry[] {
           typeLabel: isPluginPage(page) ? "Plugin page" : "Page",
         }),
       ),
+    ...settingsEntries(ports),
     ...state.pluginCommands.map(({ globalId, pluginId, title }) =>
       commandEntry(`plugin:${globalId}`, title, () => actions.invokePluginCommand?.(globalId), {
         keywords: `${pluginId} ${globalId.slice(pluginId.length + 1)}`,
@@ -80,6 +82,18 @@ export function commandEntries(ports: CommandEntryPorts): QuickOpenEntry[] {
     ...slashCommandEntries(ports),
     ...[...sources].flatMap((source) => source()),
   ];
+}
+
+function settingsEntries({ state, actions }: CommandEntryPorts): QuickOpenEntry[] {
+  if (!state.pages.some(({ id }) => id === "settings")) return [];
+  return availableSettingsTabs(state.pages).map(({ id, label, keywords }) =>
+    commandEntry(
+      `settings:${id}`,
+      `Settings: ${label}`,
+      () => actions.shellNavigate?.("settings", { section: id }, { closeDrawer: true }),
+      { keywords },
+    ),
+  );
 }
 
 /** What the slash menu of the note that is being edited offers, and without one what needs no note. */

@@ -3,7 +3,7 @@ import { inkSidecarPaths } from "../../../ink/records/note-paths";
 import type { NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
 import { historyVersionPath, parseHistoryVersionName } from "../../history/records/version-name";
-import { listHistoryVersions, pruneHistoryVersions } from "../../history/versions";
+import { listHistoryVersions, pruneAllHistoryVersions, pruneHistoryVersions } from "../../history/versions";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile, readNoteFile } from "../notes/note-files";
@@ -14,7 +14,7 @@ import { WorkspacePolicyError } from "../workspace/workspace-context";
 
 type VersionOperations = Pick<
   HistoryOperations,
-  "getVersions" | "restoreVersion" | "_readLatestVersion" | "getVersionHistoryRetentionDays"
+  "getVersions" | "restoreVersion" | "_readLatestVersion" | "getVersionHistoryRetentionDays" | "pruneAllHistoryVersions"
 >;
 
 /** What notes held before. */
@@ -24,6 +24,8 @@ export function versionOperations(data: DataLayerInternals): VersionOperations {
     restoreVersion: (noteId, filename) => restoreVersion(data, noteId, filename),
     _readLatestVersion: (noteId) => readLatestVersion(data, noteId),
     getVersionHistoryRetentionDays: () => data._versionRetentionDays(),
+    pruneAllHistoryVersions: () =>
+      pruneAllHistoryVersions(data.fs, { retentionDays: data._versionRetentionDays(), now: data.now() }),
   };
 }
 

@@ -61,6 +61,8 @@ export interface HistoryOperations {
   /** Of a note's own texts, the newest that can be read. */
   _readLatestVersion(noteId: string): Promise<LatestVersion | null>;
   getVersionHistoryRetentionDays(): number;
+  /** Deletes what every note has beyond the retention, but for its last versions; gives how many went. */
+  pruneAllHistoryVersions(): Promise<number>;
 
   /** The newest first. */
   listTrash(): Promise<readonly TrashEntry[]>;

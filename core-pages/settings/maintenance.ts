@@ -1,0 +1,165 @@
+import { messageOf } from "../../shared/error-message";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton } from "../../ui/shell/kit/controls";
+import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
+import {
+  createNumberInput,
+  createSettingsRow,
+  createSettingsStatus,
+  numberWriter,
+} from "../../ui/shell/settings/controls";
+import { vaultSettings } from "../../ui/shell/vault-settings";
+import { openVaultData } from "../../ui/shell/workspace-vault";
+import { createGeneralProfile, createStyleProfile } from "../../ui/vault/settings/profiles";
+import {
+  getSettings,
+  VERSION_HISTORY_RETENTION_DAYS_MAX,
+  VERSION_HISTORY_RETENTION_DAYS_MIN,
+} from "../../ui/vault/settings/settings";
+import type { SettingsPagePorts } from "./tab";
+import { asOwnChange, readSetting, writeSetting } from "./values";
+
+// Rows that act on more than a setting. Each says in a line of its own what came of it.
+
+/** How long old versions of notes are kept. A shorter time takes effect at once. */
+export function createRetentionRows(): readonly HTMLElement[] {
+  const status = createSettingsStatus();
+  let run = 0;
+  const days = () => readSetting<number>("history.retentionDays");
+  const write = (value: string) => {
+    const before = days();
+    writeSetting("history.retentionDays", value);
+    if (days() !== before) void runSnapshotCleanup();
+  };
+  const input = createNumberInput(days(), {
+    min: VERSION_HISTORY_RETENTION_DAYS_MIN,
+    max: VERSION_HISTORY_RETENTION_DAYS_MAX,
+    label: "Keep versions for",
+    onChange: numberWriter(write, days),
+  });
+  const control = buildElement("div", { class: "settings-with-unit" }, input, unit("days"));
+  const description = "Older versions of a note go, but its last three always stay.";
+  return [
+    createSettingsRow("Keep versions for", description, control, {
+      id: "history-retention",
+      keywords: "history snapshot backup undo restore old versions days",
+    }),
+    status,
+  ];
+
+  async function runSnapshotCleanup(): Promise<void> {
+    const data = openVaultData();
+    if (!data) return;
+    const mine = ++run;
+    const say = (text: string) => {
+      if (mine === run) status.textContent = text;
+    };
+    say("Cleaning up older local snapshots…");
+    await data.pruneAllHistoryVersions().then(
+      () => say("Older local snapshots cleaned up."),
+      () => say("Retention saved; cleanup will retry later."),
+    );
+  }
+}
+
+/** Turns the plain anchors of blocks, as other programs write them, into the application's own. */
+export function createBlockIdRows(): readonly HTMLElement[] {
+  const status = createSettingsStatus();
+  const button = createButton({ label: "Normalize now…", onClick: () => void normalize() });
+  const row = createSettingsRow(
+    "Block IDs of existing notes",
+    "Rewrites the plain ^id anchors of the whole vault.",
+    button,
+    { id: "normalize-block-ids", keywords: "obsidian anchor reference convert" },
+  );
+  return [row, status];
+
+  async function normalize(): Promise<void> {
+    const data = openVaultData();
+    const isSure = await showConfirmDialog({
+      heading: "Normalize Obsidian block IDs?",
+      message:
+        "This rewrites Obsidian ^id anchors as Quimbel comments across the vault. Block references keep working in Quimbel, but block references inside Obsidian will break.",
+      confirmText: "Normalize now",
+    });
+    if (!isSure || !data) return;
+    button.disabled = true;
+    status.textContent = "Normalizing block IDs...";
+    try {
+      const { converted } = await data.normalizeObsidianBlockIdsInVault();
+      status.textContent = converted === 1 ? "Normalized 1 note." : `Normalized ${converted} notes.`;
+    } catch (error) {
+      status.textContent = `Normalize failed: ${messageOf(error)}`;
+    }
+    button.disabled = false;
+  }
+}
+
+/** Settings as a file, to be taken to another vault. */
+export function createProfileRows(page: SettingsPagePorts): readonly HTMLElement[] {
+  return [
+    ...profileRows({
+      label: "General settings",
+      description: "What this page holds, but for keys and colours, as a file for another vault.",
+      filename: "quimbel-settings.json",
+      create: () => createGeneralProfile(getSettings()),
+      take: (profile) => vaultSettings.importGeneralProfile(profile),
+    }),
+    ...profileRows({
+      label: "Style",
+      description: "Fonts, colours and sizes, as a file for another vault or another person.",
+      filename: "quimbel-style.json",
+      create: () => createStyleProfile(getSettings()),
+      take: async (profile) => vaultSettings.importStyleProfile(profile),
+    }),
+  ];
+
+  function profileRows(options: {
+    readonly label: string;
+    readonly description: string;
+    readonly filename: string;
+    create(): object;
+    take(profile: unknown): Promise<unknown>;
+  }): readonly HTMLElement[] {
+    const { label, description, filename } = options;
+    const status = createSettingsStatus();
+    const chooser = buildElement("input", {
+      type: "file",
+      accept: ".json,application/json",
+      hidden: true,
+      "aria-label": `Import ${label.toLowerCase()}`,
+      onChange: async () => {
+        const file = chooser.files?.[0];
+        if (!file) return;
+        try {
+          const profile: unknown = JSON.parse(await file.text());
+          await asOwnChange(() => options.take(profile));
+          page.rebuild();
+        } catch (error) {
+          status.textContent = `Import failed: ${messageOf(error)}`;
+        }
+        // The same file can be chosen again.
+        chooser.value = "";
+      },
+    });
+    const control = buildElement(
+      "div",
+      { class: "settings-buttons" },
+      chooser,
+      createButton({ label: "Import…", onClick: () => chooser.click() }),
+      createButton({ label: "Export", onClick: () => download(filename, options.create()) }),
+    );
+    const keywords = "import export backup profile transfer json file move";
+    return [createSettingsRow(label, description, control, { keywords }), status];
+  }
+}
+
+function download(filename: string, content: object): void {
+  const url = URL.createObjectURL(new Blob([JSON.stringify(content, null, 2)], { type: "application/json" }));
+  buildElement("a", { href: url, download: filename }).click();
+  setTimeout(() => URL.revokeObjectURL(url), 10_000);
+}
+
+export function unit(text: string): HTMLElement {
+  return buildElement("span", { class: "settings-unit", text });
+}

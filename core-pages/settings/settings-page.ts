@@ -1,0 +1,262 @@
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createIcon } from "../../ui/shell/kit/icons";
+import { createTypeahead, flashScrollTarget } from "../../ui/shell/kit/typeahead";
+import { resetFolderSuggestions } from "../../ui/shell/settings/folder-input";
+import { availableSettingsTabs, type SettingsTabEntry } from "../../ui/shell/settings/settings-tabs";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { workspaceState } from "../../ui/shell/workspace-renderer/records/workspace-state";
+import { buildSettingsSearchIndex, type SettingsSearchEntry } from "./search-index";
+import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
+import "./settings-page.css";
+
+interface TabRecord {
+  readonly tab: SettingsTabEntry;
+  readonly content: SettingsTabContent;
+  readonly button: HTMLButtonElement;
+  readonly panel: HTMLElement;
+  /** Counts the mounts: only the newest one may stay. */
+  generation: number;
+  mounted: MountedTab | null;
+}
+
+/** The frame of the settings: tabs in groups, and one search over all that they hold. */
+export class SettingsPage implements SettingsPagePorts {
+  private isDestroyed = false;
+  private tabs = new Map<string, TabRecord>();
+  private active = "";
+  private entries: readonly SettingsSearchEntry[] | null = null;
+  private stopSearch = () => {};
+  private select = buildElement("select");
+  private search = buildElement("input");
+
+  constructor(
+    private readonly container: HTMLElement,
+    readonly ctx: PageContext,
+    private readonly contents: Readonly<Record<string, SettingsTabContent>>,
+  ) {
+    this.build(ctx.initialParams ?? {});
+  }
+
+  hasPage(id: string): boolean {
+    return workspaceState.pages.some((page) => page.id === id);
+  }
+
+  openTab(id: string): void {
+    this.activateSettingsTab(id);
+    this.tabs.get(id)?.button.focus({ preventScroll: true });
+  }
+
+  navigate(params: PageParams): void {
+    const id = params["section"];
+    if (typeof id === "string") this.activateSettingsTab(id, params);
+  }
+
+  rebuild(): void {
+    if (this.isDestroyed) return;
+    const scrolled = this.tabs.get(this.active)?.panel.scrollTop ?? 0;
+    const section = this.active;
+    this.release();
+    this.build({ section });
+    this.tabs.get(section)?.panel.scrollTo({ top: scrolled });
+  }
+
+  focus(): void {
+    this.search.focus({ preventScroll: true });
+  }
+
+  destroy(): void {
+    // Before anything else: whatever is still being loaded has to find it.
+    this.isDestroyed = true;
+    this.release();
+    this.container.replaceChildren();
+  }
+
+  private build(params: PageParams): void {
+    resetFolderSuggestions();
+    this.tabs = new Map();
+    this.active = "";
+    const nav = buildElement("nav", {
+      class: "settings-tabs",
+      role: "tablist",
+      "aria-label": "Settings",
+      "aria-orientation": "vertical",
+      onKeydown: (event) => this.moveFocus(event),
+    });
+    const panels = buildElement("div", { class: "settings-panels" });
+    this.select = buildElement("select", {
+      class: "settings-tab-select kit-input",
+      "aria-label": "Section",
+      onChange: () => this.activateSettingsTab(this.select.value),
+    });
+    const groups = new Map<string, { readonly tabs: HTMLElement; readonly options: HTMLOptGroupElement }>();
+    for (const tab of availableSettingsTabs(workspaceState.pages)) {
+      let group = groups.get(tab.group);
+      if (!group) {
+        const label = buildElement("span", {
+          class: "settings-tab-group-label",
+          "aria-hidden": "true",
+          text: tab.group,
+        });
+        const tabs = buildElement("div", { class: "settings-tab-group", role: "presentation" }, label);
+        group = { tabs, options: buildElement("optgroup", { label: tab.group }) };
+        nav.append(tabs);
+        this.select.append(group.options);
+        groups.set(tab.group, group);
+      }
+      const record = this.registerSettingsTab(tab);
+      group.tabs.append(record.button);
+      group.options.append(buildElement("option", { value: tab.id, text: tab.label }));
+      panels.append(record.panel);
+    }
+    this.container.replaceChildren(
+      buildElement(
+        "div",
+        { class: "settings-page" },
+        buildElement(
+          "header",
+          { class: "settings-header" },
+          buildElement("h1", { text: "Settings" }),
+          this.createSearch(),
+          this.select,
+        ),
+        buildElement("div", { class: "settings-body" }, nav, panels),
+      ),
+    );
+    for (const record of this.tabs.values()) if (record.content.isEager) this.mountTab(record, {});
+    const wanted = params["section"];
+    const first = this.tabs.keys().next().value ?? "";
+    this.activateSettingsTab(typeof wanted === "string" && this.tabs.has(wanted) ? wanted : first, params);
+  }
+
+  private registerSettingsTab(tab: SettingsTabEntry): TabRecord {
+    const { id, label } = tab;
+    const button = buildElement("button", {
+      type: "button",
+      class: "settings-tab",
+      id: `settings-tab-${id}`,
+      role: "tab",
+      tabindex: "-1",
+      "data-tab": id,
+      "aria-controls": `settings-panel-${id}`,
+      "aria-selected": "false",
+      text: label,
+      onClick: () => this.activateSettingsTab(id),
+    });
+    const panel = buildElement("div", {
+      class: "settings-panel",
+      id: `settings-panel-${id}`,
+      role: "tabpanel",
+      "data-panel": id,
+      "aria-labelledby": button.id,
+    });
+    const record: TabRecord = { tab, content: this.contents[id]!, button, panel, generation: 0, mounted: null };
+    this.tabs.set(id, record);
+    return record;
+  }
+
+  private activateSettingsTab(id: string, params: PageParams = {}): void {
+    const wanted = this.tabs.get(id);
+    if (!wanted) return;
+    this.active = id;
+    this.select.value = id;
+    for (const { button, panel } of this.tabs.values()) {
+      const isActive = panel === wanted.panel;
+      button.classList.toggle("active", isActive);
+      button.setAttribute("aria-selected", String(isActive));
+      button.tabIndex = isActive ? 0 : -1;
+      // Not by the hidden attribute, which would also hide the rows from the search.
+      panel.classList.toggle("active", isActive);
+    }
+    if (wanted.generation === 0) this.mountTab(wanted, params);
+    else wanted.mounted?.navigate?.(params);
+  }
+
+  /** Fills a tab. What finishes after the page is gone, or after a newer mount, is let go at once. */
+  private async mountTab(record: TabRecord, params: PageParams): Promise<void> {
+    const { tab, content, panel } = record;
+    const generation = ++record.generation;
+    record.mounted?.destroy?.();
+    record.mounted = null;
+    panel.replaceChildren();
+    const isStale = () => this.isDestroyed || record.generation !== generation;
+    try {
+      const mounting = content.mount(panel, this, params);
+      const mounted = (mounting instanceof Promise ? await mounting : mounting) ?? null;
+      if (isStale()) mounted?.destroy?.();
+      else record.mounted = mounted;
+    } catch (error) {
+      if (isStale()) return;
+      console.warn("[settings]", error);
+      const { title, text } = content.failure ?? {
+        title: `${tab.label} unavailable`,
+        text: "Leave Settings and try again.",
+      };
+      panel.replaceChildren(
+        buildElement(
+          "div",
+          { class: "settings-info-card", role: "status" },
+          buildElement("strong", { text: title }),
+          buildElement("span", { text: (error instanceof Error && error.message) || text }),
+        ),
+      );
+    }
+  }
+
+  private release(): void {
+    this.stopSearch();
+    for (const record of this.tabs.values()) {
+      record.generation += 1;
+      record.mounted?.destroy?.();
+      record.mounted = null;
+    }
+  }
+
+  private createSearch(): HTMLElement {
+    this.search = buildElement("input", {
+      type: "text",
+      id: "settings-search",
+      class: "kit-input",
+      placeholder: "Search settings",
+      "aria-label": "Search settings",
+      // Rows come and go with what is set.
+      onFocus: () => {
+        this.entries = null;
+      },
+    });
+    const box = buildElement("div", { class: "settings-search" }, createIcon("search"), this.search);
+    const typeahead = createTypeahead<SettingsSearchEntry>({
+      input: this.search,
+      container: box,
+      listLabel: "Matching settings",
+      emptyText: "No matching settings",
+      getEntries: () => {
+        this.entries ??= buildSettingsSearchIndex(
+          [...this.tabs.values()].map(({ tab, panel }) => ({ ...tab, groupLabel: tab.group, panel })),
+        );
+        return this.entries;
+      },
+      onSelect: (entry, { viaKeyboard }) => this.reveal(entry, viaKeyboard),
+    });
+    this.stopSearch = typeahead.destroy;
+    return box;
+  }
+
+  private reveal({ kind, sectionId, element }: SettingsSearchEntry, viaKeyboard: boolean): void {
+    this.activateSettingsTab(sectionId);
+    if (kind === "tab") {
+      element.scrollTop = 0;
+      if (viaKeyboard) this.tabs.get(sectionId)?.button.focus({ preventScroll: true });
+    } else flashScrollTarget(element, { focusControl: viaKeyboard && kind === "setting" });
+  }
+
+  /** The arrows go from tab to tab, as in every list of tabs. */
+  private moveFocus(event: KeyboardEvent): void {
+    const ids = [...this.tabs.keys()];
+    const at = ids.indexOf(this.active);
+    const next = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: ids.length - 1 }[event.key];
+    if (next === undefined) return;
+    event.preventDefault();
+    this.openTab(ids.at(next % ids.length)!);
+  }
+}

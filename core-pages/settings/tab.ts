@@ -1,0 +1,32 @@
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+
+/** What the page offers to what stands in its tabs. */
+export interface SettingsPagePorts {
+  readonly ctx: PageContext;
+  /** Whether this build has a page, whose settings would lead nowhere otherwise. */
+  hasPage(id: string): boolean;
+  openTab(id: string): void;
+  /** Builds every tab anew, after all settings were replaced at once. */
+  rebuild(): void;
+}
+
+export interface MountedTab {
+  destroy?(): void;
+  /** Hears what a later request to the page asks for. */
+  navigate?(params: PageParams): void;
+}
+
+/** What fills a tab of the settings page. */
+export interface SettingsTabContent {
+  /** Filled with the page, so that the search finds its rows. All others are filled when first opened. */
+  readonly isEager?: boolean;
+  /** Shown when `mount` fails: what is missing, and the reason where the error has none. */
+  readonly failure?: { readonly title: string; readonly text: string };
+  mount(
+    panel: HTMLElement,
+    page: SettingsPagePorts,
+    params: PageParams,
+    // biome-ignore lint/suspicious/noConfusingVoidType: a tab without anything to clean up returns nothing
+  ): MountedTab | void | Promise<MountedTab | void>;
+}

@@ -1,0 +1,10 @@
+import type { SettingsTabId } from "../../ui/shell/settings/settings-tabs";
+import { aiTab } from "./ai-tab";
+import { generalTab } from "./general-tab";
+import type { SettingsTabContent } from "./tab";
+
+/** What fills each tab. A subsystem brings its own as an entry that imports it when it is opened. */
+export const TAB_CONTENTS: Readonly<Record<SettingsTabId, SettingsTabContent>> = {
+  general: generalTab,
+  ai: aiTab,
+};

@@ -1,0 +1,33 @@
+import type { AppSettings, Patch } from "../../ui/vault/settings/app-settings";
+import { appSettings } from "../../ui/vault/settings/settings";
+
+let isWriting = false;
+
+/** Whether the change that is being told comes from a control of this page, which shows it already. */
+export function isOwnChange(): boolean {
+  return isWriting;
+}
+
+export function asOwnChange<T>(change: () => T): T {
+  isWriting = true;
+  try {
+    return change();
+  } finally {
+    isWriting = false;
+  }
+}
+
+export function changeSettings(patch: Patch<AppSettings>): void {
+  asOwnChange(() => appSettings.updateSettings(patch));
+}
+
+/** The value at a dotted path, such as "general.weekStart". */
+export function readSetting<T = string>(path: string): T {
+  return appSettings.getSettingByPath(path) as T;
+}
+
+/** Changes one value and keeps all others. */
+export function writeSetting(path: string, value: unknown): void {
+  const patch = path.split(".").reduceRight<unknown>((inner, name) => ({ [name]: inner }), value);
+  changeSettings(patch as Patch<AppSettings>);
+}

@@ -1,0 +1,123 @@
+import { buildElement } from "../kit/build-element";
+import { createIcon } from "../kit/icons";
+import { folderPathsOf } from "../navigation-drawer/destinations";
+import { openVaultData } from "../workspace-vault";
+import type { Writer } from "./controls";
+import "./settings.css";
+
+let suggestions: readonly string[] | null = null;
+
+/** Folders that came or went since the last look are found again. */
+export function resetFolderSuggestions(): void {
+  suggestions = null;
+}
+
+/** Every folder of the vault, in the order of its tree. A failure is tried again next time. */
+async function loadFolderSuggestions(): Promise<readonly string[]> {
+  try {
+    const tree = await openVaultData()?.listFolderTree();
+    if (!tree) return [];
+    suggestions ??= folderPathsOf(tree).filter((path) => path !== "");
+    return suggestions;
+  } catch {
+    return [];
+  }
+}
+
+/** A folder of the vault, typed or taken from a list of those that exist. */
+export function createFolderInput(
+  value: string | null | undefined,
+  placeholder: string | null | undefined,
+  write: Writer,
+): HTMLElement {
+  let folders: readonly string[] = [];
+  let active = -1;
+  let closing: ReturnType<typeof setTimeout> | undefined;
+  const input = buildElement("input", {
+    type: "text",
+    class: "settings-input kit-input",
+    placeholder: placeholder ?? "",
+    autocomplete: "off",
+    spellcheck: "false",
+    role: "combobox",
+    "aria-expanded": "false",
+    onFocus: () => void open(),
+    onInput: () => void open(),
+    onChange: () => write(input.value),
+    onBlur: () => {
+      // A press on a folder of the list comes first.
+      closing = setTimeout(close, 150);
+    },
+    onKeydown: handleKey,
+  });
+  input.value = value ?? "";
+  const dropdown = buildElement("div", { class: "settings-folder-dropdown", role: "listbox", hidden: true });
+  return buildElement("div", { class: "settings-folder-wrapper" }, input, dropdown);
+
+  async function open(): Promise<void> {
+    clearTimeout(closing);
+    const all = await loadFolderSuggestions();
+    if (document.activeElement !== input) return;
+    const filter = input.value.trim().toLowerCase();
+    // The folder that is set already would hide all others.
+    const isSet = all.includes(input.value) && input.value === value;
+    folders = isSet ? all : all.filter((path) => path.toLowerCase().includes(filter));
+    active = -1;
+    dropdown.replaceChildren(
+      ...(folders.length > 0
+        ? folders.map(createItem)
+        : [buildElement("div", { class: "settings-folder-empty", text: "No matching folders" })]),
+    );
+    dropdown.hidden = false;
+    input.setAttribute("aria-expanded", "true");
+  }
+
+  function createItem(path: string): HTMLElement {
+    return buildElement(
+      "div",
+      {
+        class: "settings-folder-item",
+        role: "option",
+        "aria-selected": "false",
+        onMousedown: (event) => {
+          event.preventDefault();
+          choose(path);
+        },
+      },
+      buildElement("span", { class: "settings-folder-item-icon" }, createIcon("folder", 14)),
+      buildElement("span", { class: "settings-folder-item-path", text: path }),
+    );
+  }
+
+  function choose(path: string): void {
+    input.value = path;
+    write(path);
+    close();
+  }
+
+  function close(): void {
+    dropdown.hidden = true;
+    input.setAttribute("aria-expanded", "false");
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    if (event.isComposing || dropdown.hidden) return;
+    const { key } = event;
+    const chosen = folders[active];
+    if (key === "ArrowDown" || key === "ArrowUp") {
+      if (folders.length === 0) return;
+      const step = key === "ArrowDown" ? 1 : -1;
+      active = active < 0 ? (step > 0 ? 0 : folders.length - 1) : (active + step + folders.length) % folders.length;
+      for (const [index, item] of [...dropdown.children].entries()) {
+        item.setAttribute("aria-selected", String(index === active));
+      }
+      dropdown.children[active]?.scrollIntoView({ block: "nearest" });
+    } else if (key === "Enter" && chosen !== undefined) choose(chosen);
+    else if (key === "Escape") {
+      close();
+      input.blur();
+      event.stopPropagation();
+    } else return;
+    event.preventDefault();
+  }
+}

@@ -1,0 +1,34 @@
+/** A tab of the settings, as far as it must be known before the page is loaded. */
+export interface SettingsTabEntry {
+  readonly id: string;
+  readonly label: string;
+  readonly group: string;
+  /** Words by which people look for what it holds. */
+  readonly keywords: string;
+  /** Left out of builds that lack this page, whose settings these are. */
+  readonly needsPage?: string;
+}
+
+/** All tabs in their order. What fills one stands under its id in `core-pages/settings/tabs.ts`. */
+export const SETTINGS_TABS = [
+  {
+    id: "general",
+    label: "General",
+    group: "Application",
+    keywords: "folder inbox date week links templates history trusted protocol import export preferences options",
+  },
+  {
+    id: "ai",
+    label: "AI",
+    group: "Application",
+    keywords: "api key model assistant explain translation deepl azure anthropic openai gemini language",
+  },
+] as const satisfies readonly SettingsTabEntry[];
+
+export type SettingsTabId = (typeof SETTINGS_TABS)[number]["id"];
+
+/** The tabs that a build with these pages has. */
+export function availableSettingsTabs(pages: readonly { readonly id: string }[]): readonly SettingsTabEntry[] {
+  const tabs: readonly SettingsTabEntry[] = SETTINGS_TABS;
+  return tabs.filter(({ needsPage }) => !needsPage || pages.some(({ id }) => id === needsPage));
+}
