@@ -16,7 +16,6 @@ import { installPreviewInteractions } from "../../ui/editor/kit/interactions/pre
 import { openFromPage, pageViewOptions } from "../../ui/search/view/page-host";
 import { createButton } from "../../ui/shell/kit/controls";
 import { showTitleDialog } from "../../ui/shell/kit/dialogs";
-import { openWhenLoaded } from "../../ui/shell/kit/keep-typing";
 import type { PopoverHandle } from "../../ui/shell/kit/popover";
 import { showToast } from "../../ui/shell/kit/toast";
 import { activeVaultKey } from "../../ui/shell/window-vault";
@@ -245,9 +244,9 @@ export class AssistantPage {
   }
 
   showAiSettings(): void {
-    openWhenLoaded(import("../../ui/ai/settings/ai-settings-dialog"), async ({ showAiSettingsDialog }) =>
-      showAiSettingsDialog(),
-    );
+    // Beside the conversation, which goes on when the key is there.
+    if (this.ctx.openInNewTab) this.ctx.openInNewTab("settings", { section: "ai" });
+    else this.ctx.navigate("settings", { section: "ai" });
   }
 
   private chooseModel(selection: ModelSelection): void {
