@@ -1,17 +1,18 @@
 import { baseNameOf } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { probeNoteFile } from "../notes/note-names";
-import type { NoteStep } from "../operations/file-operations";
+import type { FileMove, NoteStep } from "../operations/file-operations";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
+import { sameBytes } from "../writing/file-comparison";
 
 type Files = Pick<DataLayerInternals, "fs">;
 
 /** Brings a note to one place that a crash left between two, with the files beside it. Its text is in History. */
 export async function finishNoteStep(files: Files, step: NoteStep): Promise<void> {
-  const { noteId, from, copied } = step;
+  const { noteId, from, copied, others = [] } = step;
   if (step.from === step.to) return;
   const beside = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => pathBesideNote(from, suffix));
-  const left = await files.fs.statMany([from, ...beside]);
+  const left = await files.fs.statMany([from, ...beside, ...others.map((other) => other.from)]);
   if (left.size === 0) return;
   const to = await findMovedNote(files, step);
   if (to === null) return;
@@ -21,7 +22,13 @@ export async function finishNoteStep(files: Files, step: NoteStep): Promise<void
     const isCopied = old.size === copied.size && old.modifiedAt === copied.modifiedAt;
     if (isCopied && (await probeNoteFile(files.fs, from)).id === noteId) await files.fs.delete(from);
   }
-  if ((await probeNoteFile(files.fs, from)).id !== noteId) await bringCompanions(files, from, to);
+  if ((await probeNoteFile(files.fs, from)).id !== noteId) {
+    const besideNote = ATTACHED_SIDECAR_SUFFIXES.map((suffix) => ({
+      from: pathBesideNote(from, suffix),
+      to: pathBesideNote(to, suffix),
+    }));
+    for (const companion of [...besideNote, ...others]) await bringCompanion(files, companion);
+  }
 }
 
 /** Names with a higher number are not looked for. */
@@ -37,9 +44,8 @@ async function findMovedNote({ fs }: Files, { noteId, to }: NoteStep): Promise<s
   return null;
 }
 
-async function bringCompanions({ fs }: Files, from: string, to: string): Promise<void> {
-  for (const suffix of ATTACHED_SIDECAR_SUFFIXES) {
-    const [old, current] = [pathBesideNote(from, suffix), pathBesideNote(to, suffix)];
-    if ((await fs.stat(old)) && !(await fs.stat(current))) await fs.rename(old, current);
-  }
+async function bringCompanion({ fs }: Files, { from, to }: FileMove): Promise<void> {
+  if (!(await fs.stat(from))) return;
+  if (!(await fs.stat(to))) await fs.rename(from, to);
+  else if (sameBytes(await fs.read(from), await fs.read(to))) await fs.delete(from);
 }

@@ -33,16 +33,15 @@ export function encodeRecord({ path: _, ...record }: OperationRecord): Uint8Arra
 }
 
 /**
- * Writes down what a follower has to do after a change that is no move, such as a new note. The answer is to be called
- * once it is done; otherwise the next start does it.
+ * Writes down what is still to do of a change that isn't one of moves: a new note that links have to follow, or a note on
+ * its way into the trash or back. The answer is to be called once it is done; otherwise the next start does it.
  */
-export async function keepFollowerPlan(
+export async function keepUnfinished(
   data: Pick<DataLayerInternals, "fs" | "now">,
-  follower: string,
-  plan: unknown,
+  { steps = [], plans = {} }: Partial<Pick<OperationRecord, "steps" | "plans">>,
 ): Promise<() => Promise<void>> {
   const path = nextRecordPath(data);
-  const record = { path, moves: [], isMade: true, notes: {}, steps: [], plans: { [follower]: plan } };
+  const record = { path, moves: [], isMade: true, notes: {}, steps, plans };
   await data.fs.writeNew(path, encodeRecord(record));
   return () => data.fs.delete(path).catch(() => {});
 }

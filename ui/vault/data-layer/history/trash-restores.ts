@@ -7,6 +7,7 @@ import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
 import { historyVersionPath } from "../../history/records/version-name";
 import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
 import { isAssetPath, isNotePath, notePath } from "../../index/path-rules";
+import { keepUnfinished } from "../file-operations/operation-records";
 import { writeSceneBeside } from "../files/drawings";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
@@ -75,6 +76,7 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
     const drawing = entry.hasDrawing ? await readTrashed(data, drawingName) : null;
 
     const batch = createIndexChangeBatch("restore");
+    const forget = await keepStep(data, id, name, originalPath, drawing !== null || sidecars.size > 0);
     try {
       const path = await restoreNoteBytes(data, id, bytes, batch, originalPath, sidecars);
       if (drawing) await restoreDrawing(data, id, path, drawing, batch);
@@ -83,12 +85,28 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
       await deleteTrashFile(fs, TRASH_FOLDER, name);
       return path;
     } finally {
+      await forget();
       // Also after a failure: a note that is back has to be seen.
       await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     }
   };
   // One turn for all of it: were the note deleted again meanwhile, its new copies would be taken for these.
   return inLinkTurn(data, () => data._lockedWrite(id, restore));
+}
+
+/** A crash must not bring a note back without the files beside it. */
+async function keepStep(
+  data: DataLayerInternals,
+  noteId: string,
+  name: string,
+  to: string | undefined,
+  hasMore: boolean,
+): Promise<() => Promise<void>> {
+  if (!hasMore || to === undefined || data.index.getNoteMeta(noteId)) return async () => {};
+  const from = `${TRASH_FOLDER}/${name}`;
+  const copied = (await data.fs.stat(from)) ?? undefined;
+  const drawing = { from: pathBesideNote(from, DRAWING_FILE_SUFFIX), to: pathBesideNote(to, DRAWING_FILE_SUFFIX) };
+  return keepUnfinished(data, { steps: [{ noteId, from, to, copied, others: [drawing] }] });
 }
 
 async function readTrashed(data: DataLayerInternals, name: string): Promise<Uint8Array | null> {

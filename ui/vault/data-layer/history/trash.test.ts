@@ -1,6 +1,7 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
+import type { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { sweepUnfinishedWrites } from "../../../../shared/fs/sweep";
-import { noteText, openTestVault } from "../test-vault";
+import { noteText, openTestVault, type TestVault } from "../test-vault";
 import { formatNoteTrashName, parseNoteTrashName } from "./trash-names";
 
 const PLAN = noteText("abc", "Plan", "Buy milk");
@@ -50,6 +51,31 @@ it("brings a note back with its blocks, to where it was", async () => {
   expect(await text("Projects/Plan.blocks.json")).toBe('{"blocks":{}}');
   expect(data.index.getNoteMeta("t")?.subdir).toBe("");
   expect(await data.listTrash()).toEqual([]);
+});
+
+it("finishes deleting or restoring a note in which the application ended, with the files beside it", async () => {
+  const files = { "Plan.md": PLAN, "Plan.blocks.json": '{"blocks":{}}', "Other.md": noteText("o", "Other") };
+  const own = async ({ paths }: TestVault) => (await paths()).filter((path) => /Plan|file-operations/.test(path));
+  /** The disk as it was before the given step. */
+  const crash = async ({ fs }: TestVault, operation: string, path: string, work: Promise<unknown>) => {
+    let disk: MemoryVaultFs | undefined;
+    fs.beforeStep = (step) => {
+      if (step.operation === operation && step.path === path) disk ??= fs.restart();
+    };
+    await work;
+    return openTestVault(disk!);
+  };
+  const first = await openTestVault(files);
+  const second = await crash(first, "delete", "Plan.md", first.data.delete_("abc"));
+  await vi.waitFor(async () => {
+    expect(await own(second)).toEqual([".quimbel/trash/abc__Plan.blocks.json", ".quimbel/trash/abc__Plan.md"]);
+  });
+  expect(second.data.index.getNoteMeta("abc")).toBeNull();
+
+  const [entry] = await second.data.listTrash();
+  const third = await crash(second, "writeNew", "Plan.blocks.json", second.data.restoreTrashEntry(entry!));
+  await vi.waitFor(async () => expect(await own(third)).toEqual(["Plan.blocks.json", "Plan.md"]));
+  expect(await third.text("Plan.md")).toBe(PLAN);
 });
 
 it("keeps the trash's copy when another file has taken the place", async () => {

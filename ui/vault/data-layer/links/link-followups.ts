@@ -4,7 +4,7 @@ import { HEADING_RENAME_ORIGIN, LINK_MAINTENANCE_ORIGIN } from "../../../note/li
 import { noteFilenameForTitle } from "../../../note/text/note-filename";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import { baseNameOf } from "../../index/path-rules";
-import { keepFollowerPlan } from "../file-operations/operation-records";
+import { keepUnfinished } from "../file-operations/operation-records";
 import type { DataLayerInternals } from "../internals";
 import { followLinks, numbered, planLinks } from "./link-follower";
 import { inLinkTurn, isLinkTurnFree } from "./link-turns";
@@ -71,7 +71,7 @@ export async function prepareCreateDisambiguation(
   if (data.deps.settings?.get("wikilinks.preserveLinkIntent") === false) return null;
   const plan = await planLinks(data, [], [title, ...numbered(baseNameOf(noteFilenameForTitle(title)))]);
   if (!plan) return null;
-  const forget = await keepFollowerPlan(data, "links", plan);
+  const forget = await keepUnfinished(data, { plans: { links: plan } });
   return async (progress) => {
     if (await followLinks(data, plan, [], { ...(progress && { progress }) })) await forget();
   };

@@ -4,6 +4,7 @@ import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
+import { keepUnfinished } from "../file-operations/operation-records";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
 import { inBodyTurn, joinedBody } from "../notes/open-bodies";
@@ -99,22 +100,38 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes: U
   for (const file of [note, ...extras]) await fs.write(file.trashPath, file.bytes);
 
   const files = [...extras, note];
-  await data._mutateSynced(
-    files.map((file) => ({ path: file.path, bytes: null })),
-    async () => {
-      const gone: TrashedFile[] = [];
-      try {
-        for (const file of files) {
-          await fs.delete(file.path, await ifStill(file.bytes));
-          gone.unshift(file);
+  const forget = await keepStep(data, meta.id, note, extras);
+  await data
+    ._mutateSynced(
+      files.map((file) => ({ path: file.path, bytes: null })),
+      async () => {
+        const gone: TrashedFile[] = [];
+        try {
+          for (const file of files) {
+            await fs.delete(file.path, await ifStill(file.bytes));
+            gone.unshift(file);
+          }
+        } catch (error) {
+          for (const file of gone) await fs.write(file.path, file.bytes).catch(() => {});
+          throw error;
         }
-      } catch (error) {
-        for (const file of gone) await fs.write(file.path, file.bytes).catch(() => {});
-        throw error;
-      }
-    },
-  );
+      },
+    )
+    .finally(forget);
   return extras.map((file) => file.path);
+}
+
+/** A crash must not leave a note without the files beside it. A note alone is deleted or isn't. */
+async function keepStep(
+  data: DataLayerInternals,
+  noteId: string,
+  note: TrashedFile,
+  extras: readonly TrashedFile[],
+): Promise<() => Promise<void>> {
+  if (extras.length === 0) return async () => {};
+  const copied = (await data.fs.stat(note.path)) ?? undefined;
+  const others = extras.map(({ path, trashPath }) => ({ from: path, to: trashPath }));
+  return keepUnfinished(data, { steps: [{ noteId, from: note.path, to: note.trashPath, copied, others }] });
 }
 
 /**

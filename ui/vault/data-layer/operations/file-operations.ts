@@ -59,6 +59,8 @@ export interface NoteStep extends FileMove {
   readonly noteId: string;
   /** What the old file is, where the note is copied and both are there for a moment. */
   readonly copied?: { readonly size: number; readonly modifiedAt: number } | undefined;
+  /** Files of the note that may be called otherwise. */
+  readonly others?: readonly FileMove[] | undefined;
 }
 
 /** The one road on which files get another name or place. */
