@@ -174,6 +174,11 @@ export class VaultFiles {
     for (const end of [...this.watchers]) end();
   }
 
+  /** The absolute path of whatever the vault holds, to be shown in its folder. It must not reach the window. */
+  async resolveShownItem(file: unknown): Promise<string> {
+    return this.fs.realPath(normalizeVaultPath(file));
+  }
+
   /** The absolute path of a file that the system may open. It must not reach the window. */
   async resolveExternallyOpenableFile(file: unknown): Promise<string> {
     const path = normalizeVaultPath(file);

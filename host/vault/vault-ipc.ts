@@ -129,7 +129,8 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     unsubscribe: (identity, id) => watches.unsubscribe(identity, id),
 
     openExternal: async (identity, file) => opened(await shell.openPath(await placeOf(identity, file))),
-    showInFolder: async (identity, file) => opened(await shell.showItemInFolder(await placeOf(identity, file))),
+    showInFolder: async (identity, file) =>
+      opened(await shell.showItemInFolder(await on(identity, (files) => files.resolveShownItem(file)))),
     applicationFor: async (identity, file) => {
       const mimeType = externalOpenMimeType(assetExtension(await placeOf(identity, file)));
       return mimeType && shell.applicationFor(mimeType);
