@@ -1,6 +1,7 @@
 import type { IconNode } from "lucide";
 import { emojiReference, isEmoji, parseIconReference, setIconReference } from "../../note/types/icon-reference";
 import { escapeMarkup, provideVectorIcons } from "../../note/types/icons";
+import { wordsForIcon } from "./icon-words";
 
 /** One icon to choose. */
 export interface IconEntry {
@@ -80,7 +81,7 @@ function describeSetIcon(exportNames: readonly string[]): IconEntry {
   return Object.freeze({
     ref: setIconReference(name),
     label: label.charAt(0).toUpperCase() + label.slice(1),
-    keywords: others.join(" ").replaceAll("-", " "),
+    keywords: `${others.join(" ").replaceAll("-", " ")} ${wordsForIcon(name)}`.trim(),
   });
 }
 

@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
+import { setIconReference } from "../../note/types/icon-reference";
 import { renderIconRef } from "../../note/types/icons";
 import { createModalShell } from "../../shell/kit/modal-shell";
 import { enhanceColorInput } from "./color-picker";
 import { hexToHsv, hsvToHex, isLightColor } from "./color-space";
 import { placeDropdown } from "./dropdown";
 import { loadEmoji, loadIconSet } from "./icon-data";
+import { searchIcons } from "./icon-grid";
 import { ListPropertyPicker } from "./list-property-picker";
 import { searchNamedColors } from "./named-colors";
 import { filterReferenceCandidates, imageReferenceValue, type ReferenceCandidate } from "./reference-candidates";
@@ -196,4 +198,14 @@ it("draws icons of the set once they are loaded", async () => {
   const plain = renderIconRef("asset");
   expect(icons.filter(({ ref }) => renderIconRef(ref) === plain).map(({ ref }) => ref)).toEqual(["lucide:file"]);
   expect(renderIconRef("lucide:arrow-down-0-1")).not.toBe(plain);
+});
+
+it("finds icons by what they mean", async () => {
+  const icons = await loadIconSet();
+  for (const [word, name] of [
+    ["money", "wallet"],
+    ["holiday", "plane"],
+  ]) {
+    expect(searchIcons(icons, word!).map(({ ref }) => ref)).toContain(setIconReference(name!));
+  }
 });
