@@ -1,3 +1,4 @@
+import { fileNameOf } from "../../../../shared/fs/paths";
 import { installValueInteractions } from "../../../editor/properties/value-interactions";
 import { mountMarkdownPreviewSurface } from "../../../editor/surfaces/preview/markdown-preview-surface";
 import { sourceNoteContextFromRecord } from "../../../editor/surfaces/preview/source-note-context";
@@ -17,7 +18,7 @@ const NOTE = "quimbel-search-card-preview--note";
 
 export interface CardPreviewOptions {
   readonly row: ViewRow;
-  readonly context: Pick<LayoutContext, "dataApi" | "onHoverWikilink">;
+  readonly context: Pick<LayoutContext, "dataApi" | "onHoverWikilink" | "resolveCardImage">;
   /** How many blocks of the note's text are shown. */
   readonly blocks: number;
   /** Hears of each rendering, and of null when the note has no text. */
@@ -58,6 +59,7 @@ export function mountCardPreview(card: HTMLElement, options: CardPreviewOptions)
       dataApi: context.dataApi,
       hideBlockAnchors: true,
       onRendered: ({ container }) => {
+        dropPictureOfCover(container, context.resolveCardImage(row)?.target);
         trimPreviewBlocks(container, blocks);
         for (const { element, cleanup } of media) if (!container.contains(element)) cleanup();
         media = [
@@ -143,6 +145,14 @@ export function embedPreviewMediaLinks(container: HTMLElement, dataApi: MediaDat
     embedded.push({ element, cleanup, videoId: media.type === "youtube" ? media.id : "" });
   }
   return embedded;
+}
+
+/** The picture that a text begins with isn't shown again under itself. */
+function dropPictureOfCover(container: HTMLElement, cover: string | undefined): void {
+  const first = container.querySelector(":scope > :not(.md-blank-line)");
+  const picture = first?.querySelector<HTMLElement>(":scope > .md-image-embed:only-child");
+  if (!cover || !first || !picture || first.textContent?.trim()) return;
+  if (fileNameOf(picture.dataset["filename"] ?? "") === fileNameOf(cover)) first.remove();
 }
 
 /** One video shows once: as a player it needs no picture above. */
