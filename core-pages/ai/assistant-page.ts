@@ -25,6 +25,7 @@ import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-ac
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { ActionPanel } from "./actions/action-panel";
 import { type ApprovalMode, RememberedApprovals } from "./approval/policy";
+import { TypingPause } from "./approval/typing-pause";
 import { type ContextView, contextWarning, describeContext, tabTitle } from "./context/context-chip";
 import { openContextPicker } from "./context/context-picker";
 import { resolveAssistantContext } from "./context/resolve-context";
@@ -41,10 +42,35 @@ import { TurnRunner } from "./turn/turn-runner";
 
 /** Conversations that some page shows: two pages would write over each other's words. */
 const shown = new Set<string>();
+/** Pages that were left while a model answered. They go on, and wait to be shown again. */
+const left = new Map<string, AssistantPage>();
+/** Questions that were typed and not sent yet. */
+const drafts = new Map<string, string>();
+
+export function openAssistantPage(container: HTMLElement, ctx: PageContext, vault: VaultDataLayer): AssistantPage {
+  const params = ctx.initialParams ?? {};
+  const id = wantedConversation(params, new ConversationStore(localStorage, activeVaultKey()));
+  const found = id === null ? undefined : left.get(id);
+  if (id !== null) left.delete(id);
+  const waiting = found?.isOf(vault) ? found : undefined;
+  if (!waiting) found?.destroy();
+  const page = waiting ?? new AssistantPage(ctx, vault);
+  page.show(container, ctx);
+  if (!waiting) page.ask(params);
+  return page;
+}
+
+/** The one that a tab names, or else the last one about the same thing. */
+function wantedConversation({ scope, conversationId }: PageParams, store: ConversationStore): string | null {
+  return typeof conversationId === "string" && conversationId !== ""
+    ? conversationId
+    : store.currentId(readScope(scope));
+}
 
 /** One conversation with a model, which may look into the vault and, if asked, change it. */
 export class AssistantPage {
   readonly approvals = new RememberedApprovals();
+  readonly typing = new TypingPause();
   readonly data: AssistantData;
   readonly transcript: Transcript;
   readonly rendering: AnswerRendering;
@@ -52,7 +78,7 @@ export class AssistantPage {
   selection: ModelSelection = readModelSelection();
   isDestroyed = false;
   readonly elements: PageElements;
-  private readonly store: ConversationStore;
+  private readonly conversations: ConversationStore;
   private readonly turns: TurnRunner;
   private lastCloudSelection = this.selection;
   private approvalMode: ApprovalMode = "every-time";
@@ -62,14 +88,14 @@ export class AssistantPage {
   private toldTooLong = false;
   private readonly actions: ActionPanel;
   private readonly endings: (() => void)[];
+  private stopListening = () => {};
 
   constructor(
-    container: HTMLElement,
-    private readonly ctx: PageContext,
+    private ctx: PageContext,
     private readonly vault: VaultDataLayer,
   ) {
     this.data = createVaultAssistantData(vault);
-    this.store = new ConversationStore(localStorage, activeVaultKey());
+    this.conversations = new ConversationStore(localStorage, activeVaultKey());
     this.rendering = new AnswerRendering(pageViewOptions(ctx));
     this.elements = createPageElements({
       send: () => void this.turns.send(),
@@ -94,17 +120,38 @@ export class AssistantPage {
     element.append(this.actions.element);
     this.turns = new TurnRunner(this);
     this.conversation = this.openConversation(ctx.initialParams ?? {});
-    container.replaceChildren(element);
     this.endings = [
-      ctx.onNavigate((params) => this.receive(params)),
       onApiKeysChange(() => this.refresh()),
       onModelSelectionChange(() => this.refresh()),
       installPreviewInteractions(column),
       this.followAnswers(column),
+      () => this.typing.dispose(),
     ];
     void startApiKeys().then(() => this.refresh());
     this.showConversation();
-    this.ask(ctx.initialParams ?? {});
+  }
+
+  show(container: HTMLElement, ctx: PageContext): void {
+    this.ctx = ctx;
+    container.replaceChildren(this.elements.element);
+    this.stopListening = ctx.onNavigate((params) => this.receive(params));
+    this.elements.setInput(this.elements.input.value);
+    this.transcript.scrollToEnd();
+    this.refresh();
+  }
+
+  /** The tab shows something else. An answer that is being written is written to its end. */
+  leave(): void {
+    this.stopListening();
+    this.picker?.close();
+    this.elements.element.remove();
+    if (this.isRunning) left.set(this.conversation.id, this);
+    else this.destroy();
+  }
+
+  /** Whether the page works on this vault. */
+  isOf(vault: VaultDataLayer): boolean {
+    return vault === this.vault;
   }
 
   get isRunning(): boolean {
@@ -131,17 +178,21 @@ export class AssistantPage {
   destroy(): void {
     this.isDestroyed = true;
     this.turns.stop();
-    this.picker?.close();
     for (const end of this.endings) end();
+    drafts.set(this.conversation.id, this.elements.input.value);
     shown.delete(this.conversation.id);
     this.rendering.destroy();
-    this.elements.element.remove();
   }
 
-  /** Keeps the conversation on this device. When it no longer fits, the person hears of it once. */
-  keep(): void {
+  /** Keeps the conversation on this device. */
+  store(): boolean {
     const { id, history, scope, webOnly, inactiveHistory } = this.conversation;
-    if (this.store.save(id, history, scope, webOnly, inactiveHistory) || this.toldTooLong) return;
+    return this.conversations.save(id, history, scope, webOnly, inactiveHistory);
+  }
+
+  /** The same, and tells the person, once, when it no longer fits. */
+  keep(): void {
+    if (this.store() || this.toldTooLong) return;
     this.toldTooLong = true;
     this.transcript.addError(
       "This conversation has grown too long to be kept on this device. Save it as a note, or its end is gone after a restart.",
@@ -234,7 +285,7 @@ export class AssistantPage {
     if (!keepsPicker) this.picker?.close();
     const loaded = this.loadContext();
     this.keep();
-    this.store.setCurrent(scope, conversation.id);
+    this.conversations.setCurrent(scope, conversation.id);
     await loaded;
   }
 
@@ -285,21 +336,20 @@ export class AssistantPage {
 
   private openConversation(params: PageParams): Conversation {
     const scope = readScope(params.scope);
-    const named =
-      typeof params.conversationId === "string" && params.conversationId !== "" ? params.conversationId : null;
-    const known = named ?? this.store.currentId(scope);
+    const known = wantedConversation(params, this.conversations);
     const id = known !== null && !shown.has(known) ? known : null;
-    const stored = id === null ? null : this.store.read(id);
+    const stored = id === null ? null : this.conversations.read(id);
     const conversation = newConversation(scope, getAiDefaultMode() === "web-only", id ?? undefined);
     shown.add(conversation.id);
-    this.store.setCurrent(scope, conversation.id);
+    this.conversations.setCurrent(scope, conversation.id);
     if (!stored) return conversation;
     // A tab that names the note it is about wins over what was attached when the conversation was kept.
-    return Object.assign(conversation, stored, named === null && { scope });
+    return Object.assign(conversation, stored, params.conversationId !== conversation.id && { scope });
   }
 
   private showConversation(): void {
     this.toldTooLong = false;
+    this.elements.setInput(drafts.get(this.conversation.id) ?? "");
     this.showHistory();
     this.transcript.scrollToEnd();
     void this.loadContext();
@@ -322,9 +372,10 @@ export class AssistantPage {
   }
 
   /** Asks what the page was opened with, once. */
-  private ask({ question }: PageParams): void {
+  ask({ question }: PageParams): void {
     const asked = typeof question === "string" ? question.trim() : "";
-    if (asked === "" || this.conversation.history.length > 0 || !this.store.takeQuestion(this.conversation.id)) return;
+    if (asked === "" || this.conversation.history.length > 0 || !this.conversations.takeQuestion(this.conversation.id))
+      return;
     this.elements.setInput(asked);
     void Promise.all([startApiKeys().catch(() => {}), this.loadContext()]).then(() => {
       if (!this.conversation.context.private) return this.turns.send();
@@ -342,7 +393,7 @@ export class AssistantPage {
     const before = this.conversation;
     const webOnly = getAiDefaultMode() === "web-only";
     const modeChanged = webOnly !== before.webOnly;
-    this.store.remove(before.id);
+    this.conversations.remove(before.id);
     shown.delete(before.id);
     this.conversation = { ...newConversation(before.scope, webOnly), context: before.context };
     this.startWith(this.conversation);
@@ -368,7 +419,7 @@ export class AssistantPage {
   private startWith({ id, scope }: Conversation): void {
     this.toldTooLong = false;
     shown.add(id);
-    this.store.setCurrent(scope, id);
+    this.conversations.setCurrent(scope, id);
     this.ctx.pushNav?.({ scope, conversationId: id });
     this.approvals.clear();
     this.elements.setSaved(false);
@@ -396,7 +447,7 @@ export class AssistantPage {
       this.transcript.addNote(`Saved conversation as “${title}”.`);
       this.ctx.openInNewTab?.("notes", { noteId });
       // The note is the copy that stays.
-      if (inactiveHistory.length === 0 && conversation === this.conversation) this.store.remove(id);
+      if (inactiveHistory.length === 0 && conversation === this.conversation) this.conversations.remove(id);
     } catch (error) {
       this.transcript.addError(`Could not save conversation: ${messageOf(error)}`);
     }

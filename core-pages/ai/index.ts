@@ -1,6 +1,6 @@
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { whenVaultOpens } from "../../ui/shell/workspace-vault";
-import { AssistantPage } from "./assistant-page";
+import { type AssistantPage, openAssistantPage } from "./assistant-page";
 import "./ai.css";
 
 /** The assistant: a conversation about the vault. */
@@ -9,14 +9,14 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   let page: AssistantPage | null = null;
   // Each vault has conversations of its own.
   const stop = whenVaultOpens((vault) => {
-    page?.destroy();
-    page = new AssistantPage(container, ctx, vault);
+    page?.leave();
+    page = openAssistantPage(container, ctx, vault);
   });
   return {
     focus: () => page?.focus(),
     destroy() {
       stop();
-      page?.destroy();
+      page?.leave();
     },
   };
 }

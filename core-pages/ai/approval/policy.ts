@@ -20,13 +20,15 @@ export interface ApprovalPorts {
   getMode(): ApprovalMode;
   readonly approvals: RememberedApprovals;
   readonly data: AssistantData;
+  /** Resolves when a question tears nobody out of a word. */
+  readonly whenQuiet: () => Promise<void>;
 }
 
 const WIDE = 640;
 const NARROW = 560;
 
 /** Asks the person before a tool writes, with what it would change. */
-export function createToolApprovalPolicy({ getMode, approvals, data }: ApprovalPorts) {
+export function createToolApprovalPolicy({ getMode, approvals, data, whenQuiet }: ApprovalPorts) {
   return async (request: ToolApprovalRequest): Promise<boolean> => {
     const { toolName, input, preview: review, signal } = request;
     const mode = getMode();
@@ -36,6 +38,7 @@ export function createToolApprovalPolicy({ getMode, approvals, data }: ApprovalP
     if (!isReviewed && mode === "same-note" && noteId !== null && approvals.allowedNoteIds.has(noteId)) return true;
 
     const { heading, message, bodyNode } = await buildToolConfirmationPreview(request, data);
+    await whenQuiet();
     const asked = showConfirmDialog({
       heading,
       message,

@@ -12,6 +12,7 @@ import {
 import type { RenderMarkdownOptions } from "../../../ui/editor/kit/preview/render-markdown";
 import { createButton } from "../../../ui/shell/kit/controls";
 import { type ApprovalMode, createToolApprovalPolicy, type RememberedApprovals } from "../approval/policy";
+import type { TypingPause } from "../approval/typing-pause";
 import { type Conversation, userMessage } from "../conversation/conversation";
 import type { PageElements } from "../page-elements";
 import type { AnswerRendering } from "../transcript/answer-rendering";
@@ -30,12 +31,14 @@ export interface TurnPage {
   readonly answerRendering: RenderMarkdownOptions;
   readonly data: AssistantData;
   readonly approvals: RememberedApprovals;
+  readonly typing: TypingPause;
   readonly isDestroyed: boolean;
   getApprovalMode(): ApprovalMode;
   resolveModel(persist: boolean): { readonly provider: string; readonly model: string; readonly apiKey: string | null };
   loadContext(): Promise<void>;
   showHistory(): void;
   showAiSettings(): void;
+  store(): boolean;
   keep(): void;
   refresh(): void;
   focus(): void;
@@ -122,6 +125,7 @@ export class TurnRunner {
               getMode: () => page.getApprovalMode(),
               approvals: page.approvals,
               data: confined,
+              whenQuiet: () => page.typing.wait(),
             }),
           );
     await this.run(request);
@@ -156,10 +160,9 @@ export class TurnRunner {
         onStatus: whileShown((status: EngineStatus) => this.showStatus(status)),
         onToolEvent: whileShown((event) => transcript.tell(event)),
         onAssistantMessage: whileShown(() => transcript.endAnswer()),
-        // Also after the page is gone: what was said and done is kept.
         onHistory: (said, isPartial) => {
           this.setHistory(said, isPartial);
-          page.keep();
+          page.store();
         },
       });
       this.setHistory(history);
