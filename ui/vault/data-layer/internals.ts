@@ -6,6 +6,8 @@ import type { LifecyclePhases } from "./lifecycle/lifecycle-phases";
 import type { AssetOperations } from "./operations/assets";
 import type { AuditOperations } from "./operations/audit";
 import type { LinkBindingOperations } from "./operations/bindings";
+import type { FlashcardOperations } from "./operations/flashcards";
+import type { HabitOperations } from "./operations/habits";
 import type { HistoryOperations, TrashEntry } from "./operations/history";
 import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
 import type { LinkOperations } from "./operations/links";
@@ -45,6 +47,8 @@ export interface DataLayerOperations
     WriteOperations,
     NoteOperations,
     TaskOperations,
+    HabitOperations,
+    FlashcardOperations,
     LifecycleOperations,
     FeedOperations,
     RenameOperations,

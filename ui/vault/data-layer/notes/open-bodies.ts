@@ -13,9 +13,11 @@ export function inBodyTurn<T>(data: DataLayerInternals, noteId: string, work: ()
   return session ? session.withPersistencePaused(run) : run();
 }
 
-export interface ReviseOptions extends Pick<UpdateOptions, "preloadedNote" | "skipSnapshot"> {
-  /** Names the change in History and in the feed. */
-  readonly origin: string;
+export interface ReviseOptions
+  extends Pick<UpdateOptions, "preloadedNote" | "skipSnapshot" | "syncCommitOptions" | "diagnostics"> {
+  /** Names the change in the feed, and in History without a `source`. */
+  readonly origin: string | undefined;
+  readonly source?: string;
   readonly sessionId?: string | undefined;
   readonly batch?: IndexChangeBatch | undefined;
 }
@@ -27,13 +29,13 @@ export interface ReviseOptions extends Pick<UpdateOptions, "preloadedNote" | "sk
 export async function reviseNote(
   data: DataLayerInternals,
   noteId: string,
-  { origin, sessionId, batch, ...options }: ReviseOptions,
+  { origin, source = origin ?? "manual", sessionId, batch, ...options }: ReviseOptions,
   revise: (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null,
 ): Promise<void> {
   const session = data._openBodySession(noteId);
   let body = "";
   let newBody: string | undefined;
-  await data._doUpdate(noteId, {}, undefined, origin, origin, sessionId, batch, {
+  await data._doUpdate(noteId, {}, undefined, source, origin, sessionId, batch, {
     ...options,
     revise({ content, frontmatter }) {
       body = session ? joinedBody(session, content) : content;

@@ -1,0 +1,32 @@
+import { localDateKey } from "./completion-inputs";
+import type { DateKey } from "./date-keys";
+import { dateInTimeZone } from "./time-zones";
+import type { HabitSchedule } from "./types";
+
+export function systemTimeZone(): string {
+  return Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
+}
+
+/** The day that it is in a time zone, or here when nobody knows the zone. */
+export function habitToday(zone: string = systemTimeZone(), now: number = Date.now()): DateKey {
+  return dateInTimeZone(now, zone) ?? localDateKey(now);
+}
+
+interface HabitDays {
+  readonly habitTimezone?: string;
+  readonly habitSchedule?: Pick<HabitSchedule, "timezone">;
+  readonly habitLifecycle?: string;
+  readonly status?: string;
+  readonly habitRecent?: { readonly to: DateKey };
+}
+
+/** The zone whose calendar tells what day it is for a habit. */
+export function habitTimeZone({ habitTimezone, habitSchedule }: HabitDays): string {
+  return habitTimezone ?? habitSchedule?.timezone ?? systemTimeZone();
+}
+
+/** Whether what the index knows of a habit's days ends before today. */
+export function isHabitRecentStale(habit: HabitDays, now: number): boolean {
+  if (habit.habitLifecycle === "archived" || habit.status === "archived") return false;
+  return !habit.habitRecent || habit.habitRecent.to < habitToday(habitTimeZone(habit), now);
+}

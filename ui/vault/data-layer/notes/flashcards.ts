@@ -1,0 +1,48 @@
+import { declaredNoteType } from "../../../note/types/type-names";
+import { type FlashcardRating, scheduleFlashcardReview } from "../../../routines/records/flashcard-review";
+import { appendFlashcardReview } from "../../../routines/records/flashcard-schedule";
+import type { FlashcardSchedule } from "../../../routines/records/types";
+import type { DataLayerInternals } from "../internals";
+import type { FlashcardOperations, FlashcardReviewOptions } from "../operations/flashcards";
+import { authorOf, requireNote } from "./note-store";
+import { inBodyTurn, reviseNote } from "./open-bodies";
+
+export function flashcardOperations(data: DataLayerInternals): FlashcardOperations {
+  return { reviewFlashcard: (...args) => reviewFlashcard(data, ...args) };
+}
+
+async function reviewFlashcard(
+  data: DataLayerInternals,
+  noteId: string,
+  rating: number,
+  { now, source = "flashcard-review", origin }: FlashcardReviewOptions = {},
+): Promise<FlashcardSchedule> {
+  if (!isRating(rating)) throw new TypeError(`reviewFlashcard requires a rating of 1..4, got ${String(rating)}`);
+  const time = now === undefined ? data.now() : new Date(now).getTime();
+  if (!Number.isFinite(time)) throw new TypeError("now must be a valid time");
+  data.triggerDeferredScan();
+  let written: FlashcardSchedule | null = null;
+  await inBodyTurn(data, noteId, () => {
+    data._assertNoteMutation(requireNote(data, noteId), "update");
+    const { origin: author, sessionId } = authorOf(origin);
+    const options = {
+      origin: author,
+      sessionId,
+      source,
+      // A review adds to the note and takes nothing away, and the next card shouldn't have to wait.
+      skipSnapshot: true,
+      syncCommitOptions: { deferDelivery: true },
+    };
+    return reviseNote(data, noteId, options, (body, frontmatter) => {
+      if (declaredNoteType(frontmatter) !== "flashcard") throw new Error("reviewFlashcard requires a flashcard note");
+      const { fields, logLine } = scheduleFlashcardReview(frontmatter, rating, time);
+      written = fields;
+      return { fields: { ...fields }, body: appendFlashcardReview(body, logLine) };
+    });
+  });
+  return { ...written! };
+}
+
+function isRating(value: number): value is FlashcardRating {
+  return Number.isInteger(value) && value >= 1 && value <= 4;
+}

@@ -1,0 +1,231 @@
+import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
+import { declaredNoteType } from "../../../note/types/type-names";
+import {
+  normalizeHabitOccurrenceEdit,
+  normalizeHabitOccurrenceRange,
+} from "../../../routines/records/completion-inputs";
+import { clearHabitLogEntry, editHabitLogEntry, parseHabitLog } from "../../../routines/records/habit-log";
+import { normalizeHabitSchedule, parseHabitSchedule } from "../../../routines/records/habit-schedule";
+import { normalizeHabitTarget } from "../../../routines/records/habit-target";
+import { readStoredMap } from "../../../routines/records/read-values";
+import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
+import { habitDateKey } from "../../../routines/records/time-zones";
+import type { HabitOccurrence, HabitSchedule } from "../../../routines/records/types";
+import { notePath } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import type { HabitChangeOptions, HabitOccurrenceInput, HabitOperations, MealPlanningPort } from "../operations/habits";
+import type { NoteFields, NoteRevision, UpdateDiagnostics } from "../operations/notes";
+import { HabitRefresher } from "./habit-refresh";
+import { readNoteFile } from "./note-files";
+import { authorOf, requireNote, startClock } from "./note-store";
+import { inBodyTurn, reviseNote } from "./open-bodies";
+
+const NOT_A_HABIT = "Habit command requires a habit note";
+
+/** What is changed of habits: their check-ins, schedules and targets, and whether they rest. */
+export function habitOperations(data: DataLayerInternals): HabitOperations {
+  const refresher = new HabitRefresher(data);
+  return {
+    listHabitCompletions: (noteId) => readOccurrences(data, noteId),
+    async listHabitOccurrences(noteId, range) {
+      const { from, to } = normalizeHabitOccurrenceRange(range);
+      const records = await readOccurrences(data, noteId);
+      return records.filter(({ date }) => date >= from && date <= to);
+    },
+    editHabitOccurrence: (noteId, input) => editOccurrence(data, noteId, input),
+    clearHabitOccurrence: (noteId, date, options) => clearOccurrence(data, noteId, date, options),
+
+    async updateHabitSchedule(noteId, given, options) {
+      const { schedule, errors } = normalizeHabitSchedule(given);
+      if (!schedule) throw new TypeError(`Habit schedule is invalid: ${errors.join(", ")}`);
+      await changeFields(data, noteId, "habit-schedule-update", options, ({ habitSchedule }) => ({
+        habitSchedule: storedSchedule(habitSchedule, schedule),
+      }));
+    },
+    async updateHabitTarget(noteId, given, options) {
+      const { target, errors } = normalizeHabitTarget(given);
+      if (!target) throw new TypeError(`Habit target is invalid: ${errors.join(", ")}`);
+      const { mode, quantity, unit } = target;
+      await changeFields(data, noteId, "habit-target-update", options, () => ({
+        habitMode: mode,
+        habitQuantity: quantity ?? undefined,
+        habitUnit: unit || undefined,
+      }));
+    },
+    async pauseHabitUntil(noteId, date, options) {
+      const pausedUntil = habitDateKey(date, "pausedUntil");
+      await changeFields(data, noteId, "habit-pause", options, ({ habitSchedule }) => {
+        const schedule = parseHabitSchedule(habitSchedule);
+        if (!schedule) throw new Error("pauseHabitUntil requires a valid canonical habitSchedule");
+        return { status: "active", habitSchedule: storedSchedule(habitSchedule, { ...schedule, pausedUntil }) };
+      });
+    },
+    resumeHabit: (noteId, options) => resume(data, noteId, options),
+    archiveHabit: (noteId, options) =>
+      changeFields(data, noteId, "habit-archive", options, () => ({ status: "archived" })),
+    unarchiveHabit: (noteId, options) =>
+      changeFields(data, noteId, "habit-unarchive", options, () => ({ status: "active" })),
+    async updateHabitRepeat(noteId, rule, options) {
+      const repeat = rule === null || rule === undefined ? undefined : normalizeTaskRepeatRule(rule);
+      if (repeat === null) throw new TypeError("Invalid repeat rule: rule must normalize successfully");
+      await changeFields(
+        data,
+        noteId,
+        "habit-repeat-update",
+        options,
+        () => ({ repeat: repeat as FrontmatterValue | undefined }),
+        "updateHabitRepeat requires a habit note",
+      );
+    },
+    refreshHabitProjections: () => refresher.run(),
+    _mealPlanningPort: () => mealPlanningPort(data),
+  };
+}
+
+async function readOccurrences(data: DataLayerInternals, noteId: string): Promise<readonly HabitOccurrence[]> {
+  data.triggerDeferredScan();
+  const meta = requireNote(data, noteId);
+  data._assertNoteRead(meta);
+  const { frontmatter, content } = await readNoteFile(data.fs, notePath(meta));
+  assertHabit(frontmatter, "listHabitCompletions requires a habit note");
+  return parseHabitLog(content, { habitId: noteId });
+}
+
+async function editOccurrence(
+  data: DataLayerInternals,
+  noteId: string,
+  input: HabitOccurrenceInput,
+): Promise<{ readonly record: HabitOccurrence }> {
+  const date = habitDateKey(input.date, "date");
+  const previousDate = habitDateKey(input.previousDate ?? date, "previousDate");
+  let record: HabitOccurrence | undefined;
+  const operation = previousDate === date ? "set" : "move";
+  await changeLog(data, noteId, operation, "habit-edit-occurrence", input, (body, frontmatter) => {
+    const edit = normalizeHabitOccurrenceEdit(frontmatter, input);
+    const result = editHabitLogEntry(body, noteId, previousDate, date, edit, data.now());
+    record = result.record;
+    return result.body;
+  });
+  if (!record) throw new Error("Habit occurrence write did not produce a record");
+  return { record };
+}
+
+async function clearOccurrence(
+  data: DataLayerInternals,
+  noteId: string,
+  given: string,
+  options: HabitChangeOptions = {},
+): Promise<{ readonly cleared: boolean }> {
+  const date = habitDateKey(given, "date");
+  let cleared = false;
+  await changeLog(data, noteId, "clear", "habit-clear-occurrence", options, (body) => {
+    const result = clearHabitLogEntry(body, noteId, date);
+    cleared = result.cleared === true;
+    return result.body;
+  });
+  return { cleared };
+}
+
+/** Changes the check-ins in a habit's text, and tells what that cost. */
+async function changeLog(
+  data: DataLayerInternals,
+  noteId: string,
+  operation: "set" | "move" | "clear",
+  defaultSource: string,
+  options: HabitChangeOptions,
+  change: (body: string, frontmatter: NoteFrontmatter) => string,
+): Promise<void> {
+  const diagnostics: UpdateDiagnostics = {};
+  const waiting = startClock(data);
+  let queueWaitMs = 0;
+  let transformMs = 0;
+  let changed = false;
+  let total = () => 0;
+  const revise = (body: string, frontmatter: NoteFrontmatter) => {
+    assertHabit(frontmatter);
+    const transforming = startClock(data);
+    const next = change(body, frontmatter);
+    transformMs += transforming();
+    changed = next !== body;
+    return changed ? { body: next } : null;
+  };
+  await changeHabit(data, noteId, defaultSource, options, revise, diagnostics, () => {
+    queueWaitMs = waiting();
+    total = startClock(data);
+  });
+  const ms = total();
+  const measured = { queueWaitMs, transformMs, ...diagnostics, ms, totalMs: ms };
+  data.deps.onTiming?.("perf:habit-occurrence-write", { id: noteId, operation, changed, ...measured });
+}
+
+function resume(data: DataLayerInternals, noteId: string, options?: HabitChangeOptions): Promise<void> {
+  return changeFields(data, noteId, "habit-resume", options, ({ habitSchedule }) => {
+    const schedule = parseHabitSchedule(habitSchedule);
+    if (!schedule) return { status: "active" };
+    return { status: "active", habitSchedule: storedSchedule(habitSchedule, { ...schedule, pausedUntil: null }) };
+  });
+}
+
+function changeFields(
+  data: DataLayerInternals,
+  noteId: string,
+  defaultSource: string,
+  options: HabitChangeOptions | undefined,
+  fieldsOf: (frontmatter: NoteFrontmatter) => NoteFields,
+  refusal?: string,
+): Promise<void> {
+  return changeHabit(data, noteId, defaultSource, options, (_body, frontmatter) => {
+    assertHabit(frontmatter, refusal);
+    return { fields: fieldsOf(frontmatter) };
+  });
+}
+
+/** Changes a habit's note from what it holds in its own turn, also while it is open in an editor. */
+async function changeHabit(
+  data: DataLayerInternals,
+  noteId: string,
+  defaultSource: string,
+  { source = defaultSource, origin }: HabitChangeOptions = {},
+  revise: (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null,
+  diagnostics: UpdateDiagnostics = {},
+  onTurn: () => void = () => {},
+): Promise<void> {
+  data.triggerDeferredScan();
+  const { origin: author, sessionId } = authorOf(origin);
+  await inBodyTurn(data, noteId, () => {
+    onTurn();
+    data._assertNoteMutation(requireNote(data, noteId), "update");
+    return reviseNote(data, noteId, { origin: author, sessionId, source, diagnostics }, revise);
+  });
+}
+
+function assertHabit(frontmatter: NoteFrontmatter, refusal = NOT_A_HABIT): void {
+  if (declaredNoteType(frontmatter) !== "habit") throw new Error(refusal);
+}
+
+/** A schedule as the header holds it, with what a later version added to the one before. */
+function storedSchedule(before: unknown, schedule: HabitSchedule): FrontmatterValue {
+  const added = Object.entries(readStoredMap(before) ?? {}).filter(([name]) => !SCHEDULE_MEMBERS.has(name));
+  return { ...schedule, ...Object.fromEntries(added) } as unknown as FrontmatterValue;
+}
+
+const SCHEDULE_MEMBERS = new Set(
+  "version kind timezone start weekdays anchorDate everyDays count weekStart monthDays pausedUntil".split(" "),
+);
+
+function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
+  return {
+    async get(noteId) {
+      const note = await data.get(noteId);
+      if (!note) return null;
+      const { id, type, title, content, customProperties, tags, subdir } = note;
+      return { id, type, title, content, customProperties, tags, subdir };
+    },
+    create: (...args) => data.create(...args),
+    update: (...args) => data.update(...args),
+    delete_: (...args) => data.delete_(...args),
+    listAllMeta: () => data.listAllMeta(),
+    getMeta: (noteId) => data.getDerivedReadableMetaById(noteId),
+    settings: data.deps.settings,
+  };
+}

@@ -1,0 +1,82 @@
+import { afterEach, expect, it } from "vitest";
+import { openTestVault, type TestVault } from "../test-vault";
+
+let vault: TestVault;
+afterEach(() => vault.data.shutdown());
+
+const schedule = { version: 1, kind: "daily", timezone: "UTC", start: "2026-04-01", pausedUntil: null, later: "kept" };
+const log = [
+  "```quimbel-habit-completions",
+  "items:",
+  "  - date: 2026-04-28",
+  "    status: completed",
+  "    updatedAt: 2026-04-28T08:00:00.000Z",
+  "    mood:   fine   # by hand",
+  "  - I was ill in between.",
+  "```",
+].join("\n");
+const habit = `---\nid: h\ntype: habit\ntitle: Read\nstatus: active\nhabitQuantity: 2\nhabitSchedule: ${JSON.stringify(schedule)}\n---\n\nWhy.\n\n${log}\n`;
+const card = "---\nid: c\ntype: flashcard\ntitle: der Baum\nfront: der Baum\nback: tree\n---\n\n";
+
+it("writes how well a card was known, and adds to what its note holds", async () => {
+  vault = await openTestVault({ "Card.md": `${card}Mine.\n`, "Read.md": habit });
+  const { data, text, versions } = vault;
+  for (const rating of [0, 5, 2.5]) {
+    await expect(data.reviewFlashcard("c", rating)).rejects.toThrow(`requires a rating of 1..4, got ${rating}`);
+  }
+  const first = await data.reviewFlashcard("c", 3, { now: "2026-05-01T10:00:00Z" });
+  const second = await data.reviewFlashcard("c", 4, { now: "2026-05-01T10:20:00Z" });
+  expect([first.reps, second.reps, second.state]).toEqual([1, 2, "review"]);
+  expect(second.due > "2026-05-01").toBe(true);
+  const written = await text("Card.md");
+  expect(written).toContain(`due: ${second.due}`);
+  expect(written).toMatch(/Mine\.\n\n## Reviews\n\n- .*: good, .*\n- .*: easy, .*\n$/);
+  expect(await versions("c")).toEqual([]);
+  await expect(data.reviewFlashcard("h", 3)).rejects.toThrow("reviewFlashcard requires a flashcard note");
+});
+
+it("checks a habit in, and leaves every other line of its log as it is", async () => {
+  vault = await openTestVault({ "Read.md": habit, "Card.md": card });
+  const { data, text } = vault;
+  const { record } = await data.editHabitOccurrence("h", { date: "2026-05-01", status: "completed", note: "Good" });
+  expect(record).toMatchObject({ date: "2026-05-01", value: 2, note: "Good" });
+  for (const line of log.split("\n").slice(2, -1)) expect(await text("Read.md")).toContain(line);
+  await data.editHabitOccurrence("h", { previousDate: "2026-05-01", date: "2026-04-30", status: "skipped" });
+  expect((await data.listHabitCompletions("h")).map(({ date }) => date).sort()).toEqual(["2026-04-28", "2026-04-30"]);
+  expect(await data.listHabitOccurrences("h", { from: "2026-04-29", to: "2026-05-02" })).toHaveLength(1);
+  expect(await data.clearHabitOccurrence("h", "2026-04-30")).toEqual({ cleared: true });
+  expect(await data.clearHabitOccurrence("h", "2026-04-30")).toEqual({ cleared: false });
+  expect(await text("Read.md")).toContain(log);
+  await expect(data.clearHabitOccurrence("c", "2026-04-30")).rejects.toThrow("Habit command requires a habit note");
+});
+
+it("changes schedule, target and rest, and refuses a pause without an end", async () => {
+  vault = await openTestVault({ "Read.md": habit });
+  const { data, text } = vault;
+  const meta = () => data.getDerivedReadableMetaById("h");
+  await data.updateHabitTarget("h", { mode: "atLeast", quantity: 30, unit: "min" });
+  expect(meta()?.habitTarget).toEqual({ mode: "atLeast", quantity: 30, unit: "min" });
+  await data.updateHabitTarget("h", { mode: "doneOnly", quantity: null, unit: "" });
+  expect(await text("Read.md")).not.toMatch(/habitQuantity|habitUnit/);
+
+  await expect(data.pauseHabitUntil("h", "")).rejects.toThrow("pausedUntil must be a date");
+  await data.pauseHabitUntil("h", "2026-06-01");
+  expect(meta()).toMatchObject({ status: "active", habitPausedUntil: "2026-06-01" });
+  await data.archiveHabit("h");
+  expect(meta()?.habitLifecycle).toBe("archived");
+  await data.resumeHabit("h");
+  expect(meta()).toMatchObject({ habitLifecycle: "active", habitSchedule: { pausedUntil: null } });
+  await data.updateHabitSchedule("h", { ...schedule, kind: "interval", anchorDate: "2026-04-01", everyDays: 2 });
+  expect(await text("Read.md")).toMatch(/"kind":"interval".*"later":"kept"/);
+  expect(await text("Read.md")).not.toContain('"start"');
+});
+
+it("brings the habits' recent days up to a new week, once for all who ask", async () => {
+  vault = await openTestVault({ "Read.md": habit }, { now: () => Date.now() + 30 * 86_400_000 });
+  const { data } = vault;
+  const before = data.index.getNoteMeta("h")!.habitRecent!;
+  const first = data.refreshHabitProjections();
+  expect(data.refreshHabitProjections()).toBe(first);
+  expect(await first).toEqual({ refreshed: 1, failed: 0 });
+  expect(data.index.getNoteMeta("h")!.habitRecent!.records).toEqual(before.records);
+});
