@@ -27,6 +27,7 @@ import { readSetting, writeSetting } from "./values";
 
 export const generalTab: SettingsTabContent = {
   isEager: true,
+  followsSettings: true,
   async mount(panel, page) {
     const templates = buildElement("div", { class: "settings-sections" });
     panel.replaceChildren(

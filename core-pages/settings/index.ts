@@ -2,6 +2,8 @@ import type { PageContext, PageInstance } from "../../ui/shell/workspace-rendere
 import { SettingsPage } from "./settings-page";
 import { TAB_CONTENTS } from "./tabs";
 
+export { formatFontSizeRem, parseFontSizeRem } from "./ranges";
+
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   ctx.setTitle("Settings");
   const page = new SettingsPage(container, ctx, TAB_CONTENTS);

@@ -6,8 +6,10 @@ import { availableSettingsTabs, type SettingsTabEntry } from "../../ui/shell/set
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { workspaceState } from "../../ui/shell/workspace-renderer/records/workspace-state";
+import { onChange } from "../../ui/vault/settings/settings";
 import { buildSettingsSearchIndex, type SettingsSearchEntry } from "./search-index";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
+import { isOwnChange } from "./values";
 import "./settings-page.css";
 
 interface TabRecord {
@@ -27,6 +29,9 @@ export class SettingsPage implements SettingsPagePorts {
   private active = "";
   private entries: readonly SettingsSearchEntry[] | null = null;
   private stopSearch = () => {};
+  private readonly stopFollowing: () => void;
+  /** Settings changed under somebody who is using the page. */
+  private isStale = false;
   private select = buildElement("select");
   private search = buildElement("input");
 
@@ -36,6 +41,12 @@ export class SettingsPage implements SettingsPagePorts {
     private readonly contents: Readonly<Record<string, SettingsTabContent>>,
   ) {
     this.build(ctx.initialParams ?? {});
+    this.stopFollowing = onChange(() => {
+      if (isOwnChange()) return;
+      this.isStale = true;
+      this.followSettings(document.activeElement);
+    });
+    container.addEventListener("focusout", this.leave);
   }
 
   hasPage(id: string): boolean {
@@ -68,8 +79,23 @@ export class SettingsPage implements SettingsPagePorts {
   destroy(): void {
     // Before anything else: whatever is still being loaded has to find it.
     this.isDestroyed = true;
+    this.stopFollowing();
+    this.container.removeEventListener("focusout", this.leave);
     this.release();
     this.container.replaceChildren();
+  }
+
+  private readonly leave = ({ relatedTarget }: FocusEvent) => this.followSettings(relatedTarget as Element | null);
+
+  private followSettings(focused: Element | null): void {
+    if (!this.isStale || this.isDestroyed || this.container.contains(focused)) return;
+    this.isStale = false;
+    for (const record of this.tabs.values()) {
+      if (!record.content.followsSettings) continue;
+      const { scrollTop } = record.panel;
+      void this.mountTab(record, {});
+      record.panel.scrollTop = scrollTop;
+    }
   }
 
   private build(params: PageParams): void {

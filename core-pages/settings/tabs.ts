@@ -1,10 +1,16 @@
 import type { SettingsTabId } from "../../ui/shell/settings/settings-tabs";
 import { aiTab } from "./ai-tab";
+import { appearanceTab } from "./appearance-tab";
 import { generalTab } from "./general-tab";
+import { keyboardTab } from "./keyboard-tab";
+import { mealsTab } from "./meals-tab";
 import type { SettingsTabContent } from "./tab";
 
 /** What fills each tab. A subsystem brings its own as an entry that imports it when it is opened. */
 export const TAB_CONTENTS: Readonly<Record<SettingsTabId, SettingsTabContent>> = {
   general: generalTab,
+  appearance: appearanceTab,
+  keyboard: keyboardTab,
   ai: aiTab,
+  meals: mealsTab,
 };

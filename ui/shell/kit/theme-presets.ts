@@ -72,15 +72,40 @@ export function switchTheme(id: unknown, store?: Pick<Storage, "setItem">): Them
   return preset;
 }
 
-/** Goes to the light or the dark theme that was chosen last. */
-export function switchThemeMode(mode: ThemePreset["mode"], store: Storage = localStorage): ThemePreset {
-  const current = readStoredTheme(store);
-  if (getThemePreset(current).mode === mode) return switchTheme(current, store);
+/** The theme that was chosen last for days, or for nights. */
+export function readThemeOfMode(
+  mode: ThemePreset["mode"],
+  store: Pick<Storage, "getItem"> = localStorage,
+): ThemePreset {
+  const current = getThemePreset(readStoredTheme(store));
+  if (current.mode === mode) return current;
   let last: string | null = null;
   try {
     last = store.getItem(`${THEME_STORAGE_KEY}-${mode}`);
   } catch {
     // A window without storage has the usual ones.
   }
-  return switchTheme(last ?? (mode === "light" ? DEFAULT_THEME : FALLBACK_THEME.id), store);
+  const preset = getThemePreset(last ?? usualThemeOf(mode));
+  return preset.mode === mode ? preset : getThemePreset(usualThemeOf(mode));
+}
+
+/** Chooses the theme for days or nights; it is put on at once if it is that time now. */
+export function chooseThemeOfMode(id: unknown, store: Storage = localStorage): ThemePreset {
+  const preset = getThemePreset(id);
+  if (getThemePreset(readStoredTheme(store)).mode === preset.mode) return switchTheme(id, store);
+  try {
+    store.setItem(`${THEME_STORAGE_KEY}-${preset.mode}`, preset.id);
+  } catch (error) {
+    console.warn("[shell] the theme could not be stored", error);
+  }
+  return preset;
+}
+
+/** Goes to the light or the dark theme that was chosen last. */
+export function switchThemeMode(mode: ThemePreset["mode"], store: Storage = localStorage): ThemePreset {
+  return switchTheme(readThemeOfMode(mode, store).id, store);
+}
+
+function usualThemeOf(mode: ThemePreset["mode"]): string {
+  return mode === "light" ? DEFAULT_THEME : FALLBACK_THEME.id;
 }

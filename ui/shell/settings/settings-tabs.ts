@@ -18,10 +18,29 @@ export const SETTINGS_TABS = [
     keywords: "folder inbox date week links templates history trusted protocol import export preferences options",
   },
   {
+    id: "appearance",
+    label: "Appearance",
+    group: "Application",
+    keywords: "theme dark light night day colours font size headings line width banner sidebar icons look style",
+  },
+  {
+    id: "keyboard",
+    label: "Keyboard",
+    group: "Application",
+    keywords: "shortcuts hotkeys keys bindings",
+  },
+  {
     id: "ai",
     label: "AI",
     group: "Application",
     keywords: "api key model assistant explain translation deepl azure anthropic openai gemini language",
+  },
+  {
+    id: "meals",
+    label: "Meals",
+    group: "Features",
+    keywords: "recipes shopping list units aisles staples slots cook",
+    needsPage: "meals",
   },
 ] as const satisfies readonly SettingsTabEntry[];
 

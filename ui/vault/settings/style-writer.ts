@@ -96,6 +96,17 @@ export function applySettingsStyle(style: StyleSettings, page: Document): void {
   for (const [property, value] of declarations) rule.setProperty(property, value);
 }
 
+/** What the page would look like without a person's style: reads while that is taken off, which nobody sees. */
+export function readWithoutSettingsStyle<T>(page: Document, read: () => T): T {
+  const sheet = overridesOf(page);
+  sheet.disabled = true;
+  try {
+    return read();
+  } finally {
+    sheet.disabled = false;
+  }
+}
+
 function overridesOf(page: Document): CSSStyleSheet {
   let sheet = sheets.get(page);
   if (!sheet) {

@@ -1,0 +1,164 @@
+import { buildElement } from "../../ui/shell/kit/build-element";
+import {
+  chooseThemeOfMode,
+  getThemePreset,
+  readStoredTheme,
+  readThemeOfMode,
+  switchThemeMode,
+  THEME_PRESETS,
+  type ThemePreset,
+} from "../../ui/shell/kit/theme-presets";
+import {
+  createSettingsRow,
+  createSettingsSection,
+  createSettingsSelect,
+  createSettingsSwitch,
+  type SettingsOption,
+} from "../../ui/shell/settings/controls";
+import { normalizeCanvasMinimumBlockTextScale } from "../../ui/vault/settings/settings";
+import { createBannerHeightInput, createCanvasScaleRange, createFontSizeRange, createLineWidthInput } from "./ranges";
+import { createSidebarLayoutSection } from "./sidebar-layout";
+import type { SettingsPagePorts, SettingsTabContent } from "./tab";
+import { renderThemeStyleEditor } from "./theme-style-editor";
+import { readSetting, writeSetting } from "./values";
+
+const FONTS: readonly SettingsOption[] = [
+  { value: "", label: "System" },
+  { value: "Georgia, 'Noto Serif', serif", label: "Serif" },
+  { value: "'Atkinson Hyperlegible', Verdana, sans-serif", label: "Wide sans" },
+  { value: "var(--font-mono)", label: "Monospace" },
+];
+const LINE_HEIGHTS: readonly SettingsOption[] = [
+  { value: "", label: "Normal" },
+  { value: "1.4", label: "Tight" },
+  { value: "1.5", label: "Snug" },
+  { value: "1.8", label: "Airy" },
+  { value: "2", label: "Double" },
+];
+
+export const appearanceTab: SettingsTabContent = {
+  isEager: true,
+  followsSettings: true,
+  mount(panel, page) {
+    const themes = buildElement("div", { class: "settings-sections" });
+    const editor = buildElement("div", { class: "settings-sections" });
+    const sidebar = createSidebarLayoutSection();
+    const show = () => {
+      themes.replaceChildren(createThemeSection());
+      renderThemeStyleEditor(editor);
+    };
+    panel.replaceChildren(themes, textSection(page), ...(sidebar ? [sidebar.element] : []), editor);
+    show();
+    // A key or Quick Open may change the theme as well.
+    const observer = new MutationObserver(show);
+    observer.observe(document.documentElement, { attributeFilter: ["data-theme", "data-theme-preset"] });
+    return {
+      destroy() {
+        observer.disconnect();
+        sidebar?.destroy();
+      },
+    };
+  },
+};
+
+function createThemeSection(): HTMLElement {
+  const { mode } = getThemePreset(readStoredTheme());
+  const button = (value: ThemePreset["mode"], text: string) =>
+    buildElement("button", {
+      type: "button",
+      role: "radio",
+      "aria-checked": String(value === mode),
+      text,
+      onClick: () => {
+        switchThemeMode(value);
+        // The row was drawn anew.
+        queueMicrotask(() => document.querySelector<HTMLElement>('.settings-mode [aria-checked="true"]')?.focus());
+      },
+    });
+  const modes = buildElement(
+    "div",
+    { class: "kit-segmented settings-mode", role: "radiogroup", "aria-label": "Mode" },
+    button("light", "Light"),
+    button("dark", "Dark"),
+  );
+  const themeOf = (of: ThemePreset["mode"]) =>
+    createSettingsSelect(
+      THEME_PRESETS.filter((preset) => preset.mode === of).map(({ id, label }) => ({ value: id, label })),
+      readThemeOfMode(of).id,
+      (id) => chooseThemeOfMode(id),
+    );
+  return createSettingsSection(
+    "Theme",
+    createSettingsRow("Mode", "", modes, { id: "theme-mode", keywords: "light dark night day theme appearance" }),
+    createSettingsRow("Theme by day", "Used in light mode.", themeOf("light"), {
+      id: "theme-light",
+      keywords: "light colours look skin",
+    }),
+    createSettingsRow("Theme by night", "Used in dark mode.", themeOf("dark"), {
+      id: "theme-dark",
+      keywords: "dark colours look skin",
+    }),
+  );
+}
+
+function textSection(page: SettingsPagePorts): HTMLElement {
+  const value = (key: string) => readSetting(`style.${key}`);
+  const write = (key: string) => (next: string) => writeSetting(`style.${key}`, next);
+  const choice = (key: string, options: readonly SettingsOption[]) => {
+    const current = value(key);
+    const isKnown = options.some((option) => option.value === current);
+    const all = isKnown ? options : [...options, { value: current, label: current }];
+    return createSettingsSelect(all, current, write(key));
+  };
+  return createSettingsSection(
+    "Text and pages",
+    createSettingsRow(
+      "Base font size",
+      "Scales the text and the interface, on this device.",
+      createFontSizeRange(value("fontSize"), write("fontSize")),
+      { id: "font-size", keywords: "text size zoom larger smaller big letters" },
+    ),
+    createSettingsRow("Font", "", choice("fontFamily", FONTS), { id: "font", keywords: "typeface family letters" }),
+    createSettingsRow("Line spacing", "", choice("lineHeight", LINE_HEIGHTS), {
+      id: "line-height",
+      keywords: "line height leading",
+    }),
+    createSettingsRow(
+      "Readable line width",
+      "How wide the text of notes may run; 0 fills the pane.",
+      createLineWidthInput(value("readableLineWidth"), write("readableLineWidth")),
+      { id: "line-width", keywords: "column full width margin wide" },
+    ),
+    createSettingsRow(
+      "Default banner height",
+      "For notes with a picture at the top.",
+      createBannerHeightInput(value("bannerHeight"), write("bannerHeight")),
+      { id: "banner-height", keywords: "cover image header picture" },
+    ),
+    createSettingsRow(
+      "Banners across the whole pane",
+      "",
+      createSettingsSwitch(value("bannerFullWidth") !== "false", (isOn) => write("bannerFullWidth")(String(isOn))),
+      { id: "banner-width", keywords: "cover image full width" },
+    ),
+    page.hasPage("canvases") &&
+      createSettingsRow(
+        "Minimum canvas filename size",
+        "How small names may become when you zoom out.",
+        createCanvasScaleRange(value("canvasMinimumFilenameScale"), write("canvasMinimumFilenameScale")),
+        { id: "canvas-filename-scale", keywords: "zoom board card title" },
+      ),
+    page.hasPage("canvases") &&
+      createSettingsRow(
+        "Minimum canvas text size",
+        "How small the text of cards may become when you zoom out.",
+        createCanvasScaleRange(
+          value("canvasMinimumBlockTextScale"),
+          write("canvasMinimumBlockTextScale"),
+          "Minimum canvas text size",
+          normalizeCanvasMinimumBlockTextScale,
+        ),
+        { id: "canvas-text-scale", keywords: "zoom board card" },
+      ),
+  );
+}

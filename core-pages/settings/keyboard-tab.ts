@@ -1,0 +1,70 @@
+import { shellCommands } from "../../ui/shell/commands";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton, createIconButton } from "../../ui/shell/kit/controls";
+import { showConfirmDialog } from "../../ui/shell/kit/dialogs";
+import { createSettingsRow, createSettingsSection } from "../../ui/shell/settings/controls";
+import { formatCombo } from "../../ui/shell/shortcuts/combos";
+import type { ShortcutEntry, ShortcutRegistry } from "../../ui/shell/shortcuts/shortcut-registry";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
+import type { SettingsTabContent } from "./tab";
+
+/** Every action with its keys, which can be changed. Actions that this build can't do have none to show. */
+export const keyboardTab: SettingsTabContent = {
+  isEager: true,
+  mount(panel) {
+    const registry = shellActions.shortcutRegistry as ShortcutRegistry | undefined;
+    if (!registry) return;
+    const draw = () => {
+      const focused = (document.activeElement as HTMLElement | null)?.dataset.action;
+      panel.replaceChildren(...createSections(registry));
+      if (focused) panel.querySelector<HTMLElement>(`[data-action="${CSS.escape(focused)}"]`)?.focus();
+    };
+    draw();
+    return { destroy: registry.subscribe(draw) };
+  },
+};
+
+function createSections(registry: ShortcutRegistry): readonly HTMLElement[] {
+  const entries = registry.list();
+  const own = entries.filter(({ source }) => source === "user");
+  const reset = createButton({
+    label: "Reset all…",
+    onClick: async () => {
+      const isSure = await showConfirmDialog({
+        heading: "Reset all shortcuts?",
+        message: "Every action gets the keys back that it came with.",
+        confirmText: "Reset",
+      });
+      if (isSure) registry.setOverrides(new Map());
+    },
+  });
+  return [
+    createSettingsSection(
+      "Keyboard shortcuts",
+      ...entries.filter(({ id, source }) => source === "application" && shellCommands.get(id)).map(createRow),
+    ),
+    ...(own.length > 0 ? [createSettingsSection("Favourites", ...own.map(createRow))] : []),
+    createSettingsSection(
+      "Defaults",
+      createSettingsRow("Reset all shortcuts", "", reset, { keywords: "restore keys" }),
+    ),
+  ];
+}
+
+function createRow({ id, label, combo, locked }: ShortcutEntry): HTMLElement {
+  const keys = combo ? formatCombo(combo) : "None";
+  const change = createButton({
+    label: keys,
+    kind: combo ? "secondary" : "quiet",
+    disabled: locked,
+    onClick: () => shellActions.editShortcut?.(id),
+    attributes: { "aria-label": `Shortcut for ${label}: ${keys}. Change`, "data-action": id },
+  });
+  const clear = createIconButton({
+    label: `Remove shortcut for ${label}`,
+    icon: "close",
+    onClick: () => void (shellActions.shortcutsApi as { clear(id: string): Promise<boolean> } | undefined)?.clear(id),
+  });
+  const control = buildElement("div", { class: "settings-shortcut" }, change, combo && !locked ? clear : null);
+  return createSettingsRow(label, "", control, { id: `shortcut-${id}`, keywords: `key shortcut hotkey ${keys}` });
+}

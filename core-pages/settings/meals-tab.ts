@@ -1,0 +1,169 @@
+import {
+  FIXED_AISLES,
+  MAX_AISLES,
+  MAX_MEAL_SLOTS,
+  MAX_STAPLES,
+  MEAL_PLANNING_DEFAULTS,
+  type MealPlanningSettings,
+} from "../../ui/meals/records/planning-settings";
+import { mealSlotLabel } from "../../ui/meals/records/slots";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createChipList } from "../../ui/shell/settings/chip-list";
+import {
+  createSettingsRow,
+  createSettingsSection,
+  createSettingsSelect,
+  createSettingsSwitch,
+} from "../../ui/shell/settings/controls";
+import { createFolderInput } from "../../ui/shell/settings/folder-input";
+import { getSettings } from "../../ui/vault/settings/settings";
+import type { SettingsPagePorts, SettingsTabContent } from "./tab";
+import { listVaultTemplates, templateSelectOptions } from "./template-options";
+import { changeSettings } from "./values";
+
+const UNITS = [
+  { value: "metric", label: "Metric" },
+  { value: "imperial", label: "Imperial" },
+];
+const SOURCES = [
+  { value: "us", label: "US" },
+  { value: "uk", label: "UK" },
+  { value: "metric", label: "Metric" },
+];
+const STAPLES = [
+  { value: "normal", label: "Listed like all others" },
+  { value: "preChecked", label: "Listed, already ticked" },
+  { value: "omit", label: "Left out" },
+];
+
+export const mealsTab: SettingsTabContent = {
+  isEager: true,
+  followsSettings: true,
+  mount: renderMealPlanningSection,
+};
+
+async function renderMealPlanningSection(container: HTMLElement, page: SettingsPagePorts): Promise<void> {
+  const settings = getSettings().mealPlanning;
+  const write = (mealPlanning: Partial<MealPlanningSettings>) => changeSettings({ mealPlanning });
+  const folder = (
+    label: string,
+    description: string,
+    key: "recipeFolder" | "mealFolder" | "shoppingFolder" | "ingredientFolder" | "menuFolder",
+  ) =>
+    createSettingsRow(
+      label,
+      description,
+      createFolderInput(settings[key], MEAL_PLANNING_DEFAULTS[key], (value) => write({ [key]: value })),
+      { id: `meals-${key}`, keywords: "folder location" },
+    );
+  const toggle = (
+    label: string,
+    description: string,
+    key: "normaliseUnitsOnImport" | "shoppingProvenance" | "timerSound",
+  ) =>
+    createSettingsRow(
+      label,
+      description,
+      createSettingsSwitch(settings[key], (value) => write({ [key]: value })),
+      { id: `meals-${key}` },
+    );
+  const choice = (
+    label: string,
+    description: string,
+    key: "unitSystem" | "importSourceSystem" | "staplesMode",
+    options: typeof UNITS,
+  ) =>
+    createSettingsRow(
+      label,
+      description,
+      createSettingsSelect(options, settings[key], (value) => write({ [key]: value })),
+      { id: `meals-${key}` },
+    );
+  const list = (
+    label: string,
+    description: string,
+    key: "slots" | "aisles" | "staples",
+    options: Omit<Parameters<typeof createChipList>[0], "values" | "onChange" | "ariaLabel">,
+  ) => {
+    const chips = createChipList({
+      ...options,
+      ariaLabel: label,
+      values: settings[key],
+      onChange(values) {
+        write({ [key]: values });
+        chips.setValues(getSettings().mealPlanning[key]);
+      },
+    });
+    return createSettingsRow(label, description, chips, { id: `meals-${key}` });
+  };
+  const weekStart = buildElement(
+    "span",
+    { class: "settings-with-unit" },
+    getSettings().general.weekStart === "monday" ? "Monday" : "Sunday",
+    buildElement("button", {
+      type: "button",
+      class: "settings-link",
+      text: "Change in General",
+      onClick: () => page.openTab("general"),
+    }),
+  );
+  container.replaceChildren(
+    createSettingsSection(
+      "Folders",
+      folder("Recipes", "Where New → Recipe and imported recipes are created.", "recipeFolder"),
+      folder("Meals", "One note per planned meal.", "mealFolder"),
+      folder("Shopping lists", "", "shoppingFolder"),
+      folder("Ingredients", "Optional ingredient notes with aisle and aliases.", "ingredientFolder"),
+      folder("Menus", "Reusable weeks saved from the planner.", "menuFolder"),
+    ),
+    createSettingsSection(
+      "Planner",
+      list("Meal slots", "Rows in the planner and the options for a meal’s slot. Drag to reorder.", "slots", {
+        max: MAX_MEAL_SLOTS,
+        placeholder: "Add slot",
+        labelFor: mealSlotLabel,
+      }),
+      createSettingsRow("Week starts on", "Shared with Journal and Calendar.", weekStart),
+    ),
+    createSettingsSection(
+      "Units & import",
+      choice("Unit system", "Used for display and as the target when importing.", "unitSystem", UNITS),
+      toggle(
+        "Normalise units on import",
+        "Converts mass and large volumes in imported recipes. tsp and tbsp are never converted.",
+        "normaliseUnitsOnImport",
+      ),
+      choice(
+        "Assume source units are",
+        "When a recipe page does not say. You can override this on each import.",
+        "importSourceSystem",
+        SOURCES,
+      ),
+    ),
+    createSettingsSection(
+      "Shopping lists",
+      list("Aisle order", "Section order in generated lists. Other and Extra are always last.", "aisles", {
+        fixed: FIXED_AISLES,
+        max: MAX_AISLES,
+        placeholder: "Add aisle",
+      }),
+      list("Staples", "Ingredients you always have. Also set per ingredient note.", "staples", {
+        max: MAX_STAPLES,
+        placeholder: "Add staple",
+      }),
+      choice("Staples in lists", "", "staplesMode", STAPLES),
+      toggle("Show which recipes need each item", "Adds the recipe titles after each line.", "shoppingProvenance"),
+    ),
+    createSettingsSection(
+      "Cook mode",
+      toggle("Timer sound", "Play a short beep when a step timer ends. The timer always flashes.", "timerSound"),
+    ),
+  );
+  const options = templateSelectOptions(settings.recipeTemplate, await listVaultTemplates(), "recipe");
+  const template = createSettingsSelect(options, settings.recipeTemplate ?? "", (id) =>
+    write({ recipeTemplate: id || null }),
+  );
+  container.append(
+    createSettingsSection("Templates", createSettingsRow("Recipe template", "Applied by New → Recipe.", template)),
+  );
+}
