@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { serializeCsv } from "./tabular-csv-export";
 
-it("writes a table that spreadsheets read as it is meant", () => {
+it("writes a table that spreadsheets read as it is meant", async () => {
   const columns = ["Title", 'a,"b"'].map((label) => ({ key: label, label, valueType: "text" as const }));
   const rows = [
     ["=1+1", 'a,"b"'],
@@ -9,8 +9,8 @@ it("writes a table that spreadsheets read as it is meant", () => {
     [null, true],
     ["two\nlines", 1.5],
   ];
-  expect(serializeCsv({ name: "x", columns, rows })).toBe(
+  expect(await serializeCsv({ name: "x", columns, rows })).toBe(
     '\ufeffTitle,"a,""b"""\r\n\'=1+1,"a,""b"""\r\n\'  -x,-5\r\n,TRUE\r\n"two\nlines",1.5\r\n',
   );
-  expect(() => serializeCsv({ name: "x", columns, rows: [["a"]] })).toThrow("visible column count");
+  await expect(serializeCsv({ name: "x", columns, rows: [["a"]] })).rejects.toThrow("visible column count");
 });

@@ -10,19 +10,28 @@ export { TABULAR_EXPORT_LIMITS, validateExportTable } from "./tabular-export";
 const BYTE_ORDER_MARK = "\ufeff";
 const MEBIBYTE = 1024 * 1024;
 
+/** The window stays free while many rows are put into words. */
+const ROWS_AT_ONCE = 1000;
+
 /** The table as a CSV text that spreadsheet programs open without asking, and without running what cells hold. */
-export function serializeCsv(snapshot: TabularExportSnapshot): string {
+export async function serializeCsv(snapshot: TabularExportSnapshot): Promise<string> {
   validateExportTable(snapshot);
-  const lines = [snapshot.columns.map(({ label }) => label), ...snapshot.rows].map((row) => row.map(csvCell).join(","));
-  const text = `${BYTE_ORDER_MARK}${lines.join("\r\n")}\r\n`;
+  let text = BYTE_ORDER_MARK + csvLine(snapshot.columns.map(({ label }) => label));
+  for (const [index, row] of snapshot.rows.entries()) {
+    text += csvLine(row);
+    if (index % ROWS_AT_ONCE === ROWS_AT_ONCE - 1) await new Promise((resolve) => setTimeout(resolve));
+  }
   const { maxCsvBytes } = TABULAR_EXPORT_LIMITS;
-  if (new TextEncoder().encode(text).length > maxCsvBytes) {
+  // No character takes more than three bytes, so most texts need no counting.
+  if (text.length * 3 > maxCsvBytes && new TextEncoder().encode(text).length > maxCsvBytes) {
     throw new RangeError(
       `The CSV is larger than ${Math.floor(maxCsvBytes / MEBIBYTE)} MiB. Narrow the search or hide columns.`,
     );
   }
   return text;
 }
+
+const csvLine = (cells: readonly TabularCell[]) => `${cells.map(csvCell).join(",")}\r\n`;
 
 function csvCell(value: TabularCell): string {
   if (value === null || value === undefined) return "";

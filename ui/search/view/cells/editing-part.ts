@@ -199,10 +199,6 @@ class Editing implements EditingPart {
     if (openButton) cell.append(openButton);
   }
 
-  hasUnsaved(id: string, key: string): boolean {
-    return this.unsaved.has(cellId(id, key));
-  }
-
   attach(root: HTMLElement): void {
     for (const stop of this.stopAttachments) stop();
     this.stopAttachments = [installPillRemoval(this.view, root), installCellKeys(this.view, root)];

@@ -117,8 +117,6 @@ export interface EditingPart extends ViewPart {
   rerenderAfterEdit(key: string): void;
   /** Called after a table cell was drawn: shows there what could not be written. */
   decorateCell(cell: HTMLElement, row: ViewRow, column: SearchColumnDef): void;
-  /** Whether a cell shows a value that the note doesn't have. */
-  hasUnsaved(id: string, key: string): boolean;
   /** Called for each new root: wires pills, and what else is pressed in cells. */
   attach?(root: HTMLElement): void;
   /** Draws a text that has tasks in it. They can be ticked where the value can be edited. */

@@ -52,7 +52,7 @@ async function save(snapshot: TabularExportSnapshot, format: "csv" | "xlsx") {
   const filename = `${fileNameFor(snapshot.name)}.${format}`;
   if (format === "csv") {
     const { serializeCsv } = await import("../../../import/tabular-csv-export");
-    return exportTextFile({ filename, mimeType: "text/csv", text: serializeCsv(snapshot) });
+    return exportTextFile({ filename, mimeType: "text/csv", text: await serializeCsv(snapshot) });
   }
   const { serializeXlsx } = await import("../../../import/xlsx-export");
   return exportBinaryFile({ filename, mimeType: XLSX, bytes: await serializeXlsx(snapshot) });
