@@ -4,6 +4,7 @@ import type { SearchConfig } from "../../ui/search/records/search-config";
 import type { SearchViewHandle } from "../../ui/search/view/contract/options";
 import { mountSearchView } from "../../ui/search/view/mount";
 import { pageViewOptions } from "../../ui/search/view/page-host";
+import { shellCommands } from "../../ui/shell/commands";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
 import { activeVaultKey } from "../../ui/shell/window-vault";
@@ -14,6 +15,7 @@ import { getSettings, onChange as onSettingsChange } from "../../ui/vault/settin
 import { InboxPresentation } from "./presentation";
 import "./inbox.css";
 
+const QUICK_CAPTURE = "quick-capture";
 const COLLAPSE_KEY = "quimbel:inbox-collapse:";
 
 /** What was captured into the vault's Inbox folder, newest first. */
@@ -132,10 +134,12 @@ class InboxPage {
     });
   }
 
-  /** Where nothing captures quickly, an ordinary new note goes into the folder. */
+  /** Whoever captures in another way may take the request. Else a new note is made at once, to be written in. */
   private capture(folder: string): void {
     const request = new CustomEvent("quimbel:quickCapture", { cancelable: true });
-    if (document.dispatchEvent(request)) shellActions.newNoteFromShell?.({ subdir: folder });
+    if (!document.dispatchEvent(request)) return;
+    if (shellCommands.isAvailable(QUICK_CAPTURE)) shellCommands.get(QUICK_CAPTURE)?.run({ target: null });
+    else shellActions.newNoteFromShell?.({ subdir: folder });
   }
 }
 
