@@ -13,6 +13,8 @@ import { linkOperations } from "./links/links";
 import { folderOperations } from "./moves/folders";
 import { moveOperations } from "./moves/moves";
 import { renameOperations } from "./moves/renames";
+import { flashcardOperations } from "./notes/flashcards";
+import { habitOperations } from "./notes/habits";
 import { noteOperations } from "./notes/notes";
 import { taskOperations } from "./notes/tasks";
 import { referenceRepairOperations } from "./references/reference-repair";
@@ -29,6 +31,8 @@ export const FAMILIES = [
   writeOperations,
   noteOperations,
   taskOperations,
+  habitOperations,
+  flashcardOperations,
   lifecycleOperations,
   discoveryOperations,
   feedOperations,
