@@ -638,6 +638,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
 
   private takeRows(rows: readonly ViewRow[], result: SearchResult<ViewRow>): void {
     if (this.isDestroyed) return;
+    this.root.removeAttribute("aria-busy");
     const { pagination } = result;
     if (pagination && pagination.pageCount > 0 && pagination.pageIndex >= pagination.pageCount) {
       this.localOf().page = pagination.pageCount - 1;
@@ -673,6 +674,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     if (query === this.query) return false;
     this.query = query;
     this.localOf().page = 0;
+    this.root.setAttribute("aria-busy", "true");
     this.source?.updateQuery(query);
     return true;
   }
