@@ -158,6 +158,7 @@ class TasksPage {
         text: "Write down what you don’t want to keep in your head.",
       },
       queryReadOnly: true,
+      allowNewViews: true,
       includePrivate: true,
       allowDataExport: true,
       rowHandlePlacement: "inline",

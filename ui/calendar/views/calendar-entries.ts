@@ -8,6 +8,18 @@ export function withEntryColor<E extends HTMLElement>(element: E, color: string 
   return element;
 }
 
+const PRIORITY_COLORS: Readonly<Record<string, string>> = {
+  critical: "var(--hue-red)",
+  high: "var(--hue-orange)",
+  medium: "var(--hue-yellow)",
+  low: "var(--hue-blue)",
+};
+
+/** The colour of a task. */
+export function colorOfPriority(priority: string): string {
+  return PRIORITY_COLORS[priority] ?? "var(--color-text-muted)";
+}
+
 export interface EntryRowOptions {
   /** The classes of the entry's parts begin with this. */
   readonly name: string;

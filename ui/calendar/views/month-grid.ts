@@ -9,10 +9,9 @@ export interface MonthDay {
   readonly element: HTMLElement;
   /** Holds the day's entries. */
   readonly events: HTMLElement;
-  /** How many lines the day would have. */
   readonly count: number;
-  /** Draws the first entries, and the button to the others. */
-  fill(shown: number): void;
+  /** Draws the first entries under the bars that are shown, and the button to all others. */
+  fill(shown: number, tracks: number): void;
 }
 
 export interface MonthDayContent {
@@ -33,13 +32,24 @@ export interface MonthGridOptions {
   readonly weekStart: CalendarWeekStart;
   readonly label: string;
   content(date: DateKey): MonthDayContent;
+  readonly bars?: MonthBars;
+}
+
+/** What lies over several days of a week, in tracks below each other. */
+export interface MonthBars {
+  /** How many tracks a week has. */
+  tracksIn(week: number): number;
+  /** How many bars over a day lie below the first tracks. */
+  hiddenOn(day: number, tracks: number): number;
+  /** Shows the first tracks of a week alone. */
+  show(week: number, tracks: number): void;
 }
 
 /** Six weeks as a grid. Each day shows as many entries as have room; call `fitEntries` once the grid is in the page. */
 export function buildMonthGrid(options: MonthGridOptions) {
-  const { name, month, today, weekStart, label, content } = options;
+  const { name, month, today, weekStart, label, content, bars } = options;
   const part = (suffix: string) => `calendar-month-${suffix} ${name}-${suffix}`;
-  const days = monthGridDays(month, weekStart).map((date): MonthDay => {
+  const days = monthGridDays(month, weekStart).map((date, place): MonthDay => {
     const { full, number } = formatCalendarDayLabels(date);
     const { badges, count, entry, openOthers, label: dayLabel = full } = content(date);
     const isToday = date === today;
@@ -65,14 +75,16 @@ export function buildMonthGrid(options: MonthGridOptions) {
       ),
       events,
     );
-    const fill = (shown: number) => {
+    const fill = (shown: number, tracks: number) => {
       const entries = Array.from({ length: Math.min(shown, count) }, (_, index) => entry(index));
+      const others = count - entries.length + (bars?.hiddenOn(place, tracks) ?? 0);
+      events.style.setProperty("--tracks", String(tracks));
       const more =
-        shown < count &&
+        others > 0 &&
         buildElement("button", {
           type: "button",
           class: part("more"),
-          text: `+${count - shown} more`,
+          text: `+${others} more`,
           "aria-haspopup": "dialog",
           "aria-expanded": "false",
           "data-focus-key": `more:${date}`,
@@ -80,7 +92,7 @@ export function buildMonthGrid(options: MonthGridOptions) {
         });
       events.replaceChildren(...entries, ...(more ? [more] : []));
     };
-    fill(count <= MONTH_ITEMS ? count : MONTH_ITEMS - 1);
+    fill(count <= MONTH_ITEMS ? count : MONTH_ITEMS - 1, bars?.tracksIn(Math.floor(place / 7)) ?? 0);
     return { date, element, events, count, fill };
   });
   const weekdays = buildElement(
@@ -93,22 +105,36 @@ export function buildMonthGrid(options: MonthGridOptions) {
     { class: part("grid"), "aria-label": label, role: "group" },
     days.map(({ element }) => element),
   );
-  return { weekdays, grid, days, fitEntries: () => fitDays(days) };
+  return { weekdays, grid, fitEntries: () => fitDays(days, bars) };
 }
 
-/** Shows as many entries of each day as its height has room for. All lines are of one height. */
-function fitDays(days: readonly MonthDay[]): void {
-  const filled = days.filter(({ count }) => count > 0);
-  const line = filled[0]?.events.firstElementChild as HTMLElement | null | undefined;
-  if (!line || line.offsetHeight === 0) return;
-  const gap = Number.parseFloat(getComputedStyle(filled[0]!.events).rowGap) || 0;
-  const height = line.offsetHeight + gap;
+/** Shows as much of each day as its height has room for. All lines are of one height. */
+function fitDays(days: readonly MonthDay[], bars: MonthBars | undefined): void {
+  const { lineHeight, rowGap } = measureLine(days[0]!.events);
+  if (lineHeight === 0) return;
   // Read all, then write all: one layout is enough.
-  const room = filled.map(({ events }) => Math.floor((events.clientHeight + gap) / height));
-  for (const [index, day] of filled.entries()) {
-    const lines = room[index]!;
-    day.fill(day.count <= lines || day.count === 1 ? day.count : Math.max(1, lines - 1));
+  const room = days.map(({ events }) => Math.floor((events.clientHeight + rowGap) / (lineHeight + rowGap)));
+  for (const [place, day] of days.entries()) {
+    const week = Math.floor(place / 7);
+    const lines = room[week * 7]!;
+    const all = bars?.tracksIn(week) ?? 0;
+    // One line is left for what has no room.
+    const tracks = Math.min(all, Math.max(1, lines - 1));
+    if (place % 7 === 0) bars?.show(week, tracks);
+    const left = lines - tracks;
+    const fitsAll = day.count <= left && (bars?.hiddenOn(place, tracks) ?? 0) === 0;
+    const least = tracks === 0 ? 1 : 0;
+    day.fill(fitsAll || (day.count === 1 && all === 0) ? day.count : Math.max(least, left - 1), tracks);
   }
+}
+
+function measureLine(events: HTMLElement): { readonly lineHeight: number; readonly rowGap: number } {
+  const probe = buildElement("span", { class: "calendar-entry-line" });
+  events.append(probe);
+  const lineHeight = probe.offsetHeight;
+  const rowGap = Number.parseFloat(getComputedStyle(events).rowGap) || 0;
+  probe.remove();
+  return { lineHeight, rowGap };
 }
 
 /** Calls back when an element has another size than before. What the callback does to it doesn't count. */

@@ -26,6 +26,12 @@ export const SEARCH_LAYOUTS: readonly LayoutEntry[] = [
     context: "list",
     load: async () => (await import("../layouts/list/list-layout")).listLayout,
   },
+  {
+    type: "calendar",
+    title: "calendar",
+    context: "table",
+    load: async () => (await import("../layouts/calendar/calendar-layout")).calendarLayout,
+  },
 ];
 
 const loaded = new Map<string, ResultLayout<never>>();

@@ -35,25 +35,35 @@ export function buildViewHead(view: SearchView, root: HTMLElement, state: FrameS
 
 function buildViewTabs(view: SearchView): HTMLElement | null {
   const { config, parts, options } = view;
-  const canAdd = view.isEditing && options.queryReadOnly !== true && options.readOnly !== true;
+  const { readOnly, queryReadOnly, allowNewViews = queryReadOnly !== true } = options;
+  const canAdd = view.isEditing && allowNewViews && readOnly !== true;
   if (config.views.length < 2 && !canAdd) return null;
-  const tabs = config.views.map(({ id, name }) =>
-    buildElement("button", {
-      type: "button",
-      role: "tab",
-      class: "quimbel-search-view-tab",
-      "aria-selected": String(id === config.activeView),
-      "data-view-id": id,
-      "data-search-control": `view-${id}`,
-      text: name,
-      onClick: () => view.switchActiveView(id),
-      onContextmenu: (event) => {
-        event.preventDefault();
-        event.stopPropagation();
-        parts.management.openViewListMenu(event, id);
+  const tabs = config.views.map(({ id, name }) => {
+    const isActive = id === config.activeView;
+    const openMenu = (event: MouseEvent) => {
+      event.preventDefault();
+      event.stopPropagation();
+      parts.management.openViewListMenu(event, id);
+    };
+    // A second press on the shown view opens what can be done with it, such as showing it as a calendar.
+    const hasMenu = isActive && view.isEditing;
+    return buildElement(
+      "button",
+      {
+        type: "button",
+        role: "tab",
+        class: "quimbel-search-view-tab",
+        "aria-selected": String(isActive),
+        "aria-haspopup": hasMenu && "menu",
+        "data-view-id": id,
+        "data-search-control": `view-${id}`,
+        onClick: hasMenu ? openMenu : () => view.switchActiveView(id),
+        onContextmenu: openMenu,
       },
-    }),
-  );
+      buildElement("span", { text: name }),
+      hasMenu && createIcon("chevron-down", 12),
+    );
+  });
   const add = buildElement(
     "button",
     {

@@ -1,19 +1,12 @@
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIconButton } from "../../../shell/kit/controls";
 import { openMenu } from "../../../shell/kit/menu";
-import { buildEntryLine, buildEntryRow, startTimeOf } from "../calendar-entries";
+import { buildEntryLine, buildEntryRow, colorOfPriority, startTimeOf } from "../calendar-entries";
 import type { CalendarDayRow } from "../day-rows";
 import type { DueTask } from "./due-tasks";
 import type { PlannerInternals } from "./internals";
 
 const ROW = "tasks-events-row";
-
-const PRIORITY_COLORS: Readonly<Record<string, string>> = {
-  critical: "var(--hue-red)",
-  high: "var(--hue-orange)",
-  medium: "var(--hue-yellow)",
-  low: "var(--hue-blue)",
-};
 
 /** An event, or a note with a date, in the list of a day. */
 export function buildEventRow(
@@ -88,7 +81,7 @@ function buildActions({ options, hasImport }: PlannerInternals, row: CalendarDay
 }
 
 function asEntry({ title, priority }: DueTask) {
-  return { title, itemType: "task", calendarColor: PRIORITY_COLORS[priority] ?? "var(--color-text-muted)" };
+  return { title, itemType: "task", calendarColor: colorOfPriority(priority) };
 }
 
 export function priorityLabel({ priority }: DueTask): string {

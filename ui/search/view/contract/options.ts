@@ -60,6 +60,8 @@ export interface SearchViewOptions {
   readonly configurationEditToggle?: boolean;
   onConfigurationEditingChange?(isEditing: boolean): void;
   readonly queryReadOnly?: boolean;
+  /** Whether people add views of their own; by default where they can change the query. */
+  readonly allowNewViews?: boolean;
   readonly includePrivate?: boolean;
   /** The note that holds the view: the query can speak of it, and it keeps the view's collapsed groups. */
   readonly noteId?: string;
