@@ -5,8 +5,6 @@ import {
   validateExportTable,
 } from "./tabular-export";
 
-export { TABULAR_EXPORT_LIMITS, validateExportTable } from "./tabular-export";
-
 const BYTE_ORDER_MARK = "\ufeff";
 const MEBIBYTE = 1024 * 1024;
 
