@@ -82,6 +82,14 @@ describe("saved views", () => {
     );
   });
 
+  it("forgets the settings for new rows that were taken back, and keeps what a later version added", () => {
+    const config = { ...DEFAULT_CONFIG, newRowSubdir: "Inbox", later: 1 };
+    const { newRowSubdir: _, later: __, ...changed } = config;
+    const updated = updateSavedViewRecord(record("a", { config }), { config: changed }, TIME);
+    expect(updated.config).not.toHaveProperty("newRowSubdir");
+    expect(updated.config).toMatchObject({ later: 1 });
+  });
+
   it("follows a renamed folder and leaves its namesakes alone", () => {
     const filed = (path: string) => record("x", { parent: { kind: "folder", path } });
     const document = { a: filed("Projects"), b: filed("Projects/Q1"), c: filed("ProjectsOld"), __schema: 1 };

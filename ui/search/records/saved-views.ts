@@ -11,7 +11,7 @@ import {
   MAX_SAVED_VIEWS,
   SAVED_VIEWS_MARKER_KEY,
 } from "./constants";
-import { normalizeSearchConfig, type SearchConfig, withForeignFilters } from "./search-config";
+import { mergeSearchConfig, normalizeSearchConfig, type SearchConfig, withForeignFilters } from "./search-config";
 
 /** Where the navigation drawer files a view. The notes it finds stay where they are. */
 export type SavedViewParent =
@@ -173,9 +173,7 @@ export function updateSavedViewRecord(
   const parent = patch.parent === undefined ? stored.parent : normalizeSavedViewParent(patch.parent);
   if (!parent) throw new SavedViewError("saved-view-invalid", "Saved View parent is invalid.");
   const isNewConfig = patch.config !== undefined;
-  const config = normalizeSearchConfig(
-    isNewConfig ? { ...stored.config, ...asPlainObject(patch.config) } : stored.config,
-  );
+  const config = mergeSearchConfig(stored.config, asPlainObject(patch.config));
   const wanted = patch.defaultPresentationId;
   if (wanted !== undefined && !hasView(config, wanted)) {
     throw new SavedViewError("saved-view-invalid", "Default presentation does not exist.");

@@ -140,6 +140,16 @@ export function normalizeSearchConfig(value: unknown): SearchConfig {
 }
 
 /**
+ * A stored configuration after a change. Members that the change doesn't know stay; a whole configuration without a
+ * setting for new rows has given that up.
+ */
+export function mergeSearchConfig(stored: SearchConfig, change: Readonly<PlainObject>): SearchConfig {
+  const kept: PlainObject = { ...stored };
+  if (Object.hasOwn(change, "query")) for (const key of Object.keys(NEW_ROW_CHECKS)) delete kept[key];
+  return normalizeSearchConfig({ ...kept, ...change });
+}
+
+/**
  * The settings for new rows, taken from the views when the configuration has none. A setting that the
  * configuration holds without a value is gone for good, whatever an old view still says.
  */
