@@ -17,6 +17,7 @@ import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from ".
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
 import { showMissingVaultNotice } from "./missing-vault-notice";
+import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
 import { FilePanel } from "./navigation-drawer/file-panel";
 import { IconSidebar } from "./navigation-drawer/icon-sidebar";
 import { installFilePanel, revealFolderInFilePanel } from "./navigation-drawer/window-panel";
@@ -25,10 +26,12 @@ import { createPageNavigation } from "./page-navigation";
 import { startQuickOpen } from "./quick-open/start-quick-open";
 import { formatCombo, type KeyCombo } from "./shortcuts/combos";
 import { DEFAULT_SHORTCUTS } from "./shortcuts/default-shortcuts";
+import { favouriteOfShortcut } from "./shortcuts/favourite-shortcuts";
 import { keepShortcuts } from "./shortcuts/follow-vault-shortcuts";
 import { createGlobalKeydown } from "./shortcuts/key-dispatch";
 import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
 import { ShortcutRegistry } from "./shortcuts/shortcut-registry";
+import { createSideLists } from "./side-lists";
 import { startupProgress } from "./startup/startup-progress";
 import { showSwitchedVaultToast } from "./switched-vault-notice";
 import { installTextFieldMenu } from "./text-field-menu";
@@ -62,6 +65,7 @@ const FIRST_PAGE_PATIENCE_MS = 5000;
 let workspace: Workspace | null = null;
 let sidebar: IconSidebar | null = null;
 let filePanel: FilePanel | null = null;
+let sideLists: ReturnType<typeof createSideLists> | null = null;
 const shortcutRegistry = new ShortcutRegistry(DEFAULT_SHORTCUTS);
 const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVaultKey });
 
@@ -69,8 +73,14 @@ const recentItems = new RecentItems({ store: localStorage, vaultKey: activeVault
 const shortcutsApi = {
   registry: shortcutRegistry,
   format: (combo: KeyCombo) => formatCombo(combo),
-  edit: async (actionId: string) => (await showShortcutDialog({ registry: shortcutRegistry, actionId })) !== null,
-  async clear(actionId: string) {
+  async edit(actionId: string): Promise<boolean> {
+    const favourite = favouriteOfShortcut(actionId);
+    if (favourite !== null) return (await sideLists?.editFavouriteShortcut({ id: favourite })) ?? false;
+    return (await showShortcutDialog({ registry: shortcutRegistry, actionId })) !== null;
+  },
+  async clear(actionId: string): Promise<boolean> {
+    const favourite = favouriteOfShortcut(actionId);
+    if (favourite !== null) return (await sideLists?.clearFavouriteShortcut(favourite)) ?? false;
     shortcutRegistry.assign(actionId, null);
     return true;
   },
@@ -166,6 +176,7 @@ function showWorkspace(): Workspace {
     vault: workspaceVault,
     assetRoute: builtAssetPageRoute,
     recentItems,
+    favourites: itemFavourites,
     revealFolder: (path) => {
       revealFolderInFilePanel(path).catch((error: Error) => {
         showToast({ message: `Could not show folder in Quimbel file browser: ${error.message}` });
@@ -191,16 +202,30 @@ async function openDrawer(): Promise<void> {
   });
   filePanel = panel;
   installFilePanel(panel);
+  sideLists = createSideLists({
+    registry: shortcutRegistry,
+    commands: shellCommands,
+    recentItems,
+    activeParams: () => workspace?.getActiveParams() ?? {},
+    onToggled: () => sidebar?.update(),
+  });
+  const { panels } = sideLists;
   sidebar = new IconSidebar(icons, {
     state: workspaceState,
     actions: shellActions,
     quickOpenKeys: () => shownKeys("quick-open"),
     filePanel: panel,
+    panels,
   });
   panel.mount(icons);
+  panel.element.after(panels.favourites.element, panels.recent.element);
   shortcutRegistry.subscribe(() => sidebar?.update());
   Object.assign(shellActions, {
-    closeDrawer: () => panel.closeTemporary(),
+    closeDrawer() {
+      panel.closeTemporary();
+      panels.favourites.closeTemporary();
+      panels.recent.closeTemporary();
+    },
     navigationLayoutApi: sidebar.layoutApi,
     captureFileBrowserSessionState: () => panel.captureSessionState(),
     restoreFileBrowserSessionState: (state) => panel.restoreSessionState(state),
@@ -285,12 +310,13 @@ function fillShellActions(): void {
     toggleTheme: () => void switchThemeMode(getThemePreset(readStoredTheme()).mode === "dark" ? "light" : "dark"),
     shortcutRegistry,
     shortcutsApi,
+    editFavouriteShortcut: (favourite) => void sideLists?.editFavouriteShortcut(favourite as { id: string }),
     editShortcut: (actionId) => void shortcutsApi.edit(actionId),
     handleGlobalKeydown: createGlobalKeydown({
       registry: shortcutRegistry,
       handlerOf: (id) => {
         const command = shellCommands.get(id);
-        return command && ((event) => command.run(event));
+        return command ? (event) => command.run(event) : sideLists?.handlers.get(id);
       },
       closeOnEscape: () => workspace?.closeTopPreview() ?? false,
     }),

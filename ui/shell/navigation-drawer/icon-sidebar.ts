@@ -36,6 +36,8 @@ const PRIMARY: readonly NavIcon[] = [
   { id: "habits", label: "Habits", icon: "habits" },
   { id: "meals", label: "Meals", icon: "meals" },
   { id: "flashcards", label: "Flashcards", icon: "flashcards" },
+  { id: "favourites", label: "Favourites", icon: "favourite", isPanel: true },
+  { id: "recent", label: "Recent", icon: "history", isPanel: true },
   { id: "quick-open", label: "Quick open", icon: Command, isPanel: true },
   { id: "search", label: "Search", icon: "search" },
   { id: "ai", label: "Assistant", icon: "ai" },
@@ -48,12 +50,19 @@ const UTILITIES: readonly NavIcon[] = [
 
 const EXPANDED_KEY = "quimbel:sidebar-expanded";
 
+interface SidebarPanel {
+  readonly isOpen: boolean;
+  toggle(): void;
+}
+
 export interface IconSidebarPorts {
   readonly state: WorkspaceState;
   readonly actions: ShellActions;
   /** The keys of Quick Open, as the user reads them. */
   quickOpenKeys(): string | undefined;
-  readonly filePanel: { readonly isOpen: boolean; toggle(): void };
+  readonly filePanel: SidebarPanel;
+  /** Other lists that open beside the icons, by the ids of those. */
+  readonly panels?: Readonly<Record<string, SidebarPanel>>;
   readonly store?: DeviceStore;
 }
 
@@ -208,7 +217,14 @@ export class IconSidebar {
       filePanel.toggle();
       return;
     }
+    const panel = this.panelOf(id);
+    const isOpen = panel?.isOpen ?? false;
     actions.closeDrawer?.();
+    if (panel) {
+      // Closing all lists may have closed it already.
+      if (panel.isOpen === isOpen) panel.toggle();
+      return;
+    }
     const page = state.pages.find((entry) => entry.id === id);
     if (id === "quick-open") actions.openQuickOpen?.();
     else if (page) actions.openPage?.(page);
@@ -217,13 +233,17 @@ export class IconSidebar {
   private markActive(): void {
     const active = this.ports.actions.getActivePageId?.() ?? null;
     for (const icon of this.element.querySelectorAll<HTMLElement>("[data-nav]")) {
-      const isPanel = icon.dataset.nav === "notes";
-      const on = isPanel ? this.ports.filePanel.isOpen : icon.dataset.nav === active;
+      const panel = this.panelOf(icon.dataset.nav!);
+      const on = panel ? panel.isOpen : icon.dataset.nav === active;
       icon.classList.toggle("active", on);
-      if (isPanel) icon.setAttribute("aria-pressed", String(on));
+      if (panel) icon.setAttribute("aria-pressed", String(on));
       else if (on) icon.setAttribute("aria-current", "page");
       else icon.removeAttribute("aria-current");
     }
+  }
+
+  private panelOf(id: string): SidebarPanel | null {
+    return (id === "notes" ? this.ports.filePanel : this.ports.panels?.[id]) ?? null;
   }
 
   private icons(): HTMLElement[] {

@@ -4,6 +4,7 @@ import { isEmailFile } from "../../viewers/email/message";
 import type { MenuEntry } from "../kit/menu";
 import { openMenu } from "../kit/menu";
 import type { PopoverAnchor } from "../kit/popover";
+import { itemFavourites } from "./favourites/item-favourites";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
 import type { FileItem, FolderItem, PanelItem } from "./panel-items";
@@ -124,6 +125,7 @@ export class PanelMenus {
             },
           ]
         : [],
+      [favouriteEntry(file)],
       [
         { label: "Rename", icon: "edit", onSelect: () => actions.rename(file) },
         isNote &&
@@ -202,4 +204,17 @@ export class PanelMenus {
     }
     openMenu({ anchor, label, entries });
   }
+}
+
+function favouriteEntry(file: FileItem): MenuEntry {
+  const isNote = file.kind === "note";
+  const id = isNote ? file.meta.id : file.path;
+  const name = (isNote && file.meta.title) || file.name;
+  return itemFavourites.isFavourite(id)
+    ? { label: "Remove from Favourites", icon: "favourite", onSelect: () => void itemFavourites.remove(id) }
+    : {
+        label: "Add to Favourites",
+        icon: "favourite",
+        onSelect: () => void itemFavourites.addFavouriteWithDialog(id, name),
+      };
 }

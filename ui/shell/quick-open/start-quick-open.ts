@@ -1,12 +1,13 @@
 import { messageOf } from "../../../shared/error-message";
 import { showFileInFilePanel } from "../../note-actions/file-reveal";
-import type { FavouriteItem } from "../../vault/favourites/favourites";
 import { getActiveNoteTarget } from "../active-note-target";
 import { builtAssetPageRoute } from "../asset-page-route";
 import { showToast } from "../kit/toast";
+import { favouritesStore } from "../navigation-drawer/favourites/favourites-store";
+import { openNoteOfVault } from "../navigation-drawer/favourites/open-favourite";
+import { restoreSessionFavourite } from "../navigation-drawer/favourites/sessions";
 import { revealFolderInFilePanel } from "../navigation-drawer/window-panel";
 import type { RecentItems } from "../workspace-renderer/recent-items";
-import type { WorkspaceLayout } from "../workspace-renderer/records/layout";
 import { openVaultData, whenVaultOpens } from "../workspace-vault";
 import { type CommandEntryPorts, commandEntries } from "./command-entries";
 import type { QuickOpenEntry } from "./entries";
@@ -14,7 +15,6 @@ import { initQuickOpen, type QuickOpen } from "./quick-open";
 import { recentEntries } from "./recent-entries";
 import { searchEntries } from "./search-entries";
 import { VaultEntries } from "./vault-entries";
-import { followVaultFavourites } from "./vault-favourites";
 
 export interface QuickOpenStartPorts extends Omit<CommandEntryPorts, "target" | "activeNote"> {
   readonly recentItems: Pick<RecentItems, "loadRecentItems">;
@@ -24,7 +24,6 @@ export interface QuickOpenStartPorts extends Omit<CommandEntryPorts, "target" | 
 export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
   const { registry, state, actions, recentItems } = ports;
   let vault: VaultEntries | null = null;
-  let favourites: ReturnType<typeof followVaultFavourites> | null = null;
   let target: EventTarget | null = null;
 
   const quickOpen = initQuickOpen({
@@ -40,9 +39,7 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
   });
   whenVaultOpens((data) => {
     vault?.dispose();
-    favourites?.dispose();
-    favourites = followVaultFavourites(data);
-    vault = new VaultEntries(data, favourites, quickOpen.refresh);
+    vault = new VaultEntries(data, favouritesStore, quickOpen.refresh);
   });
 
   async function runQuickOpenItem({ target: chosen }: QuickOpenEntry): Promise<void> {
@@ -78,30 +75,14 @@ export function startQuickOpen(ports: QuickOpenStartPorts): QuickOpen {
         await revealFolderInFilePanel(chosen.path);
         return;
       case "session":
-        await restoreSession(chosen.favouriteId);
+        await restoreSessionFavourite({ id: chosen.favouriteId });
         return;
       case "favourite":
-        openNote(chosen.favouriteId);
+        openNoteOfVault(chosen.favouriteId);
         return;
       case "note":
-        openNote(chosen.noteId);
+        openNoteOfVault(chosen.noteId);
     }
-  }
-
-  async function restoreSession(favouriteId: string): Promise<void> {
-    const saved = await openVaultData()?.getFavourites();
-    const session: FavouriteItem | undefined = saved?.items.find(({ id }) => id === favouriteId);
-    if (!session?.workspace) throw new Error("The saved session no longer exists.");
-    const { fileBrowser, ...layout } = structuredClone(session.workspace);
-    actions.restoreWorkspace?.(layout as unknown as WorkspaceLayout);
-    if (fileBrowser) actions.restoreFileBrowserSessionState?.(fileBrowser);
-  }
-
-  function openNote(id: string): void {
-    const type = openVaultData()?.getDerivedReadableMetaById(id)?.type;
-    if (type === "canvas") actions.navigateToCanvas?.(id);
-    else if (type === "drawing") actions.navigateToDrawing?.(id);
-    else actions.navigateToNote?.(id);
   }
 
   return {

@@ -27,8 +27,8 @@ export interface FavouriteShortcutPorts<F extends ShortcutFavourite> {
 
 const ID_PREFIX = "favourite:";
 
-/** Whether a shortcut opens a favourite. */
-function favouriteOfShortcut(actionId: string): string | null {
+/** The favourite that a shortcut opens, or null for all others. */
+export function favouriteOfShortcut(actionId: string): string | null {
   return actionId.startsWith(ID_PREFIX) ? actionId.slice(ID_PREFIX.length) : null;
 }
 

@@ -1,0 +1,186 @@
+import { buildElement } from "../../kit/build-element";
+import { createButton, createField } from "../../kit/controls";
+import { openModalFrame } from "../../kit/modal-shell";
+import { favouritesStore } from "./favourites-store";
+import "./favourites.css";
+
+export interface FavouriteDetails {
+  /** As it was typed, without space around it. */
+  readonly alias: string;
+  readonly groupId: string;
+}
+
+export interface KnownSession {
+  readonly displayName?: string | null;
+  readonly groupId?: string;
+}
+
+export interface FavouriteDialogOptions {
+  readonly heading: string;
+  readonly defaultAlias?: string;
+  readonly aliasLabel?: string;
+  /** Names that are suggested while one types, each with the group that it chooses. */
+  readonly existingSessions?: readonly KnownSession[];
+}
+
+const MOST_SUGGESTIONS = 8;
+
+/** Asks under which name, and in which group, something is kept. Null when cancelled. */
+export function showFavouriteDetailsDialog(options: FavouriteDialogOptions): Promise<FavouriteDetails | null> {
+  const { heading, defaultAlias = "", aliasLabel = "Alias", existingSessions = [] } = options;
+  return new Promise((resolve) => {
+    const shell = openModalFrame({
+      testIdPrefix: "favourite-details-dialog",
+      onCancel: () => resolve(null),
+      onKey: (event) => handleKey(event),
+    });
+    shell.titleEl.textContent = heading;
+    const known = uniqueSessions(existingSessions);
+    let names: readonly string[] = [];
+    let active = -1;
+    const list = buildElement("div", {
+      id: "favourite-details-dialog-suggestions",
+      class: "favourite-suggestions",
+      role: "listbox",
+      "aria-label": "Existing sessions",
+      hidden: true,
+    });
+    const input = buildElement("input", {
+      type: "text",
+      class: "kit-input",
+      placeholder: aliasLabel,
+      "aria-label": aliasLabel,
+      autocomplete: "off",
+      onInput: suggest,
+      onBlur: () => setTimeout(closeList, 150),
+    });
+    if (known.size > 0) {
+      const combobox = { role: "combobox", "aria-autocomplete": "list", "aria-controls": list.id };
+      for (const [name, value] of Object.entries(combobox)) input.setAttribute(name, value);
+      input.setAttribute("aria-expanded", "false");
+    }
+    input.value = defaultAlias;
+    const group = buildElement(
+      "select",
+      { class: "kit-input" },
+      favouritesStore.listFavouriteGroups().map(({ id, name }) => buildElement("option", { value: id, text: name })),
+    );
+    group.value = favouritesStore.lastUsedFavouriteGroup();
+    shell.body.append(buildElement("div", { class: "favourite-name" }, input, list), createField("Group", group));
+    shell.footer.append(
+      createButton({ label: "Cancel", onClick: () => shell.cancel() }),
+      createButton({ label: "Save", kind: "primary", onClick: save }),
+    );
+    input.focus();
+    input.select();
+
+    function save(): void {
+      const answer = { alias: input.value.trim(), groupId: group.value };
+      shell.close();
+      resolve(answer);
+    }
+
+    function suggest(): void {
+      const text = input.value.trim().toLowerCase();
+      const found = text === "" ? [] : [...known.keys()].filter((name) => name.toLowerCase().includes(text));
+      const isAfter = (name: string) => Number(!name.toLowerCase().startsWith(text));
+      names = found.sort((a, b) => isAfter(a) - isAfter(b) || a.localeCompare(b)).slice(0, MOST_SUGGESTIONS);
+      list.replaceChildren(
+        ...names.map((name, index) =>
+          buildElement("div", {
+            id: `favourite-details-dialog-suggestion-${index}`,
+            class: "kit-row",
+            role: "option",
+            "aria-selected": "false",
+            text: name,
+            onMousedown: (event) => {
+              event.preventDefault();
+              choose(name);
+            },
+          }),
+        ),
+      );
+      list.hidden = names.length === 0;
+      input.setAttribute("aria-expanded", String(!list.hidden));
+      activate(-1);
+    }
+
+    function choose(name: string): void {
+      input.value = name;
+      const groupId = known.get(name);
+      if (groupId && [...group.options].some(({ value }) => value === groupId)) group.value = groupId;
+      closeList();
+      input.focus();
+      input.setSelectionRange(name.length, name.length);
+    }
+
+    function closeList(): void {
+      list.hidden = true;
+      input.setAttribute("aria-expanded", "false");
+      activate(-1);
+    }
+
+    function activate(index: number): void {
+      active = index;
+      for (const [at, option] of [...list.children].entries()) {
+        option.setAttribute("aria-selected", String(at === index));
+      }
+      const option = list.children[index];
+      if (option) input.setAttribute("aria-activedescendant", option.id);
+      else input.removeAttribute("aria-activedescendant");
+      option?.scrollIntoView({ block: "nearest" });
+    }
+
+    function handleKey(event: KeyboardEvent): boolean {
+      const { key, target } = event;
+      if (event.isComposing) return false;
+      const name = names[active];
+      if (!list.hidden && target === input) {
+        const { length } = names;
+        if (key === "ArrowDown") activate((active + 1) % length);
+        else if (key === "ArrowUp") activate(active <= 0 ? length - 1 : active - 1);
+        else if ((key === "Enter" || key === "Tab") && name !== undefined) choose(name);
+        else if (key === "Escape") closeList();
+        else return saveOn(event);
+        event.preventDefault();
+        return true;
+      }
+      return saveOn(event);
+    }
+
+    function saveOn(event: KeyboardEvent): boolean {
+      // On a button, Enter presses that button.
+      const isElsewhere = event.target === group || event.target instanceof HTMLButtonElement;
+      if (event.key !== "Enter" || isElsewhere) return false;
+      event.preventDefault();
+      save();
+      return true;
+    }
+  });
+}
+
+/** False when cancelled. */
+export async function addFavouriteWithDialog(noteId: string, name: string): Promise<boolean> {
+  const details = await showFavouriteDetailsDialog({ heading: "Add to Favourites", defaultAlias: name });
+  if (details) await favouritesStore.addFavourite(noteId, details.alias, details.groupId);
+  return details !== null;
+}
+
+export async function addAssetFavouriteWithDialog(path: string, name: string): Promise<boolean> {
+  const details = await showFavouriteDetailsDialog({ heading: "Add to Favourites", defaultAlias: name });
+  if (details) await favouritesStore.addAssetFavourite(path, details.alias, details.groupId);
+  return details !== null;
+}
+
+/** Names with their groups. Of two that differ only in case, the first one counts. */
+function uniqueSessions(sessions: readonly KnownSession[]): ReadonlyMap<string, string | undefined> {
+  const names = new Map<string, string | undefined>();
+  const seen = new Set<string>();
+  for (const { displayName, groupId } of sessions) {
+    const name = displayName?.trim() ?? "";
+    if (name === "" || seen.has(name.toLowerCase())) continue;
+    seen.add(name.toLowerCase());
+    names.set(name, groupId);
+  }
+  return names;
+}

@@ -1,0 +1,50 @@
+import { fileNameOf } from "../../../../shared/fs/paths";
+import { showFileInFilePanel } from "../../../note-actions/file-reveal";
+import type { FavouriteItem } from "../../../vault/favourites/favourites";
+import { builtAssetPageRoute } from "../../asset-page-route";
+import { shellActions } from "../../workspace-renderer/records/shell-actions";
+import { openVaultData } from "../../workspace-vault";
+import { restoreSessionFavourite } from "./sessions";
+
+const ASSET = "asset:";
+
+/** What a favourite is called, and where its file is if it is no note. */
+export function nameOfFavourite(item: FavouriteItem): {
+  readonly name: string;
+  readonly path?: string;
+  readonly isMissing: boolean;
+} {
+  if (item.kind === "session") return { name: item.displayName || "Untitled Session", isMissing: false };
+  const path = assetPathOfFavourite(item);
+  if (path) return { name: item.displayName || fileNameOf(path), path, isMissing: false };
+  const meta = openVaultData()?.getDerivedReadableMetaById(item.id);
+  return { name: item.displayName || meta?.title || "Untitled", isMissing: !meta };
+}
+
+function assetPathOfFavourite({ id, kind, path }: FavouriteItem): string | null {
+  if (kind !== "asset" && !id.startsWith(ASSET)) return null;
+  return path || id.slice(ASSET.length) || null;
+}
+
+export async function openFavourite(item: FavouriteItem): Promise<void> {
+  if (item.kind === "session") {
+    await restoreSessionFavourite(item);
+    return;
+  }
+  const path = assetPathOfFavourite(item);
+  if (!path) {
+    openNoteOfVault(item.id);
+    return;
+  }
+  const route = builtAssetPageRoute(path);
+  if (route) shellActions.shellNavigate?.(route.pageId, route.params);
+  else await showFileInFilePanel(path);
+}
+
+/** On the page that shows its type. */
+export function openNoteOfVault(id: string): void {
+  const type = openVaultData()?.getDerivedReadableMetaById(id)?.type;
+  if (type === "canvas") shellActions.navigateToCanvas?.(id);
+  else if (type === "drawing") shellActions.navigateToDrawing?.(id);
+  else shellActions.navigateToNote?.(id);
+}

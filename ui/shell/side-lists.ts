@@ -1,0 +1,81 @@
+import type { FavouriteItem } from "../vault/favourites/favourites";
+import { getActiveNoteTarget } from "./active-note-target";
+import type { CommandTable } from "./commands";
+import { showToast } from "./kit/toast";
+import { FavouritesPanel } from "./navigation-drawer/favourites/favourites-panel";
+import { favouritesStore } from "./navigation-drawer/favourites/favourites-store";
+import { itemFavourites, nameOfItem } from "./navigation-drawer/favourites/item-favourites";
+import { nameOfFavourite, openFavourite } from "./navigation-drawer/favourites/open-favourite";
+import { saveSessionAndTell } from "./navigation-drawer/favourites/sessions";
+import { RecentPanel } from "./navigation-drawer/recent-panel";
+import type { SidePanel } from "./navigation-drawer/side-panel";
+import { itemIdOf } from "./page-navigation";
+import { FavouriteShortcuts } from "./shortcuts/favourite-shortcuts";
+import { showShortcutDialog } from "./shortcuts/shortcut-dialog";
+import type { ShortcutRegistry } from "./shortcuts/shortcut-registry";
+import type { RecentItems } from "./workspace-renderer/recent-items";
+import type { PageParams } from "./workspace-renderer/records/layout";
+import { openVaultData, whenVaultOpens } from "./workspace-vault";
+
+export interface SideListPorts {
+  readonly registry: ShortcutRegistry;
+  readonly commands: CommandTable;
+  readonly recentItems: RecentItems;
+  activeParams(): PageParams;
+  /** Tells that a list was opened or closed. */
+  onToggled(): void;
+}
+
+/** The lists of favourites and of what was opened lately, with their keys. */
+export function createSideLists(ports: SideListPorts) {
+  const { registry, commands, recentItems } = ports;
+  whenVaultOpens((data) => void favouritesStore.startFavourites(data).catch(() => {}));
+  const shortcuts = FavouriteShortcuts<FavouriteItem>({
+    registry,
+    favourites: favouritesStore,
+    resolveName: (favourite) => nameOfFavourite(favourite).name,
+    activate: (favourite) => void openFavourite(favourite),
+    showDialog: showShortcutDialog,
+    showToast,
+  });
+  shortcuts.start();
+  const favourites: SidePanel = new FavouritesPanel(() => toggled(() => favourites)).panel;
+  const recent: SidePanel = new RecentPanel(recentItems, () => toggled(() => recent)).panel;
+  const isAvailable = () => openVaultData() !== null;
+
+  commands.provide("toggle-favourites-panel", { run: () => favourites.toggle(), isAvailable });
+  commands.provide("save-session", { run: () => void saveSessionAndTell(), isAvailable });
+  commands.provide("toggle-favourite", {
+    isAvailable: () => isAvailable() && activeItem() !== null,
+    async run() {
+      const item = activeItem();
+      if (!item) return;
+      if (itemFavourites.isFavourite(item)) {
+        await itemFavourites.remove(item);
+        showToast({ message: "Removed from Favourites." });
+      } else await itemFavourites.addFavouriteWithDialog(item, nameOfItem(item));
+    },
+  });
+
+  /** There is room for one list below the file panel. */
+  function toggled(changed: () => SidePanel): void {
+    // While the first of them is made, the other isn't there.
+    queueMicrotask(() => {
+      const [panel, other] = changed() === favourites ? [favourites, recent] : [recent, favourites];
+      if (panel.isDocked && other.isDocked) other.setPinned(false);
+      ports.onToggled();
+    });
+  }
+
+  function activeItem(): string | null {
+    return itemIdOf(ports.activeParams()) ?? getActiveNoteTarget()?.noteId ?? null;
+  }
+
+  return {
+    panels: { favourites, recent },
+    /** By shortcut id, for whoever dispatches key presses. */
+    handlers: shortcuts.handlers,
+    editFavouriteShortcut: (favourite: Pick<FavouriteItem, "id">) => shortcuts.edit(favourite),
+    clearFavouriteShortcut: (id: string) => shortcuts.clear({ id }),
+  };
+}
