@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { jsonEqual } from "../../shared/json/values";
 import type { AssistantData, ContextScope } from "../../ui/ai/assistant/contracts";
 import { LOCAL_PROVIDER_ID, type ModelSelection } from "../../ui/ai/records/providers";
 import {
@@ -369,6 +370,11 @@ export class AssistantPage {
       this.showConversation();
     }
     if (question) this.ask(params);
+    // The assistant was called for a note, and this tab was once opened for it.
+    const scope = readScope(params.scope);
+    if (params.type === "navigate" && !jsonEqual(scope, this.conversation.scope)) {
+      void this.setContextScope(this.conversation.webOnly, scope);
+    }
   }
 
   /** Asks what the page was opened with, once. */

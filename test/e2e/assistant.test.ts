@@ -27,7 +27,7 @@ async function start(files: Readonly<Record<string, string>>) {
   await page.keyboard.press("Control+Shift+L");
   await page.getByRole("button", { name: "Add a key" }).click();
   await page.getByLabel("Anthropic").fill("any");
-  await page.getByRole("button", { name: "Done" }).click();
+  await page.getByRole("tab", { name: "AI — Garden" }).click();
   const ask = async (question: string) => {
     await page.getByRole("textbox", { name: "Message" }).fill(question);
     await page.keyboard.press("Enter");

@@ -6,6 +6,8 @@ import { type PlannedChange, planVaultAction, type VaultActionPlan } from "../to
 import { previewBody, previewChanges, previewRow, type ToolPreview } from "./preview-parts";
 
 const SHOWN_FILES = 20;
+/** Of each file. */
+const SHOWN_LINES = 12;
 
 /** Every change of a bulk edit. The first files show at once, the others when asked for. */
 export async function vaultActionPreview(request: ToolApprovalRequest, data: AssistantData): Promise<ToolPreview> {
@@ -85,7 +87,10 @@ function fileChange(change: PlannedChange): HTMLElement {
       ),
     ),
     completesOccurrence && buildElement("div", { text: "(ticks off this occurrence; the task comes back)" }),
-    newBody !== undefined && [buildElement("div", { text: "(body changed)" }), previewChanges(body, newBody)],
+    newBody !== undefined && [
+      buildElement("div", { text: "(body changed)" }),
+      previewChanges(body, newBody, SHOWN_LINES),
+    ],
   );
 }
 

@@ -121,7 +121,7 @@ async function runToolCall(
   context: AssistantToolContext,
   tell: (event: ToolCallEvent) => void,
 ): Promise<ToolResultBlock> {
-  const { signal, confirm, data, actionTracker } = context;
+  const { signal, confirm } = context;
   const answer = (content: string, isError = false): ToolResultBlock => ({
     type: "tool_result",
     tool_use_id: id,
@@ -165,21 +165,22 @@ async function runToolCall(
       return fail(STOPPED);
     }
     tell({ kind: "running", id });
-    const result = await tool.execute(
-      input,
-      { ...context, onProgress: (text) => tell({ kind: "running", id, progress: text }) },
-      preparation,
-    );
+    const progress = { ...context, onProgress: (text: string) => tell({ kind: "running", id, progress: text }) };
+    const result = (await tool.execute(input, progress, preparation)) + (await keepRecord(tool, context));
     tell({ kind: "ok", id, result });
     return answer(result);
   } catch (error) {
-    return fail(messageOf(error));
-  } finally {
-    // After each write, not at the end of the turn: what a crash cuts short can be undone, too.
-    if (tool.isWrite && actionTracker?.hasWrites) {
-      await data.saveAiAction(actionTracker.toJSON()).catch((error: unknown) => {
-        console.warn("[ai] the action could not be added to the history", error);
-      });
-    }
+    return fail(messageOf(error) + (await keepRecord(tool, context)));
+  }
+}
+
+/** After each write, not at the end of the turn: what a crash cuts short can be undone, too. Gives what to tell. */
+async function keepRecord({ isWrite }: AssistantTool, { data, actionTracker }: AssistantToolContext): Promise<string> {
+  if (!isWrite || !actionTracker?.hasWrites) return "";
+  try {
+    await data.saveAiAction(actionTracker.toJSON());
+    return "";
+  } catch (error) {
+    return `\nThe action history could not be written, so this can only be undone in the notes' own History. ${messageOf(error)}`;
   }
 }

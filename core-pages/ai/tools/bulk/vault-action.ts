@@ -70,6 +70,7 @@ export const vaultAction: AssistantTool = {
     const plan = (preparation?.plan as VaultActionPlan | undefined) ?? (await makePlan(input, context));
     const isDryRun = input["dry_run"] === true;
     if (isDryRun || plan.changes.length === 0) return formatVaultActionSummary(plan, isDryRun);
+    await announce(plan, context);
     const failed: NoteProblem[] = [];
     let updated = 0;
     for (const change of plan.changes) {
@@ -83,6 +84,7 @@ export const vaultAction: AssistantTool = {
         failed.push({ id: change.id, title: change.title, error: messageOf(error) });
       }
     }
+    if (context.actionTracker) await context.data.saveAiAction(context.actionTracker.toJSON());
     const left = plan.changes.length - updated - failed.length;
     return [
       `${plan.matched} files matched, ${updated} updated successfully.`,
@@ -93,6 +95,17 @@ export const vaultAction: AssistantTool = {
     ].join("\n");
   },
 };
+
+/** Names all notes in the action's record before the first is written: what a crash cuts short can be undone. */
+async function announce({ changes }: VaultActionPlan, { actionTracker, data }: AssistantToolContext): Promise<void> {
+  if (!actionTracker) return;
+  const action = actionTracker.toJSON();
+  const known = new Set(action.notes.map(({ id }) => id));
+  const planned = changes
+    .filter(({ id }) => !known.has(id))
+    .map(({ id, title }) => ({ id, title, op: "update" as const }));
+  await data.saveAiAction({ ...action, notes: [...action.notes, ...planned] });
+}
 
 async function makePlan(input: ToolInput, { data, signal }: AssistantToolContext): Promise<VaultActionPlan> {
   const operations = validateVaultOperations(input["operations"]);

@@ -25,7 +25,12 @@ it("brings back a canvas that an action replaced, and takes back one that it mad
 
 it("lists actions, the newest first, past one that is damaged", async () => {
   const { data, fs } = await openTestVault();
-  const action = (id: string) => ({ id, timestamp: "", notes: [], plugins: [] });
+  const action = (id: string) => ({
+    id,
+    timestamp: "",
+    notes: [{ id: "a", title: "A", op: "update" as const }],
+    plugins: [],
+  });
   for (const id of ["20260101-a", "20260103-c", "20260102-b"]) await data.saveAiAction(action(id));
   await fs.write(".quimbel/ai-actions/20260104-d.json", new TextEncoder().encode("{"));
   expect((await data.listAiActions(2)).map(({ id }) => id)).toEqual(["20260103-c", "20260102-b"]);

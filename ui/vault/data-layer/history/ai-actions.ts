@@ -35,7 +35,8 @@ async function listAiActions(data: DataLayerInternals, limit: number): Promise<r
     // One that is damaged hides no other.
     const stored = await data._readJson<unknown>(path, null).catch(() => null);
     const action = readAction(stored);
-    if (action) actions.push(action);
+    // An action that failed altogether left nothing to undo.
+    if (action && action.notes.length + action.plugins.length > 0) actions.push(action);
   }
   return actions;
 }
