@@ -123,6 +123,11 @@ const commands = {
     const { code } = await runTests("e2e", ["test/e2e/long-day.test.ts"], env);
     return code;
   },
+  kills: async () => {
+    process.env.QUIMBEL_BROWSER = ensureBrowser();
+    await build();
+    return program("test/kills/run.ts");
+  },
   "sample-vault": () => program("dev/sample-vault/main.ts"),
   "ai-provider": () => program("dev/ai-provider/main.ts"),
 };
