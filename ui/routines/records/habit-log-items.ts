@@ -49,7 +49,7 @@ export function parseHabitLogText(blockBody: string, habitId: string): HabitLogT
   const lines = blockBody.replace(/\r\n/g, "\n").split("\n");
   if (lines.at(-1) === "") lines.pop();
   const listLine = lines.findIndex((line) => line.trim() === "items:");
-  const isItemLine = (line: string) => line.slice(indentOf(line)).startsWith("- ");
+  const isItemLine = (line: string) => line.startsWith("- ", indentOf(line));
   const first = listLine < 0 ? -1 : lines.findIndex((line, index) => index > listLine && isItemLine(line));
   if (first < 0) return { head: lines, hasList: listLine >= 0, indent: USUAL_INDENT, items: [], tail: [] };
   const indent = indentOf(lines[first]!);
@@ -60,17 +60,74 @@ export function parseHabitLogText(blockBody: string, habitId: string): HabitLogT
   const foreign = lines.findIndex((line, index) => index > lastStart && line.trim() !== "" && indentOf(line) === 0);
   const end = foreign < 0 ? lines.length : foreign;
   const items = starts.map((start, sequence) =>
-    readItem(lines.slice(start, starts[sequence + 1] ?? end), habitId, sequence),
+    readHabitLogItem(lines.slice(start, starts[sequence + 1] ?? end), habitId, sequence),
   );
   return { head: lines.slice(0, first), hasList: true, indent, items, tail: lines.slice(end) };
 }
 
-function readItem(lines: readonly string[], habitId: string, sequence: number): HabitLogItem {
-  const rawRecord: PlainObject = Object.create(null);
-  for (const { key, value } of readEntries(lines)) rawRecord[key] = value;
-  const record = readHabitOccurrence(rawRecord, habitId);
-  const date = record?.date ?? validHabitDate(rawRecord["date"]) ?? validHabitDate(rawRecord["due"]);
-  return { raw: lines.join("\n"), rawRecord, record, date, sequence };
+export function readHabitLogItem(lines: readonly string[], habitId: string, sequence: number): HabitLogItem {
+  return new LazyItem(lines, habitId, sequence);
+}
+
+/**
+ * An item that is only read when somebody asks for more than its day. Ten years of check-ins are a megabyte of text, of
+ * which a change concerns a few lines.
+ */
+class LazyItem implements HabitLogItem {
+  private read: Pick<HabitLogItem, "rawRecord" | "record"> | null = null;
+  private day: DateKey | null | undefined;
+
+  constructor(
+    private readonly lines: readonly string[],
+    private readonly habitId: string,
+    readonly sequence: number,
+  ) {}
+
+  get raw(): string {
+    return this.lines.join("\n");
+  }
+
+  get rawRecord(): HabitLogItem["rawRecord"] {
+    return this.content.rawRecord;
+  }
+
+  get record(): HabitOccurrence | null {
+    return this.content.record;
+  }
+
+  get date(): DateKey | null {
+    this.day ??= plainDate(this.lines) ?? this.dateOfContent();
+    return this.day;
+  }
+
+  private get content(): Pick<HabitLogItem, "rawRecord" | "record"> {
+    if (!this.read) {
+      const rawRecord: PlainObject = Object.create(null);
+      for (const { key, value } of readEntries(this.lines)) rawRecord[key] = value;
+      this.read = { rawRecord, record: readHabitOccurrence(rawRecord, this.habitId) };
+    }
+    return this.read;
+  }
+
+  private dateOfContent(): DateKey | null {
+    const { record, rawRecord } = this.content;
+    return record?.date ?? validHabitDate(rawRecord["date"]) ?? validHabitDate(rawRecord["due"]);
+  }
+}
+
+/** The day of an item in the usual form: its one key `date`, and none of the first version's. Null when in doubt. */
+function plainDate(lines: readonly string[]): DateKey | null {
+  const indent = indentOf(lines[0]!) + 2;
+  let date: string | null = null;
+  for (const [index, line] of lines.entries()) {
+    const start = index === 0 ? indent : indentOf(line);
+    if (start > indent || start === line.length) continue;
+    if (start < indent || line.startsWith("due", start)) return null;
+    if (!line.startsWith("date", start)) continue;
+    if (date !== null || line[start + 4] !== ":") return null;
+    date = line.slice(start + 5).trim();
+  }
+  return validHabitDate(date);
 }
 
 interface Entry {

@@ -4,6 +4,7 @@ import {
   type HabitLogItem,
   type HabitLogText,
   parseHabitLogText,
+  readHabitLogItem,
   reindentHabitLogItem,
   writeHabitLogText,
 } from "./habit-log-items";
@@ -21,7 +22,7 @@ export function mergeHabitLogs(base: string, ours: string, theirs: string): stri
   const dates = new Set([...before.byDate.keys(), ...left.byDate.keys(), ...right.byDate.keys()]);
   const chosen = [...dates].flatMap((date, sequence) => {
     const item = chooseItem(before.byDate.get(date), left.byDate.get(date), right.byDate.get(date));
-    return item ? [{ ...item, raw: reindentHabitLogItem(item.raw, left.log.indent), sequence }] : [];
+    return item ? [readHabitLogItem(reindentHabitLogItem(item.raw, left.log.indent).split("\n"), "", sequence)] : [];
   });
   const lineBreak = /\r?\n/.exec(ours || theirs)?.[0] ?? "\n";
   const hasList = head.some((line) => line.trim() === "items:");

@@ -1,6 +1,5 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { closesFence, openFence } from "../../note/text/fences";
-import { splitSourceLines } from "../../note/text/source-lines";
 import { HABIT_LOG_INFO } from "./constants";
 import type { DateKey } from "./date-keys";
 import {
@@ -38,10 +37,15 @@ export interface HabitLogEditResult {
 
 /** The check-ins in the body of a habit's note, one for each day. */
 export function parseHabitLog(body: string, { habitId }: { readonly habitId: string }): readonly HabitOccurrence[] {
+  return latestOfEachDay(readHabitLogItems(body, habitId).flatMap(({ record }) => record ?? []));
+}
+
+/** Of two check-ins for one day, the one written last counts. */
+export function latestOfEachDay(records: Iterable<HabitOccurrence>): readonly HabitOccurrence[] {
   const byDate = new Map<DateKey, HabitOccurrence>();
-  for (const { record } of readHabitLogItems(body, habitId)) {
-    const other = record && byDate.get(record.date);
-    if (record && !(other && other.updatedAt >= record.updatedAt)) byDate.set(record.date, record);
+  for (const record of records) {
+    const other = byDate.get(record.date);
+    if (!(other && other.updatedAt >= record.updatedAt)) byDate.set(record.date, record);
   }
   return [...byDate.values()];
 }
@@ -197,30 +201,58 @@ const INFO = new RegExp(`^ {0,3}(?:\`{3,}|~{3,})[ \\t]*${HABIT_LOG_INFO}[ \\t]*$
 /** Finds the log in a note's body: the first block of fenced code that says it is one. */
 function readLog(body: string, habitId: string): LogInBody {
   const lineBreak = /\r?\n/.exec(body)?.[0] ?? "\n";
-  const lines = splitSourceLines(body);
-  for (let at = 0; at < lines.length; at++) {
-    const opening = lines[at]!;
+  const fences = fenceLines(body);
+  for (let at = 0; at < fences.length; at++) {
+    const opening = fences[at]!;
     const fence = openFence(opening.text);
     if (!fence) continue;
     let end = at + 1;
-    while (end < lines.length && !closesFence(lines[end]!.text, fence)) end += 1;
+    while (end < fences.length && !closesFence(fences[end]!.text, fence)) end += 1;
     if (!INFO.test(opening.text)) {
       // What follows a fence that never closes is all code, and a log within it would never be found.
-      if (end === lines.length) return newLog(body, opening.start, lineBreak);
+      if (end === fences.length) return newLog(body, opening.start, lineBreak);
       at = end;
       continue;
     }
-    const [from, to] = [opening.end, lines[end]?.start ?? body.length];
+    const [from, to] = [opening.end, fences[end]?.start ?? body.length];
     const log = parseHabitLogText(body.slice(from, to), habitId);
     return {
       log,
       write(items) {
-        const opened = body.slice(0, from) + (opening.end === opening.contentEnd ? lineBreak : "");
+        const opened = body.slice(0, from) + (opening.hasBreak ? "" : lineBreak);
         return opened + `${writeHabitLogText(log, items)}\n`.replaceAll("\n", lineBreak) + body.slice(to);
       },
     };
   }
   return newLog(body, body.length, lineBreak);
+}
+
+interface FenceLine {
+  readonly start: number;
+  /** Where the next line begins. */
+  readonly end: number;
+  readonly text: string;
+  readonly hasBreak: boolean;
+}
+
+/** The lines that may open or close fenced code. All others of a long log are passed over without a look. */
+function fenceLines(body: string): readonly FenceLine[] {
+  const found: FenceLine[] = [];
+  let start = 0;
+  while (start <= body.length) {
+    const feed = body.indexOf("\n", start);
+    const contentEnd = feed < 0 ? body.length : feed;
+    let at = start;
+    while (at < start + 3 && body[at] === " ") at += 1;
+    if (body[at] === "`" || body[at] === "~") {
+      const hasReturn = feed > start && body[feed - 1] === "\r";
+      const text = body.slice(start, hasReturn ? contentEnd - 1 : contentEnd);
+      found.push({ start, end: feed < 0 ? body.length : feed + 1, text, hasBreak: feed >= 0 });
+    }
+    if (feed < 0) break;
+    start = feed + 1;
+  }
+  return found;
 }
 
 /** A log where none is yet, at a place that begins a line or ends the body. */

@@ -5,7 +5,7 @@ import { noteTypeOf } from "../../note/types/type-names";
 import { HABIT_GRID_WEEKS, habitOccurrenceVersion } from "../../routines/records/constants";
 import { addDaysToDateKey, type DateKey, weekOfDateKey } from "../../routines/records/date-keys";
 import { habitPeriod } from "../../routines/records/habit-days";
-import { parseHabitLog, readHabitLogItems } from "../../routines/records/habit-log";
+import { latestOfEachDay, readHabitLogItems } from "../../routines/records/habit-log";
 import { normalizeHabitLogRecords } from "../../routines/records/habit-occurrence";
 import { habitTargetFromFields } from "../../routines/records/habit-target";
 import { resolveHabitSchedule } from "../../routines/records/legacy-habit";
@@ -75,15 +75,17 @@ export function buildHabitRecent(
   const today = dateInTimeZone(Date.now(), timezone);
   if (body === undefined || today === null) return null;
   const { from, to } = recentDays(schedule, today);
-  const records = parseHabitLog(body, { habitId });
-  const recent = records.filter(({ date }) => date >= from && date <= to);
+  // Only these weeks are read. A log of ten years has hundreds of others.
+  const items = readHabitLogItems(body, habitId);
+  const within = items.filter(({ date }) => date === null || (date >= from && date <= to));
+  const recent = latestOfEachDay(within.flatMap(({ record }) => record ?? []));
   const kept = recent.slice(0, RECENT_RECORD_LIMIT);
   return {
     ...head(from, to, kept),
-    omittedBefore: records.some(({ date }) => date < from),
-    omittedAfter: records.some(({ date }) => date > to),
+    omittedBefore: items.some((item) => item.date !== null && item.date < from && item.record !== null),
+    omittedAfter: items.some((item) => item.date !== null && item.date > to && item.record !== null),
     truncated: recent.length > kept.length,
-    malformedRecordsOmitted: readHabitLogItems(body, habitId).some(({ record }) => record === null),
+    malformedRecordsOmitted: within.some(({ record }) => record === null),
   };
 }
 

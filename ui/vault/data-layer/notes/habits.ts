@@ -1,10 +1,17 @@
+import { nextTurn } from "../../../../shared/fs/next-turn";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
 import { declaredNoteType } from "../../../note/types/type-names";
 import {
   normalizeHabitOccurrenceEdit,
   normalizeHabitOccurrenceRange,
 } from "../../../routines/records/completion-inputs";
-import { clearHabitLogEntry, editHabitLogEntry, parseHabitLog } from "../../../routines/records/habit-log";
+import type { DateKey } from "../../../routines/records/date-keys";
+import {
+  clearHabitLogEntry,
+  editHabitLogEntry,
+  latestOfEachDay,
+  readHabitLogItems,
+} from "../../../routines/records/habit-log";
 import { normalizeHabitSchedule, parseHabitSchedule } from "../../../routines/records/habit-schedule";
 import { normalizeHabitTarget } from "../../../routines/records/habit-target";
 import { readStoredMap } from "../../../routines/records/read-values";
@@ -29,8 +36,7 @@ export function habitOperations(data: DataLayerInternals): HabitOperations {
     listHabitCompletions: (noteId) => readOccurrences(data, noteId),
     async listHabitOccurrences(noteId, range) {
       const { from, to } = normalizeHabitOccurrenceRange(range);
-      const records = await readOccurrences(data, noteId);
-      return records.filter(({ date }) => date >= from && date <= to);
+      return readOccurrences(data, noteId, (date) => date !== null && date >= from && date <= to);
     },
     editHabitOccurrence: (noteId, input) => editOccurrence(data, noteId, input),
     clearHabitOccurrence: (noteId, date, options) => clearOccurrence(data, noteId, date, options),
@@ -82,13 +88,27 @@ export function habitOperations(data: DataLayerInternals): HabitOperations {
   };
 }
 
-async function readOccurrences(data: DataLayerInternals, noteId: string): Promise<readonly HabitOccurrence[]> {
+/** Reading so many check-ins takes a few milliseconds. */
+const CHECK_INS_A_TURN = 200;
+
+async function readOccurrences(
+  data: DataLayerInternals,
+  noteId: string,
+  isWanted: (date: DateKey | null) => boolean = () => true,
+): Promise<readonly HabitOccurrence[]> {
   data.triggerDeferredScan();
   const meta = requireNote(data, noteId);
   data._assertNoteRead(meta);
   const { frontmatter, content } = await readNoteFile(data.fs, notePath(meta));
   assertHabit(frontmatter, "listHabitCompletions requires a habit note");
-  return parseHabitLog(content, { habitId: noteId });
+  const items = readHabitLogItems(content, noteId).filter(({ date }) => isWanted(date));
+  const records: HabitOccurrence[] = [];
+  for (const [index, { record }] of items.entries()) {
+    if (record) records.push(record);
+    // The check-ins of many years aren't read at once: somebody may be typing.
+    if (index % CHECK_INS_A_TURN === CHECK_INS_A_TURN - 1) await nextTurn();
+  }
+  return latestOfEachDay(records);
 }
 
 async function editOccurrence(

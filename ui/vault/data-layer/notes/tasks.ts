@@ -11,20 +11,14 @@ import { normalizeTaskRepeatRule } from "../../../routines/records/task-repeat";
 import type { TaskOccurrenceRecord } from "../../../routines/records/types";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
-import type { FlashcardOperations } from "../operations/flashcards";
-import type { HabitOperations } from "../operations/habits";
 import type { NoteFields, UpdateOptions } from "../operations/notes";
 import type { TaskChangeOptions, TaskCompletion, TaskOperations } from "../operations/tasks";
-import { flashcardOperations } from "./flashcards";
-import { habitOperations } from "./habits";
 import { readNoteFile } from "./note-files";
 import { authorOf, requireNote } from "./note-store";
 
-/** Tasks that come back, and with them all else that does. */
-export function taskOperations(data: DataLayerInternals): TaskOperations & HabitOperations & FlashcardOperations {
+/** Tasks that come back. */
+export function taskOperations(data: DataLayerInternals): TaskOperations {
   return {
-    ...habitOperations(data),
-    ...flashcardOperations(data),
     async updateTaskRepeat(noteId, rule, options = {}) {
       data.triggerDeferredScan();
       await data._lockedWrite(noteId, async () => {
