@@ -13,7 +13,7 @@ import type {
 import { finishNoteStep } from "./interrupted-files";
 import { composeMoves, joinMoves, notesAmong, outcomeOf } from "./move-outcomes";
 import { encodeRecord, listRecords, nextRecordPath, type OperationRecord, readRecord } from "./operation-records";
-import { findMovedFolder } from "./outside-moves";
+import { followMovedFolders } from "./outside-moves";
 
 /** One operation at a time, in four steps: planned, written down, carried out, followed by whatever has to follow. */
 export function fileOperations(data: DataLayerInternals, own: readonly FileFollower[]): FileOperations {
@@ -29,13 +29,7 @@ export function fileOperations(data: DataLayerInternals, own: readonly FileFollo
       });
     });
   });
-  data.index.onVaultIndexChange(({ fullReset, folderStructureChanged, paths }) => {
-    const move = folderStructureChanged && !fullReset ? findMovedFolder(data, paths) : null;
-    if (!move) return;
-    inLinkTurn(data, () => runner.followOutside(move)).catch((error) => {
-      console.warn("Shortcuts could not follow what another program has moved", error);
-    });
-  });
+  followMovedFolders(data, (move) => inLinkTurn(data, () => runner.followOutside(move)));
   return {
     _runReferenceMove: (plan, run, options = {}) => inLinkTurn(data, () => runner.run(plan, run, options)),
     _recordFileMove: (from, to) => runner.recordMove({ from, to }),

@@ -48,6 +48,7 @@ describe("places in the navigation", () => {
     await data.addFileLinks([PLAN], WORK);
     await data.setFilesAtTop([PICTURE], true);
     await fs.renameDir("Work", "Job");
+    await fs.write(".git/HEAD", new Uint8Array());
     await data._catchUpVault();
     await vi.waitFor(async () => {
       const { links, tops } = await data.getFilePlacements();
