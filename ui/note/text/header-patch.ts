@@ -178,7 +178,10 @@ class HeaderPatch {
     if (!isBlockList && Array.isArray(entry.value) && Array.isArray(next) && !next.some(isObject)) {
       return this.rewriteInlineList(segment, next);
     }
-    return [...listComments(segment), ...this.fresh(writeKey(entry.key, next, entry.indent))];
+    const written = writeKey(entry.key, next, entry.indent);
+    // To other programs "|" adds a line break that a text with "|-" doesn't have.
+    if (/:\s*\|-\s*$/.test(lines[0]!) && written[0]!.endsWith(": |")) written[0] += "-";
+    return [...listComments(segment), ...this.fresh(written)];
   }
 
   /** The items that stay in a list on one line are written as they were: other programs may read numbers there. */

@@ -97,6 +97,7 @@ Body
   });
 
   it.each<[string, string, Record<string, FrontmatterValue | undefined>, string]>([
+    ["a text without a last line break", "d: |-\n  one\n  two", { d: "one\nthree" }, "d: |-\n  one\n  three"],
     ["text in an unknown form", "d: >2\n  one\n  two", { d: "x" }, "# d: >2\n#   one\n#   two\nd: x"],
     [
       "a map that becomes a text",
