@@ -91,7 +91,7 @@ const readNote: AssistantTool = {
 
 const resolveTitle: AssistantTool = {
   name: "resolve_title",
-  description: "Gives the id of the note with a title, or says that there is none.",
+  description: "Gives the id of the note with a title. Where several have it, all are listed with their folders.",
   input_schema: {
     type: "object",
     properties: { title: { type: "string", description: "The exact title." } },
@@ -99,6 +99,11 @@ const resolveTitle: AssistantTool = {
   },
   async execute(input, { data }) {
     const title = textInput(input, "title");
+    const same = data.listAllMeta().filter((meta) => meta.title === title);
+    if (same.length > 1) {
+      const lines = same.map(({ id, subdir }) => `- ${id} (in ${subdir || "the vault root"})`);
+      return [`${same.length} notes have this title:`, ...lines].join("\n");
+    }
     return data.resolveTitle(title) ?? `No note has the title "${title}".`;
   },
 };
