@@ -38,7 +38,13 @@ export function applyFilters<Row extends FilterRow>(
 /** The test of a rule, or null for one whose operator or value makes no sense. */
 function compileRule(rule: FieldComparison, fields: RowFields, context: SearchDateContext): Test | null {
   const { property, operator, value, value2 } = rule;
-  const kind = fieldKind(property, fields);
+  // A property that nobody defined is compared as what it is compared with.
+  const isNumber =
+    customKey(property) !== null &&
+    !fieldDefinition(property, fields) &&
+    NUMBER_OPERATORS.has(operator) &&
+    numberOf(value) !== null;
+  const kind = isNumber ? "number" : fieldKind(property, fields);
   const read = (row: FilterRow) => rowValue(row, kind === "occurs" ? "start" : property, fields);
   if (NO_VALUE_OPERATORS.has(operator)) {
     // Without its column the search can't tell.

@@ -34,8 +34,19 @@ const rows = [
     due: "2024-05-09",
     custom: { Size: "M" },
   },
-  { id: "b", title: "beta", priority: "critical", due: "2024-05-11", custom: { Size: "XL", Estimate: 5, Done: true } },
-  { id: "c", title: "Gamma", start: "2024-05-10", custom: { Size: "S", Estimate: "3", Deadline: "2024-05-20" } },
+  {
+    id: "b",
+    title: "beta",
+    priority: "critical",
+    due: "2024-05-11",
+    custom: { Size: "XL", Estimate: 5, Done: true, rating: "5", pages: 90 },
+  },
+  {
+    id: "c",
+    title: "Gamma",
+    start: "2024-05-10",
+    custom: { Size: "S", Estimate: "3", Deadline: "2024-05-20", rating: 10, pages: "412" },
+  },
 ];
 const ids = (found: readonly { readonly id: string }[]) => found.map(({ id }) => id).join("");
 
@@ -55,6 +66,10 @@ it.each([
   [rule("custom:Size", "is", ["S", "M"]), "ac"],
   [rule("custom:Done", "is", ["true"]), "b"],
   [rule("custom:Deadline", "after", "today"), "c"],
+  // Properties that nobody has defined, one of them known from recipes.
+  [rule("custom:rating", "at least", "6"), "c"],
+  [rule("custom:pages", "at most", "100"), "b"],
+  [rule("custom:pages", "contains", "41"), "c"],
   [rule("occurs", "this week"), "c"],
   [rule("derived:x", "contains", "1"), ""],
 ])("applies %j", (comparison, found) => {

@@ -1,4 +1,5 @@
 import type { PropertyDefinition, PropertyDefinitions } from "../../note/properties/definition";
+import { listedDefinition } from "../../note/properties/listed-properties";
 import { ownValue } from "../../note/properties/plain-data";
 import type { CustomProperties } from "../../vault/index/records";
 import { type DerivedAccess, derivedColumnId } from "../relations/columns";
@@ -44,7 +45,7 @@ export function fieldDefinition(property: string, { defs, derived }: RowFields):
   const columnId = derivedColumnId(property);
   if (columnId !== null) return derived?.def(columnId) ?? undefined;
   const key = customKey(property);
-  return key === null ? undefined : ownValue(defs, key);
+  return key === null ? undefined : listedDefinition(defs, key);
 }
 
 const DATE_FIELDS: ReadonlySet<string> = new Set(["due", "start", "end", "date", "created", "updated", "fileModified"]);

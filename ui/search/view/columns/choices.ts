@@ -1,7 +1,7 @@
+import { isListedProperty } from "../../../note/properties/listed-properties";
 import { ownValue } from "../../../note/properties/plain-data";
 import { isInternalPropertyKey } from "../../../note/properties/property-keys";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
-import { isBuiltinProperty } from "../../../note/types/builtins";
 import type { SearchViewDefinition } from "../../records/search-config";
 import type { FieldChoice, SearchColumnDef, ViewRow } from "../contract/columns";
 import { builtinColumn } from "./builtin-columns";
@@ -59,7 +59,7 @@ export function groupKeyCandidates(
 
 function propertiesOf(rows: readonly ViewRow[]): string[] {
   return [...propertyNamesOf(rows)]
-    .filter((name) => !builtinColumn(name) && !isBuiltinProperty(name) && !isInternalPropertyKey(name))
+    .filter((name) => !builtinColumn(name) && isListedProperty(name) && !isInternalPropertyKey(name))
     .map((name) => `custom:${name}`);
 }
 

@@ -6,6 +6,7 @@ import { installPropertyServices } from "../../../note/properties/services";
 import { DEFAULT_CONFIG, type SearchViewDefinition } from "../../records/search-config";
 import type { ViewRow } from "../contract/columns";
 import { durationText, formatRepeatColumn } from "./builtin-columns";
+import { groupKeyCandidates, sortKeyCandidates } from "./choices";
 import { derivedDependenciesOf, footerTotalsOf, formatFooterValue, presentView, totalOf } from "./presentation";
 import { resolveSearchColumn } from "./resolve-column";
 import { cellSignature } from "./values";
@@ -40,6 +41,15 @@ const resolve = (key: string, derivedColumns?: object) =>
 const row = (fields: object) =>
   ({ id: "r", title: "R", type: "task", tags: [], custom: {}, start: "", end: "", ...fields }) as unknown as ViewRow;
 const view = (changes: object): SearchViewDefinition => ({ ...DEFAULT_CONFIG.views[0]!, sort: [], ...changes });
+
+it("sorts and groups by what notes hold, defined or not", () => {
+  const rows = [row({ custom: { rating: 4, author: "Ann", repeat: { enabled: true }, id: "r" } })];
+  const offered = [sortKeyCandidates(view({}), rows, resolve), groupKeyCandidates(view({}), rows, resolve)];
+  for (const choices of offered) {
+    const labels = choices.filter(({ key }) => key?.startsWith("custom:")).map(({ label }) => label);
+    expect(labels).toEqual(["author", "Rating"]);
+  }
+});
 
 it.each([
   ["custom:Client", { custom: { Client: "ann" } }, "Ann"],

@@ -5,6 +5,7 @@ import type {
 } from "../../../note/properties/definition";
 import { isDerivedProperty } from "../../../note/properties/derived";
 import { columnWidthSettings, listOptionsOf } from "../../../note/properties/list-options";
+import { listedDefinition } from "../../../note/properties/listed-properties";
 import { ownValue } from "../../../note/properties/plain-data";
 import { builtinPropertyDefinition, currentPropertyDefinitions } from "../../../note/properties/services";
 import { noteTypeDescendants } from "../../../note/types/family";
@@ -74,7 +75,7 @@ export function resolveSearchColumn(key: string, context: ResolveContext): Searc
     };
   }
   const name = propertyNameOf(key);
-  const definition = ownValue(defs, name);
+  const definition = listedDefinition(defs, name);
   if (definition && isDerivedProperty(definition)) {
     const column = resolveDerivedColumn(key, namedDerivedId(name), derivedSpecOfProperty(definition), defs);
     const label = definition.label || name;

@@ -2,8 +2,8 @@ import { asPlainObject } from "../../../../shared/json/values";
 import { booleanImageConfigOf } from "../../../editor/properties/boolean-images";
 import type { PropertyDefinition, PropertyDefinitions } from "../../../note/properties/definition";
 import { isDerivedProperty } from "../../../note/properties/derived";
+import { isListedProperty } from "../../../note/properties/listed-properties";
 import { ownValue } from "../../../note/properties/plain-data";
-import { isCustomPropertyKey } from "../../../note/properties/property-keys";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
 import { isEmptyValue } from "../../formulas/values";
 import type { SearchViewDefinition } from "../../records/search-config";
@@ -71,8 +71,8 @@ export function listAvailableFields(view: SearchView, definition = view.active):
   for (const id of Object.keys(derivedColumns)) add(`derived:${id}`, labelOf(`derived:${id}`), false);
   for (const name of [...values.names, ...Object.keys(defs)]) {
     const property = ownValue(defs, name);
-    if (!BUILTIN.has(name) && isCustomPropertyKey(name) && !property?.hidden) {
-      add(keyOf(name), property?.label || name, false);
+    if (!BUILTIN.has(name) && isListedProperty(name) && !property?.hidden) {
+      add(keyOf(name), property?.label || labelOf(name), false);
     }
   }
 

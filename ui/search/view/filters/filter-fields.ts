@@ -1,8 +1,19 @@
+import { isListedProperty, listedDefinition } from "../../../note/properties/listed-properties";
+import { ownValue } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
-import { BUILTIN_FILTER_FIELDS, buildCustomFilterFields, type FilterField, filterFieldFor } from "../../filters/fields";
+import { numberOf } from "../../dates/match";
+import {
+  BUILTIN_FILTER_FIELDS,
+  buildCustomFilterFields,
+  type FilterField,
+  filterFieldFor,
+  NUMBER_OPERATORS,
+} from "../../filters/fields";
 import { customKey, rowValue } from "../../filters/rows";
 import { isEmptyValue } from "../../formulas/values";
-import { derivedFilterDefinition } from "../../relations/columns";
+import type { FieldComparison } from "../../records/search-config";
+import { compareInLocale, derivedFilterDefinition } from "../../relations/columns";
+import { builtinColumn } from "../columns/builtin-columns";
 import { propertyNamesOf } from "../columns/values";
 import type { ViewRow } from "../contract/columns";
 import type { SearchView } from "../contract/view";
@@ -13,10 +24,40 @@ export interface FilterFieldGroups {
   readonly others: readonly FilterField[];
 }
 
-/** What the shown view can be filtered by: built-in fields, the properties of the vault, and the view's own columns. */
-export function filterFields(view: SearchView): readonly FilterField[] {
-  const { filter: custom } = buildCustomFilterFields(currentPropertyDefinitions());
-  return [...BUILTIN_FILTER_FIELDS, ...custom, ...derivedFilterFields(view)];
+/**
+ * What the shown view can be filtered by: built-in fields, the properties of the vault, the view's own columns, and
+ * those properties that nobody defined, when they are named here or by a filter.
+ */
+export function filterFields(view: SearchView, names: Iterable<string> = []): readonly FilterField[] {
+  const definitions = currentPropertyDefinitions();
+  const { filter: custom } = buildCustomFilterFields(definitions);
+  const undefinedNames = new Set(names);
+  for (const rule of storedRules(view)) {
+    const name = customKey(rule.property);
+    if (name !== null) undefinedNames.add(name);
+  }
+  const found = [...undefinedNames]
+    .filter((name) => !ownValue(definitions, name) && !builtinColumn(name) && isListedProperty(name))
+    .map((name) => undefinedField(view, name))
+    .sort((a, b) => compareInLocale(a.label, b.label));
+  return [...BUILTIN_FILTER_FIELDS, ...custom, ...found, ...derivedFilterFields(view)];
+}
+
+function storedRules({ active, config }: SearchView): readonly FieldComparison[] {
+  return [active.filter, ...config.filterPresets.map(({ filters }) => filters)].flat();
+}
+
+/** Compared as numbers when its values are. */
+function undefinedField(view: SearchView, name: string): FilterField {
+  const key = `custom:${name}`;
+  const known = listedDefinition({}, name);
+  if (known) return filterFieldFor(key, known.label || name, known);
+  const values = view.rows.map(({ custom }) => ownValue(custom, name)).filter((value) => !isEmptyValue(value));
+  const isNumeric =
+    values.length > 0
+      ? values.every((value) => numberOf(value) !== null)
+      : storedRules(view).some(({ property, operator }) => property === key && NUMBER_OPERATORS.has(operator));
+  return filterFieldFor(key, name, isNumeric ? { type: "number" } : undefined);
 }
 
 /** The same, with those first that say something here. It looks through the rows: only for what is about to be shown. */
@@ -24,7 +65,7 @@ export function filterFieldGroups(view: SearchView): FilterFieldGroups {
   const names = propertyNamesOf(view.rows);
   const here = new Set<FilterField>();
   const others: FilterField[] = [];
-  for (const field of filterFields(view)) {
+  for (const field of filterFields(view, names)) {
     const name = customKey(field.key);
     if ((name === null || names.has(name)) && fieldHasValues(field, view.rows)) here.add(field);
     else others.push(field);

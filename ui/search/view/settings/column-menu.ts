@@ -24,7 +24,7 @@ export function openTableColumnMenu(view: SearchView, event: Event, column: Tabl
   const { key } = column;
   const sortKey = findChoice(parts.columns.sortChoices(), column);
   const groupKey = findChoice(parts.columns.groupChoices(), column);
-  const field = filterFields(view).find((one) => isSameField(one.key, column));
+  const field = filterFields(view, column.dataKey ? [column.dataKey] : []).find((one) => isSameField(one.key, column));
   const title = column.labelOverride ?? column.label;
 
   openDropdown(view, { anchor, label: `Column ${title}`, class: "quimbel-search-col-menu" }, (menu) => {
