@@ -66,7 +66,7 @@ const PIXEL = Buffer.from(
 );
 
 /** A small generator with an even spread; good enough for sample texts. */
-function createRandom(seed: number): () => number {
+export function createRandom(seed: number): () => number {
   let state = seed >>> 0;
   return () => {
     state = (state + 0x6d2b79f5) >>> 0;

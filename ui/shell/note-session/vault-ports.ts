@@ -195,7 +195,9 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
 
     persistenceDebounceMs: PERSISTENCE_DEBOUNCE_MS,
     persistenceMaxWaitMs: PERSISTENCE_MAX_WAIT_MS,
-    now: () => Date.now(),
+    // The system's clock may be set while somebody types.
+    // The system's clock may be set while somebody types.
+    now: () => performance.now(),
     setTimer: (callback, delayMs) => setTimeout(callback, delayMs),
     clearTimer: (timer) => clearTimeout(timer as ReturnType<typeof setTimeout>),
   };

@@ -1,0 +1,63 @@
+import { once } from "node:events";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { endLeftoverBrowser } from "../../host/platform/leftover-browser";
+import { DrivenApplication, repository } from "../driven-application";
+
+export type Refusal = "ENOSPC" | "EROFS";
+
+/** An application whose host dies before a chosen step on the disk, and whose disk can be full or read-only. */
+export class KillableApplication extends DrivenApplication {
+  /** When the host was gone; settles for each start. */
+  private death: Promise<number> = Promise.resolve(0);
+
+  static async prepare(files: Readonly<Record<string, string>>): Promise<KillableApplication> {
+    const folder = await mkdtemp(path.join(os.tmpdir(), "quimbel-kills-"));
+    const application = new KillableApplication(folder, {}, path.join(repository, "test/kills/disk.mjs"));
+    await mkdir(application.userData);
+    for (const [name, text] of Object.entries(files)) {
+      const file = path.join(application.vault, name);
+      await mkdir(path.dirname(file), { recursive: true });
+      await writeFile(file, text);
+    }
+    const selection = { version: 1, root: application.vault };
+    await writeFile(path.join(application.userData, "vault-selection.json"), JSON.stringify(selection));
+    return application;
+  }
+
+  get isAlive(): boolean {
+    return this.host !== null && this.host.exitCode === null && this.host.signalCode === null;
+  }
+
+  override async open(): Promise<void> {
+    const opened = super.open();
+    this.death = once(this.host!, "exit").then(() => Date.now());
+    await opened;
+  }
+
+  /** The host will end before it has taken so many steps more. */
+  killBeforeStep(step: number): void {
+    this.host?.send({ kill: step }, () => {});
+  }
+
+  /** Has the disk refuse what is written from now on, or no longer. */
+  refuse(reason: Refusal | null): void {
+    this.host?.send({ refuse: reason }, () => {});
+  }
+
+  /** Ends the host now, or waits for the step before which it ends. Gives the time at which it was gone. */
+  async die(patienceMs = 0): Promise<number> {
+    const timer = setTimeout(() => this.host?.kill("SIGKILL"), patienceMs);
+    const at = await this.death;
+    clearTimeout(timer);
+    await this.kill();
+    return at;
+  }
+
+  async remove(): Promise<void> {
+    await this.kill();
+    await endLeftoverBrowser(path.join(this.userData, "browser"));
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+  }
+}
