@@ -38,6 +38,8 @@ class Editing implements EditingPart {
   /** The last write of each cell: what earlier ones come to doesn't matter any more. */
   private readonly lastWrites = new Map<string, number>();
   private writes = 0;
+  /** The notes that files without an id became. Their rows are others after that, while more values may follow. */
+  private readonly adopted = new Map<string, string>();
   private stopAttachments: (() => void)[] = [];
 
   constructor(private readonly view: SearchView) {}
@@ -255,7 +257,8 @@ class Editing implements EditingPart {
     this.lastWrites.set(cell, number);
     const name = propertyNameOf(key);
     try {
-      const noteId = row?.bareRef ? await view.data.adoptAndOpen(row.bareRef) : id;
+      const noteId = row?.bareRef ? await view.data.adoptAndOpen(row.bareRef) : row ? id : (this.adopted.get(id) ?? id);
+      if (row?.bareRef) this.adopted.set(id, noteId);
       await writeCellValue(view.data, { noteId, name, value, origin: options.origin, before: options.before });
       if (this.lastWrites.get(cell) !== number) return;
       this.lastWrites.delete(cell);
