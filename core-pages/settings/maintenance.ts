@@ -6,6 +6,7 @@ import {
   createNumberInput,
   createSettingsRow,
   createSettingsStatus,
+  createUnit,
   numberWriter,
 } from "../../ui/shell/settings/controls";
 import { vaultSettings } from "../../ui/shell/vault-settings";
@@ -37,7 +38,7 @@ export function createRetentionRows(): readonly HTMLElement[] {
     label: "Keep versions for",
     onChange: numberWriter(write, days),
   });
-  const control = buildElement("div", { class: "settings-with-unit" }, input, unit("days"));
+  const control = buildElement("div", { class: "settings-with-unit" }, input, createUnit("days"));
   const description = "Older versions of a note go, but its last three always stay.";
   return [
     createSettingsRow("Keep versions for", description, control, {
@@ -158,8 +159,4 @@ function download(filename: string, content: object): void {
   const url = URL.createObjectURL(new Blob([JSON.stringify(content, null, 2)], { type: "application/json" }));
   buildElement("a", { href: url, download: filename }).click();
   setTimeout(() => URL.revokeObjectURL(url), 10_000);
-}
-
-export function unit(text: string): HTMLElement {
-  return buildElement("span", { class: "settings-unit", text });
 }

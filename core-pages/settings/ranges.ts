@@ -1,6 +1,6 @@
 import { clamp } from "../../shared/clamp";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { createNumberInput, numberWriter, type Writer } from "../../ui/shell/settings/controls";
+import { createNumberInput, createUnit, numberWriter, type Writer } from "../../ui/shell/settings/controls";
 import {
   BANNER_HEIGHT_DEFAULT,
   BANNER_HEIGHT_MAX,
@@ -14,7 +14,6 @@ import {
   READABLE_LINE_WIDTH_MAX,
   READABLE_LINE_WIDTH_MIN,
 } from "../../ui/vault/settings/settings";
-import { unit } from "./maintenance";
 
 /** The size of text that a theme brings; the interface is scaled against it. */
 const USUAL_FONT_SIZE = 0.95;
@@ -106,7 +105,7 @@ export function createLineWidthInput(value: string, write: Writer): HTMLElement 
       () => stored,
     ),
   });
-  return buildElement("div", { class: "settings-with-unit" }, input, unit("rem"));
+  return buildElement("div", { class: "settings-with-unit" }, input, createUnit("rem"));
 }
 
 export function createBannerHeightInput(value: string, write: Writer): HTMLElement {
@@ -123,5 +122,5 @@ export function createBannerHeightInput(value: string, write: Writer): HTMLEleme
       () => stored,
     ),
   });
-  return buildElement("div", { class: "settings-with-unit" }, input, unit("px"));
+  return buildElement("div", { class: "settings-with-unit" }, input, createUnit("px"));
 }

@@ -4,7 +4,10 @@ import { appearanceTab } from "./appearance-tab";
 import { generalTab } from "./general-tab";
 import { keyboardTab } from "./keyboard-tab";
 import { mealsTab } from "./meals-tab";
+import { propertiesTab } from "./property-manager";
 import type { SettingsTabContent } from "./tab";
+import { tagsTab } from "./tag-manager";
+import { typesTab } from "./types/type-manager";
 
 /** What fills each tab. A subsystem brings its own as an entry that imports it when it is opened. */
 export const TAB_CONTENTS: Readonly<Record<SettingsTabId, SettingsTabContent>> = {
@@ -12,5 +15,8 @@ export const TAB_CONTENTS: Readonly<Record<SettingsTabId, SettingsTabContent>> =
   appearance: appearanceTab,
   keyboard: keyboardTab,
   ai: aiTab,
+  types: typesTab,
+  tags: tagsTab,
+  properties: propertiesTab,
   meals: mealsTab,
 };

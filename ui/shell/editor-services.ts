@@ -10,6 +10,7 @@ import type { ExtractionDestination } from "../note-actions/extract-selection";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates, type NoteTemplates } from "../note-actions/templates";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
+import { bareFileId, notePath } from "../vault/index/path-rules";
 import { holdActiveNoteOpen } from "./active-note-target";
 import { openWhenLoaded } from "./kit/keep-typing";
 import { createFileReferencesButton } from "./references-panel/show-references";
@@ -20,12 +21,20 @@ type Documents = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_write
 
 const INLINE_TAGS_KEY = "quimbel-inline-tags:";
 
+let openTags: TagRegistryCache | null = null;
+
+/** The tags of the open vault with all that can be done to them; editors get a part of it. */
+export function getVaultTags(): TagRegistryCache | null {
+  return openTags;
+}
+
 /** Gives editors the tags and templates of a vault. The answer takes them back. */
 export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: string): () => void {
   const tags = new TagRegistryCache({
     data: tagDataOf(vault as Documents, INLINE_TAGS_KEY + vaultKey),
     events: document,
   });
+  openTags = tags;
   const templates = createTemplates(vault);
   const endings = [
     installEditorServices({
@@ -43,7 +52,10 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
           showTemplatePickerDialog(items, options),
         ),
     }),
-    () => void tags.dispose(),
+    () => {
+      if (openTags === tags) openTags = null;
+      void tags.dispose();
+    },
     installPreviewServices({
       propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue },
       createReferencesButton: (path, beforeOpening) =>
@@ -90,7 +102,11 @@ function tagDataOf(data: Documents, countsKey: string): TagData {
     async putInlineTags(counts) {
       localStorage.setItem(countsKey, JSON.stringify(counts));
     },
-    listAllMeta: () => data.listAllMeta(),
+    // Files of other programs have tags like all others.
+    listAllMeta: () => [
+      ...data.listAllMeta(),
+      ...data.listBare().map((file) => ({ id: bareFileId(notePath(file)), tags: file.tags, private: file.private })),
+    ],
     get: (noteId) => data.get(noteId),
     subscribeChanges: (listener) => data.onVaultChange(({ changes }) => listener(changes)),
     getNoteInlineTags: (noteId) => index?.getNoteInlineTags(noteId),

@@ -118,14 +118,17 @@ export class TagRegistryCache {
       return found;
     };
     const notes = this.ports.data.listAllMeta();
+    const slices = new Slices();
     for (const meta of notes) {
       for (const tag of listedTags(meta.tags)) {
         const found = usageOf(tag);
         found.count += 1;
         found.noteIds.push(meta.id);
       }
+      if (slices.due()) await slices.rest();
     }
     for (const meta of notes) {
+      if (slices.due()) await slices.rest();
       if (meta.private) continue;
       const tags = this.inline.indexedTags(meta.id) ?? (await this.inline.readNoteTags(meta.id)) ?? [];
       for (const tag of tags) {

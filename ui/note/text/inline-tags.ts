@@ -26,9 +26,39 @@ function tagPattern(sign: string): RegExp {
 /** The tags and mentions in a body, mentions with their `@`, outside code and math. */
 export function collectInlineTagsAndMentions(body: string): Set<string> {
   const found = new Set<string>();
+  for (const line of linesWithTags(body)) for (const { tag } of tagsOfLine(line.text)) found.add(tag);
+  return found;
+}
+
+/** A body in which one tag or mention has another name. What only begins with the name, and what is code, stays. */
+export function renameInlineTag(body: string, from: string, to: string): string {
+  let renamed = "";
+  let copied = 0;
+  for (const line of linesWithTags(body)) {
+    for (const { tag, at, length } of tagsOfLine(line.text)) {
+      if (tag !== from) continue;
+      renamed += body.slice(copied, line.from + at) + (to.startsWith("@") ? to : `#${to}`);
+      copied = line.from + at + length;
+    }
+  }
+  return copied === 0 ? body : renamed + body.slice(copied);
+}
+
+/** Whether a text can be written as `#tag`, or with its sign as `@name`. */
+export function isInlineTagName(name: string): boolean {
+  const token = name.startsWith("@") ? name : `#${name}`;
+  const [found] = tagsOfLine(token);
+  return found?.tag === name && found.length === token.length;
+}
+
+/** The lines that can hold tags: no code, no formula, no markup. */
+function* linesWithTags(body: string): Generator<{ readonly text: string; readonly from: number }> {
   const fences = new FencedCodeTracker();
   let inMath = false;
+  let next = 0;
   for (const rawLine of body.split("\n")) {
+    const from = next;
+    next += rawLine.length + 1;
     const line = withoutReturn(rawLine);
     if (inMath) {
       const { kind } = classifyDisplayMathLine(line, indentOf(line));
@@ -42,18 +72,30 @@ export function collectInlineTagsAndMentions(body: string): Set<string> {
       inMath = math.close === null;
       continue;
     }
-    if (line.includes("#") || line.includes("@")) collectFromLine(line, found);
+    if (line.includes("#") || line.includes("@")) yield { text: line, from };
   }
-  return found;
 }
 
-function collectFromLine(line: string, found: Set<string>): void {
+interface FoundTag {
+  /** A mention has its sign. */
+  readonly tag: string;
+  readonly at: number;
+  readonly length: number;
+}
+
+/** The tags in their order, then the mentions in theirs. */
+function tagsOfLine(line: string): FoundTag[] {
   const regions = /[`$\\]/.test(line) ? scanInlineRegions(line) : null;
   const hidden: TextSpan[] = regions ? [...regions.math, ...regions.code].sort((a, b) => a.from - b.from) : [];
-  const isVisible = (match: RegExpExecArray) => !touchesSpan(hidden, match.index, match.index + match[0].length);
-  for (const match of line.matchAll(inlineTagPattern)) if (isVisible(match)) found.add(match[1]!);
-  if (!line.includes("@")) return;
-  for (const match of line.matchAll(inlineMentionPattern)) if (isVisible(match)) found.add(`@${match[1]}`);
+  const isVisible = ({ at, length }: FoundTag) => !touchesSpan(hidden, at, at + length);
+  const found = (pattern: RegExp, sign: string) =>
+    Array.from(line.matchAll(pattern), (match) => ({
+      tag: sign + match[1],
+      at: match.index,
+      length: match[0].length,
+    })).filter(isVisible);
+  const tags = found(inlineTagPattern, "");
+  return line.includes("@") ? [...tags, ...found(inlineMentionPattern, "@")] : tags;
 }
 
 /** Lines of markup alone: comments, in which structure is kept, and the addresses of reference links. */

@@ -107,6 +107,11 @@ export function createSettingsTextInput(
   return input;
 }
 
+/** What a number counts, behind its field. */
+export function createUnit(text: string): HTMLElement {
+  return buildElement("span", { class: "settings-unit", text });
+}
+
 export interface NumberWriter {
   (value: string): void;
   /** The value as it is stored now, which the field then shows. */

@@ -36,6 +36,24 @@ export const SETTINGS_TABS = [
     keywords: "api key model assistant explain translation deepl azure anthropic openai gemini language",
   },
   {
+    id: "types",
+    label: "Types",
+    group: "This vault",
+    keywords: "note types kinds templates folder icon default properties create book person",
+  },
+  {
+    id: "tags",
+    label: "Tags",
+    group: "This vault",
+    keywords: "hashtag rename merge delete colour of tags mentions",
+  },
+  {
+    id: "properties",
+    label: "Properties",
+    group: "This vault",
+    keywords: "frontmatter fields metadata rename yaml definitions columns",
+  },
+  {
     id: "meals",
     label: "Meals",
     group: "Features",

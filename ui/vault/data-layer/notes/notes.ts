@@ -1,3 +1,5 @@
+import { createIndexChangeBatch } from "../../index/change-batch";
+import { pathOfBareFileId } from "../../index/path-rules";
 import {
   keepNoteVersion,
   snapshotNote,
@@ -15,6 +17,7 @@ import {
   renameNoteFile,
 } from "../moves/note-renames";
 import type { NoteOperations } from "../operations/notes";
+import { reviseBareFile } from "./bare-files";
 import {
   adoptBareFile,
   createNote,
@@ -24,7 +27,8 @@ import {
   writeNewNote,
 } from "./note-creation";
 import { withFreeFilename } from "./note-names";
-import { doUpdate, getNote, updateNote } from "./note-store";
+import { doUpdate, getNote, requireNote, updateNote } from "./note-store";
+import { inBodyTurn, reviseNote } from "./open-bodies";
 import { keepPresentVersion } from "./present-version";
 
 export function noteOperations(data: DataLayerInternals): NoteOperations {
@@ -32,6 +36,22 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     get: (...args) => getNote(data, ...args),
     getOpenBody: (noteId) => data._openBody(noteId),
     update: (...args) => updateNote(data, ...args),
+    async reviseNote(id, source, revise) {
+      const barePath = pathOfBareFileId(id);
+      // It may have got an id meanwhile.
+      const adopted = barePath === null ? undefined : data.index.getNoteMetaByPath(barePath);
+      if (barePath !== null && !adopted) {
+        const batch = createIndexChangeBatch(source);
+        await reviseBareFile(data, barePath, { source, batch }, revise);
+        await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+        return;
+      }
+      const noteId = adopted?.id ?? id;
+      await inBodyTurn(data, noteId, () => {
+        data._assertNoteMutation(requireNote(data, noteId), "update");
+        return reviseNote(data, noteId, { origin: source, source }, revise);
+      });
+    },
     _doUpdate: (...args) => doUpdate(data, ...args),
     delete_: (...args) => deleteNote(data, ...args),
     _trashNote: (...args) => trashNote(data, ...args),

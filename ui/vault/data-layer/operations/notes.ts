@@ -142,6 +142,16 @@ export interface NoteOperations {
     options?: UpdateOptions,
   ): Promise<void>;
   /**
+   * Changes a note from what it holds, with what is being typed in it: all that `revise` gives or nothing. Null leaves
+   * the note as it is. `revise` runs again when another program comes in between. A file without an id is named by
+   * "bare:" and its path, and gets none.
+   */
+  reviseNote(
+    noteId: string,
+    source: string,
+    revise: (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null,
+  ): Promise<void>;
+  /**
    * `update` for code that has the note's turn already. With a batch, the caller commits it. What has to change
    * in other notes is done after the turn.
    */

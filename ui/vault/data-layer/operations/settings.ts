@@ -14,6 +14,8 @@ export interface SettingsOperations {
   /** The order of a note's property rows; null for the usual one. */
   getPropertyOrder(noteId: string): Promise<readonly string[] | null>;
   putPropertyOrder(noteId: string, order: readonly string[]): Promise<void>;
+  /** Lets a renamed property keep its place in the orders of all notes, by one write. */
+  renameInPropertyOrders(from: string, to: string): Promise<void>;
 
   getFavourites(): Promise<FavouritesDocument>;
   updateFavourites(edit: FavouritesEdit): Promise<FavouritesDocument>;

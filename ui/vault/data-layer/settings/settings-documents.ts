@@ -41,6 +41,7 @@ export function settingsOperations(data: DataLayerInternals): SettingsOperations
       return Array.isArray(order) ? order.filter((key) => typeof key === "string") : null;
     },
     putPropertyOrder: (noteId, order) => putPropertyOrder(data, noteId, order),
+    renameInPropertyOrders: (from, to) => renameInPropertyOrders(data, from, to),
 
     getFavourites: async () =>
       parseFavourites((await readOrNull(data.fs, FAVOURITES_PATH)) ?? emptyFavouritesDocument()),
@@ -93,6 +94,21 @@ async function putPropertyOrder(data: DataLayerInternals, noteId: string, order:
     if (!isPlainObject(orders)) throw new Error("The orders of properties can't be read.");
     const others = Object.entries(orders).filter(([id]) => id !== noteId);
     await data._writeJsonSynced(PROPERTY_ORDER_PATH, Object.fromEntries([...others, [noteId, order]]));
+  });
+}
+
+async function renameInPropertyOrders(data: DataLayerInternals, from: string, to: string): Promise<void> {
+  assertCanChangeSettings(data);
+  await data._lockedVaultConfigWrite(PROPERTY_ORDER_PATH, async () => {
+    const orders = await data._readJson<unknown>(PROPERTY_ORDER_PATH, {});
+    if (!isPlainObject(orders)) throw new Error("The orders of properties can't be read.");
+    const lists = (order: unknown): order is unknown[] => Array.isArray(order) && order.includes(from);
+    if (!Object.values(orders).some(lists)) return;
+    const renamed = Object.entries(orders).map(([id, order]) => {
+      if (!lists(order)) return [id, order];
+      return [id, order.filter((key) => key !== to).map((key) => (key === from ? to : key))];
+    });
+    await data._writeJsonSynced(PROPERTY_ORDER_PATH, Object.fromEntries(renamed));
   });
 }
 

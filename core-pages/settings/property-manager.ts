@@ -1,0 +1,353 @@
+import { messageOf } from "../../shared/error-message";
+import { editProperty } from "../../ui/editor/pane/property-flows";
+import type { UnregisteredProperty } from "../../ui/note/properties/infer";
+import { inferPropertyDefinition } from "../../ui/note/properties/infer";
+import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
+import { findTypeReferencesToProperty } from "../../ui/note/types/family";
+import { getNoteTypeRegistry } from "../../ui/note/types/shared-registry";
+import { propertyRenameProblem, renameProperty } from "../../ui/note-actions/vault-renames/rename-property";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton, createIconButton } from "../../ui/shell/kit/controls";
+import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
+import { openMenu } from "../../ui/shell/kit/menu";
+import { showToast } from "../../ui/shell/kit/toast";
+import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
+import { createSettingsSelect } from "../../ui/shell/settings/controls";
+import { openVaultData } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { type PropertyUsage, readPropertyUsage, type UsedProperty } from "./property-usage";
+import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
+import { describeRest, withProgress } from "./work-progress";
+import "./managers.css";
+
+export const propertiesTab: SettingsTabContent = {
+  failure: { title: "Properties unavailable", text: "The property definitions could not be read." },
+  async mount(panel, page) {
+    const manager = new PropertyManager(panel, page);
+    await manager.reload();
+    return manager;
+  },
+};
+
+const TYPES = ["text", "number", "date", "checkbox", "list", "reference", "image"].map((value) => ({
+  value,
+  label: value[0]!.toUpperCase() + value.slice(1),
+}));
+
+type Row = VirtualRow &
+  (
+    | { readonly shape: "heading"; readonly text: string; readonly note: string }
+    | { readonly shape: "unregistered"; readonly found: UnregisteredProperty; readonly isSelected: boolean }
+    | { readonly shape: "registered"; readonly property: UsedProperty }
+  );
+
+const NOTHING: PropertyUsage = { registered: [], unregistered: [] };
+
+/** The properties of the vault: those with a definition, and those that notes hold without one. */
+class PropertyManager implements MountedTab {
+  private readonly filter = buildElement("input", {
+    type: "text",
+    class: "kit-input settings-manager-filter",
+    placeholder: "Filter properties…",
+    "aria-label": "Filter properties",
+    onInput: () => this.render(),
+  });
+  private readonly selectAll = buildElement("input", {
+    type: "checkbox",
+    onChange: () => {
+      this.selected = new Set(this.selectAll.checked ? this.usage.unregistered.map(({ key }) => key) : []);
+      this.render();
+    },
+  });
+  private readonly register = createButton({ label: "Register selected", onClick: () => void this.registerSelected() });
+  private readonly unregisteredTools = buildElement(
+    "div",
+    { class: "settings-manager-tools settings-manager-register", hidden: true },
+    buildElement(
+      "label",
+      { class: "kit-check" },
+      this.selectAll,
+      buildElement("span", { text: "Select all without a definition" }),
+    ),
+    this.register,
+  );
+  private readonly status = buildElement("p", { class: "settings-manager-status", role: "status" });
+  private readonly list = buildElement("div", {
+    class: "settings-manager-list",
+    role: "list",
+    "aria-label": "Properties",
+  });
+  private readonly virtual: VirtualRows<Row>;
+  private readonly rowOf = new WeakMap<HTMLElement, Row>();
+  private usage = NOTHING;
+  private selected = new Set<string>();
+  private readonly chosenTypes = new Map<string, string>();
+  private isDestroyed = false;
+
+  constructor(
+    panel: HTMLElement,
+    private readonly page: SettingsPagePorts,
+  ) {
+    panel.replaceChildren(
+      buildElement(
+        "div",
+        { class: "settings-manager" },
+        buildElement("h2", { text: "Properties" }),
+        buildElement("p", {
+          class: "settings-hint",
+          text: "Property definitions control how values are edited, validated and displayed. Click a property to search for notes that use it.",
+        }),
+        buildElement(
+          "div",
+          { class: "settings-manager-tools" },
+          this.filter,
+          createIconButton({ label: "Refresh property data", icon: "refresh", onClick: () => void this.reload() }),
+        ),
+        this.unregisteredTools,
+        this.status,
+        this.list,
+      ),
+    );
+    this.virtual = new VirtualRows<Row>({
+      container: this.list,
+      createRow: (row) => this.createRow(row),
+      updateRow: (element, row) => this.updateRow(element, row),
+    });
+    this.status.textContent = "Loading properties…";
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    this.virtual.dispose();
+  }
+
+  async reload(): Promise<void> {
+    const usage = await readPropertyUsage(vault());
+    if (this.isDestroyed) return;
+    this.usage = usage;
+    const known = new Set(usage.unregistered.map(({ key }) => key));
+    this.selected = new Set([...this.selected].filter((key) => known.has(key)));
+    this.render();
+  }
+
+  private render(): void {
+    const filter = this.filter.value.trim().toLowerCase();
+    const { registered, unregistered } = this.usage;
+    const found = unregistered
+      .filter(({ key }) => key.toLowerCase().includes(filter))
+      .map((property): Row => {
+        const isSelected = this.selected.has(property.key);
+        return { key: `new:${property.key}`, shape: "unregistered", found: property, isSelected };
+      });
+    const known = registered
+      .filter(({ key, label }) => key.toLowerCase().includes(filter) || label.toLowerCase().includes(filter))
+      .sort((a, b) => Number(a.isBuiltin) - Number(b.isBuiltin) || a.key.localeCompare(b.key))
+      .map((property): Row => ({ key: property.key, shape: "registered", property }));
+    const heading = (text: string, note: string): Row => ({ key: `heading:${text}`, shape: "heading", text, note });
+    this.virtual.setRows([
+      ...(found.length > 0
+        ? [heading("Unregistered properties", "Found in notes, without a definition"), ...found]
+        : []),
+      ...(known.length > 0 ? [heading("Registered properties", ""), ...known] : []),
+    ]);
+    const isEmpty = found.length + known.length === 0;
+    this.list.hidden = isEmpty;
+    this.status.textContent = !isEmpty ? "" : filter ? "No properties match the filter." : "No properties found.";
+    const count = this.selected.size;
+    this.unregisteredTools.hidden = unregistered.length === 0;
+    this.selectAll.checked = count > 0 && count === unregistered.length;
+    this.selectAll.indeterminate = count > 0 && count < unregistered.length;
+    this.register.disabled = count === 0;
+    this.register.querySelector("span")!.textContent =
+      count === 0 ? "Register selected" : `Register selected (${count})`;
+  }
+
+  private createRow(row: Row): HTMLElement {
+    const element = buildElement("div", { class: "settings-manager-row", role: "listitem" });
+    if (row.shape === "heading") element.classList.add("settings-manager-row--heading");
+    this.updateRow(element, row);
+    return element;
+  }
+
+  /** Few rows are in view, and each is drawn anew. */
+  private updateRow(element: HTMLElement, row: Row): void {
+    const before = this.rowOf.get(element);
+    this.rowOf.set(element, row);
+    if (row.shape === "heading") {
+      element.replaceChildren(buildElement("strong", { text: row.text }), buildElement("span", { text: row.note }));
+    } else if (row.shape === "registered") element.replaceChildren(...this.registeredCells(row.property));
+    else if (before?.shape === "unregistered" && before.found === row.found) {
+      element.querySelector("input")!.checked = row.isSelected;
+    } else element.replaceChildren(...this.unregisteredCells(row.found, row.isSelected));
+  }
+
+  private unregisteredCells({ key, count, suggestedType }: UnregisteredProperty, isSelected: boolean): HTMLElement[] {
+    const check = buildElement("input", {
+      type: "checkbox",
+      "aria-label": `Select ${key}`,
+      onChange: () => {
+        if (check.checked) this.selected.add(key);
+        else this.selected.delete(key);
+        this.render();
+      },
+    });
+    check.checked = isSelected;
+    const type = createSettingsSelect(TYPES, this.chosenTypes.get(key) ?? suggestedType, (value) =>
+      this.chosenTypes.set(key, value),
+    );
+    type.setAttribute("aria-label", `Property type for ${key}`);
+    return [
+      check,
+      this.createName(key, key),
+      type,
+      createCount(count),
+      buildElement("span", { class: "settings-manager-action" }),
+    ];
+  }
+
+  private registeredCells(property: UsedProperty): HTMLElement[] {
+    const { key, label, type, isBuiltin, canConfigure, count } = property;
+    const name = label === key ? key : `${label} (${key})`;
+    const more = createIconButton({
+      label: `Actions for ${label}`,
+      icon: "more",
+      onClick: () => this.openActions(property, more),
+      attributes: { "aria-haspopup": "menu" },
+    });
+    const configure = createButton({
+      label: "Configure",
+      small: true,
+      kind: "quiet",
+      onClick: () => void this.edit(key),
+      attributes: { "aria-label": `Configure ${label}` },
+    });
+    return [
+      this.createName(key, name),
+      buildElement("span", {
+        class: "settings-manager-type",
+        text: isBuiltin ? "Built-in" : type,
+        title: isBuiltin ? "Type and value rules are protected" : undefined,
+      }),
+      createCount(count),
+      buildElement("span", { class: "settings-manager-action" }, isBuiltin ? canConfigure && configure : more),
+    ];
+  }
+
+  private createName(key: string, text: string): HTMLElement {
+    const search = () => this.page.ctx.navigate("search", { searchQuery: `has:${key}` });
+    return buildElement("button", { type: "button", class: "settings-manager-name", text, onClick: search });
+  }
+
+  private openActions(property: UsedProperty, anchor: HTMLElement): void {
+    openMenu({
+      anchor,
+      align: "end",
+      label: property.label,
+      entries: [
+        { label: "Edit", icon: "edit", onSelect: () => void this.edit(property.key) },
+        { label: "Rename", icon: "tag", onSelect: () => void this.rename(property) },
+        "separator",
+        { label: "Delete", icon: "delete", danger: true, onSelect: () => void this.delete(property) },
+      ],
+    });
+  }
+
+  private async edit(key: string): Promise<void> {
+    await this.work(async () => {
+      const { openPropertyConfigPanel } = await import("../../ui/editor/properties/config/property-config-panel");
+      await editProperty(key, openPropertyConfigPanel);
+    });
+  }
+
+  private async rename({ key, count }: UsedProperty): Promise<void> {
+    const data = vault();
+    const store = getPropertyDefinitionStore();
+    const references = countReferences(key);
+    const rest =
+      references === 0
+        ? ""
+        : references === 1
+          ? " 1 type definition still references this key and will need explicit repair."
+          : ` ${references} type definitions still reference this key and will need explicit repair.`;
+    const typed = await showPromptDialog({
+      heading: `Rename property "${key}"`,
+      message: `This will update ${count.toLocaleString()} ${count === 1 ? "note" : "notes"}.${rest}`,
+      defaultValue: key,
+      confirmText: "Rename",
+      validate: (text) => propertyRenameProblem(data, store, { from: key, to: text.trim() }),
+    });
+    const to = typed?.trim() ?? "";
+    if (to === "" || to === key) return;
+    await this.work(async () => {
+      const result = await withProgress(`Renaming “${key}” to “${to}”`, (options) =>
+        renameProperty(data, store, { from: key, to }, options),
+      );
+      const { conflicts } = result;
+      const both = conflicts > 0 ? `${conflicts} ${conflicts === 1 ? "note has" : "notes have"} both properties. ` : "";
+      const message = both + (describeRest(result) ?? "");
+      if (message) showToast({ message, duration: 15_000 });
+    });
+  }
+
+  private async delete({ key, count }: UsedProperty): Promise<void> {
+    const references = countReferences(key);
+    const values =
+      count > 0
+        ? `This definition will be removed; ${count} note ${count === 1 ? "value" : "values"} will be preserved.`
+        : "This unused property definition will be removed.";
+    const rest =
+      references === 0
+        ? ""
+        : ` ${references} type ${references === 1 ? "definition references" : "definitions reference"} this key; those references will remain visible as problems until repaired.`;
+    const isSure = await showConfirmDialog({
+      heading: `Delete property "${key}"`,
+      message: values + rest,
+      confirmText: "Delete",
+      danger: true,
+    });
+    if (isSure) await this.work(() => getPropertyDefinitionStore().deletePropertyDefinition(key));
+  }
+
+  private async registerSelected(): Promise<void> {
+    this.register.disabled = true;
+    const chosen = this.usage.unregistered.filter(({ key }) => this.selected.has(key));
+    const definitions = chosen.map(({ key, values, suggestedType }) => [
+      key,
+      inferPropertyDefinition(key, values, this.chosenTypes.get(key) ?? suggestedType),
+    ]);
+    try {
+      const added = await getPropertyDefinitionStore().registerPropertyDefinitions(Object.fromEntries(definitions));
+      this.selected.clear();
+      this.chosenTypes.clear();
+      showToast({ message: `${added.length} ${added.length === 1 ? "property" : "properties"} registered.` });
+      await this.reload();
+    } catch (error) {
+      showToast({ message: messageOf(error) || "The selected properties could not be registered." });
+      this.register.disabled = false;
+    }
+  }
+
+  private async work(change: () => Promise<unknown>): Promise<void> {
+    try {
+      await change();
+    } catch (error) {
+      showToast({ message: `The property could not be changed: ${messageOf(error)}` });
+    }
+    await this.reload().catch((error: unknown) => console.warn("[settings]", error));
+  }
+}
+
+function vault(): VaultDataLayer {
+  const data = openVaultData();
+  if (!data) throw new Error("No vault is open.");
+  return data;
+}
+
+function countReferences(key: string): number {
+  return findTypeReferencesToProperty(key, { definitions: getNoteTypeRegistry().getNoteTypes() }).length;
+}
+
+function createCount(count: number): HTMLElement {
+  const title = `${count.toLocaleString()} ${count === 1 ? "file" : "files"}`;
+  return buildElement("span", { class: "settings-manager-count", title, text: count.toLocaleString() });
+}

@@ -1,0 +1,172 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it, vi } from "vitest";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createChipList } from "../../ui/shell/settings/chip-list";
+import { createColorInput } from "../../ui/shell/settings/color-input";
+import { createSettingsRow, createSettingsSection, describePickedNote } from "../../ui/shell/settings/controls";
+import { SETTINGS_TABS } from "../../ui/shell/settings/settings-tabs";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { appSettings } from "../../ui/vault/settings/settings";
+import { createDeepLinksSection } from "./deep-links";
+import { formatFontSizeRem, parseFontSizeRem } from "./ranges";
+import { buildSettingsSearchIndex } from "./search-index";
+import { SettingsPage } from "./settings-page";
+import type { MountedTab, SettingsTabContent } from "./tab";
+import { templateSelectOptions } from "./template-options";
+
+const context = { navigate: vi.fn(), initialParams: {} } as unknown as PageContext;
+
+afterEach(() => {
+  document.body.replaceChildren();
+  appSettings.resetAll();
+});
+
+it("finds tabs, titles and rows, and tells where each is", () => {
+  const panel = buildElement("div", null, createSettingsRow("Alone", "", buildElement("input")));
+  const outer = createSettingsSection(
+    "Links",
+    createSettingsRow("Follow", "When renamed", buildElement("input"), { keywords: "wiki" }),
+  );
+  const untitled = buildElement(
+    "section",
+    { class: "settings-section" },
+    createSettingsRow("Inner", "", buildElement("input")),
+  );
+  outer.lastElementChild!.append(untitled);
+  const hidden = buildElement("div", { hidden: true }, createSettingsRow("Secret", "", buildElement("input")));
+  panel.append(outer, hidden, createSettingsRow("", "", buildElement("input")));
+  const entries = buildSettingsSearchIndex([{ id: "general", label: "General", groupLabel: "Application", panel }]);
+  expect(entries.map(({ kind, label, path }) => [kind, label, ...path])).toEqual([
+    ["tab", "General", "Application"],
+    ["section", "Links", "General"],
+    ["setting", "Alone", "General"],
+    ["setting", "Follow", "General", "Links"],
+    ["setting", "Inner", "General", "Links"],
+  ]);
+  expect(entries[3]).toMatchObject({ desc: "When renamed", keywords: "wiki", sectionId: "general" });
+});
+
+/** Tabs that are filled when the test says so. */
+function openPage() {
+  const mounts: {
+    readonly id: string;
+    finish(): MountedTab & { destroy: ReturnType<typeof vi.fn> };
+    fail(error: Error): void;
+  }[] = [];
+  const content = (id: string): SettingsTabContent => ({
+    mount: () =>
+      new Promise((resolve, reject) => {
+        mounts.push({
+          id,
+          fail: reject,
+          finish() {
+            const mounted = { destroy: vi.fn() };
+            resolve(mounted);
+            return mounted;
+          },
+        });
+      }),
+  });
+  const container = document.body.appendChild(buildElement("div"));
+  const contents = Object.fromEntries(SETTINGS_TABS.map(({ id }) => [id, content(id)]));
+  const page = new SettingsPage(container, context, contents);
+  return { page, mounts, container };
+}
+
+it("fills a tab once, and lets go of what arrives after the page has closed", async () => {
+  const { page, mounts, container } = openPage();
+  page.openTab("tags");
+  page.openTab("general");
+  page.openTab("tags");
+  expect(mounts.map(({ id }) => id)).toEqual(["general", "tags"]);
+  const early = mounts[0]!.finish();
+  await Promise.resolve();
+  page.destroy();
+  const late = mounts[1]!.finish();
+  await vi.waitFor(() => expect(late.destroy).toHaveBeenCalledOnce());
+  expect(early.destroy).toHaveBeenCalledOnce();
+  expect(container.childElementCount).toBe(0);
+});
+
+it("says what is missing when a tab can't be filled", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { page, mounts, container } = openPage();
+  page.openTab("types");
+  mounts.at(-1)!.fail(new Error("The disk is gone."));
+  await vi.waitFor(() => expect(container.textContent).toContain("Types unavailableThe disk is gone."));
+  page.destroy();
+});
+
+it("adds to a list before what is fixed, and nothing twice", () => {
+  const onChange = vi.fn();
+  const list = createChipList({ values: ["Milk", "Other"], fixed: ["other"], max: 3, onChange });
+  const input = list.querySelector("input")!;
+  const enter = (text: string) => {
+    input.value = text;
+    input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  };
+  enter("milk");
+  expect(onChange).not.toHaveBeenCalled();
+  enter(" Eggs ");
+  expect(onChange).toHaveBeenCalledWith(["Milk", "Eggs", "Other"]);
+  list.setValues(["Milk", "Eggs", "Other"]);
+  expect(input.disabled).toBe(true);
+  expect(list.querySelectorAll("button")).toHaveLength(2);
+});
+
+it.each([
+  ["#abc", ["#abc"], "#aabbcc"],
+  ["#abcd", ["#abcd"], "#aabbcc"],
+  ["red", [], "#112233"],
+  ["", [""], "#112233"],
+])("takes the colour %s as it was typed", (typed, written, shown) => {
+  const write = vi.fn();
+  const group = createColorInput("", "#112233", write);
+  const hex = group.querySelector<HTMLInputElement>(".settings-color-hex")!;
+  hex.value = typed;
+  hex.dispatchEvent(new Event("change"));
+  expect(write.mock.calls.flat()).toEqual(written);
+  expect(group.querySelector<HTMLInputElement>('[type="color"]')!.value).toBe(shown);
+});
+
+it("changes what was decided about links to other programs", () => {
+  appSettings.updateSettings({ externalLinks: { blockedProtocols: ["zotero"] } });
+  const section = createDeepLinksSection();
+  const press = (name: string) => section.querySelector<HTMLElement>(`[aria-label="${name}"]`)!.click();
+  const lists = () => appSettings.getSettings().externalLinks;
+  press("Allow zotero");
+  expect(lists()).toEqual({ allowedProtocols: ["zotero"], blockedProtocols: [] });
+  press("Remove zotero");
+  expect(lists()).toEqual({ allowedProtocols: [], blockedProtocols: [] });
+  const input = section.querySelector<HTMLInputElement>('[aria-label="Deep link protocol"]')!;
+  for (const [typed, answer] of [
+    ["https", "Web links are always allowed"],
+    ["javascript", "permanently blocked"],
+    ["?!", "Enter a valid protocol name"],
+  ] as const) {
+    input.value = typed;
+    input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+    expect(section.querySelector('[role="status"]')!.textContent).toContain(answer);
+  }
+  expect(lists()).toEqual({ allowedProtocols: [], blockedProtocols: [] });
+});
+
+it("keeps a choice in sight whose note is gone", () => {
+  const templates = [
+    { id: "a", title: "A" },
+    { id: "b", title: "B", targetType: "task" },
+  ];
+  expect(templateSelectOptions("gone", templates, "note").map(({ label }) => label)).toEqual([
+    "— None —",
+    "A  (any)",
+    "B  (for task)",
+    "(missing template — was deleted?)",
+  ]);
+  expect(describePickedNote("gone", [])).toBe("Missing note — was it deleted?");
+});
+
+it("reads a font size back as it was stored", () => {
+  expect([parseFontSizeRem(""), parseFontSizeRem("16px"), parseFontSizeRem(formatFontSizeRem(1.1))]).toEqual([
+    0.95, 1, 1.1,
+  ]);
+});

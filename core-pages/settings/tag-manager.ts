@@ -1,0 +1,352 @@
+import { messageOf } from "../../shared/error-message";
+import { defaultTagColor } from "../../ui/editor/kit/hover-actions/tag-pill-actions";
+import { enhanceColorInput } from "../../ui/editor/properties/color-picker";
+import type { TagRegistry } from "../../ui/note/tags/records";
+import type { TagRegistryCache } from "../../ui/note/tags/tag-registry-cache";
+import { renameTagInNotes, tagNameOf, tagNameProblem } from "../../ui/note-actions/vault-renames/rename-tag";
+import { getVaultTags } from "../../ui/shell/editor-services";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton, createIconButton } from "../../ui/shell/kit/controls";
+import { showConfirmDialog, showPromptDialog } from "../../ui/shell/kit/dialogs";
+import { showToast } from "../../ui/shell/kit/toast";
+import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { openVaultData } from "../../ui/shell/workspace-vault";
+import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
+import { describeRest, withProgress } from "./work-progress";
+import "./managers.css";
+
+export const tagsTab: SettingsTabContent = {
+  failure: { title: "Tags unavailable", text: "The tags could not be read." },
+  mount: (panel, page) => new TagManager(panel, page),
+};
+
+interface TagRow extends VirtualRow {
+  readonly tag: string;
+  /** Notes that have it in their properties or their text. */
+  readonly count: number;
+  readonly inlineCount: number;
+  /** Null until it is known where the tag is used. */
+  readonly noteIds: readonly string[] | null;
+  readonly color: string | null;
+}
+
+/** What the tab showed last, to be there at once the next time. */
+let lastRows: readonly TagRow[] = [];
+
+/** Every tag of the vault: its colour, its uses, and what can be done to it everywhere at once. */
+class TagManager implements MountedTab {
+  private readonly filter = buildElement("input", {
+    type: "text",
+    class: "kit-input settings-manager-filter",
+    placeholder: "Filter tags…",
+    "aria-label": "Filter tags",
+    onInput: () => this.render(),
+  });
+  private readonly sortButton = createButton({
+    label: "Sort: A–Z",
+    onClick: () => {
+      this.sort = this.sort === "name" ? "count" : "name";
+      this.sortButton.querySelector("span")!.textContent = this.sort === "name" ? "Sort: A–Z" : "Sort: Count";
+      this.render();
+    },
+  });
+  private readonly status = buildElement("p", { class: "settings-manager-status", role: "status" });
+  private readonly list = buildElement("div", { class: "settings-manager-list", role: "list", "aria-label": "Tags" });
+  private readonly virtual: VirtualRows<TagRow>;
+  private readonly rowOf = new WeakMap<HTMLElement, TagRow>();
+  private readonly ctx: PageContext;
+  private rows = lastRows;
+  private sort: "name" | "count" = "name";
+  private isDestroyed = false;
+  private refreshing: Promise<void> | null = null;
+  private isStale = false;
+
+  constructor(panel: HTMLElement, page: SettingsPagePorts) {
+    this.ctx = page.ctx;
+    const rebuild = createButton({
+      label: "Rebuild inline counts",
+      small: true,
+      kind: "quiet",
+      onClick: () => void this.rebuild(rebuild),
+      attributes: { title: "Scan all note bodies and recalculate inline tag counts" },
+    });
+    panel.replaceChildren(
+      buildElement(
+        "div",
+        { class: "settings-manager" },
+        buildElement("h2", { text: "Tags" }),
+        buildElement("p", {
+          class: "settings-hint",
+          text: "Every tag used in note properties or inline as #tag, with its colour and how many notes use it. Click a tag to search for it.",
+        }),
+        buildElement(
+          "div",
+          { class: "settings-manager-tools" },
+          this.filter,
+          this.sortButton,
+          createIconButton({ label: "Refresh tag counts", icon: "refresh", onClick: () => void this.refresh() }),
+        ),
+        this.status,
+        this.list,
+        buildElement("div", { class: "settings-manager-footer" }, rebuild),
+      ),
+    );
+    this.virtual = new VirtualRows<TagRow>({
+      container: this.list,
+      createRow: (row) => this.createRow(row),
+      updateRow: (element, row) => this.updateRow(element, row),
+    });
+    this.status.textContent = "Loading tags…";
+    if (this.rows.length > 0) this.render();
+    document.addEventListener("quimbel:tagUsageChanged", this.usageChanged);
+    void this.start();
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    document.removeEventListener("quimbel:tagUsageChanged", this.usageChanged);
+    this.virtual.dispose();
+  }
+
+  private readonly usageChanged = () => void this.refresh();
+
+  private tags(): TagRegistryCache {
+    const tags = getVaultTags();
+    if (!tags) throw new Error("No vault is open.");
+    return tags;
+  }
+
+  /** Which tags there are is known long before where they are used. */
+  private async start(): Promise<void> {
+    if (this.rows.length === 0) {
+      try {
+        const [counts, registry] = [await this.tags().listTagsWithCounts(), this.tags().getCachedTagRegistry()];
+        if (this.isDestroyed) return;
+        this.rows = counts.map(({ tag, count }) => {
+          return { key: tag, shape: "tag", tag, count, inlineCount: 0, noteIds: null, color: colourOf(registry, tag) };
+        });
+        this.render();
+      } catch {
+        // The whole reading says what is wrong.
+      }
+    }
+    await this.refresh();
+  }
+
+  /** Many changes in a row are one reading, or two. */
+  private refresh(): Promise<void> {
+    this.isStale = true;
+    this.refreshing ??= (async () => {
+      while (this.isStale && !this.isDestroyed) {
+        this.isStale = false;
+        await this.read();
+      }
+    })().finally(() => {
+      this.refreshing = null;
+    });
+    return this.refreshing;
+  }
+
+  private async read(): Promise<void> {
+    try {
+      const tags = this.tags();
+      tags.invalidateTagListCache();
+      const usage = await tags.collectTagUsage();
+      const registry = await tags.loadTagRegistry();
+      this.rows = [...usage].map(([tag, { noteIds, inlineNoteIds, inlineCount }]): TagRow => {
+        const ids = [...new Set([...noteIds, ...inlineNoteIds])];
+        const color = colourOf(registry, tag);
+        return { key: tag, shape: "tag", tag, count: ids.length, inlineCount, noteIds: ids, color };
+      });
+      lastRows = this.rows;
+      if (!this.isDestroyed) this.render();
+    } catch (error) {
+      console.warn("[settings]", error);
+      if (this.rows.length === 0) this.status.textContent = "Could not load tags. Try Refresh.";
+    }
+  }
+
+  private render(): void {
+    const filter = this.filter.value.trim().toLowerCase();
+    const byName = (a: TagRow, b: TagRow) => a.tag.localeCompare(b.tag);
+    const shown = this.rows
+      .filter(({ tag }) => tag.toLowerCase().includes(filter))
+      .sort(this.sort === "name" ? byName : (a, b) => b.count - a.count || byName(a, b));
+    this.virtual.setRows(shown);
+    this.list.hidden = shown.length === 0;
+    this.status.textContent = shown.length > 0 ? "" : filter ? "No tags match the filter." : "No tags found in vault.";
+  }
+
+  private createRow(row: TagRow): HTMLElement {
+    const rowOf = () => this.rowOf.get(element)!;
+    const color = buildElement("input", {
+      type: "color",
+      class: "settings-color-input",
+      title: "Set tag colour",
+      // Each step of the picker tells; only the last one is worth a write.
+      onChange: () => void this.setColour(rowOf().tag, color.value),
+    });
+    enhanceColorInput(color, {
+      clearLabel: "Default colour",
+      onClear: () => {
+        const { tag } = rowOf();
+        color.value = defaultTagColor(tag);
+        void this.work(async () => {
+          await this.tags().clearTagColour(tag);
+          this.take(tag, null);
+        });
+      },
+    });
+    const element = buildElement(
+      "div",
+      { class: "settings-manager-row", role: "listitem" },
+      color,
+      buildElement("button", {
+        type: "button",
+        class: "settings-manager-name",
+        onClick: () => {
+          const { tag } = rowOf();
+          this.ctx.navigate("search", {
+            searchQuery: tag.startsWith("@") ? `mention:${tag.slice(1)}` : `tag:${tag}`,
+          });
+        },
+      }),
+      buildElement("span", { class: "settings-manager-count" }),
+      createIconButton({ label: "Rename tag", icon: "edit", onClick: () => void this.rename(rowOf()) }),
+      createIconButton({ label: "Delete tag", icon: "delete", onClick: () => void this.delete(rowOf()) }),
+    );
+    this.updateRow(element, row);
+    return element;
+  }
+
+  private updateRow(element: HTMLElement, row: TagRow): void {
+    this.rowOf.set(element, row);
+    const { tag, count, inlineCount, noteIds } = row;
+    const color = element.querySelector("input")!;
+    color.value = row.color ?? usualColour(tag);
+    color.setAttribute("aria-label", `Colour of ${tag}`);
+    const [name, rename, remove] = element.querySelectorAll("button");
+    name!.textContent = tag.startsWith("@") ? tag : `#${tag}`;
+    const counter = element.querySelector<HTMLElement>(".settings-manager-count")!;
+    counter.textContent = count.toLocaleString();
+    const files = `${count.toLocaleString()} ${count === 1 ? "file" : "files"}`;
+    counter.title = inlineCount > 0 ? `${files}; ${inlineCount} inline` : count > 0 ? `${files} in properties` : "";
+    element.classList.toggle("settings-manager-row--unused", count === 0);
+    rename!.disabled = noteIds === null;
+    rename!.setAttribute("aria-label", `Rename tag ${tag}`);
+    remove!.disabled = noteIds === null || count > 0;
+    remove!.setAttribute("aria-label", `Delete tag ${tag}`);
+    remove!.dataset.tooltip = count > 0 ? "Remove tag from all notes first" : "Delete tag";
+  }
+
+  private async setColour(tag: string, color: string): Promise<void> {
+    const isLight = document.documentElement.dataset.theme === "light";
+    await this.work(async () => {
+      await this.tags().setTagColour(tag, { color, bg: `${color}${isLight ? "22" : "26"}` });
+      this.take(tag, color);
+    });
+  }
+
+  private take(tag: string, color: string | null): void {
+    this.rows = this.rows.map((row) => (row.tag === tag ? { ...row, color } : row));
+    this.render();
+  }
+
+  private async rename({ tag, noteIds, inlineCount }: TagRow): Promise<void> {
+    const data = openVaultData();
+    if (!data || !noteIds) return;
+    const count = noteIds.length;
+    const typed = await showPromptDialog({
+      heading: `Rename tag "${tag}"`,
+      message:
+        `This will update ${count.toLocaleString()} ${count === 1 ? "note" : "notes"}.` +
+        (inlineCount > 0 ? ` Includes renaming inline #${tag} in ${inlineCount.toLocaleString()} note bodies.` : "") +
+        (count > 50 ? " This may take a moment for large vaults." : ""),
+      defaultValue: tag,
+      confirmText: "Rename",
+      validate: (text) => tagNameProblem(tagNameOf(text), tag),
+      warn: (text) => {
+        const name = tagNameOf(text);
+        const isKnown = name !== tag && this.rows.some((row) => row.tag === name);
+        return isKnown ? "There is such a tag already: the two become one." : "";
+      },
+    });
+    const to = tagNameOf(typed ?? "");
+    if (to === "" || to === tag) return;
+    await this.work(async () => {
+      const tags = this.tags();
+      const registry = await tags.loadTagRegistry();
+      const color = colourOf(registry, tag);
+      // A tag that is there already keeps its own colour.
+      if (color && !colourOf(registry, to)) await tags.setTagColour(to, { color, bg: registry[tag]?.bg ?? null });
+      const result = await withProgress(`Renaming “${tag}” to “${to}”`, (options) =>
+        renameTagInNotes(data, noteIds, { from: tag, to }, options),
+      );
+      const rest = describeRest(result);
+      if (rest) showToast({ message: rest, duration: 15_000 });
+      else {
+        await tags.removeTagFromRegistry(tag);
+        await tags.forgetInlineTag(tag);
+      }
+    });
+    await this.refresh();
+  }
+
+  private async delete({ tag }: TagRow): Promise<void> {
+    const isSure = await showConfirmDialog({
+      heading: `Delete tag "${tag}"`,
+      message: "This tag is unused and will be removed from the registry.",
+      confirmText: "Delete",
+      danger: true,
+    });
+    if (!isSure) return;
+    await this.work(async () => {
+      await this.tags().removeTagFromRegistry(tag);
+      await this.tags().forgetInlineTag(tag);
+    });
+    await this.refresh();
+  }
+
+  private async rebuild(button: HTMLButtonElement): Promise<void> {
+    const isSure = await showConfirmDialog({
+      heading: "Rebuild inline tag counts",
+      message:
+        "This will scan every note body in the vault to recalculate inline #tag counts. This may take a moment for large vaults.",
+      confirmText: "Rebuild",
+    });
+    if (!isSure) return;
+    const label = button.querySelector("span")!;
+    button.disabled = true;
+    label.textContent = "Rebuilding…";
+    await this.work(() => this.tags().rebuildInlineTagCounts());
+    await this.refresh();
+    label.textContent = "Rebuild inline counts";
+    button.disabled = false;
+  }
+
+  private async work(change: () => Promise<unknown>): Promise<void> {
+    try {
+      await change();
+    } catch (error) {
+      showToast({ message: `The tags could not be changed: ${messageOf(error)}` });
+    }
+  }
+}
+
+function colourOf(registry: TagRegistry, tag: string): string | null {
+  const color = Object.hasOwn(registry, tag) ? registry[tag]?.color : null;
+  return typeof color === "string" && /^#[0-9a-f]{6}$/i.test(color) ? color : null;
+}
+
+let usual: { readonly theme: string | undefined; readonly tag: string; readonly mention: string } | null = null;
+
+/** The theme has to be asked, which takes too long for each row. */
+function usualColour(tag: string): string {
+  const { theme, themePreset } = document.documentElement.dataset;
+  const present = `${theme}/${themePreset}`;
+  if (usual?.theme !== present) {
+    usual = { theme: present, tag: defaultTagColor("tag"), mention: defaultTagColor("@mention") };
+  }
+  return tag.startsWith("@") ? usual.mention : usual.tag;
+}

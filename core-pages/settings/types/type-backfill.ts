@@ -1,0 +1,126 @@
+import {
+  type BackfillPreview,
+  type BackfillRunResult,
+  planNoteTypeBackfill,
+  retryNoteTypeBackfill,
+  runNoteTypeBackfill,
+} from "../../../ui/editor/pane/note-type-backfill";
+import { buildElement } from "../../../ui/shell/kit/build-element";
+import { createButton } from "../../../ui/shell/kit/controls";
+import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
+import { showToast } from "../../../ui/shell/kit/toast";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+
+export interface BackfillPorts {
+  readonly data: VaultDataLayer;
+  labelOf(type: string): string;
+  /** Shows a sentence on the tab, with what can be done about it. */
+  say(text: string, options?: { readonly isError?: boolean; readonly action?: HTMLElement }): void;
+  isDestroyed(): boolean;
+  onCommitted(): Promise<void>;
+}
+
+let latest = 0;
+
+/** Gives the notes of a type the properties that they lack, once the person has seen which ones those are. */
+export async function runTypeBackfill(type: string, ports: BackfillPorts, retryIds?: readonly string[]): Promise<void> {
+  const run = ++latest;
+  const { data } = ports;
+  const say: BackfillPorts["say"] = (...args) => {
+    if (run === latest && !ports.isDestroyed()) ports.say(...args);
+  };
+  const isOvertaken = () => run !== latest || ports.isDestroyed();
+  const stop = new AbortController();
+  const stopButton = createButton({ label: "Stop", small: true, onClick: () => stop.abort() });
+  const { signal } = stop;
+  say(retryIds ? "Preparing unresolved notes…" : "Finding indexed notes…");
+  try {
+    const preview = await planNoteTypeBackfill(type, {
+      data,
+      ...(retryIds && { candidateIds: retryIds }),
+      onProgress: ({ done, total }) => say(`Reading candidate notes… ${done}/${total}`),
+    });
+    if (isOvertaken()) return;
+    const { total, missingNoteCount, unresolvedIds, candidateIds } = preview;
+    if (missingNoteCount === 0 && unresolvedIds.length === 0) {
+      say(`No missing properties found across ${total} indexed candidate ${total === 1 ? "note" : "notes"}.`);
+      return;
+    }
+    const isSure = await showConfirmDialog({
+      heading: `Add missing properties to ${ports.labelOf(type)} notes?`,
+      message: "Existing values, explicit blanks, declared types, and unrelated properties will be preserved.",
+      bodyNode: renderBackfillPreview(preview, ports.labelOf),
+      confirmText: "Add missing properties",
+      cancelText: "Cancel",
+    });
+    if (isOvertaken()) return;
+    if (!isSure) {
+      say("Backfill cancelled.");
+      return;
+    }
+    const ids = missingNoteCount > 0 ? candidateIds : unresolvedIds;
+    const action = stopButton;
+    say(`Adding missing properties… 0/${ids.length}`, { action });
+    const options = {
+      data,
+      signal,
+      onProgress: (progress: { readonly done: number; readonly total: number }) =>
+        say(`Adding missing properties… ${progress.done}/${progress.total}`, { action }),
+    };
+    const result = retryIds
+      ? await retryNoteTypeBackfill(type, { unresolvedIds: ids }, options)
+      : await runNoteTypeBackfill(type, { ...options, candidateIds: ids });
+    if (isOvertaken()) return;
+    if (result.committed > 0) await ports.onCommitted();
+    reportBackfillResult(type, result, say, ports);
+  } catch (error) {
+    if (isOvertaken()) return;
+    const text = (error instanceof Error && error.message) || "The missing properties could not be added.";
+    say(text, { isError: true });
+    showToast({ message: text });
+  }
+}
+
+function reportBackfillResult(
+  type: string,
+  { committed, skipped, conflicted, failed, unresolvedIds, cancelled }: BackfillRunResult,
+  say: BackfillPorts["say"],
+  ports: BackfillPorts,
+): void {
+  const counts = `${committed} committed, ${skipped} skipped, ${conflicted} conflicted, ${failed} failed.`;
+  const retry = createButton({
+    label: "Retry unresolved",
+    small: true,
+    onClick: () => void runTypeBackfill(type, ports, unresolvedIds),
+    attributes: { "data-type-backfill-retry": type },
+  });
+  say(`Backfill ${cancelled ? "stopped" : "complete"}: ${counts}`, unresolvedIds.length > 0 ? { action: retry } : {});
+}
+
+function renderBackfillPreview(preview: BackfillPreview, labelOf: (type: string) => string): HTMLElement {
+  const { missingNoteCount, total, targetTypes, byType, failedCount } = preview;
+  const lines = targetTypes.map((type) => {
+    const { candidateCount = 0, missingNoteCount: missing = 0, missingKeyCounts = {} } = byType[type] ?? {};
+    const keys = Object.entries(missingKeyCounts)
+      .sort(([a], [b]) => a.localeCompare(b))
+      .map(([key, count]) => `${key} (${count})`);
+    const notes = `${candidateCount} indexed ${candidateCount === 1 ? "note" : "notes"}`;
+    const rest = missing > 0 ? `missing ${keys.join(", ")}` : "no missing properties";
+    return buildElement("li", {
+      text: `${labelOf(type)} (${type}): ${candidateCount === 0 ? "no indexed notes" : `${notes}; ${rest}`}`,
+    });
+  });
+  return buildElement(
+    "div",
+    { class: "type-backfill-preview" },
+    buildElement("p", {
+      text: `${missingNoteCount} of ${total} indexed candidate notes are missing one or more materialisable properties.`,
+    }),
+    buildElement("ul", null, lines),
+    failedCount > 0 &&
+      buildElement("p", {
+        class: "settings-hint",
+        text: `${failedCount} candidate ${failedCount === 1 ? "note" : "notes"} could not be previewed and will remain unresolved.`,
+      }),
+  );
+}

@@ -1,0 +1,377 @@
+import { messageOf } from "../../../shared/error-message";
+import { validateNoteTypeDraft } from "../../../ui/editor/pane/note-type-draft";
+import { renderIconRef } from "../../../ui/note/types/icons";
+import type { NoteTypeRegistrySnapshot, NoteTypeSaveRequest } from "../../../ui/note/types/note-type";
+import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
+import { buildElement } from "../../../ui/shell/kit/build-element";
+import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
+import { showConfirmDialog } from "../../../ui/shell/kit/dialogs";
+import { openMenu } from "../../../ui/shell/kit/menu";
+import { showToast } from "../../../ui/shell/kit/toast";
+import { openVaultData } from "../../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "../tab";
+import { describeTypeFolder, labelOfProperty, listCatalogueRows, type TypeCatalogueRow } from "./catalogue";
+import { definitionFromDraft, makeNoteTypeDraft, type NoteTypeDraft, overrideFromDraft } from "./draft";
+import { runTypeBackfill } from "./type-backfill";
+import { TypeEditor } from "./type-editor";
+import "../managers.css";
+import "./types.css";
+
+export const typesTab: SettingsTabContent = {
+  failure: { title: "Types unavailable", text: "The type catalogue could not be opened." },
+  async mount(panel, page) {
+    const manager = new TypeManager(panel, page);
+    await manager.reloadCatalogue();
+    return manager;
+  },
+};
+
+const CONFLICT = "note-type-defs-conflict";
+
+/** Every kind of note that the vault knows, in one list, each with an editor. */
+class TypeManager implements MountedTab {
+  private snapshot: NoteTypeRegistrySnapshot | null = null;
+  private counts: ReadonlyMap<string, number> = new Map();
+  private editor: TypeEditor | null = null;
+  private isDestroyed = false;
+  private sort: "count" | "name" = "count";
+  private readonly stopFollowing: () => void;
+  private readonly filter = buildElement("input", {
+    type: "text",
+    class: "kit-input settings-manager-filter",
+    placeholder: "Filter types…",
+    "aria-label": "Filter types",
+    onInput: () => this.renderCatalogue(),
+  });
+  private readonly sortButton = createButton({
+    label: "Sort: Count",
+    onClick: () => {
+      this.sort = this.sort === "count" ? "name" : "count";
+      this.sortButton.querySelector("span")!.textContent = this.sort === "count" ? "Sort: Count" : "Sort: A–Z";
+      this.renderCatalogue();
+    },
+  });
+  private readonly status = buildElement("div", { class: "settings-manager-status type-status", role: "status" });
+  private readonly list = buildElement("div", { class: "type-catalogue", role: "list", "aria-label": "Types" });
+
+  constructor(
+    panel: HTMLElement,
+    private readonly page: SettingsPagePorts,
+  ) {
+    panel.replaceChildren(
+      buildElement(
+        "div",
+        { class: "settings-manager" },
+        buildElement("h2", { text: "Types" }),
+        buildElement("p", {
+          class: "settings-hint",
+          text: "What kinds of notes there are: where new ones go, which properties they have, and how they look.",
+        }),
+        buildElement(
+          "div",
+          { class: "settings-manager-tools" },
+          this.filter,
+          this.sortButton,
+          createButton({ label: "New type", icon: "add", kind: "primary", onClick: () => this.openEditor("") }),
+        ),
+        this.status,
+        this.list,
+      ),
+    );
+    this.say("Loading types…");
+    // Another window or program may change the file. An open editor keeps what it has; its save is checked.
+    this.stopFollowing = getNoteTypeRegistry().subscribe(() => void this.reloadCatalogue(), { emitCurrent: false });
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    this.stopFollowing();
+    this.editor?.close();
+  }
+
+  async reloadCatalogue(): Promise<void> {
+    const registry = getNoteTypeRegistry();
+    try {
+      await registry.ensureLoaded();
+      if (this.isDestroyed) return;
+      const snapshot = registry.getSnapshot();
+      this.snapshot = snapshot;
+      this.counts = registry.getCounts({ data: vault() });
+      if (snapshot.state === "malformed") {
+        this.say("The type registry needs explicit repair before ordinary saves.", {
+          action: listOf(snapshot.diagnostics.map(({ message }) => message)),
+        });
+      } else if (!this.status.dataset.lasting) this.say("");
+      this.renderCatalogue();
+      const { editor } = this;
+      const name = editor?.draft.builtin ? "" : (editor?.draft.name ?? "");
+      if (name && !Object.hasOwn(snapshot.definitions, name)) editor?.close();
+    } catch (error) {
+      if (this.isDestroyed) return;
+      this.snapshot = null;
+      this.editor?.close();
+      this.say(messageOf(error) || "Types are unavailable in this workspace.", { isError: true });
+      const text = "The type catalogue could not be loaded.";
+      this.list.replaceChildren(buildElement("p", { class: "settings-hint", text }));
+    }
+  }
+
+  private renderCatalogue(): void {
+    const { snapshot } = this;
+    if (!snapshot) return;
+    const filter = this.filter.value.trim().toLocaleLowerCase();
+    const byLabel = (a: TypeCatalogueRow, b: TypeCatalogueRow) =>
+      a.label.localeCompare(b.label) || a.name.localeCompare(b.name);
+    const rows = listCatalogueRows(snapshot, this.counts, getNoteTypeRegistry().getProblems())
+      .filter(({ name, label }) => [name, label].some((text) => text.toLocaleLowerCase().includes(filter)))
+      .sort((a, b) => (this.sort === "count" ? b.count - a.count || byLabel(a, b) : byLabel(a, b)));
+    const text = filter ? "No types match the filter." : "No types found.";
+    this.list.replaceChildren(
+      ...(rows.length > 0
+        ? rows.map((row) => this.createRow(row, snapshot))
+        : [buildElement("p", { class: "settings-hint", text })]),
+    );
+  }
+
+  private createRow(row: TypeCatalogueRow, snapshot: NoteTypeRegistrySnapshot): HTMLElement {
+    const { name, label, builtin, count, resolved, problems } = row;
+    const icon = buildElement("span", { class: "type-icon", "aria-hidden": "true" });
+    icon.innerHTML = renderIconRef(resolved.icon, 18, resolved.color);
+    const properties = resolved.properties.map(({ key }) => labelOfProperty(key, snapshot)).join(", ");
+    const folder = `Default folder: ${describeTypeFolder(name, resolved, { trailingSlash: false })}`;
+    const more = createIconButton({
+      label: `Actions for ${label}`,
+      icon: "more",
+      onClick: () => this.openRowMenu(more, row),
+      attributes: { "aria-haspopup": "menu" },
+    });
+    return buildElement(
+      "div",
+      { class: `type-row${builtin ? " type-row--builtin" : ""}`, role: "listitem", "data-type-slug": name },
+      icon,
+      buildElement(
+        "div",
+        { class: "type-row-text" },
+        buildElement(
+          "div",
+          { class: "type-row-title" },
+          buildElement("button", {
+            type: "button",
+            class: "settings-manager-name",
+            title: `Search for type:${name}`,
+            text: label,
+            onClick: () => this.page.ctx.navigate("search", { searchQuery: `type:${name}` }),
+          }),
+          builtin && buildElement("span", { class: "kit-chip", text: "Built-in" }),
+          problems.length > 0 &&
+            buildElement("span", {
+              class: "kit-chip type-problems",
+              title: problems.map(({ message }) => message).join("\n"),
+              text: `${problems.length} ${problems.length === 1 ? "problem" : "problems"}`,
+            }),
+        ),
+        buildElement("div", {
+          class: "type-row-meta",
+          title: `${folder}\n${properties ? `Properties: ${properties}` : "No properties"}`,
+          text: `${folder} · ${properties || "No properties"}`,
+        }),
+      ),
+      buildElement("span", {
+        class: "settings-manager-count",
+        title: `${count.toLocaleString()} ${count === 1 ? "note" : "notes"}`,
+        text: count.toLocaleString(),
+      }),
+      builtin
+        ? createButton({
+            label: "Configure",
+            small: true,
+            onClick: () => this.openEditor(name),
+            attributes: { title: `Configure ${label}`, "aria-label": `Configure ${label}` },
+          })
+        : more,
+    );
+  }
+
+  private openRowMenu(anchor: HTMLElement, { name, label }: TypeCatalogueRow): void {
+    openMenu({
+      anchor,
+      align: "end",
+      label: `Actions for ${label}`,
+      entries: [
+        { label: "Edit", icon: "edit", onSelect: () => this.openEditor(name) },
+        { label: "Add missing properties to notes…", icon: "add", onSelect: () => this.backfill(name) },
+        "separator",
+        { label: "Delete", icon: "delete", danger: true, onSelect: () => void this.deleteCustomType(name) },
+      ],
+    });
+  }
+
+  private openEditor(name: string): void {
+    const { snapshot } = this;
+    if (!snapshot) return;
+    this.editor?.close();
+    const definition = Object.hasOwn(snapshot.definitions, name) ? snapshot.definitions[name]! : null;
+    const draft = makeNoteTypeDraft(name, definition, name !== "" && !definition, snapshot.builtinOverrides);
+    const editor = new TypeEditor(draft, {
+      snapshot: () => this.snapshot ?? snapshot,
+      openType: (other) => this.openEditor(other),
+      save: (edited) => (edited.builtin ? this.saveBuiltinDefaults(edited) : this.saveCustomType(edited)),
+      delete: (type) => this.deleteCustomType(type),
+      onClose: () => {
+        if (this.editor === editor) this.editor = null;
+      },
+    });
+    this.editor = editor;
+  }
+
+  private async saveCustomType(draft: NoteTypeDraft): Promise<boolean> {
+    const { definitions, propertyDefinitions } = this.snapshot!;
+    const slug = draft.name || draft.slugDraft.trim().toLowerCase();
+    const problems = validateNoteTypeDraft(slug, draft, { definitions, propertyDefinitions });
+    if (draft.name === "" && Object.hasOwn(definitions, slug)) {
+      problems.push(`A type called “${slug}” already exists.`);
+    }
+    if (problems.length > 0) {
+      this.editor?.showProblems(problems);
+      return false;
+    }
+    const next = { ...definitions, [slug]: definitionFromDraft(draft) };
+    return this.write(
+      { next },
+      { verb: "saving again", done: `Type “${slug}” saved.`, failed: "The type could not be saved." },
+    );
+  }
+
+  private saveBuiltinDefaults(draft: NoteTypeDraft): Promise<boolean> {
+    const { definitions, builtinOverrides } = this.snapshot!;
+    const { [draft.name]: _, ...others } = builtinOverrides;
+    const override = overrideFromDraft(draft);
+    return this.write(
+      { next: definitions, builtinOverrides: override ? { ...others, [draft.name]: override } : others },
+      {
+        verb: "saving again",
+        done: `Defaults for ${draft.label} saved.`,
+        failed: "The type defaults could not be saved.",
+      },
+    );
+  }
+
+  private async deleteCustomType(name: string): Promise<boolean> {
+    const { definitions } = this.snapshot!;
+    const label = definitions[name]?.label || name;
+    const children = Object.entries(definitions).filter(([, definition]) => definition.extends === name);
+    if (children.length > 0) {
+      await showConfirmDialog({
+        heading: `Cannot delete ${label}`,
+        message:
+          "The type is a parent of other custom types. Reparent these direct children before deleting this type:",
+        bodyNode: listOf(children.map(([child, definition]) => `${definition.label || child} (${child})`)),
+        confirmText: "OK",
+      });
+      return false;
+    }
+    const count = getNoteTypeRegistry().getUsageCount(name, { data: vault() });
+    const isSure = await showConfirmDialog({
+      heading: `Delete ${label}?`,
+      message: `Exactly ${count} ${count === 1 ? "note" : "notes"} currently declare type “${name}”. Only the definition will be deleted; note bytes and properties will be preserved.`,
+      confirmText: "Delete definition",
+      danger: true,
+    });
+    if (!isSure) return false;
+    const { [name]: _, ...next } = definitions;
+    return this.write(
+      { next },
+      {
+        verb: "retrying the deletion",
+        done: `Type “${name}” deleted. Notes retain their declared value and properties.`,
+        failed: "The type could not be deleted.",
+        isDeletion: true,
+      },
+    );
+  }
+
+  /** Writes over what this tab has read and nothing newer. A damaged file is only replaced when the person says so. */
+  private async write(
+    change: Omit<NoteTypeSaveRequest, "baseRevision">,
+    words: { readonly verb: string; readonly done: string; readonly failed: string; readonly isDeletion?: boolean },
+  ): Promise<boolean> {
+    const { state, sourceRevision, diagnostics } = this.snapshot!;
+    const data = vault();
+    const request = { baseRevision: sourceRevision, ...change };
+    if (state === "malformed") {
+      const isSure = await showConfirmDialog({
+        heading: "Repair malformed type registry?",
+        message: `The invalid source bytes will be preserved in recovery history before ${
+          words.isDeletion ? "deleting this definition" : "the repaired registry is written"
+        }.`,
+        bodyNode: listOf(diagnostics.map(({ message }) => message)),
+        confirmText: words.isDeletion ? "Repair and delete" : "Repair and save",
+        danger: true,
+      });
+      if (!isSure) return false;
+    }
+    try {
+      await (state === "malformed" ? data.repairNoteTypeDefs(request) : data.putNoteTypeDefs(request));
+    } catch (error) {
+      if ((error as { code?: unknown }).code === CONFLICT) await this.tellOfConflict(words.verb);
+      else showToast({ message: messageOf(error) || words.failed });
+      return false;
+    }
+    const registry = getNoteTypeRegistry();
+    registry.refresh();
+    await registry.settle();
+    await this.reloadCatalogue();
+    showToast({ message: words.done });
+    return true;
+  }
+
+  private async tellOfConflict(verb: string): Promise<void> {
+    const reloads = await showConfirmDialog({
+      heading: "The types were changed elsewhere",
+      message: `Another change was saved while this editor was open. Reload the current definitions before ${verb}.`,
+      confirmText: "Reload definitions",
+      cancelText: "Not now",
+    });
+    if (!reloads) return;
+    // What was typed stays in the editor, now over the new definitions.
+    const registry = getNoteTypeRegistry();
+    registry.refresh();
+    await registry.settle();
+    await this.reloadCatalogue();
+    this.editor?.render();
+  }
+
+  private backfill(name: string): void {
+    void runTypeBackfill(name, {
+      data: vault(),
+      labelOf: (type) => this.snapshot?.definitions[type]?.label || type,
+      say: (text, options) => this.say(text, { ...options, isLasting: true }),
+      isDestroyed: () => this.isDestroyed,
+      onCommitted: () => this.reloadCatalogue(),
+    });
+  }
+
+  private say(
+    text: string,
+    options: { readonly isError?: boolean; readonly action?: HTMLElement; readonly isLasting?: boolean } = {},
+  ): void {
+    this.status.classList.toggle("type-editor-error", options.isError === true);
+    this.status.dataset.lasting = options.isLasting ? "true" : "";
+    this.status.replaceChildren(...(text ? [text] : []), ...(options.action ? [options.action] : []));
+  }
+}
+
+function vault(): VaultDataLayer {
+  const data = openVaultData();
+  if (!data) throw new Error("Types are unavailable in this workspace.");
+  return data;
+}
+
+function listOf(texts: readonly string[]): HTMLElement {
+  return buildElement(
+    "ul",
+    { class: "type-list" },
+    texts.map((text) => buildElement("li", { text })),
+  );
+}

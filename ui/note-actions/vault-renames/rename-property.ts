@@ -1,0 +1,85 @@
+import type { PropertyDefinition } from "../../note/properties/definition";
+import type { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import { ownValue } from "../../note/properties/plain-data";
+import { validatePropertyDefinition } from "../../note/properties/property-keys";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { bareFileId, notePath } from "../../vault/index/path-rules";
+import { type ReviseNotesOptions, type ReviseNotesResult, reviseNotes } from "./revise-notes";
+
+type PropertyFiles = Pick<VaultDataLayer, "listAllMeta" | "listBare">;
+type PropertyVault = PropertyFiles & Pick<VaultDataLayer, "reviseNote" | "renameInPropertyOrders">;
+
+export interface RenamePropertyRequest {
+  readonly from: string;
+  readonly to: string;
+}
+
+/** Why a property can't get this key; "" when it can. Another property's values are never written over. */
+export function propertyRenameProblem(
+  data: PropertyFiles,
+  store: Pick<PropertyDefinitionStore, "getPropertyDefinitionsSnapshot">,
+  { from, to }: RenamePropertyRequest,
+): string {
+  const problem = validatePropertyDefinition(to);
+  if (problem) return problem;
+  const isTaken =
+    to !== from &&
+    (ownValue(store.getPropertyDefinitionsSnapshot(), to) !== undefined || filesWith(data, to).length > 0);
+  return isTaken ? `There is a property “${to}” already.` : "";
+}
+
+export interface RenamePropertyResult extends ReviseNotesResult {
+  /** Notes that had got the new key meanwhile. They keep both values. */
+  readonly conflicts: number;
+}
+
+/**
+ * Gives a property another key: first in the catalogue, then in each note that holds it, and at last the old
+ * definition goes, once no note needs it any more.
+ */
+export async function renameProperty(
+  data: PropertyVault,
+  store: Pick<
+    PropertyDefinitionStore,
+    "getPropertyDefinitionsSnapshot" | "savePropertyDefinition" | "deletePropertyDefinition"
+  >,
+  { from, to }: RenamePropertyRequest,
+  options: Omit<ReviseNotesOptions, "source">,
+): Promise<RenamePropertyResult> {
+  const definition = ownValue(store.getPropertyDefinitionsSnapshot(), from);
+  if (definition) await store.savePropertyDefinition(to, relabelled(definition, from));
+  let conflicts = 0;
+  const result = await reviseNotes(
+    data,
+    filesWith(data, from),
+    (_, frontmatter) => {
+      if (!Object.hasOwn(frontmatter, from)) return null;
+      if (Object.hasOwn(frontmatter, to)) {
+        conflicts += 1;
+        return null;
+      }
+      return { fields: { [from]: undefined, [to]: frontmatter[from] } };
+    },
+    { ...options, source: "property-rename" },
+  );
+  if (result.changed > 0) await data.renameInPropertyOrders(from, to);
+  const isComplete = !result.isStopped && result.failedIds.length === 0 && conflicts === 0;
+  if (definition && isComplete) await store.deletePropertyDefinition(from);
+  return { ...result, conflicts };
+}
+
+/** Notes, and files of other programs, whose header holds a key. */
+function filesWith(data: PropertyFiles, key: string): readonly string[] {
+  const holds = ({ custom }: { readonly custom?: object }) => custom !== undefined && Object.hasOwn(custom, key);
+  return [
+    ...data.listAllMeta().flatMap((meta) => (holds(meta) ? [meta.id] : [])),
+    ...data.listBare().flatMap((file) => (holds(file) ? [bareFileId(notePath(file))] : [])),
+  ];
+}
+
+/** A label that only repeated the old key would go on naming it. */
+function relabelled(definition: PropertyDefinition, from: string): PropertyDefinition {
+  if (definition.label !== from) return definition;
+  const { label: _, ...others } = definition;
+  return others;
+}

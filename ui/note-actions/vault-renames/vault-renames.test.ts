@@ -1,0 +1,96 @@
+import { expect, it, vi } from "vitest";
+import { PropertyDefinitionStore } from "../../note/properties/definition-store";
+import { PROPERTY_DEFINITIONS_PATH } from "../../note/registry-files";
+import type { DataLayerInternals } from "../../vault/data-layer/internals";
+import { openTestVault } from "../../vault/data-layer/test-vault";
+import { propertyRenameProblem, renameProperty } from "./rename-property";
+import { renameTagInNotes, tagNameProblem } from "./rename-tag";
+
+const note = (id: string, header: string, body = "") => `---\nid: ${id}\ntitle: ${id}\n${header}---\n${body}`;
+
+it("renames a tag in lists and text, and nothing that only looks like it", async () => {
+  const body = "#work (#work). #workshop #work/x #Work `#work`\n```\n#work\n```\nEnd #work\n";
+  const { data, text } = await openTestVault({
+    "A.md": note("a", "tags: [work, job, home]\n", body),
+    "B.md": note("b", 'tags: "#work, home"\n'),
+    "C.md": note("c", "tags: [workshop]\n", "No `#work` here\n"),
+    "Theirs.md": "---\ntags: [work]\nown: 1\n---\nAt #work\n",
+  });
+  const before = await text("C.md");
+  const result = await renameTagInNotes(
+    data,
+    ["a", "b", "c", "gone", "bare:Theirs.md"],
+    { from: "work", to: "job" },
+    {},
+  );
+  expect(result).toMatchObject({ changed: 3, failedIds: ["gone"], isStopped: false });
+  const a = (await text("A.md"))!;
+  expect((await data.get("a"))?.tags).toEqual(["job", "home"]);
+  expect(a).toContain("#job (#job). #workshop #work/x #Work `#work`\n```\n#work\n```\nEnd #job\n");
+  expect((await data.get("b"))?.tags).toEqual(["job", "home"]);
+  expect(await text("C.md")).toBe(before);
+  // A file without an id gets none by that.
+  expect(await text("Theirs.md")).toBe("---\ntags: [job]\nown: 1\n---\nAt #job\n");
+});
+
+it.each([
+  ["job", "work", true],
+  ["a/b-c", "work", true],
+  ["two words", "work", false],
+  ["2026", "work", false],
+  ["@ann", "work", false],
+  ["@ann", "@bob", true],
+])("takes %s for a name of %s: %s", (name, from, isFine) => {
+  expect(tagNameProblem(name, from) === "").toBe(isFine);
+});
+
+it("stops between two notes, and tells how far it came", async () => {
+  const files = Object.fromEntries(
+    Array.from({ length: 30 }, (_, index) => [`${index}.md`, note(`n${index}`, "tags: [a]\n")]),
+  );
+  const { data } = await openTestVault(files);
+  const stop = new AbortController();
+  const result = await renameTagInNotes(
+    data,
+    Object.keys(files).map((_, index) => `n${index}`),
+    { from: "a", to: "b" },
+    { signal: stop.signal, onProgress: (done) => done === 5 && stop.abort() },
+  );
+  expect(result.isStopped).toBe(true);
+  const renamed = data.listAllMeta().filter(({ tags }) => tags?.includes("b"));
+  expect(renamed).toHaveLength(result.changed);
+  expect(data.listAllMeta().filter(({ tags }) => tags?.includes("a"))).toHaveLength(30 - result.changed);
+});
+
+it("renames a property with its values, definition and place, and never onto another one", async () => {
+  const vault = await openTestVault({
+    "A.md": note("a", "mood: good\ncolour: red\n"),
+    "B.md": note("b", "mood: 0\n"),
+  });
+  const data = vault.data as DataLayerInternals;
+  const store = new PropertyDefinitionStore({
+    getPropertyDefs: () => data._readJson(PROPERTY_DEFINITIONS_PATH, {}),
+    writePropertyDefinitions: (map) => data._writeJsonSynced(PROPERTY_DEFINITIONS_PATH, map),
+    registerPropertyDefs: (map) => data.registerPropertyDefs(map),
+    lockPropertyDefs: (work) => data._lockedVaultConfigWrite(PROPERTY_DEFINITIONS_PATH, work),
+  });
+  await store.savePropertyDefinition("mood", { type: "text", label: "mood" });
+  await data.putPropertyOrder("a", ["colour", "mood", "tags"]);
+  expect(propertyRenameProblem(data, store, { from: "mood", to: "colour" })).toContain("already");
+  expect(propertyRenameProblem(data, store, { from: "mood", to: "due" })).toContain("built-in");
+  const writes = vi.spyOn(data, "_writeJsonSynced");
+
+  // Somebody gives a note the new key after the question was answered.
+  await data.update("b", { feeling: "mine" });
+  const first = await renameProperty(data, store, { from: "mood", to: "feeling" }, {});
+  expect(first).toMatchObject({ changed: 1, conflicts: 1 });
+  expect((await data.get("a"))?.customProperties).toMatchObject({ feeling: "good", colour: "red" });
+  expect((await data.get("b"))?.customProperties).toMatchObject({ mood: 0, feeling: "mine" });
+  expect(await data.getPropertyOrder("a")).toEqual(["colour", "feeling", "tags"]);
+  expect(writes.mock.calls.filter(([path]) => path.includes("order"))).toHaveLength(1);
+  expect(Object.keys(store.getPropertyDefinitionsSnapshot()).sort()).toEqual(["feeling", "mood"]);
+
+  await data.update("b", { feeling: undefined });
+  expect(await renameProperty(data, store, { from: "mood", to: "feeling" }, {})).toMatchObject({ changed: 1 });
+  expect(store.getPropertyDefinitionsSnapshot()).toEqual({ feeling: { type: "text" } });
+});
