@@ -20,11 +20,17 @@ export class Transcript {
   /** Answers that were drawn while they were written, by their text. */
   private written: AnswerView[] = [];
   private status: HTMLElement | null = null;
+  /** Whether the person looks at the end. Only scrolling changes that, so that no frame has to measure it. */
+  private follows = true;
 
   constructor(
     private readonly scroller: HTMLElement,
     private readonly isWriteTool: (name: string) => boolean,
-  ) {}
+  ) {
+    scroller.addEventListener("scroll", () => {
+      this.follows = scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop < NEAR_END;
+    });
+  }
 
   get isEmpty(): boolean {
     return this.element.childElementCount === 0;
@@ -32,7 +38,6 @@ export class Transcript {
 
   /** Shows a conversation in place of what is there. */
   show(history: readonly ChatMessage[], rendering: RenderMarkdownOptions): void {
-    const follows = this.isAtEnd();
     this.endAnswer();
     this.status = null;
     const kept = new Set(history);
@@ -52,7 +57,7 @@ export class Transcript {
       if (present !== element) this.element.insertBefore(element, present ?? null);
     }
     while (this.element.childElementCount > elements.length) this.element.lastElementChild?.remove();
-    if (follows) this.scrollToEnd();
+    this.follow();
   }
 
   /** Adds a message at the end. */
@@ -72,9 +77,8 @@ export class Transcript {
   }
 
   private addLine(line: HTMLElement): HTMLElement {
-    const follows = this.isAtEnd();
     this.element.append(line);
-    if (follows) this.scrollToEnd();
+    this.follow();
     return line;
   }
 
@@ -93,11 +97,7 @@ export class Transcript {
   write(piece: string, rendering: RenderMarkdownOptions): void {
     this.setStatus(null);
     if (!this.answer) {
-      const follow = { is: this.isAtEnd() };
-      this.answer = new AnswerView(rendering, () => {
-        if (follow.is) this.scrollToEnd();
-        follow.is = this.isAtEnd();
-      });
+      this.answer = new AnswerView(rendering, () => this.follow());
       this.element.append(this.answer.element);
     }
     this.answer.append(piece);
@@ -111,10 +111,9 @@ export class Transcript {
       answer.element.remove();
       return;
     }
-    const follows = this.isAtEnd();
     answer.finish();
     this.written.push(answer);
-    if (follows) this.scrollToEnd();
+    this.follow();
   }
 
   tell(event: ToolCallEvent): void {
@@ -130,12 +129,12 @@ export class Transcript {
   }
 
   scrollToEnd(): void {
+    this.follows = true;
     this.scroller.scrollTop = this.scroller.scrollHeight;
   }
 
-  private isAtEnd(): boolean {
-    const { scrollTop, scrollHeight, clientHeight } = this.scroller;
-    return scrollHeight - clientHeight - scrollTop < NEAR_END;
+  private follow(): void {
+    if (this.follows) this.scrollToEnd();
   }
 
   private draw(message: ChatMessage, rendering: RenderMarkdownOptions): readonly HTMLElement[] {

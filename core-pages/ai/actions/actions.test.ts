@@ -1,0 +1,46 @@
+import { expect, it } from "vitest";
+import { AiActionRecord } from "../../../ui/ai/assistant/action-record";
+import { summarizeAction } from "./action-panel";
+import { revertAiAction } from "./revert";
+
+it("gives each note back what it held before the action's first change of it", async () => {
+  const done: string[] = [];
+  const versions: Record<string, readonly { source: string; filename: string }[]> = {
+    twice: [
+      { source: "manual", filename: "later" },
+      { source: "ai-x", filename: "second" },
+      { source: "ai-x", filename: "first" },
+      { source: "ai-other", filename: "older" },
+    ],
+    board: [{ source: "canvas-ai-x", filename: "canvas" }],
+    purged: [],
+  };
+  const note = (id: string, op: "create" | "update" = "update") => ({ id, title: "", op });
+  const result = await revertAiAction("x", [note("new", "create"), note("twice"), note("purged"), note("board")], {
+    deleteNote: async (id) => void done.push(`delete ${id}`),
+    getVersions: async (id) => versions[id]!,
+    restoreVersion: async (id, filename) => void done.push(`${id} ${filename}`),
+  });
+  expect(done).toEqual(["delete new", "twice first", "board canvas"]);
+  expect(result).toEqual({
+    succeeded: 3,
+    failed: [{ id: "purged", title: "purged", error: "No snapshot found for this action" }],
+  });
+});
+
+it("remembers what an action did to a note first", () => {
+  const record = new AiActionRecord("x", new Date(0));
+  expect(record.hasWrites).toBe(false);
+  record.recordNote("a", "A", "create");
+  record.recordNote("a", "B", "update");
+  record.recordNote("c", "C", "update");
+  const action = record.toJSON();
+  expect(action.notes).toEqual([
+    { id: "a", title: "A", op: "create" },
+    { id: "c", title: "C", op: "update" },
+  ]);
+  expect(summarizeAction(action)).toBe("1 created, 1 updated");
+  expect(summarizeAction({ notes: [], plugins: [{ pluginId: "p", revision: "", op: "create" }] })).toBe(
+    "1 customization",
+  );
+});

@@ -1,0 +1,52 @@
+import { expect, it } from "vitest";
+import type { ChatMessage } from "../../../ui/ai/records/chat";
+import { proposedTitle, userMessage } from "./conversation";
+import { exportAssistantConversationMarkdown } from "./markdown";
+import { ConversationStore } from "./store";
+
+function openStore() {
+  const kept = new Map<string, string>();
+  const device = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+    removeItem: (key: string) => void kept.delete(key),
+  };
+  return new ConversationStore(device, "vault");
+}
+
+const none = { type: "none" } as const;
+
+it("keeps the last state of a conversation that fits the device, and says when one doesn't", () => {
+  const store = openStore();
+  const short = [userMessage("Hello")];
+  expect(store.save("c", short, none, false, [])).toBe(true);
+  expect(store.save("c", [...short, userMessage("x".repeat(1_000_000))], none, false, [])).toBe(false);
+  expect(store.read("c")).toEqual({ history: short, scope: none, webOnly: false, inactiveHistory: [] });
+});
+
+it("asks the question of a tab once", () => {
+  const store = openStore();
+  expect([store.takeQuestion("c"), store.takeQuestion("c"), store.takeQuestion("d")]).toEqual([true, false, true]);
+});
+
+const history: readonly ChatMessage[] = [
+  userMessage("  When does\nit bloom? "),
+  { role: "assistant", content: [{ type: "tool_use", id: "1", name: "read_note", input: {} }] },
+  { role: "user", content: [{ type: "tool_result", tool_use_id: "1", content: "Secret" }] },
+  { role: "assistant", content: [{ type: "text", text: "In May." }] },
+];
+
+it("saves what was said, without what tools were told", () => {
+  const text = exportAssistantConversationMarkdown(history, { type: "file", fileId: "garden" });
+  expect(text).toBe(
+    "# Assistant conversation\n\n_Source file: garden_\n\n## You\n\nWhen does\nit bloom?\n\n## Assistant\n\nIn May.\n",
+  );
+});
+
+it.each([
+  [history, "AI — When does it bloom?"],
+  [[userMessage("a".repeat(70))], `AI — ${"a".repeat(60)}`],
+  [[], "AI — conversation"],
+])("proposes a title", (messages, title) => {
+  expect(proposedTitle(messages)).toBe(title);
+});
