@@ -88,7 +88,7 @@ it("comes back to where one was in a long note", async () => {
   await end.waitFor();
 });
 
-it("answers a press on a tag or a file, and offers no assistant where there is none", async () => {
+it("answers a press on a tag or a file, and offers to ask the assistant about selected words", async () => {
   const { page } = await openVault({
     "Plan.md": "---\nid: plan\ntitle: Plan\n---\nFirst\n\nFor the #garden, see [[map.pdf]].\n",
     "Seeds.md": "---\nid: seeds\ntitle: Seeds\ntags: [garden]\n---\n",
@@ -99,7 +99,7 @@ it("answers a press on a tag or a file, and offers no assistant where there is n
   await text.getByText("First").dblclick({ position: { x: 8, y: 8 } });
   const menu = page.getByRole("toolbar", { name: "Selection" });
   await menu.getByRole("button", { name: "Bold" }).waitFor();
-  expect(await menu.getByRole("button", { name: "Ask AI" }).count()).toBe(0);
+  await menu.getByRole("button", { name: "Ask AI" }).waitFor();
   await page.keyboard.press("Home");
 
   await text.getByText("map.pdf").click();
