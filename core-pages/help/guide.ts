@@ -1,0 +1,125 @@
+/** A chapter of the guide. Its `h4` elements divide it. */
+export interface GuideSection {
+  readonly id: string;
+  readonly title: string;
+  readonly group: string;
+  readonly html: string;
+  /** Chapters about a page that a build lacks are left out. */
+  readonly needsPage?: string;
+}
+
+/** Filled from the keys that work now. */
+export const SHORTCUTS_ID = "shortcuts";
+
+/** In the order in which they are read. Text may name a key's action in `<kbd data-action="…">`. */
+export const GUIDE: readonly GuideSection[] = [
+  {
+    id: "quick-start",
+    title: "Quick start",
+    group: "Getting started",
+    html: `<p>Quimbel keeps your notes as plain Markdown files in a folder of your own, the vault. Other programs can read and change them at any time.</p>
+<h4>Your first note</h4><p>Press <kbd data-action="new-note"></kbd>, give it a title and write. There is no save button: what you type is stored a moment later.</p>
+<h4>Find everything</h4><p><kbd data-action="quick-open"></kbd> opens Quick Open: type a few letters of a note, a command or a setting.</p>
+<h4>Where to go next</h4><p>Read about <a data-guide-goto="writing">writing</a>, <a data-guide-goto="links">links</a> and <a data-guide-goto="search">search</a>.</p>`,
+  },
+  {
+    id: "workspace",
+    title: "Tabs, splits and sessions",
+    group: "Getting started",
+    html: `<p>Each thing you open has a tab. Drag a tab to an edge to see two things side by side, or use <kbd data-action="split-right"></kbd> and <kbd data-action="split-down"></kbd>.</p>
+<h4>Favourites</h4><p>The star at the window’s edge lists the notes and files that you keep at hand. Add the note in front with <kbd data-action="toggle-favourite"></kbd>, or from the menu of a tab or file.</p>
+<h4>Saved sessions</h4><p><kbd data-action="save-session"></kbd> saves all tabs and splits under a name. Choose it in Favourites to return to it.</p>
+<h4>Recent</h4><p>The clock lists what you opened lately, newest first.</p>`,
+  },
+  {
+    id: "writing",
+    title: "Writing",
+    group: "Writing",
+    html: `<p>Notes are Markdown. What a mark means is shown as you write; the mark itself appears when the caret comes near.</p>
+<h4>The slash menu</h4><p>Type <code>/</code> in a note for headings, lists, tables, columns, callouts, dates and templates.</p>
+<h4>Select text</h4><p>A menu appears at the selection, with formats and highlights, and ways to move the text into a note of its own.</p>
+<h4>Tables</h4><p><code>/table</code> inserts one. Its cells are edited in place.</p>`,
+  },
+  {
+    id: "links",
+    title: "Links",
+    group: "Writing",
+    html: `<p>Type <code>[[</code> and choose a note. When a note is renamed or moved, the links to it follow.</p>
+<h4>To a heading or a block</h4><p>Add <code>#</code> behind the title to link to a heading, or <code>#^</code> for a block.</p>
+<h4>Show a note inside another</h4><p><code>![[Title]]</code> shows its text in place.</p>
+<h4>Links to other programs</h4><p>The first press on such a link asks whether it may open that program. You can change your answer under Settings, General, Deep links.</p>`,
+  },
+  {
+    id: "properties",
+    title: "Properties, types and tags",
+    group: "Organising",
+    html: `<p>The properties above a note’s text are its header: dates, choices, numbers, links to other notes. Add one with “Add property”.</p>
+<h4>Types</h4><p>A type says where new notes of a kind go, which properties they have and how they look. Make your own under Settings, Types.</p>
+<h4>Tags</h4><p>Write <code>#tag</code> in the text, or add it to the property Tags. Settings, Tags lists all of them, and renames one in every note at once.</p>
+<h4>Templates</h4><p>Any note whose property <code>template</code> is true can be inserted with <code>/template</code>, or be what notes of a type start from.</p>`,
+  },
+  {
+    id: "search",
+    title: "Search",
+    group: "Organising",
+    needsPage: "search",
+    html: `<p><kbd data-action="open-search"></kbd> searches the text of all notes. Words may stand anywhere; quotation marks keep them together.</p>
+<h4>Narrow it down</h4><p><code>tag:work</code>, <code>type:task</code>, <code>due:today</code> and <code>has:status</code> look at tags, types and properties. A minus sign leaves things out: <code>garden -winter</code>. The question mark beside the search field has more examples.</p>
+<h4>Keep a search</h4><p>Save it as a view: it shows what it finds as a list, a table or cards, and follows your vault.</p>`,
+  },
+  {
+    id: "files",
+    title: "Files and folders",
+    group: "Organising",
+    html: `<p>The panel at the left shows your folder as it is on the disk. Drag files to move them; the links to them follow.</p>
+<h4>Versions</h4><p>Older versions of a note are kept. The clock above a note’s text opens them, and restores one.</p>
+<h4>Trash</h4><p>What you delete lies in the Trash until you put it back.</p>`,
+  },
+  {
+    id: "tasks",
+    title: "Tasks",
+    group: "Planning",
+    needsPage: "tasks",
+    html: `<p>A task is a note with a status and a date. <kbd data-action="new-task-dialog"></kbd> makes one from anywhere, <kbd data-action="jump-to-tasks"></kbd> shows all of them.</p>
+<h4>Repeating tasks</h4><p>Give a task a rule under Repeat. When you complete it, it moves to its next date.</p>`,
+  },
+  {
+    id: "journal",
+    title: "Journal",
+    group: "Planning",
+    needsPage: "journal",
+    html: `<p><kbd data-action="open-journal-today"></kbd> opens today’s note, <kbd data-action="open-journal-view"></kbd> the days in a row.</p>`,
+  },
+  {
+    id: "calendar",
+    title: "Calendar",
+    group: "Planning",
+    needsPage: "calendar",
+    html: `<p><kbd data-action="open-calendar"></kbd> shows what has a date. Under Settings, General you choose the day on which weeks begin.</p>`,
+  },
+  {
+    id: "flashcards",
+    title: "Flashcards",
+    group: "Learning",
+    needsPage: "flashcards",
+    html: `<p>A flashcard is a note with a front and a back. The Flashcards page asks each one again shortly before you would forget it.</p>`,
+  },
+  {
+    id: "assistant",
+    title: "Assistant",
+    group: "AI & automation",
+    needsPage: "ai",
+    html: `<p><kbd data-action="ask-ai"></kbd> opens the assistant for the note in front. It needs an API key, which you enter under Settings, AI.</p>
+<h4>What it is sent</h4><p>Your question, and what it has to read to answer it. Private notes are never sent.</p>`,
+  },
+  {
+    id: "settings",
+    title: "Settings",
+    group: "Devices & settings",
+    needsPage: "settings",
+    html: `<p>Type what you look for into the search field of the Settings: “font”, “monday”, “api key”. A change takes effect at once.</p>
+<h4>Light and dark</h4><p><kbd data-action="theme-light"></kbd> and <kbd data-action="theme-dark"></kbd> switch between the themes that you chose for day and night under Appearance.</p>
+<h4>Keys</h4><p>Under Keyboard each action can get other keys.</p>`,
+  },
+  { id: SHORTCUTS_ID, title: "Keyboard shortcuts", group: "Reference", html: "" },
+];
