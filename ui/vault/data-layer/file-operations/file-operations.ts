@@ -1,4 +1,4 @@
-import { orderMoves } from "../../references/repair-plan";
+import { orderMoves, pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
 import type {
@@ -9,9 +9,10 @@ import type {
   FileOperations,
   NoteStep,
   PlannedMove,
+  TrashChange,
 } from "../operations/file-operations";
 import { finishNoteStep } from "./interrupted-files";
-import { composeMoves, joinMoves, notesAmong, outcomeOf } from "./move-outcomes";
+import { composeMoves, joinMoves, notesAmong, outcomeOf, trashOutcomeOf } from "./move-outcomes";
 import { encodeRecord, listRecords, nextRecordPath, type OperationRecord, readRecord } from "./operation-records";
 import { followMovedFolders } from "./outside-moves";
 
@@ -32,6 +33,7 @@ export function fileOperations(data: DataLayerInternals, own: readonly FileFollo
   followMovedFolders(data, (move) => inLinkTurn(data, () => runner.followOutside(move)));
   return {
     _runReferenceMove: (plan, run, options = {}) => inLinkTurn(data, () => runner.run(plan, run, options)),
+    _runTrashChange: (change, run) => runner.runTrashChange(change, run),
     _recordFileMove: (from, to) => runner.recordMove({ from, to }),
     _keepNoteStep: (step) => runner.keepStep(step),
     _followFileOperations: (follower) => runner.addFollower(follower as FileFollower),
@@ -76,7 +78,7 @@ class OperationRunner {
     const moves = orderMoves(plan().filter(({ from, to, title }) => from !== to || title !== undefined));
     if (moves.length === 0) return work();
     await this.finishEarlier();
-    const operation = { id: options.id ?? crypto.randomUUID(), moves, options };
+    const operation = { id: options.id ?? crypto.randomUUID(), moves, deleted: [], restored: [], options };
     const running = { record: await this.begin(operation), made: [] as FileMove[] };
     this.running = running;
     let isWhole = false;
@@ -91,18 +93,57 @@ class OperationRunner {
     }
   }
 
-  private async begin(operation: FileOperation): Promise<OperationRecord> {
+  /** In nobody's way: a note is deleted at once, whatever links are being followed meanwhile. */
+  async runTrashChange<T>(
+    { noteId, deleted = [], restored = [], steps = [] }: TrashChange,
+    run: () => Promise<T>,
+  ): Promise<T> {
     const { data } = this;
+    const operation = { id: crypto.randomUUID(), moves: [], deleted, restored, options: {} };
+    const plans = await this.plansOf(operation);
+    const isFollowed = Object.keys(plans).length > 0;
+    if (!isFollowed && steps.length === 0) return run();
+    const path = nextRecordPath(data);
+    const record = { path, moves: [], deleted, restored, isMade: false, notes: {}, steps, plans };
+    await data.fs.writeNew(path, encodeRecord(record));
+    let isWhole = false;
+    try {
+      const result = await run();
+      isWhole = true;
+      return result;
+    } finally {
+      // Who fails to delete puts everything back. A note that is back gets its files, too.
+      const left = isWhole || restored.length === 0 ? [] : await this.finishSteps(steps);
+      const finish = () => this.followTrashChange(operation, { ...record, steps: left });
+      if (isFollowed && noteId !== undefined) data._afterLockedWrite(noteId, finish);
+      else await finish().catch((error) => console.warn("Something could not follow changed files yet", error));
+    }
+  }
+
+  private async followTrashChange(operation: FileOperation, record: OperationRecord): Promise<void> {
+    const happened = await trashOutcomeOf(this.data, record);
+    await this.follow({ ...operation, ...happened }, { ...record, ...happened, isMade: true });
+  }
+
+  private async plansOf(operation: FileOperation): Promise<Record<string, unknown>> {
     const plans: Record<string, unknown> = {};
     for (const follower of this.followers) {
       const plan = await follower.plan(operation);
       if (plan !== null) plans[follower.name] = plan;
     }
+    return plans;
+  }
+
+  private async begin(operation: FileOperation): Promise<OperationRecord> {
+    const { data } = this;
+    const plans = await this.plansOf(operation);
     const { moves } = operation;
     const notes = notesAmong(data, moves);
     const record = {
       path: nextRecordPath(data),
       moves,
+      deleted: [],
+      restored: [],
       isMade: false,
       notes,
       steps: this.stepsOf(moves, notes),
@@ -129,9 +170,11 @@ class OperationRunner {
     if (present.has(move.from) || !present.has(move.to)) return;
     for (const { name, followsOthers, apply } of this.followers) {
       if (!followsOthers) continue;
-      await apply({ id: crypto.randomUUID(), moves: [move], options: {} }, {}).catch((error) => {
-        console.warn("Something could not follow what another program has moved:", name, error);
-      });
+      await apply({ id: crypto.randomUUID(), moves: [move], deleted: [], restored: [], options: {} }, {}).catch(
+        (error) => {
+          console.warn("Something could not follow what another program has moved:", name, error);
+        },
+      );
     }
   }
 
@@ -176,7 +219,7 @@ class OperationRunner {
   }
 
   /**
-   * Has every follower do its part, and forgets the operation once nothing is left. The files have moved, so a failure is
+   * Has every follower do its part, and forgets the operation once nothing is left. The files have changed, so a failure is
    * only logged. What is still to do stays on the disk for another try.
    */
   private async follow(operation: FileOperation, record: OperationRecord): Promise<void> {
@@ -200,7 +243,7 @@ class OperationRunner {
           answer.later.then(done, () => {});
         }
       } catch (error) {
-        console.warn("Something could not follow moved files yet:", name, error);
+        console.warn("Something could not follow changed files yet:", name, error);
         failed.add(name);
       }
     }
@@ -214,14 +257,15 @@ class OperationRunner {
   private async finishEarlier(): Promise<void> {
     const records = this.unfinished;
     this.unfinished = [];
-    for (const record of records) await this.follow({ id: record.path, moves: record.moves, options: {} }, record);
+    for (const record of records) await this.follow({ ...record, id: record.path, options: {} }, record);
   }
 
   /** What is still to follow an earlier operation will find the files where this one has put them. */
   private async moveOn(record: OperationRecord, then: readonly FileMove[]): Promise<void> {
     if (then.length === 0) return;
     const moves = composeMoves(record.moves, then);
-    const moved = { ...record, moves };
+    const restored = record.restored.map((file) => ({ ...file, path: pathAfterMoves(file.path, then) }));
+    const moved = { ...record, moves, restored };
     this.unfinished = this.unfinished.map((other) => (other === record ? moved : other));
     await this.data.fs.write(record.path, encodeRecord(moved)).catch(() => {});
   }
@@ -251,7 +295,10 @@ class OperationRunner {
       if (record) {
         const moves = await this.movesOf(record);
         const steps = await this.finishSteps(record.steps);
-        await this.follow({ id: path, moves, options: {} }, { ...record, moves, isMade: true, steps });
+        const happened = record.isMade ? record : await trashOutcomeOf(data, record);
+        const { deleted, restored } = happened;
+        const made = { ...record, moves, deleted, restored, isMade: true, steps };
+        await this.follow({ id: path, moves, deleted, restored, options: {} }, made);
       } else await data.fs.delete(path).catch(() => {});
     }
     this.interrupted = [];

@@ -1,7 +1,7 @@
 import { notePath } from "../../index/path-rules";
 import { orderMoves, pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
-import type { FileMove } from "../operations/file-operations";
+import type { FileMove, FileOperation, TrashedFile } from "../operations/file-operations";
 
 /** The notes among files that are about to move, by the files' paths. */
 export function notesAmong({ index }: DataLayerInternals, moves: readonly FileMove[]): Record<string, string> {
@@ -25,6 +25,16 @@ export async function outcomeOf(
   if (note) return notePath(note) === from ? null : { from, to: notePath(note) };
   if (await fs.stat(from)) return null;
   return (await fs.stat(to)) ? { from, to } : "unknown";
+}
+
+/** Of the files that were to be deleted or restored, those that are gone or back. */
+export async function trashOutcomeOf(
+  { fs }: Pick<DataLayerInternals, "fs">,
+  { deleted, restored }: Pick<FileOperation, "deleted" | "restored">,
+): Promise<Pick<FileOperation, "deleted" | "restored">> {
+  const present = await fs.statMany([...deleted, ...restored].map(({ path }) => path));
+  const isThere = ({ path }: TrashedFile) => present.has(path);
+  return { deleted: deleted.filter((file) => !isThere(file)), restored: restored.filter(isThere) };
 }
 
 /** A file that moved several times is where the last of them has put it. */

@@ -1,6 +1,6 @@
 import { isPlainObject } from "../../../../shared/json/values";
 import type { DataLayerInternals } from "../internals";
-import type { NoteStep, PlannedMove } from "../operations/file-operations";
+import type { NoteStep, PlannedMove, TrashedFile } from "../operations/file-operations";
 import { STATE_FOLDER } from "../vault-files";
 import { listStateRecords } from "../writing/state-records";
 
@@ -11,7 +11,9 @@ export interface OperationRecord {
   /** Its own file. */
   readonly path: string;
   readonly moves: readonly PlannedMove[];
-  /** Whether `moves` tells what has moved, and not only what was about to. */
+  readonly deleted: readonly TrashedFile[];
+  readonly restored: readonly TrashedFile[];
+  /** Whether this tells what has happened to the files, and not only what was about to. */
   readonly isMade: boolean;
   /** The ids of the notes among the files, by their old paths. */
   readonly notes: Readonly<Record<string, string>>;
@@ -33,15 +35,15 @@ export function encodeRecord({ path: _, ...record }: OperationRecord): Uint8Arra
 }
 
 /**
- * Writes down what is still to do of a change that isn't one of moves: a new note that links have to follow, or a note on
- * its way into the trash or back. The answer is to be called once it is done; otherwise the next start does it.
+ * Writes down what followers have still to do after a change that isn't one of files: a new note whose title links name.
+ * The answer is to be called once it is done; otherwise the next start does it.
  */
 export async function keepUnfinished(
   data: Pick<DataLayerInternals, "fs" | "now">,
-  { steps = [], plans = {} }: Partial<Pick<OperationRecord, "steps" | "plans">>,
+  plans: OperationRecord["plans"],
 ): Promise<() => Promise<void>> {
   const path = nextRecordPath(data);
-  const record = { path, moves: [], isMade: true, notes: {}, steps, plans };
+  const record = { path, moves: [], deleted: [], restored: [], isMade: true, notes: {}, steps: [], plans };
   await data.fs.writeNew(path, encodeRecord(record));
   return () => data.fs.delete(path).catch(() => {});
 }
@@ -78,13 +80,22 @@ export async function readRecord(
     if (!isPlainObject(stored)) return null;
     const earlier = EARLIER_KINDS[path.slice(0, path.lastIndexOf("/"))];
     if (!earlier && stored["version"] !== 1) return "newer";
-    const { moves = [], notes = {}, steps = [], plans = {}, isMade = false } = earlier ? earlier(stored) : stored;
+    const {
+      moves = [],
+      notes = {},
+      steps = [],
+      plans = {},
+      isMade = false,
+      ...trash
+    } = earlier ? earlier(stored) : (stored as Partial<OperationRecord>);
     return {
       path,
-      moves: (moves as PlannedMove[]).filter(isMove),
-      notes: notes as Record<string, string>,
-      steps: (steps as NoteStep[]).filter((step) => isMove(step) && typeof step.noteId === "string"),
-      plans: plans as Record<string, unknown>,
+      moves: moves.filter(isMove),
+      deleted: (trash.deleted ?? []).filter(isFile),
+      restored: (trash.restored ?? []).filter(isFile),
+      notes,
+      steps: steps.filter((step) => isMove(step) && typeof step.noteId === "string"),
+      plans,
       isMade: isMade === true,
     };
   } catch {
@@ -94,4 +105,8 @@ export async function readRecord(
 
 function isMove(move: unknown): boolean {
   return isPlainObject(move) && typeof move["from"] === "string" && typeof move["to"] === "string";
+}
+
+function isFile(file: unknown): boolean {
+  return isPlainObject(file) && typeof file["path"] === "string";
 }

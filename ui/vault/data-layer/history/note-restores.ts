@@ -15,11 +15,21 @@ import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { parseNoteFile } from "../notes/note-files";
 import { indexWrittenNote } from "../notes/note-store";
+import type { NoteStep } from "../operations/file-operations";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 
 export const INK_RESTORE_REFUSAL = "Ink restoration requires its complete owned Trash bundle.";
 const TITLE_OF_NOTES_WITHOUT = "Restored note";
+
+/** Where a note comes from that was deleted here. */
+export interface TrashedNote {
+  readonly path: string;
+  /** Files that come back by themselves, by their endings. */
+  readonly othersBeside: readonly string[];
+  /** Called with the note's path once it is back, before others hear of it. */
+  finish(path: string): Promise<void>;
+}
 
 /** Brings back a note that the vault no longer has. The caller has the note's turn. */
 export async function restoreNoteBytes(
@@ -29,6 +39,7 @@ export async function restoreNoteBytes(
   changeSet?: IndexChangeBatch,
   originalPath?: string,
   sidecars: ReadonlyMap<string, Uint8Array> = new Map(),
+  trashed?: TrashedNote,
 ): Promise<string> {
   data._assertLockedForNote(noteId);
   const note = restoredNote(data, noteId, bytes);
@@ -38,14 +49,9 @@ export async function restoreNoteBytes(
   if (present) throw new NoteStillThereError(notePath(present));
 
   const batch = changeSet ?? createIndexChangeBatch("restore");
-  const write = async (path: string) => {
+  const write = async (path: string, files: readonly RestoredFile[]) => {
     const { subdir, filename } = splitPath(path);
-    data.workspace.policy.assertCanMutate(path, "restore");
     const keepLinkTargets = await data._prepareCreateDisambiguation(title);
-    const files = [
-      { path, bytes: note.bytes },
-      ...[...sidecars].map(([suffix, content]) => ({ path: pathBesideNote(path, suffix), bytes: content })),
-    ];
     const written = await writeAll(data, noteId, files);
     const meta = buildNoteMeta(frontmatter, filename, subdir, written.lastModified, content);
     addFolders(data, batch, subdir);
@@ -57,11 +63,36 @@ export async function restoreNoteBytes(
     if (!changeSet) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     if (keepLinkTargets) data._afterLockedWrite(noteId, () => keepLinkTargets());
     if (frontmatter["private"] !== true) data.deps.onNoteChanged?.(noteId, meta.title, content);
+    await trashed?.finish(path);
     return path;
   };
-  if (originalPath !== undefined) return writeAt(data, originalPath, write);
+  const restore = async (path: string) => {
+    data.workspace.policy.assertCanMutate(path, "restore");
+    const files = [
+      { path, bytes: note.bytes },
+      ...[...sidecars].map(([suffix, content]) => ({ path: pathBesideNote(path, suffix), bytes: content })),
+    ];
+    const restored = files.map((file, index) => ({ path: file.path, ...(index === 0 && { noteId }) }));
+    const steps = trashed ? await stepsOf(data, noteId, trashed, path, sidecars.size > 0) : [];
+    return data._runTrashChange({ noteId, restored, steps }, () => write(path, files));
+  };
+  if (originalPath !== undefined) return writeAt(data, originalPath, restore);
   const folder = data.getSubdirForType(noteTypeOf(frontmatter));
-  return data._withFreeFilename(folder, noteFilenameForTitle(title), {}, ({ path }) => write(path));
+  return data._withFreeFilename(folder, noteFilenameForTitle(title), {}, ({ path }) => restore(path));
+}
+
+/** A crash must not bring a note back without its other files. */
+async function stepsOf(
+  { fs }: DataLayerInternals,
+  noteId: string,
+  { path: from, othersBeside }: TrashedNote,
+  to: string,
+  hasSidecars: boolean,
+): Promise<NoteStep[]> {
+  if (!hasSidecars && othersBeside.length === 0) return [];
+  const copied = (await fs.stat(from)) ?? undefined;
+  const others = othersBeside.map((suffix) => ({ from: pathBesideNote(from, suffix), to: pathBesideNote(to, suffix) }));
+  return [{ noteId, from, to, copied, others }];
 }
 
 /** The vault has this note already, so there is nothing to bring back. */

@@ -7,7 +7,6 @@ import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
 import { historyVersionPath } from "../../history/records/version-name";
 import { createIndexChangeBatch, recordPathChange } from "../../index/change-batch";
 import { isAssetPath, isNotePath, notePath } from "../../index/path-rules";
-import { keepUnfinished } from "../file-operations/operation-records";
 import { writeSceneBeside } from "../files/drawings";
 import type { DataLayerInternals } from "../internals";
 import { inLinkTurn } from "../links/link-turns";
@@ -21,6 +20,7 @@ import {
   TRASH_FOLDER,
 } from "../vault-files";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
+import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 import { INK_RESTORE_REFUSAL, restoreNoteBytes } from "./note-restores";
 import { deleteTrashFile, parseNoteTrashName } from "./trash-names";
 
@@ -56,7 +56,9 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
   const name = trashNameOf(data, entry);
   if (entry.type === "ink") {
     if (!data.ink) throw new Error(INK_RESTORE_REFUSAL);
-    return data.ink.restoreTrash(entry);
+    const { ink } = data;
+    const restored = entry.originalPath === undefined ? [] : [{ path: entry.originalPath, noteId: entry.id }];
+    return data._runTrashChange({ restored }, () => ink.restoreTrash(entry));
   }
   const id = parseNoteTrashName(name)?.id;
   if (id === undefined) throw new WorkspacePolicyError("invalid-path", "restore", name);
@@ -76,37 +78,25 @@ async function restoreNote(data: DataLayerInternals, entry: TrashEntry): Promise
     const drawing = entry.hasDrawing ? await readTrashed(data, drawingName) : null;
 
     const batch = createIndexChangeBatch("restore");
-    const forget = await keepStep(data, id, name, originalPath, drawing !== null || sidecars.size > 0);
+    const trashed = {
+      path: `${TRASH_FOLDER}/${name}`,
+      othersBeside: drawing ? [DRAWING_FILE_SUFFIX] : [],
+      async finish(path: string) {
+        if (drawing) await restoreDrawing(data, id, path, drawing, batch);
+        for (const suffix of sidecars.keys()) await deleteTrashFile(fs, TRASH_FOLDER, pathBesideNote(name, suffix));
+        if (drawing) await deleteTrashFile(fs, TRASH_FOLDER, drawingName);
+        await deleteTrashFile(fs, TRASH_FOLDER, name);
+      },
+    };
     try {
-      const path = await restoreNoteBytes(data, id, bytes, batch, originalPath, sidecars);
-      if (drawing) await restoreDrawing(data, id, path, drawing, batch);
-      for (const suffix of sidecars.keys()) await deleteTrashFile(fs, TRASH_FOLDER, pathBesideNote(name, suffix));
-      if (drawing) await deleteTrashFile(fs, TRASH_FOLDER, drawingName);
-      await deleteTrashFile(fs, TRASH_FOLDER, name);
-      return path;
+      return await restoreNoteBytes(data, id, bytes, batch, originalPath, sidecars, trashed);
     } finally {
-      await forget();
       // Also after a failure: a note that is back has to be seen.
       await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     }
   };
   // One turn for all of it: were the note deleted again meanwhile, its new copies would be taken for these.
   return inLinkTurn(data, () => data._lockedWrite(id, restore));
-}
-
-/** A crash must not bring a note back without the files beside it. */
-async function keepStep(
-  data: DataLayerInternals,
-  noteId: string,
-  name: string,
-  to: string | undefined,
-  hasMore: boolean,
-): Promise<() => Promise<void>> {
-  if (!hasMore || to === undefined || data.index.getNoteMeta(noteId)) return async () => {};
-  const from = `${TRASH_FOLDER}/${name}`;
-  const copied = (await data.fs.stat(from)) ?? undefined;
-  const drawing = { from: pathBesideNote(from, DRAWING_FILE_SUFFIX), to: pathBesideNote(to, DRAWING_FILE_SUFFIX) };
-  return keepUnfinished(data, { steps: [{ noteId, from, to, copied, others: [drawing] }] });
 }
 
 async function readTrashed(data: DataLayerInternals, name: string): Promise<Uint8Array | null> {
@@ -164,10 +154,10 @@ async function restoreCopy(data: DataLayerInternals, folder: string, entry: Tras
   if (path === undefined || path !== entry.originalPath) throw new Error("Invalid safety-trash restore identity.");
   data.workspace.policy.assertCanMutate(path, "restore");
   const bytes = await data.fs.read(`${folder}/${name}`);
-  const noteId = data.index.getNoteMetaByPath(path)?.id;
   const target = (await isStillThere(data, path, bytes)) ? await freePathBeside(data, path) : path;
-  const restore = () => restoreFile(data, target, bytes);
-  await (noteId === undefined || target !== path ? restore() : data._lockedWrite(noteId, restore));
+  const noteId = target === path ? data.index.getNoteMetaByPath(path)?.id : undefined;
+  const restore = () => restoreFile(data, target, bytes, noteId);
+  await (noteId === undefined ? restore() : data._lockedWrite(noteId, restore));
   await deleteTrashFile(data.fs, folder, name);
   return target;
 }
@@ -193,24 +183,38 @@ async function freePathBeside({ fs }: DataLayerInternals, path: string): Promise
 }
 
 /** Writes a file back at its path. What is there by now goes into the safety trash. */
-async function restoreFile(data: DataLayerInternals, path: string, bytes: Uint8Array): Promise<void> {
+async function restoreFile(
+  data: DataLayerInternals,
+  path: string,
+  bytes: Uint8Array,
+  noteId: string | undefined,
+): Promise<void> {
   const { fs, index } = data;
   data._assertRawInkFileMutation(path, bytes);
   data._assertSharedIncomingNoteIdentity(path, bytes, "restore");
   assertNoteIsElsewhere(data, path, bytes);
-  if (await fs.stat(path)) {
-    await data.preserveSyncPreimage({
-      path,
-      bytes: await fs.read(path),
-      source: "restore",
-      reason: "replaced by a restored copy",
-      retention: "safety-trash",
-    });
-  }
-  await data._mutateSynced([{ path, bytes }], () => {
-    data._assertRawInkFileMutation(path, bytes);
-    return fs.write(path, bytes);
-  });
+  const id = isNotePath(path) ? parseNoteFile(bytes).frontmatter["id"] : undefined;
+  const restored = [{ path, ...(typeof id === "string" && { noteId: id }) }];
+  await data._runTrashChange({ noteId, restored }, () =>
+    untilReplaced(path, async (isFirst) => {
+      const replaced = (await fs.stat(path)) ? await fs.read(path) : null;
+      if (replaced) {
+        if (!isFirst) assertNotEmptied(replaced.length);
+        await data.preserveSyncPreimage({
+          path,
+          bytes: replaced,
+          source: "restore",
+          reason: "replaced by a restored copy",
+          retention: "safety-trash",
+        });
+      }
+      const condition = replaced && (await ifStill(replaced));
+      await data._mutateSynced([{ path, bytes }], () => {
+        data._assertRawInkFileMutation(path, bytes);
+        return condition ? fs.write(path, bytes, condition) : fs.writeNew(path, bytes);
+      });
+    }),
+  );
   const batch = createIndexChangeBatch("restore");
   await index.reindexVaultPath(fs, path, "created", batch, { authoritative: true });
   await index.commitAndSaveIndexChanges(batch, { deferSave: true });

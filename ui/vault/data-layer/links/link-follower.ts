@@ -34,7 +34,7 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
   return {
     name: "links",
     async plan({ moves, options }) {
-      if (options.links === false) return null;
+      if (options.links === false || moves.length === 0) return null;
       const files: ChangedFile[] = [];
       const names: string[] = [];
       const isRenamed = moves.some(({ title }) => title !== undefined) || moves.some(isFileRename);

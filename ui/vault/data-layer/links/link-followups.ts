@@ -71,7 +71,7 @@ export async function prepareCreateDisambiguation(
   if (data.deps.settings?.get("wikilinks.preserveLinkIntent") === false) return null;
   const plan = await planLinks(data, [], [title, ...numbered(baseNameOf(noteFilenameForTitle(title)))]);
   if (!plan) return null;
-  const forget = await keepUnfinished(data, { plans: { links: plan } });
+  const forget = await keepUnfinished(data, { links: plan });
   return async (progress) => {
     if (await followLinks(data, plan, [], { ...(progress && { progress }) })) await forget();
   };

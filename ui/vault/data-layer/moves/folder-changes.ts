@@ -9,6 +9,7 @@ import type { DataLayerInternals } from "../internals";
 import { addFolders } from "../notes/note-creation";
 import { HiddenFilesError } from "../operations/moves";
 import { FAVOURITES_PATH } from "../vault-files";
+import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 import { folderPathOf } from "./folder-listings";
 
 export async function createFolder(data: DataLayerInternals, folder: string): Promise<void> {
@@ -97,7 +98,7 @@ export async function deleteVaultFile(data: DataLayerInternals, given: string): 
   if (isInFolder(path, VAULT_CONFIG_FOLDER)) throw new Error("Cannot delete internal vault files");
   data.triggerDeferredScan();
   const note = index.getNoteMetaByPath(path);
-  const remove = () => removeFile(data, path);
+  const remove = () => removeFile(data, path, note?.id);
   await (note ? data._lockedWrite(note.id, remove) : remove());
   const batch = createIndexChangeBatch();
   await index.reindexVaultPath(data.fs, path, "deleted", batch, { confirmedMissing: true });
@@ -123,31 +124,29 @@ export async function statFile(data: DataLayerInternals, path: string): Promise<
   return stat;
 }
 
-/** The file changed this often while it was kept. */
-const MAX_COPIES = 5;
-
-async function removeFile(data: DataLayerInternals, path: string): Promise<void> {
+/** Only what was kept is removed: another program may write the file at this moment. */
+async function removeFile(data: DataLayerInternals, path: string, noteId: string | undefined): Promise<void> {
   const { fs } = data;
-  let stat = await statFile(data, path);
-  for (let copies = 1; ; copies += 1) {
-    const bytes = await fs.read(path);
-    data._assertRawInkFileMutation(path, bytes);
-    await data.preserveSyncPreimage({
-      path,
-      bytes,
-      source: "user-delete",
-      reason: "user deleted file",
-      retention: "safety-trash",
-    });
-    const now = await statFile(data, path);
-    if (now.modifiedAt === stat.modifiedAt && now.size === stat.size) break;
-    if (copies === MAX_COPIES) throw new Error(`This file keeps changing: ${path}`);
-    stat = now;
-  }
-  await data._mutateSynced([{ path, bytes: null }], () => {
-    data._assertRawInkFileMutation(path);
-    return fs.delete(path);
-  });
+  await data._runTrashChange({ noteId, deleted: [{ path, noteId }] }, () =>
+    untilReplaced(path, async (isFirst) => {
+      await statFile(data, path);
+      const bytes = await fs.read(path);
+      if (!isFirst) assertNotEmptied(bytes.length);
+      data._assertRawInkFileMutation(path, bytes);
+      await data.preserveSyncPreimage({
+        path,
+        bytes,
+        source: "user-delete",
+        reason: "user deleted file",
+        retention: "safety-trash",
+      });
+      const condition = await ifStill(bytes);
+      await data._mutateSynced([{ path, bytes: null }], () => {
+        data._assertRawInkFileMutation(path);
+        return fs.delete(path, condition);
+      });
+    }),
+  );
 }
 
 async function forgetFavourite(data: DataLayerInternals, path: string): Promise<void> {

@@ -4,10 +4,10 @@ import { createIndexChangeBatch, recordNoteDeleted, recordPathChange } from "../
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
-import { keepUnfinished } from "../file-operations/operation-records";
-import type { DataLayerInternals } from "../internals";
+import type { DataLayerInternals, InkNotes } from "../internals";
 import { requireNote } from "../notes/note-store";
 import { inBodyTurn, joinedBody } from "../notes/open-bodies";
+import type { NoteStep } from "../operations/file-operations";
 import { ATTACHED_SIDECAR_SUFFIXES, pathBesideNote, TRASH_FOLDER } from "../vault-files";
 import { sameBytes } from "../writing/file-comparison";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
@@ -52,7 +52,7 @@ async function saveOpenBody(data: DataLayerInternals, noteId: string): Promise<v
   }
 }
 
-interface TrashedFile {
+interface FileWithCopy {
   readonly path: string;
   readonly trashPath: string;
   readonly bytes: Uint8Array;
@@ -67,7 +67,7 @@ export async function trashNote(
   data._assertLockedForNote(meta.id);
   const extraPaths =
     meta.type === "ink" && data.ink
-      ? await data.ink.trashPair(meta.id)
+      ? await trashInkNote(data, data.ink, meta)
       : await untilReplaced(notePath(meta), async (isFirst) => {
           const content = (isFirst ? bytes : undefined) ?? (await data.fs.read(notePath(meta)));
           if (!isFirst) assertNotEmptied(content.length);
@@ -79,13 +79,19 @@ export async function trashNote(
   }
 }
 
+/** Its files only change together, and have a record of their own. */
+function trashInkNote(data: DataLayerInternals, ink: InkNotes, meta: NoteMeta): Promise<readonly string[]> {
+  const deleted = [{ path: notePath(meta), noteId: meta.id }];
+  return data._runTrashChange({ noteId: meta.id, deleted }, () => ink.trashPair(meta.id));
+}
+
 /** Copies a note with what belongs to it into the trash, then removes it. Gives the paths of the other files. */
 async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes: Uint8Array): Promise<string[]> {
   const { fs } = data;
   const path = notePath(meta);
   const trashPath = `${TRASH_FOLDER}/${data._noteTrashFilename(meta, path)}`;
-  const note: TrashedFile = { path, trashPath, bytes };
-  const extras: TrashedFile[] = [];
+  const note: FileWithCopy = { path, trashPath, bytes };
+  const extras: FileWithCopy[] = [];
   for (const [suffix, content] of await data._readAttachedSidecars(meta)) {
     extras.push({
       path: pathBesideNote(path, suffix),
@@ -100,38 +106,48 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes: U
   for (const file of [note, ...extras]) await fs.write(file.trashPath, file.bytes);
 
   const files = [...extras, note];
-  const forget = await keepStep(data, meta.id, note, extras);
-  await data
-    ._mutateSynced(
+  const removeAll = async () => {
+    const gone: FileWithCopy[] = [];
+    try {
+      for (const file of files) {
+        await fs.delete(file.path, await ifStill(file.bytes));
+        gone.unshift(file);
+      }
+    } catch (error) {
+      for (const file of gone) await putBack(data, file);
+      throw error;
+    }
+  };
+  const deleted = [{ path, noteId: meta.id }, ...extras.map((file) => ({ path: file.path }))];
+  const steps = await stepsOf(data, meta.id, note, extras);
+  await data._runTrashChange({ noteId: meta.id, deleted, steps }, () =>
+    data._mutateSynced(
       files.map((file) => ({ path: file.path, bytes: null })),
-      async () => {
-        const gone: TrashedFile[] = [];
-        try {
-          for (const file of files) {
-            await fs.delete(file.path, await ifStill(file.bytes));
-            gone.unshift(file);
-          }
-        } catch (error) {
-          for (const file of gone) await fs.write(file.path, file.bytes).catch(() => {});
-          throw error;
-        }
-      },
-    )
-    .finally(forget);
+      removeAll,
+    ),
+  );
   return extras.map((file) => file.path);
 }
 
+/** On a full disk nothing can be written, but the copy can be moved. */
+async function putBack({ fs }: DataLayerInternals, { path, trashPath, bytes }: FileWithCopy): Promise<void> {
+  await fs
+    .writeNew(path, bytes)
+    .catch(() => fs.rename(trashPath, path, { isNew: true }))
+    .catch((error) => console.warn("A file is only in the trash now", path, error));
+}
+
 /** A crash must not leave a note without the files beside it. A note alone is deleted or isn't. */
-async function keepStep(
+async function stepsOf(
   data: DataLayerInternals,
   noteId: string,
-  note: TrashedFile,
-  extras: readonly TrashedFile[],
-): Promise<() => Promise<void>> {
-  if (extras.length === 0) return async () => {};
+  note: FileWithCopy,
+  extras: readonly FileWithCopy[],
+): Promise<NoteStep[]> {
+  if (extras.length === 0) return [];
   const copied = (await data.fs.stat(note.path)) ?? undefined;
   const others = extras.map(({ path, trashPath }) => ({ from: path, to: trashPath }));
-  return keepUnfinished(data, { steps: [{ noteId, from: note.path, to: note.trashPath, copied, others }] });
+  return [{ noteId, from: note.path, to: note.trashPath, copied, others }];
 }
 
 /**
@@ -141,8 +157,8 @@ async function keepStep(
 async function keepEarlierCopies(
   data: DataLayerInternals,
   noteId: string,
-  note: TrashedFile,
-  extras: readonly TrashedFile[],
+  note: FileWithCopy,
+  extras: readonly FileWithCopy[],
 ): Promise<void> {
   const { fs } = data;
   const suffixes = [...ATTACHED_SIDECAR_SUFFIXES, DRAWING_FILE_SUFFIX];
@@ -171,7 +187,7 @@ async function keepEarlierCopies(
 async function readDrawing(
   data: DataLayerInternals,
   meta: NoteMeta,
-): Promise<Pick<TrashedFile, "path" | "bytes"> | null> {
+): Promise<Pick<FileWithCopy, "path" | "bytes"> | null> {
   if (meta.type !== "drawing") return null;
   const path = data._drawingPathOf(meta);
   const stat = await data.fs.stat(path);

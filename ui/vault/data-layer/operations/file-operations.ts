@@ -22,16 +22,36 @@ export interface FileOperationOptions {
   readonly id?: string | undefined;
 }
 
-/** Files and folders that move together. */
-export interface FileOperation {
-  readonly id: string;
-  /** To a follower's `plan`, what is about to move; to its `apply`, what has moved. The longest `from` comes first. */
-  readonly moves: readonly PlannedMove[];
-  readonly options: FileOperationOptions;
+/** A file that goes into the trash or comes back from it. */
+export interface TrashedFile {
+  readonly path: string;
+  /** Of a note's own file, not of those beside it. */
+  readonly noteId?: string | undefined;
 }
 
 /**
- * Something that has to follow when files move: links, favourites, a feature's own documents. Register it with
+ * Files and folders that move together, or files that are deleted or restored together. To a follower's `plan` it tells
+ * what is about to happen, to its `apply` what has happened.
+ */
+export interface FileOperation {
+  readonly id: string;
+  /** Renames, too. The longest `from` comes first. */
+  readonly moves: readonly PlannedMove[];
+  readonly deleted: readonly TrashedFile[];
+  readonly restored: readonly TrashedFile[];
+  readonly options: FileOperationOptions;
+}
+
+/** Something is deleted, or comes back. */
+export interface TrashChange extends Partial<Pick<FileOperation, "deleted" | "restored">> {
+  /** The note whose turn the caller has. */
+  readonly noteId?: string | undefined;
+  /** A note that has other files: a crash must not part them. */
+  readonly steps?: readonly NoteStep[];
+}
+
+/**
+ * Something that has to follow when files are renamed, moved, deleted or restored: links, favourites, a feature's own documents. Register it with
  * `_followFileOperations`; the README of `file-operations/` has an example.
  */
 export interface FileFollower<Plan = unknown> {
@@ -40,12 +60,13 @@ export interface FileFollower<Plan = unknown> {
   /** It also follows a folder that another program has moved, without having planned anything. */
   readonly followsOthers?: boolean;
   /**
-   * Asked before anything moves, and only about what can't be found out afterwards. The answer is JSON and is on the disk
-   * before the first file moves; null when nothing has to follow. A failure calls the whole operation off.
+   * Asked before anything changes, and only about what can't be found out afterwards. The answer is JSON and is on the
+   * disk before the first file changes; null when nothing has to follow. A failure calls the whole operation off. It
+   * waits for no turn of a note. Files may be deleted while others move, so two operations can be under way.
    */
   plan(operation: FileOperation): Promise<Plan | null>;
   /**
-   * The files have moved, and nobody holds the turn of a note. If this fails, or the application ends in the middle of
+   * The files have changed, and nobody holds the turn of a note. If this fails, or the application ends in the middle of
    * it, it is called again before the next operation or at the next start: it must not mind what is done already. Work
    * that nobody should wait for goes on in the promise `later`.
    */
@@ -78,6 +99,11 @@ export interface FileOperations {
   _recordFileMove(from: string, to: string): void;
   /** To be called before a note moves with the files beside it, or is copied: a crash must not part or double them. */
   _keepNoteStep(step: NoteStep): Promise<void>;
+  /**
+   * Every file of the person that is deleted or restored goes or comes in `run`, so that others hear of it. It waits for
+   * no move, and is called in the note's turn where there is one.
+   */
+  _runTrashChange<T>(change: TrashChange, run: () => Promise<T>): Promise<T>;
   /** Until the answer is called. */
   _followFileOperations<Plan>(follower: FileFollower<Plan>): () => void;
   /** Before the index is loaded: puts the files of interrupted operations where they belong. */

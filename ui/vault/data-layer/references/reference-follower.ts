@@ -20,6 +20,8 @@ export function referenceFollower(data: DataLayerInternals): FileFollower<{ read
   return {
     name: "references",
     async plan({ moves, id }) {
+      // Files that are deleted keep their references, and are no matter of a move that is under way.
+      if (moves.length === 0) return null;
       const planned = moves.filter(({ from, to }) => from !== to);
       prepared = null;
       if (planned.length === 0) return null;
