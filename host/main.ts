@@ -22,6 +22,9 @@ import {
   showReminderNotification,
 } from "./reminder-notifications";
 import { readStandIn, standInPorts } from "./stand-in";
+import { createUpdateService } from "./updates/create-update-service";
+import { registerUpdateIpc } from "./updates/update-ipc";
+import type { UpdateService } from "./updates/update-service";
 import { userDataFolder } from "./user-data-folder";
 import { VaultHost } from "./vault/vault-host";
 import { registerNativeVaultHandler, type VaultIpcController } from "./vault/vault-ipc";
@@ -40,11 +43,14 @@ interface Services {
   readonly vaultHost: VaultHost;
   readonly nativeFetch: NativeFetch;
   readonly reminders: ReminderNotificationScheduler;
+  /** Null where the application can't replace itself. */
+  readonly updates: UpdateService | null;
 }
 
 let mainWindow: AppWindow | null = null;
 let vaultIpcController: VaultIpcController | null = null;
 let nativeFetchIpc: { dispose(): void } | null = null;
+let stopUpdateIpc = () => {};
 
 /** Only the application's own page in the main window may call the host. */
 function isTrustedIpcSender({ sender, frame }: ChannelEvent): boolean {
@@ -74,7 +80,14 @@ async function startApplication(): Promise<void> {
   const reminders = createReminderNotificationScheduler({
     show: (entry) => showReminderNotification(entry, { notifier: desktop.notifier, mainWindow, showMainWindow }),
   });
-  const services = { desktop, logger, vaultHost, nativeFetch, reminders };
+  const updates = createUpdateService({
+    updater: desktop.updater,
+    userData,
+    logger,
+    prepareToQuit: () => saveInterface(desktop),
+    openExternal: (url) => desktop.shell.openExternal(url),
+  });
+  const services = { desktop, logger, vaultHost, nativeFetch, reminders, updates };
   if (await vaultHost.restore()) logger.info("vault_selection_restored");
 
   registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger, standIn);
@@ -100,7 +113,13 @@ async function startApplication(): Promise<void> {
       console.error(error);
     });
   }
-  installAppMenu({ menu: desktop.menu, developerTools: desktop.developerTools, shell: desktop.shell, logger });
+  installAppMenu({
+    menu: desktop.menu,
+    developerTools: desktop.developerTools,
+    shell: desktop.shell,
+    logger,
+    ...(updates && { onCheckForUpdates: () => void updates.check(true) }),
+  });
   desktop.onActivate(() => {
     if (mainWindow) showMainWindow();
     else createMainWindow(services).catch(fail);
@@ -117,7 +136,7 @@ function windowOptions(): WindowOptions {
 }
 
 async function createMainWindow(services: Services): Promise<void> {
-  const { desktop, logger, vaultHost, nativeFetch } = services;
+  const { desktop, logger, vaultHost, nativeFetch, updates } = services;
   const window = await desktop.createWindow(windowOptions());
   mainWindow = window;
   configureNavigation(window, desktop.shell);
@@ -138,6 +157,11 @@ async function createMainWindow(services: Services): Promise<void> {
     youtube: new YouTubeNativeClient({ nativeFetch }),
     isTrustedSender: isTrustedIpcSender,
   });
+  if (updates) {
+    stopUpdateIpc();
+    const { channels } = desktop;
+    stopUpdateIpc = registerUpdateIpc({ channels, window, service: updates, isTrustedSender: isTrustedIpcSender });
+  }
   window.beforeLeave(() => saveInterface(desktop));
 
   // The page that held the vault's writer grants is gone, whatever comes after it.
@@ -148,7 +172,10 @@ async function createMainWindow(services: Services): Promise<void> {
     vaultIpcController?.endWatches();
     releaseWriterGrants();
   });
-  window.on("readyToShow", () => console.log("ready"));
+  window.on("readyToShow", () => {
+    console.log("ready");
+    updates?.start();
+  });
   window.on("loadFailed", () => logger.error("renderer_load_failed"));
   window.on("processGone", () => {
     logger.error("renderer_process_gone");
@@ -173,12 +200,14 @@ function showMainWindow(): void {
 
 let quitting = false;
 
-async function quit({ desktop, vaultHost, reminders }: Services, code: number): Promise<void> {
+async function quit({ desktop, vaultHost, reminders, updates }: Services, code: number): Promise<void> {
   if (quitting) return;
   quitting = true;
   vaultIpcController?.dispose();
   nativeFetchIpc?.dispose();
   reminders.dispose();
+  stopUpdateIpc();
+  updates?.dispose();
   vaultHost.close();
   // Writes that were accepted before still end.
   await vaultHost.resetWriterGrants().catch(() => {});

@@ -1,3 +1,5 @@
+import { getDesktopPlatform } from "../../ui/platform/desktop/registered-platform";
+import { POSTPONE_OPTIONS, resolvePostponePreset } from "../../ui/routines/reminders/reminders";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import {
   createNumberInput,
@@ -41,7 +43,11 @@ export const generalTab: SettingsTabContent = {
       createSettingsSection("Version history", ...createRetentionRows()),
       createSettingsSection("Import and export", ...createProfileRows(page)),
     );
-    await fillTemplatesSection(templates, page);
+    const [updates] = await Promise.all([
+      getDesktopPlatform()?.renderUpdatesSection(panel),
+      fillTemplatesSection(templates, page),
+    ]);
+    return updates;
   },
 };
 
@@ -130,6 +136,16 @@ function listsSection(): HTMLElement {
       max: RECURRING_TASK_HISTORY_LIMIT_MAX,
       keywords: "recurring repeating task history",
     }),
+    createSettingsRow(
+      "Postpone reminders",
+      "What one press on a reminder’s button does.",
+      createSettingsSelect(
+        POSTPONE_OPTIONS,
+        resolvePostponePreset(readSetting("general.reminderPostpone")).id,
+        (value) => writeSetting("general.reminderPostpone", value),
+      ),
+      { id: "reminder-postpone", keywords: "snooze remind later task notification" },
+    ),
   );
 }
 

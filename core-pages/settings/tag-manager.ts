@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { Slices } from "../../shared/slices";
 import { defaultTagColor } from "../../ui/editor/kit/hover-actions/tag-pill-actions";
 import { enhanceColorInput } from "../../ui/editor/properties/color-picker";
 import type { TagRegistry } from "../../ui/note/tags/records";
@@ -117,19 +118,22 @@ class TagManager implements MountedTab {
     return tags;
   }
 
-  /** Which tags there are is known long before where they are used. */
+  /** The tags in properties are known at once. Those in texts may have to wait until the notes have been read. */
   private async start(): Promise<void> {
-    if (this.rows.length === 0) {
-      try {
-        const [counts, registry] = [await this.tags().listTagsWithCounts(), this.tags().getCachedTagRegistry()];
-        if (this.isDestroyed) return;
-        this.rows = counts.map(({ tag, count }) => {
-          return { key: tag, shape: "tag", tag, count, inlineCount: 0, noteIds: null, color: colourOf(registry, tag) };
-        });
-        this.render();
-      } catch {
-        // The whole reading says what is wrong.
+    const data = openVaultData();
+    if (this.rows.length === 0 && data) {
+      const registry = getVaultTags()?.getCachedTagRegistry() ?? {};
+      const counts = new Map(Object.keys(registry).map((tag) => [tag, 0]));
+      const slices = new Slices();
+      for (const { tags } of [...data.listAllMeta(), ...data.listBare()]) {
+        for (const tag of tags ?? []) if (typeof tag === "string") counts.set(tag, (counts.get(tag) ?? 0) + 1);
+        if (slices.due()) await slices.rest();
       }
+      if (this.isDestroyed) return;
+      this.rows = [...counts].map(([tag, count]): TagRow => {
+        return { key: tag, shape: "tag", tag, count, inlineCount: 0, noteIds: null, color: colourOf(registry, tag) };
+      });
+      if (this.rows.length > 0) this.render();
     }
     await this.refresh();
   }

@@ -1,3 +1,4 @@
+import type { Updater } from "../updates/update-service";
 /** What the host's own modules ask of the desktop. Only this folder knows how it is done. */
 
 /** The page inside a window, as the host addresses it. */
@@ -187,6 +188,8 @@ export interface RequestHeaders {
 
 /** The desktop as the host sees it. */
 export interface Desktop {
+  /** Replaces the application by its next version, on systems that can. */
+  readonly updater?: Updater;
   readonly channels: HostChannels;
   readonly scheme: PrivateScheme;
   readonly requestHeaders: RequestHeaders;

@@ -4,6 +4,7 @@ import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../editor/properties/focused-control";
 import { provideSystemFileBrowser } from "../note-actions/file-reveal";
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
+import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { registerReminderNotifier } from "../routines/reminders/notification-plan";
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
@@ -33,8 +34,18 @@ export async function startDesktopPlatform(): Promise<void> {
         provideSystemFileBrowser(opener.showInFolder);
         registerExternalFileOpenAdapter(opener);
       },
+      async bindUpdateToasts(updates) {
+        // The start doesn't wait for it.
+        const notices = import("./updates/update-toasts").then((module) => module.bindUpdateToasts(updates));
+        notices.catch((error: unknown) => console.warn("[updates]", error));
+        return () => void notices.then((stop) => stop());
+      },
     },
-    renderUpdatesSection: async () => ({ destroy() {} }),
+    async renderUpdatesSection(container) {
+      const { renderUpdatesSection } = await import("./updates/updates-section");
+      const platform = getDesktopPlatform();
+      return platform ? renderUpdatesSection(container, platform) : { destroy() {} };
+    },
     loadQuitParticipants: async () => quitParticipants(),
   });
 }

@@ -70,6 +70,9 @@ const PRESETS: readonly Preset[] = [
 
 const presetOf = (id: unknown): Preset => PRESETS.find((preset) => preset.id === id) ?? PRESETS[1]!;
 
+/** What a reminder can be put off by at one press. */
+export const POSTPONE_OPTIONS = PRESETS.map(({ id, label }) => ({ value: id, label }));
+
 export function resolvePostponePreset(setting: unknown): { readonly id: string; readonly action: string } {
   const { id, action } = presetOf(setting);
   return { id, action };

@@ -1,0 +1,61 @@
+// @vitest-environment happy-dom
+import { expect, it, vi } from "vitest";
+import type { UpdateState, UpdatesBridge } from "../../../shared/bridge/updates";
+import type { ToastOptions } from "../kit/toast";
+import { bindUpdateToasts } from "./update-toasts";
+import { renderUpdatesSection } from "./updates-section";
+
+function openBridge(state: UpdateState | null) {
+  let tell = (_: UpdateState) => {};
+  const updates = {
+    getState: async () => state ?? Promise.reject(new Error("No handler")),
+    getAutoDownload: async () => true,
+    setAutoDownload: vi.fn(async () => Promise.reject(new Error("Full"))),
+    check: vi.fn(async () => {}),
+    install: vi.fn(async () => {}),
+    onState: (listener: typeof tell) => {
+      tell = listener;
+      return () => {};
+    },
+  } as unknown as UpdatesBridge;
+  return { updates, tell: (next: UpdateState) => tell(next) };
+}
+const appInfo = { get: async () => ({ version: "1.0.0", platform: "win32" }) };
+
+it("says nothing of updates without a service", async () => {
+  const { updates } = openBridge(null);
+  const showToast = vi.fn();
+  await bindUpdateToasts(updates, { showToast });
+  await renderUpdatesSection(document.body, { updates, appInfo });
+  expect(showToast).not.toHaveBeenCalled();
+  expect(document.body.childElementCount).toBe(0);
+});
+
+it("offers a version until it is put off", async () => {
+  const offer: UpdateState = { status: "available", platform: "win32", version: "2.0.0", notes: " " };
+  const { updates, tell } = openBridge(offer);
+  const shown: ToastOptions[] = [];
+  const showToast = (options: ToastOptions) => {
+    shown.push(options);
+    return () => {};
+  };
+  await bindUpdateToasts(updates, { showToast });
+  tell(offer);
+  expect(shown.map(({ message }) => message)).toEqual(["Quimbel 2.0.0 is available"]);
+  shown[0]!.secondaryAction!.onClick();
+  tell({ status: "none", manual: false });
+  tell(offer);
+  expect(shown).toHaveLength(1);
+});
+
+it("shows what the host has stored, and follows its state", async () => {
+  const { updates, tell } = openBridge({ status: "none", manual: false });
+  const section = await renderUpdatesSection(document.body, { updates, appInfo });
+  const automatic = document.querySelector<HTMLInputElement>('[role="switch"]')!;
+  automatic.click();
+  await vi.waitFor(() => expect([automatic.checked, automatic.disabled]).toEqual([true, false]));
+  tell({ status: "downloading", version: "2", percent: 41.6 });
+  expect(document.querySelector('[role="status"]')!.textContent).toBe("Downloading… 42%");
+  section.destroy();
+  expect(document.body.childElementCount).toBe(0);
+});
