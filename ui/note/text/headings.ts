@@ -169,14 +169,24 @@ export function findHeadingByText(body: string, heading: string): HeadingOutline
 
 /** The heading that Markdown links call so: "Our goals!" is `#our-goals`, and a second one `#our-goals-1`. */
 export function findHeadingByLinkName(body: string, name: string): HeadingOutlineNode | null {
+  const wanted = name.trim().toLowerCase();
+  for (const { node, linkName } of namedHeadings(body)) if (linkName === wanted) return node;
+  return null;
+}
+
+/** The headings in their order, each with its name in Markdown links. */
+export function listHeadingNames(body: string): { readonly text: string; readonly linkName: string }[] {
+  return [...namedHeadings(body)].map(({ node, linkName }) => ({ text: node.text, linkName }));
+}
+
+function* namedHeadings(body: string): Iterable<{ readonly node: HeadingOutlineNode; readonly linkName: string }> {
   const counts = new Map<string, number>();
   for (const node of eachHeading(parseHeadingOutline(body))) {
     const own = headingLinkName(node.text);
     const count = counts.get(own) ?? 0;
     counts.set(own, count + 1);
-    if ((count === 0 ? own : `${own}-${count}`) === name.trim().toLowerCase()) return node;
+    yield { node, linkName: count === 0 ? own : `${own}-${count}` };
   }
-  return null;
 }
 
 function* eachHeading(nodes: readonly HeadingOutlineNode[]): Iterable<HeadingOutlineNode> {

@@ -9,6 +9,12 @@ import type { DataLayerInternals } from "../internals";
 import { followLinks, numbered, planLinks } from "./link-follower";
 import { inLinkTurn, isLinkTurnFree } from "./link-turns";
 import { linkMaintenance } from "./link-upkeep";
+import {
+  followInMarkdownLinks,
+  type HeadingNames,
+  mayHaveMarkdownLinks,
+  renamedHeadingNames,
+} from "./markdown-heading-links";
 
 /** Changes that write links themselves. What they do to headings was already meant so. */
 const OWN_ORIGINS: readonly (string | undefined)[] = [LINK_MAINTENANCE_ORIGIN, HEADING_RENAME_ORIGIN, "sync"];
@@ -27,7 +33,7 @@ export function headingRenames(data: DataLayerInternals) {
   };
   const isLinked = (noteId: string) =>
     data.index.links.getBacklinkSources(noteId).size > 0 || linkMaintenance(data).linksToOwnHeading(noteId);
-  const follow = async (noteId: string, renames: readonly HeadingRename[]): Promise<void> => {
+  const follow = async (noteId: string, renames: readonly HeadingRename[], names: HeadingNames): Promise<void> => {
     const maintenance = linkMaintenance(data);
     const batch = createIndexChangeBatch();
     try {
@@ -40,20 +46,38 @@ export function headingRenames(data: DataLayerInternals) {
         else await port.writeBody(sourceId, body, ...about);
       };
       await maintenance.rewriteLinksForHeadingRenames(noteId, renames, { ...port, writeBody }, options);
+      const references = data._referenceSources();
+      if (references.isPrepared) {
+        await references.flush();
+        await followInMarkdownLinks(data, noteId, names, batch, options.sessionId);
+      } else followLater(noteId, names);
     } catch (error) {
       console.warn("heading rename refactor failed; note update itself succeeded", error);
     } finally {
       await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
     }
   };
+  /** Nobody waits for the references of a large vault to be known. */
+  const followLater = (noteId: string, names: HeadingNames) => {
+    const followNow = async () => {
+      const batch = createIndexChangeBatch();
+      await followInMarkdownLinks(data, noteId, names, batch, sessionOf(noteId));
+      await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
+    };
+    data
+      ._referenceSources()
+      .ensurePrepared()
+      .then(() => inLinkTurn(data, followNow))
+      .catch((error) => console.warn("Markdown links could not follow a renamed heading", error));
+  };
   return async (noteId: string, oldBody: string, newBody: string, origin?: string): Promise<void> => {
     if (OWN_ORIGINS.includes(origin) || data.deps.settings?.get("wikilinks.autoUpdate") === false) return;
     const isFree = isLinkTurnFree(data);
     // While the scan or another change is at work, the index may not know all links to the note.
-    if (isFree && !isLinked(noteId)) return;
+    if (isFree && !isLinked(noteId) && !mayHaveMarkdownLinks(data, noteId, newBody)) return;
     const renames = detectHeadingRenames(oldBody, newBody);
     if (renames.length === 0) return;
-    const followed = inLinkTurn(data, () => follow(noteId, renames));
+    const followed = inLinkTurn(data, () => follow(noteId, renames, renamedHeadingNames(oldBody, newBody, renames)));
     if (isFree) return followed;
     // A save waits for neither of them, and may even be a part of that change.
     followed.catch((error) => console.warn("Links could not follow a renamed heading", error));

@@ -25,6 +25,22 @@ it.each([
   expect(await vault.text("A.md")).toContain(expected);
 });
 
+it.each([true, false])("lets Markdown links follow a renamed heading (references known: %s)", async (isKnown) => {
+  const own = "[own](#our-goals) [x](#our-goals-1) [all](Plan.md#our-goals)";
+  const { data, text } = await open({
+    "Work/Plan.md": noteText("a", "Plan", `# Our goals!\n\n## Our goals\n\n${own}`),
+    "A.md": "[x](Work/Plan.md#our-goals) [x](Work/Plan.md#Our%20goals!) [x](Work/Plan.md#none) [x](B.md#our-goals)",
+    "Work/B.md": noteText("b", "B", "[x](./Plan.md#our-goals-1)"),
+  });
+  if (isKnown) await data._referenceSources().ensurePrepared();
+  await data.update("a", {}, `# Aims (new)\n\n## Our goals\n\n${own}`);
+  await expect.poll(() => text("Work/Plan.md")).toContain("[own](#aims-new) [x](#our-goals) [all](Plan.md#aims-new)");
+  expect(await text("A.md")).toBe(
+    "[x](Work/Plan.md#aims-new) [x](Work/Plan.md#Aims%20%28new%29) [x](Work/Plan.md#none) [x](B.md#our-goals)",
+  );
+  expect(await text("Work/B.md")).toContain("[x](./Plan.md#our-goals)");
+});
+
 it("leads a link without a title into its own note, through the rename of a heading and of the note", async () => {
   const links = "[[#Goals]] [[Plan#Goals|x]] [[Other#Goals]]";
   const { data, text } = await open({ "Plan.md": noteText("a", "Plan", `# Goals\n\n${links}`) });

@@ -123,6 +123,8 @@ export interface ReferenceRepairOperations {
     plan: ReferenceRepairPlan,
     moves: readonly FileMove[],
     changeSet?: IndexChangeBatch,
+    /** Changes of one session keep one version of the text before them. */
+    sessionId?: string,
   ): Promise<void>;
   /** Lets favourites, saved sessions and open pages follow moved files. */
   _rewriteReferenceNavigation(moves: readonly FileMove[]): Promise<void>;

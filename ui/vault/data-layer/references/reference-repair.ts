@@ -72,7 +72,7 @@ export function referenceRepairOperations(data: DataLayerInternals): ReferenceRe
       // What still fails waits for the next move, or for somebody to look at it.
       if (record && record.stage !== "prepared") await repair(record);
     },
-    _applyReferenceRewrite: (plan, moves, changeSet) => applyReferenceRewrite(data, plan, moves, changeSet),
+    _applyReferenceRewrite: (...args) => applyReferenceRewrite(data, ...args),
     _rewriteReferenceNavigation: followMoves,
     onFilePathMoves(listener) {
       listeners.add(listener);

@@ -37,6 +37,7 @@ export async function applyReferenceRewrite(
   { record, edits: planned }: ReferenceRepairPlan,
   moves: readonly FileMove[],
   changeSet?: IndexChangeBatch,
+  sessionId?: string,
 ): Promise<void> {
   const edits = planned
     .map((edit) => withShortName(data, record, edit))
@@ -49,7 +50,7 @@ export async function applyReferenceRewrite(
   const note = (noteId === undefined ? null : data.index.getNoteMeta(noteId)) ?? data.index.getNoteMetaByPath(path);
   try {
     if (format !== "markdown") await rewriteDocument(data, note, record.source, path, edits, batch);
-    else if (note) await rewriteNote(data, note.id, edits, batch, record.revision);
+    else if (note) await rewriteNote(data, note.id, edits, batch, record.revision, sessionId);
     else await rewriteBareFile(data, path, edits, batch);
   } catch (error) {
     if (isFileChangedError(error)) data.deps.onLinksLeftBehind?.(path);
@@ -85,6 +86,7 @@ async function rewriteNote(
   edits: readonly ReferenceRepairEdit[],
   batch: IndexChangeBatch,
   plannedRevision: string,
+  sessionId: string | undefined,
 ): Promise<void> {
   const isLive = await editLiveBody(data, noteId, (body) => withBodyEdits(body, edits), REFERENCE_REPAIR_ORIGIN);
   await inBodyTurn(data, noteId, async () => {
@@ -95,7 +97,13 @@ async function rewriteNote(
     const { lastModified, size } = data.ownWrites.get(noteId) ?? {};
     const isOwn = lastModified === note.lastModified && size === note.size;
     const skipSnapshot = isOwn && (await hashOf(new TextEncoder().encode(note.rawText))) !== plannedRevision;
-    const options = { origin: REFERENCE_REPAIR_ORIGIN, batch, skipSnapshot, preloadedNote: { meta, path, note } };
+    const options = {
+      origin: REFERENCE_REPAIR_ORIGIN,
+      batch,
+      sessionId,
+      skipSnapshot,
+      preloadedNote: { meta, path, note },
+    };
     await reviseNote(data, noteId, options, (body, frontmatter) => {
       const next = isLive ? body : withBodyEdits(body, edits);
       const fields = propertyEdits(frontmatter, edits);

@@ -1,0 +1,129 @@
+import { extractLinkDestinations } from "../../../note/links/link-destinations";
+import { listHeadingNames } from "../../../note/text/headings";
+import type { IndexChangeBatch } from "../../index/changes";
+import { notePath } from "../../index/path-rules";
+import type { ReferenceRepairEdit } from "../../references/ports";
+import type { ReferenceSourceRecord } from "../../references/records";
+import { referenceRepairTextEdits } from "../../references/repair-edits";
+import type { DataLayerInternals } from "../internals";
+
+/** What stood behind the "#" of a link, and what stands there now. */
+export type HeadingNames = ReadonlyMap<string, string>;
+
+/**
+ * The names of renamed headings in Markdown links: "Our goals!" is `our-goals`, or the text itself. A second heading of
+ * one name gets a number, so the names of others can change, too. Both bodies have the same outline.
+ */
+export function renamedHeadingNames(
+  oldBody: string,
+  newBody: string,
+  renames: readonly { readonly oldText: string; readonly newText: string }[],
+): HeadingNames {
+  const newTexts = new Map(renames.map(({ oldText, newText }) => [oldText, newText]));
+  const after = listHeadingNames(newBody);
+  const texts = new Map<string, string>();
+  const names = new Map<string, string>();
+  for (const [index, { text, linkName }] of listHeadingNames(oldBody).entries()) {
+    const now = after[index];
+    if (!now || now.text !== (newTexts.get(text) ?? text)) continue;
+    if (now.linkName !== linkName && now.linkName !== "") names.set(linkName, now.linkName);
+    if (now.text !== text) texts.set(text, encodeURIComponent(now.text).replace(/[()]/g, percentEncode));
+  }
+  return new Map([...texts, ...names]);
+}
+
+function percentEncode(sign: string): string {
+  return `%${sign.charCodeAt(0).toString(16).toUpperCase()}`;
+}
+
+/** Whether a Markdown link may lead to a heading of the note. */
+export function mayHaveMarkdownLinks(data: DataLayerInternals, noteId: string, body: string): boolean {
+  const note = data.index.getNoteMeta(noteId);
+  const references = data._referenceSources();
+  if (!note) return false;
+  return body.includes("](#") || !references.isPrepared || references.index.dependingOnPath(notePath(note)).size > 0;
+}
+
+/** Lets Markdown links follow the renamed headings of a note. The caller has the turn of all links. */
+export async function followInMarkdownLinks(
+  data: DataLayerInternals,
+  noteId: string,
+  names: HeadingNames,
+  batch: IndexChangeBatch,
+  sessionId: string,
+): Promise<void> {
+  const note = data.index.getNoteMeta(noteId);
+  if (!note || names.size === 0) return;
+  const path = notePath(note);
+  const { index } = data._referenceSources();
+  for (const source of [...index.dependingOnPath(path)]) {
+    const record = index.get(source);
+    if (!record || record.source.noteId === noteId) continue;
+    const edits = record.references.flatMap(({ kind, target, raw, locator }) => {
+      const isLink = kind === "markdown-link" && target.kind === "path" && target.path === path;
+      const after = isLink ? withNewHeading(raw, names) : null;
+      return after === null ? [] : [{ kind, locator, before: raw, after }];
+    });
+    await rewrite(data, record, edits, batch, sessionId);
+  }
+  await followInOwnLinks(data, noteId, path, names, batch, sessionId);
+}
+
+async function followInOwnLinks(
+  data: DataLayerInternals,
+  noteId: string,
+  path: string,
+  names: HeadingNames,
+  batch: IndexChangeBatch,
+  sessionId: string,
+): Promise<void> {
+  const session = data._openBodySession(noteId);
+  const body = session ? session.getBody() : ((await data.get(noteId))?.content ?? "");
+  const own = new Set(
+    (data._referenceSources().index.get(path)?.references ?? []).flatMap(({ target, raw }) =>
+      target.kind === "path" && target.path === path ? [raw] : [],
+    ),
+  );
+  const edits = extractLinkDestinations(body).flatMap(({ kind, destination }) => {
+    const isLink = kind === "markdown-link" && (destination.startsWith("#") || own.has(destination));
+    const after = isLink ? withNewHeading(destination, names) : null;
+    return after === null ? [] : [{ kind, locator: "body", before: destination, after } as const];
+  });
+  if (edits.length === 0) return;
+  if (session?.editBody) {
+    // The heading may have been typed on meanwhile. Saved from here, nobody would follow those letters.
+    const changes = referenceRepairTextEdits(body, edits);
+    session.editBody(
+      changes.reduceRight((text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to), body),
+    );
+    return;
+  }
+  const source = { path, ownerPath: path, noteId, title: "", format: "markdown" } as const;
+  await rewrite(data, { source, revision: "", references: [], unsupported: false }, edits, batch, sessionId);
+}
+
+async function rewrite(
+  data: DataLayerInternals,
+  record: ReferenceSourceRecord,
+  edits: readonly ReferenceRepairEdit[],
+  batch: IndexChangeBatch,
+  sessionId: string,
+): Promise<void> {
+  if (edits.length === 0) return;
+  await data._applyReferenceRewrite({ record, edits }, [], batch, sessionId).catch((error) => {
+    console.warn("The links of a file could not follow a renamed heading", record.source.path, error);
+  });
+}
+
+function withNewHeading(destination: string, names: HeadingNames): string | null {
+  const start = destination.indexOf("#") + 1;
+  if (start === 0) return null;
+  let written = destination.slice(start);
+  try {
+    written = decodeURIComponent(written);
+  } catch {
+    // A percent sign that stands for itself.
+  }
+  const name = names.get(written) ?? names.get(written.toLowerCase());
+  return name === undefined ? null : destination.slice(0, start) + name;
+}
