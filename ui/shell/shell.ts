@@ -361,7 +361,7 @@ function remindOfTasks(data: VaultDataLayer): () => void {
   Promise.all([
     import("./vault-reminders"),
     import("./navigation-drawer/navigation-status"),
-    import("../routines/watch-tasks"),
+    import("../routines/watch-notes"),
   ]).then(
     ([{ showVaultReminders }, { showNavigationStatus }, { watchTasks }]) => {
       if (isOver) return;

@@ -3,7 +3,7 @@ import { createPaneData } from "../editor/pane/vault-pane-data";
 import { getReminderNotifier } from "../routines/reminders/notification-plan";
 import { createReminderTray } from "../routines/reminders/reminder-tray";
 import { remindAtKey } from "../routines/reminders/reminders";
-import { watchTasks } from "../routines/watch-tasks";
+import { watchTasks } from "../routines/watch-notes";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { getSettings } from "../vault/settings/settings";
 import { showToast } from "./kit/toast";

@@ -1,0 +1,129 @@
+import { messageOf } from "../../shared/error-message";
+import type { BulkPropertyDescriptor } from "../../ui/editor/pane/bulk-property-row";
+import { openPropertyConfigPanel } from "../../ui/editor/properties/config/property-config-panel";
+import type { PropertyDefinition, PropertyDefinitions } from "../../ui/note/properties/definition";
+import { defaultPropertyValue } from "../../ui/note/properties/field-specs";
+import { listOptionsOf } from "../../ui/note/properties/list-options";
+import { ownValue } from "../../ui/note/properties/plain-data";
+import { validatePropertyDefinition } from "../../ui/note/properties/property-keys";
+import { getPropertyDefinitionStore } from "../../ui/note/properties/services";
+import type { FrontmatterValue } from "../../ui/note/text/records";
+import type { HabitViewModel } from "../../ui/routines/habits/view-model";
+import { localDateKey } from "../../ui/routines/records/completion-inputs";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { showAddPropertyDialog } from "./add-property-dialog";
+import { headerKeyOf, isArrangeable, listHabitCustomFields } from "./habit-list";
+
+export const HABIT_WRITE_LIMIT = 6;
+export const HABITS_SOURCE = "habits-page";
+
+/** Runs a write for each item, a few at a time. What fails is told and stops nothing. */
+export async function runHabitWrites<Item>(
+  items: readonly Item[],
+  write: (item: Item) => Promise<unknown>,
+  limit = HABIT_WRITE_LIMIT,
+): Promise<readonly { readonly item: Item; readonly error: unknown }[]> {
+  const failures: { item: Item; error: unknown }[] = [];
+  const rest = items.values();
+  const worker = async () => {
+    for (const item of rest) {
+      try {
+        await write(item);
+      } catch (error) {
+        failures.push({ item, error });
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, worker));
+  return failures;
+}
+
+export function failedHabits(count: number, what: string): string {
+  return `${count} ${count === 1 ? "habit" : "habits"} could not be ${what}.`;
+}
+
+/** The properties that some habits can get together. */
+export function habitBulkProperties(
+  models: readonly HabitViewModel[],
+  definitions: PropertyDefinitions,
+): readonly BulkPropertyDescriptor[] {
+  const custom = listHabitCustomFields(models, definitions).flatMap(({ key, label }): BulkPropertyDescriptor[] => {
+    const name = headerKeyOf(key);
+    const definition = ownValue(definitions, name);
+    const isOnAll = models.every(({ row }) => Object.hasOwn(row.custom ?? {}, name));
+    if (!definition && !isOnAll) return [];
+    const options = listOptionsOf(definition).map(({ value }) => value);
+    return [{ key, label, type: definition?.type ?? "text", ...(options.length > 0 && { options }) }];
+  });
+  return [
+    { key: "tags", label: "Tags", type: "tags" },
+    { key: "priority", label: "Priority", type: "select", options: ["", "critical", "high", "medium", "low"] },
+    { key: "due", label: "Due date", type: "date" },
+    { key: "start", label: "Start date", type: "date" },
+    { key: "end", label: "End date", type: "date" },
+    ...custom,
+  ];
+}
+
+/** Writes values into habits. Gives those that failed. */
+export async function writeHabitValues(
+  data: Pick<VaultDataLayer, "update">,
+  habitIds: readonly string[],
+  values: Readonly<Record<string, unknown>>,
+): Promise<readonly string[]> {
+  const fields = Object.fromEntries(
+    Object.entries(values).map(([key, value]) => [headerKeyOf(key), value as FrontmatterValue]),
+  );
+  const failures = await runHabitWrites(habitIds, (id) => data.update(id, fields, undefined, HABITS_SOURCE));
+  return failures.map(({ item }) => item);
+}
+
+/**
+ * Lets the person choose a property, or make one, and gives it to the habits that lack it. Answers with what went
+ * wrong, empty for nothing, or null when it was called off.
+ */
+export async function addPropertyToHabits(
+  data: Pick<VaultDataLayer, "update">,
+  models: readonly HabitViewModel[],
+  onWriting: () => void,
+): Promise<string | null> {
+  const store = getPropertyDefinitionStore();
+  await store.loadDefs();
+  const definitions = store.getPropertyDefinitionsSnapshot();
+  const lacks = ({ row }: HabitViewModel, key: string) => !Object.hasOwn(row.custom ?? {}, key);
+  const properties = Object.entries(definitions)
+    .filter(([key, def]) => isArrangeable(def) && models.some((model) => lacks(model, key)))
+    .map(([key, def]) => ({ key, label: def.label || key, def }));
+  const chosen = await showAddPropertyDialog({
+    properties,
+    existingKeys: Object.keys(definitions),
+    count: models.length,
+    heading: "Add property to habits",
+    createProperty: (existingKeys, initialName) => openPropertyConfigPanel(existingKeys, { initialName }),
+  });
+  if (!chosen) return null;
+  const [key, def] = chosen.kind === "existing" ? [chosen.property.key, chosen.property.def] : [chosen.key, chosen.def];
+  const refusal = validatePropertyDefinition(key, def);
+  if (refusal) return refusal;
+  if (chosen.kind === "created") {
+    try {
+      await store.savePropertyDefinition(key, def);
+    } catch (error) {
+      return messageOf(error) || "Could not save the property definition";
+    }
+  }
+  const value = startingValue(def);
+  onWriting();
+  const failures = await runHabitWrites(models, ({ id }) =>
+    data.update(id, {}, undefined, HABITS_SOURCE, undefined, {
+      // Another program, or the person, may have given it one meanwhile.
+      revise: ({ frontmatter }) => (Object.hasOwn(frontmatter, key) ? null : { fields: { [key]: value } }),
+    }),
+  );
+  return failures.length > 0 ? failedHabits(failures.length, "given the property") : "";
+}
+
+function startingValue(def: PropertyDefinition): FrontmatterValue {
+  const value = defaultPropertyValue(def.type, def);
+  return (def.type === "date" && value === "today" ? localDateKey(Date.now()) : value) as FrontmatterValue;
+}

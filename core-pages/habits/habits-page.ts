@@ -1,0 +1,612 @@
+import Sortable from "sortablejs";
+import { messageOf } from "../../shared/error-message";
+import { showBulkPropertyDialog } from "../../ui/editor/pane/bulk-property-dialog";
+import type { BulkItem } from "../../ui/editor/pane/bulk-property-row";
+import { createPropertySelectionBar } from "../../ui/editor/pane/property-selection-bar";
+import { currentPropertyDefinitions } from "../../ui/note/properties/services";
+import { showHabitCompletionDialog } from "../../ui/routines/dialogs/completion-dialog";
+import { showHabitScheduleDialog } from "../../ui/routines/dialogs/schedule-dialog";
+import { mergeHabitRecentRecords, missingHabitHistoryRanges } from "../../ui/routines/habits/history";
+import { HabitRefreshController } from "../../ui/routines/habits/refresh-controller";
+import { HabitViewModel, habitLifecycle } from "../../ui/routines/habits/view-model";
+import { HABIT_GRID_WEEKS } from "../../ui/routines/records/constants";
+import { addDaysToDateKey, type DateKey, weekFrom } from "../../ui/routines/records/date-keys";
+import { habitTimeZone, habitToday } from "../../ui/routines/records/habit-today";
+import type { HabitOccurrence } from "../../ui/routines/records/types";
+import { watchNotes } from "../../ui/routines/watch-notes";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { showToast } from "../../ui/shell/kit/toast";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { NoteMeta } from "../../ui/vault/index/records";
+import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
+import {
+  addPropertyToHabits,
+  failedHabits,
+  HABITS_SOURCE,
+  habitBulkProperties,
+  runHabitWrites,
+  writeHabitValues,
+} from "./bulk-edits";
+import { CardLists, type CardRequest } from "./card-list";
+import { buildOptimisticHabitOccurrence, HabitCheckIns } from "./check-ins";
+import { createHabitCard, type HabitHistory } from "./habit-card";
+import {
+  applyHabitManualOrder,
+  filterHabitModels,
+  groupHabitModels,
+  type HabitFilter,
+  type HabitGroup,
+  type HabitViewConfig,
+  headerKeyOf,
+  listHabitGroupOptions,
+  listHabitSortFields,
+  normalizeHabitViewConfig,
+  sortHabitModels,
+  UNTAGGED,
+  valueOfGroup,
+} from "./habit-list";
+import { openHabitSortMenu } from "./list-menus";
+import { HabitsToolbar } from "./toolbar";
+
+interface LoadedHistory extends HabitHistory {
+  /** The habit's record with the check-ins of all loaded weeks. */
+  readonly row: NoteMeta;
+  readonly loadedWeeks: number;
+  readonly requestId: number;
+}
+
+const USUAL_HISTORY: HabitHistory = { weeks: HABIT_GRID_WEEKS.usual, requested: null, error: "" };
+
+/** All habits of the vault: what is due today, and how it went. */
+export class HabitsPage {
+  private readonly root = buildElement("div", { class: "kit-page habits-page" });
+  private readonly toolbar: HabitsToolbar;
+  private readonly selectionBar: ReturnType<typeof createPropertySelectionBar>;
+  private readonly lists = new CardLists();
+  private readonly empty = buildElement("div", { hidden: true });
+  private readonly error = buildElement("p", { class: "kit-notice kit-notice--danger", role: "alert", hidden: true });
+  private readonly checkIns = new HabitCheckIns();
+  private readonly refresher: HabitRefreshController;
+  private readonly endings: (() => void)[] = [];
+  private readonly configKey: string;
+
+  private rows: readonly NoteMeta[] = [];
+  private models = new Map<string, HabitViewModel>();
+  private visible: readonly HabitViewModel[] = [];
+  private filter: HabitFilter = { tab: "active", query: "", cadence: "all", status: "all", paused: "all" };
+  private config: HabitViewConfig;
+  private readonly expanded = new Set<string>();
+  private readonly history = new Map<string, LoadedHistory>();
+  private readonly shownRows = new Map<
+    string,
+    { readonly base: NoteMeta; readonly version: number; readonly row: NoteMeta }
+  >();
+  private requests = 0;
+  private selected: ReadonlySet<string> = new Set();
+  private isSelecting = false;
+  private isBusy = false;
+  private isDestroyed = false;
+  private drags: Sortable[] = [];
+
+  constructor(
+    container: HTMLElement,
+    private readonly ctx: PageContext,
+    private readonly data: VaultDataLayer,
+  ) {
+    this.configKey = `quimbel-habits-view:${data.getLocalSettingsScopeKey()}`;
+    this.config = normalizeHabitViewConfig(readJson(readDeviceKey(localStorage, this.configKey)));
+    this.toolbar = new HabitsToolbar({
+      setFilter: (change) => {
+        this.filter = { ...this.filter, ...change };
+        this.render();
+      },
+      setGroup: (key) => this.configure({ ...this.config, group: key === "" ? null : { key, collapsed: [] } }),
+      sort: (anchor) =>
+        openHabitSortMenu(anchor, {
+          fields: listHabitSortFields([...this.models.values()], currentPropertyDefinitions()),
+          get: () => this.config.sort,
+          set: (sort) => this.configure({ ...this.config, sort }),
+        }),
+      addHabit: () => this.addHabit(),
+      addProperty: () => void this.addProperty(),
+      toggleSelecting: () => this.select(this.selected, !this.isSelecting),
+      toggleAll: () => this.toggleAll(),
+    });
+    this.selectionBar = createPropertySelectionBar({
+      noun: "habit",
+      onSelectAll: () => this.select(new Set(this.visible.map(({ id }) => id)), true),
+      onBulkEdit: () => this.editSelected(),
+      onClear: () => this.select(new Set(), false),
+    });
+    this.root.append(this.toolbar.element, this.selectionBar.el, this.error, this.lists.element, this.empty);
+    this.lists.element.addEventListener("click", (event) => this.press(event));
+    this.lists.element.addEventListener("change", (event) => this.changeWeeks(event));
+    this.hoverNotes();
+    container.replaceChildren(buildElement("div", { class: "habits-scroll" }, this.root));
+    this.refresher = new HabitRefreshController({
+      onChange: () => this.render(),
+      refresh: () => data.refreshHabitProjections(),
+    });
+    this.endings.push(watchNotes(data, "habit", (habits) => this.receive(habits)));
+  }
+
+  focus(): void {
+    const first = this.lists.element.querySelector<HTMLElement>(".habit-day[data-today]:enabled, .habit-main");
+    (first ?? this.root.querySelector<HTMLElement>(".kit-button--primary"))?.focus({ preventScroll: true });
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    for (const end of this.endings) end();
+    for (const drag of this.drags) drag.destroy();
+    this.lists.stop();
+    this.refresher.destroy();
+    this.selectionBar.destroy();
+  }
+
+  private receive(habits: readonly NoteMeta[]): void {
+    this.checkIns.reconcile(habits);
+    this.rows = [...habits].sort(
+      (a, b) => compare(habitLifecycle(a), habitLifecycle(b)) || compare(a.title, b.title) || compare(a.id, b.id),
+    );
+    const known = new Map(habits.map((habit) => [habit.id, habit]));
+    for (const id of this.expanded) if (!known.has(id)) this.expanded.delete(id);
+    for (const [id, history] of this.history) {
+      const habit = known.get(id);
+      if (habit) this.history.set(id, { ...history, row: withOlderDays(habit, history.row) });
+      else this.history.delete(id);
+    }
+    this.refresher.update(habits);
+    this.render();
+  }
+
+  /** A habit's model is kept as long as nothing about it changes: the person may be typing a search. */
+  private modelOf(row: NoteMeta, now: number): HabitViewModel {
+    const history = this.history.get(row.id);
+    const weeks = history?.weeks ?? USUAL_HISTORY.weeks;
+    const shown = this.shownRow(row, history);
+    const known = this.models.get(row.id);
+    const isSame = known?.row === shown && known.weeks === weeks && known.today === habitToday(habitTimeZone(row), now);
+    return isSame ? known : new HabitViewModel(shown, { now, weeks });
+  }
+
+  private shownRow(row: NoteMeta, history: LoadedHistory | undefined): NoteMeta {
+    const base = history?.row ?? row;
+    const version = this.checkIns.versionOf(row.id);
+    const known = this.shownRows.get(row.id);
+    if (known?.base === base && known.version === version) return known.row;
+    const shown = this.checkIns.apply(base);
+    this.shownRows.set(row.id, { base, version, row: shown });
+    return shown;
+  }
+
+  private render(): void {
+    if (this.isDestroyed) return;
+    const now = Date.now();
+    const models = this.rows.map((row) => this.modelOf(row, now));
+    this.models = new Map(models.map((model) => [model.id, model]));
+    this.visible = filterHabitModels(models, this.filter);
+    const shown = new Set(this.visible.map(({ id }) => id));
+    if ([...this.selected].some((id) => !shown.has(id))) {
+      this.selected = new Set([...this.selected].filter((id) => shown.has(id)));
+    }
+
+    const definitions = currentPropertyDefinitions();
+    const groupOptions = listHabitGroupOptions(models, definitions);
+    if (models.length > 0 && this.config.group && !groupOptions.some(({ key }) => key === this.config.group?.key)) {
+      this.store({ ...this.config, group: null });
+    }
+    const { sort, group, manualOrder } = this.config;
+    this.toolbar.update({
+      today: habitToday(),
+      goals: goalsOf(models),
+      filter: this.filter,
+      groupOptions,
+      group: group?.key ?? "",
+      sortLevels: sort.length,
+      isSelecting: this.isSelecting,
+      canEdit: !this.isBusy && this.visible.length > 0,
+      hasHabits: models.length > 0,
+      areAllExpanded: this.visible.length > 0 && this.visible.every(({ id }) => this.expanded.has(id)),
+    });
+    this.selectionBar.update({
+      selected: this.selected.size,
+      total: this.visible.length,
+      busy: this.isBusy,
+      visible: this.isSelecting || this.selected.size > 0,
+    });
+
+    const groups = groupHabitModels(this.visible, group?.key ?? null, definitions)
+      .filter(({ models: members }) => members.length > 0)
+      .map((member) => ({
+        ...member,
+        models:
+          sort.length > 0
+            ? sortHabitModels(member.models, sort, definitions)
+            : applyHabitManualOrder(member.models, manualOrder[member.key ?? ""]),
+      }));
+    const canDrag = !this.isBusy && !this.isSelecting && (sort.length === 0 || group !== null);
+    void this.lists.draw(
+      groups.map((member) => {
+        const isCollapsed = member.key !== null && group?.collapsed.includes(member.key) === true;
+        const label = member.key === null ? (this.filter.tab === "active" ? "Active" : "Archived") : member.label;
+        return {
+          key: member.key ?? "",
+          label: `${label} habits`,
+          header: member.key === null ? null : this.groupHeader(member, isCollapsed),
+          cards: isCollapsed ? [] : member.models.map((model) => this.cardOf(model, canDrag)),
+        };
+      }),
+    );
+    this.makeDraggable(canDrag);
+    this.showEmptyState(models.length);
+  }
+
+  private cardOf(model: HabitViewModel, canDrag: boolean): CardRequest {
+    const { id } = model;
+    const { isSelecting } = this;
+    const isExpanded = this.expanded.has(id);
+    const isSelected = this.selected.has(id);
+    const history = this.history.get(id) ?? USUAL_HISTORY;
+    const signature = [
+      model,
+      isExpanded,
+      isSelecting,
+      isSelected,
+      canDrag,
+      isExpanded && history,
+      this.checkIns.writingDays(id),
+    ];
+    const isWriting = (date?: DateKey) => this.checkIns.isWriting(id, date);
+    const build = () => createHabitCard(model, { isExpanded, isSelecting, isSelected, canDrag, history, isWriting });
+    return { id, signature, build };
+  }
+
+  private groupHeader({ key, label, models }: HabitGroup, isCollapsed: boolean): HTMLElement {
+    const toggle = () => {
+      const { group } = this.config;
+      if (!group || key === null) return;
+      const collapsed = isCollapsed ? group.collapsed.filter((other) => other !== key) : [...group.collapsed, key];
+      this.configure({ ...this.config, group: { ...group, collapsed } });
+    };
+    return buildElement(
+      "button",
+      {
+        type: "button",
+        class: "habit-group-header",
+        "data-group": key,
+        "aria-expanded": String(!isCollapsed),
+        "aria-label": `${isCollapsed ? "Expand" : "Collapse"} ${label || key}`,
+        onClick: toggle,
+      },
+      buildElement("span", { class: "habit-group-arrow", "aria-hidden": "true", text: isCollapsed ? "▶" : "▼" }),
+      buildElement("span", { text: label || key }),
+      buildElement("span", { class: "kit-chip", text: models.length }),
+    );
+  }
+
+  private showEmptyState(count: number): void {
+    this.empty.hidden = this.visible.length > 0;
+    if (!this.empty.hidden) {
+      const isNew = count === 0;
+      const isArchive = this.filter.tab === "archived" && !this.rows.some((row) => habitLifecycle(row) === "archived");
+      this.empty.replaceChildren(
+        createEmptyState({
+          icon: "habits",
+          title: isNew ? "No habits yet" : isArchive ? "Nothing archived" : "No habit matches",
+          text: isNew
+            ? "Begin with one small thing that you want to do every day."
+            : isArchive
+              ? "Habits that you let go of rest here, with all their days."
+              : "Change the search or the filters to see more.",
+          ...(isNew && {
+            actions: createButton({ label: "New habit", kind: "primary", onClick: () => this.addHabit() }),
+          }),
+        }),
+      );
+    }
+  }
+
+  private tell(problem: string): void {
+    this.error.textContent = problem;
+    this.error.hidden = problem === "";
+  }
+
+  private store(config: HabitViewConfig): void {
+    this.config = config;
+    writeDeviceKey(localStorage, this.configKey, JSON.stringify(config));
+  }
+
+  private configure(config: HabitViewConfig): void {
+    this.store(config);
+    this.render();
+  }
+
+  private addHabit(): void {
+    this.ctx.openNewFileDialog?.({ defaultType: "habit", openProperties: true });
+  }
+
+  private toggleAll(): void {
+    const areAll = this.visible.every(({ id }) => this.expanded.has(id));
+    for (const { id } of this.visible) {
+      if (areAll) this.expanded.delete(id);
+      else this.expanded.add(id);
+    }
+    this.render();
+  }
+
+  private press(event: MouseEvent): void {
+    const control = (event.target as Element).closest<HTMLElement>("button");
+    const model = this.models.get(control?.closest<HTMLElement>("[data-habit]")?.dataset["habit"] ?? "");
+    if (!control || !model) return;
+    const { id } = model;
+    const { date, action } = control.dataset;
+    if (date) void this.checkIn(model, date);
+    else if (action === "toggle") {
+      if (!this.expanded.delete(id)) this.expanded.add(id);
+      this.render();
+    } else if (action === "select") {
+      const selected = new Set(this.selected);
+      if (!selected.delete(id)) selected.add(id);
+      this.select(selected, true);
+    } else if (action === "edit") void this.editDetails(model);
+    else if (action === "open") {
+      if (this.ctx.openInNewTab) this.ctx.openInNewTab("notes", { noteId: id });
+      else this.ctx.navigate("notes", { noteId: id });
+    }
+  }
+
+  /** A note shows while the pointer rests on the button that opens it. */
+  private hoverNotes(): void {
+    const { openHoverFloat, scheduleTopHoverDismiss } = this.ctx;
+    if (!openHoverFloat) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const openButton = ({ target }: Event) => (target as Element).closest<HTMLElement>('[data-action="open"]');
+    this.lists.element.addEventListener("pointerover", (event) => {
+      const button = event.pointerType === "mouse" ? openButton(event) : null;
+      const model = this.models.get(button?.closest<HTMLElement>("[data-habit]")?.dataset["habit"] ?? "");
+      clearTimeout(timer);
+      if (!button || !model) return;
+      timer = setTimeout(
+        () => openHoverFloat.call(this.ctx, model.title, button.getBoundingClientRect(), { noteId: model.id }),
+        500,
+      );
+    });
+    this.lists.element.addEventListener("pointerout", (event) => {
+      if (!openButton(event)) return;
+      clearTimeout(timer);
+      scheduleTopHoverDismiss?.call(this.ctx);
+    });
+    this.endings.push(() => clearTimeout(timer));
+  }
+
+  private async checkIn(model: HabitViewModel, date: DateKey): Promise<void> {
+    const { id, title, row, target, projection } = model;
+    if (this.checkIns.isWriting(id, date)) return;
+    try {
+      let occurrence = model.occurrences.get(date) ?? null;
+      if (!projection || date < projection.from || date > projection.to) {
+        const [known] = await this.data.listHabitOccurrences(id, { from: date, to: date });
+        occurrence = known ?? occurrence;
+      }
+      const result = await showHabitCompletionDialog({ habit: row, date, occurrence, target, title: `Edit ${title}` });
+      if (!result || this.isDestroyed) return;
+      const changes = new Map<DateKey, HabitOccurrence | null>([[result.previousDate, null]]);
+      let write: () => Promise<unknown>;
+      if (result.action === "clear") {
+        write = () => this.data.clearHabitOccurrence(id, result.previousDate, { source: HABITS_SOURCE });
+      } else {
+        const { status, note, value, targetOverride, previousDate } = result;
+        const now = new Date().toISOString();
+        changes.set(result.date, buildOptimisticHabitOccurrence(model, occurrence, result, now));
+        write = () =>
+          this.data.editHabitOccurrence(id, {
+            date: result.date,
+            previousDate,
+            status,
+            note,
+            source: HABITS_SOURCE,
+            ...(value !== undefined && { value }),
+            ...(targetOverride && { targetOverride }),
+          });
+      }
+      await this.checkIns.write(id, changes, write, () => this.render());
+    } catch (error) {
+      showToast({ message: `“${title}” could not be checked in. ${messageOf(error)}` });
+    }
+  }
+
+  private async editDetails(model: HabitViewModel): Promise<void> {
+    const { id, row, schedule, target, lifecycle: before } = model;
+    this.tell("");
+    const result = await showHabitScheduleDialog({ habit: row, schedule, target, title: "Edit habit" });
+    if (!result) return;
+    const { data } = this;
+    const options = { source: HABITS_SOURCE };
+    const { status, pausedUntil } = result.lifecycle;
+    try {
+      await data.updateHabitSchedule(id, result.schedule, options);
+      await data.updateHabitTarget(id, result.target, options);
+      if (status === "archived") await data.archiveHabit(id, options);
+      else {
+        if (before === "archived") await data.unarchiveHabit(id, options);
+        if (status === "paused" && pausedUntil) await data.pauseHabitUntil(id, pausedUntil, options);
+        else await data.resumeHabit(id, options);
+      }
+    } catch (error) {
+      this.tell(messageOf(error) || "Could not update habit");
+    }
+  }
+
+  private changeWeeks({ target }: Event): void {
+    const input = target as HTMLInputElement;
+    const id = input.closest<HTMLElement>("[data-habit]")?.dataset["habit"];
+    if (id && input.dataset["action"] === "weeks") void this.loadHistory(id, input.value);
+  }
+
+  /** Shows more weeks of a habit than the index keeps. */
+  private async loadHistory(id: string, text: string): Promise<void> {
+    const row = this.data.getDerivedReadableMetaById(id);
+    if (!row) return;
+    const requestId = ++this.requests;
+    const before = this.history.get(id) ?? { ...USUAL_HISTORY, row, loadedWeeks: USUAL_HISTORY.weeks, requestId };
+    const show = (change: Partial<LoadedHistory>) => {
+      this.history.set(id, { ...before, requested: null, error: "", ...change, requestId });
+      this.render();
+    };
+    const weeks = Number(text);
+    const { min, max } = HABIT_GRID_WEEKS;
+    if (!Number.isInteger(weeks) || weeks < min || weeks > max) {
+      show({ error: `Enter a whole number from 1 to ${max}.` });
+      return;
+    }
+    if (weeks <= before.loadedWeeks) {
+      show({ weeks });
+      return;
+    }
+    show({ requested: weeks });
+    const isCurrent = () => !this.isDestroyed && this.history.get(id)?.requestId === requestId;
+    try {
+      const today = habitToday(habitTimeZone(row));
+      const range = { from: addDaysToDateKey(weekFrom(today, "MO").from, -7 * (weeks - 1)), to: today };
+      let merged = before.row;
+      for (const missing of missingHabitHistoryRanges(merged, range)) {
+        const records = await this.data.listHabitOccurrences(id, missing);
+        merged = mergeHabitRecentRecords(merged, records, missing);
+      }
+      if (isCurrent()) show({ row: merged, weeks, loadedWeeks: weeks });
+    } catch (error) {
+      if (isCurrent()) show({ error: messageOf(error) || "Could not load older history" });
+    }
+  }
+
+  private select(selected: ReadonlySet<string>, isSelecting: boolean): void {
+    this.selected = isSelecting ? selected : new Set();
+    this.isSelecting = isSelecting;
+    this.render();
+  }
+
+  private async whileBusy<T>(work: () => Promise<T>): Promise<T> {
+    this.isBusy = true;
+    this.render();
+    try {
+      return await work();
+    } finally {
+      this.isBusy = false;
+      this.render();
+    }
+  }
+
+  private async editSelected(): Promise<void> {
+    const chosen = this.visible.filter(({ id }) => this.selected.has(id));
+    if (chosen.length === 0 || this.isBusy) return;
+    await showBulkPropertyDialog({
+      rows: chosen.map(({ row }) => row as unknown as BulkItem),
+      properties: habitBulkProperties(chosen, currentPropertyDefinitions()),
+      heading: "Bulk edit habit properties",
+      onApply: async (values) => {
+        const ids = chosen.map(({ id }) => id);
+        const failed = await this.whileBusy(() => writeHabitValues(this.data, ids, values));
+        this.select(new Set(failed), failed.length > 0);
+        if (failed.length > 0) throw new Error(failedHabits(failed.length, "updated"));
+      },
+    });
+  }
+
+  private async addProperty(): Promise<void> {
+    if (this.isBusy) return;
+    let finish = () => {};
+    try {
+      const problem = await addPropertyToHabits(this.data, this.visible, () => {
+        void this.whileBusy(() => new Promise<void>((resolve) => (finish = resolve)));
+      });
+      if (problem !== null) this.tell(problem);
+    } catch (error) {
+      this.tell(messageOf(error));
+    } finally {
+      finish();
+    }
+  }
+
+  private makeDraggable(canDrag: boolean): void {
+    for (const drag of this.drags) drag.destroy();
+    this.drags = !canDrag
+      ? []
+      : [...this.lists.element.querySelectorAll<HTMLElement>(".habit-list")].map((list) =>
+          Sortable.create(list, {
+            animation: 150,
+            handle: ".habit-handle",
+            draggable: ".habit-card",
+            ...(this.config.group && { group: "habit-card-groups" }),
+            onEnd: ({ from, to, item }) => void this.dropped(from, to, item.dataset["habit"]!),
+          }),
+        );
+  }
+
+  private async dropped(from: HTMLElement, to: HTMLElement, habitId: string): Promise<void> {
+    const orderOf = (list: HTMLElement) => [...list.children].map((card) => (card as HTMLElement).dataset["habit"]!);
+    const { sort, manualOrder, group } = this.config;
+    const key = to.dataset["group"]!;
+    if (sort.length === 0) {
+      const lists = [from, to].map((list) => [list.dataset["group"]!, orderOf(list)]);
+      this.store({ ...this.config, manualOrder: { ...manualOrder, ...Object.fromEntries(lists) } });
+    }
+    if (from !== to && group) await this.moveToGroup([habitId], group.key, key);
+    // A card that may not stay there goes back.
+    this.render();
+  }
+
+  private async moveToGroup(ids: readonly string[], field: string, groupKey: string): Promise<void> {
+    if (groupKey === UNTAGGED) {
+      this.tell("Habits cannot be moved to the Untagged group by drag.");
+      return;
+    }
+    this.tell("");
+    const value = valueOfGroup(field, groupKey, currentPropertyDefinitions());
+    const failures = await this.whileBusy(() =>
+      runHabitWrites(ids, (id) => {
+        if (field === "status" && groupKey === "archived") return this.data.archiveHabit(id, { source: HABITS_SOURCE });
+        return this.data.update(id, {}, undefined, HABITS_SOURCE, undefined, {
+          revise({ frontmatter }) {
+            if (field !== "tags") return { fields: { [headerKeyOf(field)]: value } };
+            const tags = Array.isArray(frontmatter["tags"]) ? frontmatter["tags"] : [];
+            return tags.map(String).includes(groupKey) ? null : { fields: { tags: [...tags, groupKey] } };
+          },
+        });
+      }),
+    );
+    if (failures.length > 0) this.tell(failedHabits(failures.length, "moved"));
+  }
+}
+
+/** A habit's new record with what was read of its older days. */
+function withOlderDays(habit: NoteMeta, before: NoteMeta): NoteMeta {
+  const { habitRecent: older } = before;
+  const { habitRecent: recent } = habit;
+  if (!older || !recent) return habit;
+  const records = older.records.filter(({ date }) => date < recent.from || date > recent.to);
+  return mergeHabitRecentRecords(habit, records, older);
+}
+
+function compare(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0;
+}
+
+function goalsOf(models: readonly HabitViewModel[]): { readonly completed: number; readonly total: number } {
+  let [completed, total] = [0, 0];
+  for (const { todayContribution } of models) {
+    completed += todayContribution.completed;
+    total += todayContribution.total;
+  }
+  return { completed, total };
+}
+
+function readJson(text: string | null): unknown {
+  try {
+    return JSON.parse(text ?? "null");
+  } catch {
+    return null;
+  }
+}

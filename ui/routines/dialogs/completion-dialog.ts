@@ -1,0 +1,172 @@
+import { jsonEqual } from "../../../shared/json/values";
+import { buildElement } from "../../shell/kit/build-element";
+import { createButton } from "../../shell/kit/controls";
+import { createModalShell } from "../../shell/kit/modal-shell";
+import type { NoteMeta } from "../../vault/index/records";
+import { habitTargetLabel } from "../habits/labels";
+import { MAX_HABIT_NOTE_LENGTH } from "../records/constants";
+import { type DateKey, validDateKey } from "../records/date-keys";
+import { habitTargetFromFields, readHabitAmount } from "../records/habit-target";
+import { habitTimeZone, habitToday } from "../records/habit-today";
+import type { HabitOccurrence, HabitTarget } from "../records/types";
+import { createDialogField, createInput } from "./dialog-field";
+import { createTargetFields } from "./target-fields";
+import "./habit-dialogs.css";
+
+export interface HabitCompletionDialogOptions {
+  readonly habit: NoteMeta;
+  /** Today unless given. */
+  readonly date?: DateKey;
+  readonly occurrence?: HabitOccurrence | null;
+  readonly target?: HabitTarget;
+  readonly title: string;
+}
+
+export type HabitCompletionDialogResult =
+  | { readonly action: "clear"; readonly date: DateKey; readonly previousDate: DateKey }
+  | {
+      readonly action: "set";
+      readonly date: DateKey;
+      /** Another day when the check-in was moved. */
+      readonly previousDate: DateKey;
+      readonly status: "completed" | "skipped";
+      readonly value?: number;
+      readonly note: string;
+      readonly targetOverride: HabitTarget | null;
+    };
+
+/** Edits the check-in of a day. Null when cancelled. */
+export function showHabitCompletionDialog(
+  options: HabitCompletionDialogOptions,
+): Promise<HabitCompletionDialogResult | null> {
+  const { habit, occurrence = null, target = habitTargetFromFields(habit) } = options;
+  const previousDate = occurrence?.date ?? options.date ?? habitToday(habitTimeZone(habit));
+  const override = occurrence?.target && !jsonEqual(occurrence.target, target) ? occurrence.target : null;
+  return new Promise((resolve) => {
+    const shell = createModalShell({ testIdPrefix: "habit-completion", onCancel: () => resolve(null) });
+    shell.card.classList.add("auth-modal-card--growing", "habit-dialog");
+    shell.titleEl.textContent = options.title;
+
+    let status = occurrence?.status ?? "completed";
+    const date = createInput("date", options.date ?? previousDate);
+    const states = (["completed", "skipped"] as const).map((state) =>
+      buildElement("button", {
+        type: "button",
+        role: "radio",
+        value: state,
+        text: state === "completed" ? "Done" : "Skipped",
+        onClick: () => {
+          status = state;
+          showFields();
+        },
+      }),
+    );
+    const value = createInput("number", occurrence ? (occurrence.value ?? null) : target.quantity, {
+      min: 0,
+      step: "any",
+    });
+    const note = buildElement("textarea", { class: "kit-input", rows: 2 });
+    note.value = occurrence?.note ?? "";
+    const hasOverride = buildElement("input", { type: "checkbox", onChange: showFields });
+    hasOverride.checked = override !== null;
+    const overrideFields = createTargetFields(
+      override ?? target,
+      "Choose a valid mode.",
+      "Fix the target override.",
+      () => showFields(),
+    );
+    const fields = {
+      date: createDialogField("Date", date),
+      value: createDialogField("How much", value, `Target: ${habitTargetLabel(target)}`),
+      note: createDialogField("Note", note),
+    };
+    const message = buildElement("p", { class: "quimbel-dialog-status", role: "status" });
+    const save = createButton({ label: "Save", kind: "primary", onClick: submit });
+    shell.body.append(
+      buildElement("div", { class: "kit-segmented", role: "radiogroup", "aria-label": "Status" }, states),
+      fields.date.element,
+      fields.value.element,
+      fields.note.element,
+      buildElement(
+        "label",
+        { class: "kit-check" },
+        hasOverride,
+        buildElement("span", { text: "Another target on this day" }),
+      ),
+      overrideFields.element,
+      message,
+    );
+    if (occurrence) {
+      const clear = createButton({
+        label: "Clear",
+        kind: "quiet",
+        onClick: () => {
+          shell.close();
+          resolve({ action: "clear", date: previousDate, previousDate });
+        },
+        attributes: { class: "kit-button kit-button--quiet habit-dialog-clear" },
+      });
+      shell.footer.append(clear);
+    }
+    shell.footer.append(createButton({ label: "Cancel", onClick: () => shell.cancel() }), save);
+    shell.card.addEventListener("keydown", (event) => {
+      const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
+      if (event.key === "Enter" && !event.isComposing && isField) submit();
+    });
+    showFields();
+    save.focus();
+
+    function needsValue(): boolean {
+      const mode = hasOverride.checked ? overrideFields.mode : target.mode;
+      return status === "completed" && mode !== "doneOnly";
+    }
+
+    function showFields(): void {
+      for (const state of states) state.setAttribute("aria-checked", String(state.value === status));
+      overrideFields.element.hidden = !hasOverride.checked;
+      fields.value.element.hidden = !needsValue();
+    }
+
+    function refuse(problem: string, field?: (typeof fields)[keyof typeof fields], control?: HTMLElement): null {
+      message.textContent = problem;
+      field?.tell(problem);
+      control?.focus();
+      return null;
+    }
+
+    function submit(): void {
+      const result = read();
+      if (!result) return;
+      shell.close();
+      resolve(result);
+    }
+
+    function read(): HabitCompletionDialogResult | null {
+      for (const field of Object.values(fields)) field.tell("");
+      overrideFields.clearErrors();
+      message.textContent = "";
+      const day = validDateKey(date.value);
+      if (!day) return refuse("Enter a valid date.", fields.date, date);
+      const text = note.value.trim();
+      if (text.length > MAX_HABIT_NOTE_LENGTH) {
+        return refuse(`Keep notes to ${MAX_HABIT_NOTE_LENGTH} characters or fewer.`, fields.note, note);
+      }
+      const isAmount = needsValue();
+      const amount = value.value.trim() === "" && !value.validity.badInput ? 0 : readHabitAmount(value.value);
+      if (isAmount && amount === null) {
+        return refuse("Enter a finite non-negative value, or leave it blank to save 0.", fields.value, value);
+      }
+      const given = hasOverride.checked ? overrideFields.read() : { target: null, problem: "" };
+      if (hasOverride.checked && !given.target) return refuse((given as { problem: string }).problem);
+      return {
+        action: "set",
+        date: day,
+        previousDate,
+        status,
+        ...(isAmount && { value: Math.round(amount! * 1e6) / 1e6 }),
+        note: text,
+        targetOverride: given.target,
+      };
+    }
+  });
+}

@@ -1,0 +1,68 @@
+import { buildElement } from "../../shell/kit/build-element";
+import { TARGET_MODE_LABELS } from "../habits/labels";
+import { normalizeHabitTarget } from "../records/habit-target";
+import type { HabitTarget, HabitTargetMode } from "../records/types";
+import { createDialogField, createInput, createSelect, tellErrors } from "./dialog-field";
+
+export interface TargetFields {
+  readonly element: HTMLElement;
+  readonly mode: HabitTargetMode;
+  /** Null with a word on what is wrong, which the fields tell too. */
+  read(): { readonly target: HabitTarget } | { readonly target: null; readonly problem: string };
+  clearErrors(): void;
+}
+
+/** What a check-in has to reach: a mode, and for most modes a quantity with its unit. */
+export function createTargetFields(
+  given: HabitTarget,
+  modeMessage: string,
+  fallback: string,
+  onChange: () => void = () => {},
+): TargetFields {
+  const mode = createSelect(Object.entries(TARGET_MODE_LABELS), given.mode);
+  const quantity = createInput("number", given.quantity, { min: 0, step: "any" });
+  const unit = createInput("text", given.unit, { placeholder: "such as min" });
+  const fields = {
+    mode: createDialogField("Target", mode),
+    quantity: createDialogField("Quantity", quantity),
+    unit: createDialogField("Unit", unit),
+  };
+  const showFields = () => {
+    const isDoneOnly = mode.value === "doneOnly";
+    fields.quantity.element.hidden = isDoneOnly;
+    fields.unit.element.hidden = isDoneOnly;
+  };
+  mode.addEventListener("change", () => {
+    showFields();
+    onChange();
+  });
+  showFields();
+  return {
+    element: buildElement(
+      "div",
+      { class: "habit-dialog-row" },
+      Object.values(fields).map(({ element }) => element),
+    ),
+    get mode() {
+      return mode.value as HabitTargetMode;
+    },
+    read() {
+      const isDoneOnly = mode.value === "doneOnly";
+      const { target, errors } = normalizeHabitTarget({
+        mode: mode.value,
+        quantity: isDoneOnly ? null : quantity.value,
+        unit: isDoneOnly ? "" : unit.value,
+      });
+      if (target) return { target };
+      tellErrors(errors, [
+        ["quantity", fields.quantity, "Enter a finite quantity."],
+        ["unit", fields.unit, "Remove line breaks and keep the unit short."],
+        ["mode", fields.mode, modeMessage],
+      ]);
+      return { target, problem: errors[0] ?? fallback };
+    },
+    clearErrors() {
+      for (const field of Object.values(fields)) field.tell("");
+    },
+  };
+}

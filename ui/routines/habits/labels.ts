@@ -1,0 +1,55 @@
+import { asPlainObject } from "../../../shared/json/values";
+import type { NoteMeta } from "../../vault/index/records";
+import { type DateKey, validDateKey } from "../records/date-keys";
+import { habitTargetFromFields, normalizeHabitTarget } from "../records/habit-target";
+import { habitToday, systemTimeZone } from "../records/habit-today";
+import { isValidTimeZone } from "../records/time-zones";
+import type { HabitSchedule, HabitTargetMode } from "../records/types";
+
+export const TARGET_MODE_LABELS: Readonly<Record<HabitTargetMode, string>> = {
+  doneOnly: "Done only",
+  atLeast: "At least",
+  exact: "Exactly",
+  atMost: "At most",
+};
+
+/** What a habit has to reach, in a few words. */
+export function habitTargetLabel(value: unknown): string {
+  const { mode, quantity, unit } = normalizeHabitTarget(value).target ?? habitTargetFromFields(value);
+  if (mode === "doneOnly") return TARGET_MODE_LABELS.doneOnly;
+  return `${TARGET_MODE_LABELS[mode]} ${quantity ?? 1}${unit === "" ? "" : ` ${unit}`}`;
+}
+
+type HabitRecord = Pick<
+  NoteMeta,
+  "habitScheduleSource" | "habitScheduleLegacyKind" | "habitScheduleLegacyReason" | "habitScheduleLegacyMapping"
+>;
+
+/** What became of the rule of a habit from before schedules; empty when there is nothing to say. */
+export function habitLegacyScheduleNotice(habit: unknown): string {
+  const record = asPlainObject(habit) as HabitRecord;
+  const {
+    habitScheduleSource: source,
+    habitScheduleLegacyReason: reason,
+    habitScheduleLegacyMapping: mapping,
+  } = record;
+  if (source !== "legacy" && source !== "invalid") return "";
+  const kind = record.habitScheduleLegacyKind ?? source;
+  if (kind === "mapped" && mapping) return `Legacy recurrence mapped as ${mapping}.`;
+  const text = kind === "invalid" ? "Legacy recurrence is invalid" : "Legacy recurrence is not exactly representable";
+  return reason ? `${text}: ${reason}.` : `${text}.`;
+}
+
+/** A schedule for every day, for habits that nobody said more about. */
+export function defaultHabitSchedule({
+  date,
+  timezone,
+}: {
+  readonly date?: unknown;
+  readonly timezone?: unknown;
+} = {}): HabitSchedule {
+  const wanted = typeof timezone === "string" && timezone.trim() !== "" ? timezone.trim() : systemTimeZone();
+  const zone = isValidTimeZone(wanted) ? wanted : "UTC";
+  const start: DateKey = validDateKey(date) ?? habitToday(zone);
+  return { version: 1, kind: "daily", timezone: zone, start, pausedUntil: null };
+}

@@ -1,0 +1,36 @@
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { NoteMeta } from "../vault/index/records";
+
+const REST_MS = 50;
+
+type Listener = (notes: readonly NoteMeta[]) => void;
+type Watched = Pick<VaultDataLayer, "listAllMeta" | "onVaultChange">;
+
+export function watchTasks(data: Watched, listener: Listener): () => void {
+  return watchNotes(data, "task", listener);
+}
+
+/** Hands over all notes of a type, at once and after each change of one. The answer ends that. */
+export function watchNotes(data: Watched, wanted: string, listener: Listener): () => void {
+  let known = new Set<string>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const read = () => {
+    const notes = data.listAllMeta().filter(({ type }) => type === wanted);
+    known = new Set(notes.map(({ id }) => id));
+    listener(notes);
+  };
+  const stop = data.onVaultChange(({ affectedTypes, changes, fullReset }) => {
+    const isAffected =
+      affectedTypes.includes(wanted) ||
+      changes.some(({ id, meta }) => meta?.type === wanted || (id !== undefined && known.has(id)));
+    if (!isAffected && !fullReset) return;
+    // A thousand changes in a row are one.
+    clearTimeout(timer);
+    timer = setTimeout(read, REST_MS);
+  });
+  read();
+  return () => {
+    clearTimeout(timer);
+    stop();
+  };
+}
