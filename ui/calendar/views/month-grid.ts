@@ -1,5 +1,6 @@
 import type { DateKey } from "../../routines/records/date-keys";
 import { buildElement, type ElementChild } from "../../shell/kit/build-element";
+import { keepFocusByKey } from "./calendar-entries";
 import { MONTH_ITEMS } from "./constants";
 import { type CalendarWeekStart, formatCalendarDayLabels, monthGridDays, weekdayNames } from "./labels";
 import "./month-grid.css";
@@ -105,7 +106,12 @@ export function buildMonthGrid(options: MonthGridOptions) {
     { class: part("grid"), "aria-label": label, role: "group" },
     days.map(({ element }) => element),
   );
-  return { weekdays, grid, fitEntries: () => fitDays(days, bars) };
+  const fitEntries = () => {
+    const restoreFocus = keepFocusByKey(grid);
+    fitDays(days, bars);
+    restoreFocus();
+  };
+  return { weekdays, grid, fitEntries };
 }
 
 /** Shows as much of each day as its height has room for. All lines are of one height. */
