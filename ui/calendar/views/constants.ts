@@ -1,6 +1,6 @@
 // What the calendar's views leave to choose: limits and delays, once for all of them.
 
-/** Entries of a day in a month, until it is known how many fit. */
+/** The lines of a day in a month, until it is known how many fit. */
 export const MONTH_ITEMS = 3;
 
 /** How long a pointer rests on an entry before its details show, and how long they stay once it has left. */
@@ -21,6 +21,3 @@ export const SWIPE_DISTANCE = 48;
 
 /** How often a visible calendar asks how its imports are. */
 export const IMPORT_HEALTH_MS = 60_000;
-
-/** The type under which an entry that is dragged carries the id of its note. */
-export const DRAG_TYPE = "text/plain";

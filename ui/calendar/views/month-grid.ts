@@ -76,7 +76,10 @@ export function buildMonthGrid(options: MonthGridOptions) {
       ),
       events,
     );
+    let drawn = "";
     const fill = (shown: number, tracks: number) => {
+      if (drawn === `${shown}:${tracks}`) return;
+      drawn = `${shown}:${tracks}`;
       const entries = Array.from({ length: Math.min(shown, count) }, (_, index) => entry(index));
       const others = count - entries.length + (bars?.hiddenOn(place, tracks) ?? 0);
       events.style.setProperty("--tracks", String(tracks));
@@ -93,9 +96,9 @@ export function buildMonthGrid(options: MonthGridOptions) {
         });
       events.replaceChildren(...entries, ...(more ? [more] : []));
     };
-    fill(count <= MONTH_ITEMS ? count : MONTH_ITEMS - 1, bars?.tracksIn(Math.floor(place / 7)) ?? 0);
     return { date, element, events, count, fill };
   });
+  fillDays(days, () => lastRoom, bars);
   const weekdays = buildElement(
     "div",
     { class: part("weekdays"), "aria-hidden": "true" },
@@ -114,15 +117,25 @@ export function buildMonthGrid(options: MonthGridOptions) {
   return { weekdays, grid, fitEntries };
 }
 
+/** How many lines a day had room for when it was last measured: mostly the next month has as many. */
+let lastRoom = MONTH_ITEMS;
+
 /** Shows as much of each day as its height has room for. All lines are of one height. */
 function fitDays(days: readonly MonthDay[], bars: MonthBars | undefined): void {
-  const { lineHeight, rowGap } = measureLine(days[0]!.events);
-  if (lineHeight === 0) return;
-  // Read all, then write all: one layout is enough.
-  const room = days.map(({ events }) => Math.floor((events.clientHeight + rowGap) / (lineHeight + rowGap)));
+  const grid = days[0]!.element.parentElement;
+  // Measured as it stands: anything added for it would have to be laid out first.
+  const line = grid?.querySelector<HTMLElement>(".calendar-entry-line:not([hidden])")?.offsetHeight ?? 0;
+  if (line === 0) return;
+  const gap = Number.parseFloat(getComputedStyle(days[0]!.events).rowGap) || 0;
+  const room = days.map(({ events }) => Math.floor((events.clientHeight + gap) / (line + gap)));
+  lastRoom = room[0]!;
+  fillDays(days, (place) => room[place]!, bars);
+}
+
+function fillDays(days: readonly MonthDay[], roomOf: (place: number) => number, bars: MonthBars | undefined): void {
   for (const [place, day] of days.entries()) {
     const week = Math.floor(place / 7);
-    const lines = room[week * 7]!;
+    const lines = roomOf(week * 7);
     const all = bars?.tracksIn(week) ?? 0;
     // One line is left for what has no room.
     const tracks = Math.min(all, Math.max(1, lines - 1));
@@ -132,15 +145,6 @@ function fitDays(days: readonly MonthDay[], bars: MonthBars | undefined): void {
     const least = tracks === 0 ? 1 : 0;
     day.fill(fitsAll || (day.count === 1 && all === 0) ? day.count : Math.max(least, left - 1), tracks);
   }
-}
-
-function measureLine(events: HTMLElement): { readonly lineHeight: number; readonly rowGap: number } {
-  const probe = buildElement("span", { class: "calendar-entry-line" });
-  events.append(probe);
-  const lineHeight = probe.offsetHeight;
-  const rowGap = Number.parseFloat(getComputedStyle(events).rowGap) || 0;
-  probe.remove();
-  return { lineHeight, rowGap };
 }
 
 /** Calls back when an element has another size than before. What the callback does to it doesn't count. */
