@@ -5,7 +5,14 @@ import { layoutSpanningItems } from "./spanning-items";
 
 it("draws what lies on several days of a week as bars that never meet", () => {
   const index = createCalendarEventIndex({ timeZone: "UTC" });
-  const event = (id: string, start: string, end: string) => ({ id, type: "event", title: id, start, end, allDay: true });
+  const event = (id: string, start: string, end: string) => ({
+    id,
+    type: "event",
+    title: id,
+    start,
+    end,
+    allDay: true,
+  });
   index.rebuild([
     event("short", "2026-06-01", "2026-06-03"),
     event("long", "2026-06-01", "2026-06-05"),
