@@ -96,7 +96,10 @@ class EmailView {
       title: "Email message body",
       frameUrl: new URL(page, `${location.origin}/`).href,
     });
-    this.frame.replaceChildren(frame);
+    // The frame starts a process of its own, which can take a while.
+    const loading = buildElement("p", { class: "email-view-loading", role: "status", text: "Loading…" });
+    frame.addEventListener("load", () => loading.remove(), { once: true });
+    this.frame.replaceChildren(loading, frame);
     const isBlocked = !allowsRemoteImages && document.remoteReferences > 0;
     this.notice.replaceChildren(
       body.isReduced ? buildElement("span", { text: "This message is too long to be shown as it was written." }) : "",
