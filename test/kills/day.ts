@@ -1,7 +1,7 @@
 import { appendFile } from "node:fs/promises";
 import path from "node:path";
 import type { Locator } from "playwright-core";
-import type { Memory } from "./judge";
+import { type Memory, notesIn } from "./judge";
 import type { KillableApplication, Refusal } from "./killable-application";
 import { readVault } from "./read-vault";
 
@@ -53,6 +53,7 @@ export class Day {
         return left < 0;
       })!;
       try {
+        if (done === 0) await this.restoreAll();
         await act(this.pick(this.memory.noteIds));
       } catch (error) {
         // Whoever acts hears of the end a little later.
@@ -94,6 +95,7 @@ export class Day {
     await field.press("Enter");
     // Many go on at once.
     await this.text.click();
+    await this.keys.press("Control+End");
     await this.typeWords(note, this.below(5));
   }
 
@@ -114,13 +116,25 @@ export class Day {
     await this.choose(note, "Delete");
     await this.page.getByRole("dialog").getByRole("button", { name: "Delete" }).last().click();
     await this.row(note).waitFor({ state: "hidden" });
+    await this.restore(note);
+  }
+
+  /** What the last day left in the trash. */
+  private async restoreAll(): Promise<void> {
+    const files = await readVault(this.application.vault);
+    for (const note of this.memory.noteIds) {
+      if (notesIn(files).some(([path]) => path.startsWith(`.quimbel/trash/${note}__`))) await this.restore(note);
+    }
+  }
+
+  private async restore(note: string): Promise<void> {
     await this.page.locator('[data-nav="trash"]').click();
     this.log.push(`restore ${note}`);
     await this.page
       .getByRole("button", { name: new RegExp(`^Restore ${note}`) })
       .first()
       .click();
-    await this.page.getByText("Nothing in trash.").waitFor();
+    await this.page.getByRole("button", { name: new RegExp(`^Restore ${note}`) }).waitFor({ state: "detached" });
   }
 
   private async create(): Promise<void> {

@@ -1,3 +1,5 @@
+import { isTempFile } from "../../shared/fs/temp-names";
+
 /** What may be lost with a process that is killed. */
 const MAY_BE_LOST_MS = 2000;
 
@@ -22,9 +24,7 @@ export function firstText(id: string): string {
 
 /** Whatever is wrong with the files of a vault whose application was killed at this time, in words. */
 export function judge(files: ReadonlyMap<string, string>, memory: Memory, killedAt: number): string[] {
-  const own = [...files].filter(([path]) => /\.md$/.test(path) && !/(^|\/)\./.test(path));
-  const trashed = [...files].filter(([path]) => path.startsWith(".quimbel/trash/"));
-  const kept = [...own, ...trashed];
+  const kept = notesIn(files);
   const problems: string[] = [];
 
   for (const { text, at, where } of memory.words.values()) {
@@ -52,6 +52,13 @@ export function judge(files: ReadonlyMap<string, string>, memory: Memory, killed
   }
   for (const [path, content] of files) if (/\.json$/.test(path) && !isJson(content)) problems.push(`torn: ${path}`);
   return problems;
+}
+
+/** The notes and those in the trash. */
+export function notesIn(files: ReadonlyMap<string, string>): [path: string, text: string][] {
+  const isNote = (path: string) =>
+    path.endsWith(".md") && (!path.startsWith(".") || path.startsWith(".quimbel/trash/"));
+  return [...files].filter(([path]) => isNote(path) && !isTempFile(path));
 }
 
 function isJson(text: string): boolean {

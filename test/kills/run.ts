@@ -4,7 +4,7 @@ import { createRandom } from "../../dev/sample-vault/sample-vault";
 import { repository } from "../driven-application";
 import { PATIENCE_MS } from "../patience";
 import { Day } from "./day";
-import { firstText, judge, type Memory } from "./judge";
+import { firstText, judge, type Memory, notesIn } from "./judge";
 import { KillableApplication } from "./killable-application";
 import { readVault } from "./read-vault";
 
@@ -90,9 +90,10 @@ async function judged(application: KillableApplication, memory: Memory, killedAt
       await new Promise((resolve) => setTimeout(resolve, 200));
       continue;
     }
-    // What was too young to be kept is forgotten.
+    // What was too young to be kept is forgotten, also where a part of it is left, as in History.
+    const notes = notesIn(files);
     for (const word of memory.words.keys()) {
-      if (![...files.values()].some((text) => text.includes(word))) memory.words.delete(word);
+      if (!notes.some(([, text]) => text.includes(word))) memory.words.delete(word);
     }
     return problems;
   }

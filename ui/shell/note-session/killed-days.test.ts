@@ -3,11 +3,12 @@ import { firstText, judge, type Memory } from "../../../test/kills/judge";
 import { openTestVault, type TestVault } from "../../vault/data-layer/test-vault";
 import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
 import type { NoteSessionLease } from "./lease";
+import { UNSAVED_RETRY_MS } from "./limits";
 import { createNoteSessionRegistry, type NoteSessionRegistry } from "./registry";
 import { createVaultPorts } from "./vault-ports";
 import { createSessionIdentity, workspaceIdentityKey } from "./workspace-authority";
 
-const KILLS = 12;
+const KILLS = Number(process.env["QUIMBEL_KILLS"] ?? 12);
 const READING = new Set(["list", "read", "stat"]);
 const NOTES = ["Alpha", "Beta"];
 const FILES = Object.fromEntries(NOTES.map((id) => [`${id}.md`, firstText(id)]));
@@ -26,7 +27,7 @@ it("keeps every word that is older than two seconds, whenever a day is cut short
     if (!READING.has(operation)) changes.push(index - whole.firstStep);
   };
   await whole.run();
-  expect(whole.problems()).toEqual([]);
+  expect([...whole.refusals, ...whole.problems()]).toEqual([]);
 
   for (let kill = 0; kill < KILLS; kill += 1) {
     // Before the first one, everything is still in memory.
@@ -39,6 +40,25 @@ it("keeps every word that is older than two seconds, whenever a day is cut short
     await expect.poll(() => day.problems(killedAt), { message: `killed before step ${step}` }).toEqual([]);
     day.end();
   }
+});
+
+it.each<[string, (operation: string, path: string) => boolean]>([
+  ["a full disk", (operation) => ["rawWrite", "writeNew", "mkdir"].includes(operation)],
+  ["a vault that is read-only", (operation) => !READING.has(operation)],
+  ["notes that are read-only", (operation, path) => !READING.has(operation) && !path.startsWith(".quimbel")],
+])("loses nothing to %s, and says what it can't do", async (_, refuses) => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const day = await Day.begin();
+  day.vault.fs.beforeStep = ({ operation, path }) => {
+    if (refuses(operation, path)) throw new Error("The disk takes nothing.");
+  };
+  await day.run();
+  expect(day.refusals.length).toBeGreaterThan(3);
+  day.vault.fs.beforeStep = null;
+  await day.rest();
+  expect(day.problems()).toEqual([]);
+  day.end();
 });
 
 it("keeps what is typed without a pause while the clock is set back", async () => {
@@ -55,6 +75,8 @@ it("keeps what is typed without a pause while the clock is set back", async () =
 class Day {
   readonly memory: Memory = { noteIds: NOTES, words: new Map() };
   private readonly leases = new Map<string, NoteSessionLease>();
+  readonly refusals: unknown[] = [];
+  private count = 0;
   private isOver = false;
 
   private constructor(
@@ -75,25 +97,27 @@ class Day {
   async run(): Promise<void> {
     const { data, fs } = this.vault;
     await this.type("Alpha", 16);
-    await this.until(data.update("Alpha", { status: this.word("a property") }));
+    await this.attempt("a property", (status) => data.update("Alpha", { status }));
     await this.type("Alpha", 2);
-    await this.until(data.rename("Alpha", "Alpha tomorrow"));
+    await this.attempt("a name", (name) => data.rename("Alpha", name));
     await this.type("Alpha", 4);
-    await this.until(data.moveFile("Alpha", "Work"));
+    await this.attempt(null, () => data.moveFile("Alpha", "Work"));
     await this.type("Alpha", 4);
-    fs.put("Work/Alpha tomorrow.md", `${fs.texts()["Work/Alpha tomorrow.md"]}${this.word("another program")}\n`);
+    const [path, text] = Object.entries(fs.texts()).find(
+      ([name, content]) => !name.startsWith(".") && content.includes("\nid: Alpha\n"),
+    )!;
+    fs.put(path, `${text}${this.word("another program")}\n`);
     await this.type("Alpha", 4);
     await this.type("Beta", 4);
-    await this.until(data.delete_("Beta"));
+    await this.attempt(null, () => data.delete_("Beta"));
     await this.close("Beta");
-    const [entry] = await this.until(data.listTrash());
-    await this.until(data.restoreTrashEntry(entry!));
+    for (const entry of await this.until(data.listTrash())) {
+      await this.attempt(null, () => data.restoreTrashEntry(entry));
+    }
     await this.type("Beta", 4);
-    const id = await this.until(data.create("note", { title: "Gamma" }, this.word("a new note"), "Home"));
-    await this.type(id, 4);
+    await this.attempt("a new note", (word) => data.create("note", { title: "Gamma" }, word, "Home"));
     await this.close("Alpha");
     await this.close("Beta");
-    await this.close(id);
   }
 
   /** Five words a second, without a pause. */
@@ -107,8 +131,14 @@ class Day {
       const end = lease.getCurrent().body.length;
       lease.replaceRange(end, end, `${this.word(noteId)} `);
       await vi.advanceTimersByTimeAsync(200);
-      while (lease.getPersistence().status === "saving") await this.turn();
+      while ([...this.leases.values()].some((open) => open.getPersistence().status === "saving")) await this.turn();
     }
+  }
+
+  /** Lets pass what it takes until texts that couldn't be saved are tried again. */
+  async rest(): Promise<void> {
+    await vi.advanceTimersByTimeAsync(UNSAVED_RETRY_MS);
+    await this.until(this.sessions.flush());
   }
 
   /** The next start, on the files that are left. */
@@ -127,13 +157,25 @@ class Day {
     this.sessions.reset();
   }
 
+  /** Whoever is told that something wasn't done doesn't look for it later. */
+  private async attempt(where: string | null, work: (word: string) => Promise<unknown>): Promise<void> {
+    const word = where === null ? "" : this.word(where);
+    try {
+      await this.until(work(word));
+    } catch (error) {
+      this.memory.words.delete(word);
+      this.refusals.push(error);
+    }
+  }
+
   private async close(noteId: string): Promise<void> {
     await this.until(this.leases.get(noteId)!.release());
     this.leases.delete(noteId);
   }
 
   private word(where: string): string {
-    const text = `w${this.memory.words.size}w`;
+    this.count += 1;
+    const text = `w${this.count}w`;
     this.memory.words.set(text, { text, where, at: Date.now() });
     return text;
   }

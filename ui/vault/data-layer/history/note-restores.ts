@@ -73,7 +73,7 @@ export async function restoreNoteBytes(
       ...[...sidecars].map(([suffix, content]) => ({ path: pathBesideNote(path, suffix), bytes: content })),
     ];
     const restored = files.map((file, index) => ({ path: file.path, ...(index === 0 && { noteId }) }));
-    const steps = trashed ? await stepsOf(data, noteId, trashed, path, sidecars.size > 0) : [];
+    const steps = trashed ? await stepsOf(data, noteId, trashed, path) : [];
     return data._runTrashChange({ noteId, restored, steps }, () => write(path, files));
   };
   if (originalPath !== undefined) return writeAt(data, originalPath, restore);
@@ -81,15 +81,13 @@ export async function restoreNoteBytes(
   return data._withFreeFilename(folder, noteFilenameForTitle(title), {}, ({ path }) => restore(path));
 }
 
-/** A crash must not bring a note back without its other files. */
+/** A crash must leave a note neither in both places nor without its other files. */
 async function stepsOf(
   { fs }: DataLayerInternals,
   noteId: string,
   { path: from, othersBeside }: TrashedNote,
   to: string,
-  hasSidecars: boolean,
 ): Promise<NoteStep[]> {
-  if (!hasSidecars && othersBeside.length === 0) return [];
   const copied = (await fs.stat(from)) ?? undefined;
   const others = othersBeside.map((suffix) => ({ from: pathBesideNote(from, suffix), to: pathBesideNote(to, suffix) }));
   return [{ noteId, from, to, copied, others }];

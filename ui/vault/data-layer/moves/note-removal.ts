@@ -103,8 +103,6 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes: U
   if (drawing) extras.push({ ...drawing, trashPath: pathBesideNote(trashPath, DRAWING_FILE_SUFFIX) });
 
   await keepEarlierCopies(data, meta.id, note, extras);
-  for (const file of [note, ...extras]) await fs.write(file.trashPath, file.bytes);
-
   const files = [...extras, note];
   const removeAll = async () => {
     const gone: FileWithCopy[] = [];
@@ -120,12 +118,18 @@ async function trashPlainNote(data: DataLayerInternals, meta: NoteMeta, bytes: U
   };
   const deleted = [{ path, noteId: meta.id }, ...extras.map((file) => ({ path: file.path }))];
   const steps = await stepsOf(data, meta.id, note, extras);
-  await data._runTrashChange({ noteId: meta.id, deleted, steps }, () =>
-    data._mutateSynced(
-      files.map((file) => ({ path: file.path, bytes: null })),
-      removeAll,
-    ),
-  );
+  await data._runTrashChange({ noteId: meta.id, deleted, steps }, async () => {
+    try {
+      for (const file of files) await fs.write(file.trashPath, file.bytes);
+      await data._mutateSynced(
+        files.map((file) => ({ path: file.path, bytes: null })),
+        removeAll,
+      );
+    } catch (error) {
+      await removeCopies(data, files);
+      throw error;
+    }
+  });
   return extras.map((file) => file.path);
 }
 
@@ -137,14 +141,21 @@ async function putBack({ fs }: DataLayerInternals, { path, trashPath, bytes }: F
     .catch((error) => console.warn("A file is only in the trash now", path, error));
 }
 
-/** A crash must not leave a note without the files beside it. A note alone is deleted or isn't. */
+/** What wasn't deleted isn't in the trash either. A file that could not be put back stays there. */
+async function removeCopies({ fs }: DataLayerInternals, files: readonly FileWithCopy[]): Promise<void> {
+  for (const { path, trashPath, bytes } of files) {
+    const isThere = await fs.stat(path).catch(() => null);
+    if (isThere) await fs.delete(trashPath, await ifStill(bytes)).catch(() => {});
+  }
+}
+
+/** A crash must leave a note neither in both places nor without the files beside it. */
 async function stepsOf(
   data: DataLayerInternals,
   noteId: string,
   note: FileWithCopy,
   extras: readonly FileWithCopy[],
 ): Promise<NoteStep[]> {
-  if (extras.length === 0) return [];
   const copied = (await data.fs.stat(note.path)) ?? undefined;
   const others = extras.map(({ path, trashPath }) => ({ from: path, to: trashPath }));
   return [{ noteId, from: note.path, to: note.trashPath, copied, others }];
@@ -180,6 +191,8 @@ async function keepEarlierCopies(
     } else {
       const retentionDays = data._versionRetentionDays();
       await data.history.writeHistorySnapshot(noteId, decodeNoteText(bytes), "trash", { retentionDays });
+      // After a crash, what is here counts as the deleted note.
+      await fs.delete(trashPath);
     }
   }
 }
