@@ -363,13 +363,13 @@ function remindOfTasks(data: VaultDataLayer): () => void {
     import("./navigation-drawer/navigation-status"),
     import("../routines/watch-notes"),
   ]).then(
-    ([{ showVaultReminders }, { showNavigationStatus }, { watchTasks }]) => {
+    ([{ showVaultReminders }, { showNavigationStatus }, { watchNotes }]) => {
       if (isOver) return;
       endings.push(
         showVaultReminders(data),
         showNavigationStatus({
           setBadge: (pageId, badge) => sidebar?.setBadge(pageId, badge),
-          watchTasks: (listener) => watchTasks(data, listener),
+          watchNotes: (type, listener) => watchNotes(data, type, listener),
         }),
       );
     },

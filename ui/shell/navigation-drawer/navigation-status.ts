@@ -1,4 +1,6 @@
+import { HabitViewModel, isHabitOpenToday } from "../../routines/habits/view-model";
 import { localDateKey } from "../../routines/records/completion-inputs";
+import { isFlashcardDue, readFlashcardSchedule } from "../../routines/records/flashcard-schedule";
 import type { NoteMeta } from "../../vault/index/records";
 import type { NavBadge } from "./nav-badge";
 
@@ -13,48 +15,68 @@ export function deriveTaskBadge(tasks: readonly Pick<NoteMeta, "status" | "due">
   return { count: due.length, tone: overdue > 0 ? "attention" : "neutral", label: parts.filter(Boolean).join(", ") };
 }
 
-export interface NavigationStatusPorts {
-  setBadge(pageId: string, badge: NavBadge | null): void;
-  watchTasks(listener: (tasks: readonly NoteMeta[]) => void): () => void;
+/** The habits that are still to do today. */
+export function deriveHabitBadge(habits: readonly NoteMeta[], now: number): NavBadge | null {
+  const count = habits.filter((habit) => isHabitOpenToday(new HabitViewModel(habit, { now, weeks: 1 }))).length;
+  return count === 0 ? null : { count, tone: "neutral", label: `${count} still to do today` };
 }
 
-const AFTER_MIDNIGHT_MS = 1000;
+/** The cards that are to be asked now. Locked ones can't be. */
+export function deriveFlashcardBadge(cards: readonly NoteMeta[], now: number): NavBadge | null {
+  const count = cards.filter((card) => !card.locked && isFlashcardDue(readFlashcardSchedule(card), now)).length;
+  return count === 0 ? null : { count, tone: "neutral", label: `${count} due now` };
+}
+
+export interface NavigationStatusPorts {
+  setBadge(pageId: string, badge: NavBadge | null): void;
+  /** Hands over all notes of a type, now and after each change. */
+  watchNotes(type: string, listener: (notes: readonly NoteMeta[]) => void): () => void;
+}
+
+/** The pages with a number, the notes it counts, and how. */
+const BADGES: readonly (readonly [
+  pageId: string,
+  type: string,
+  derive: (notes: readonly NoteMeta[], now: number) => NavBadge | null,
+])[] = [
+  ["tasks", "task", (tasks, now) => deriveTaskBadge(tasks, localDateKey(now))],
+  ["habits", "habit", deriveHabitBadge],
+  ["flashcards", "flashcard", deriveFlashcardBadge],
+];
+
+/** Cards fall due at any minute, and habits of other time zones begin their day at any hour. */
+const LOOK_AGAIN_MS = 60_000;
 
 /** Keeps the numbers on the sidebar's icons true, also past midnight. The answer takes them away. */
-export function showNavigationStatus({ setBadge, watchTasks }: NavigationStatusPorts): () => void {
-  let tasks: readonly NoteMeta[] = [];
-  let shown: string | null = null;
-  let midnight: ReturnType<typeof setTimeout> | undefined;
-  const show = () => {
-    const badge = deriveTaskBadge(tasks, localDateKey(Date.now()));
-    const signature = JSON.stringify(badge);
-    if (signature === shown) return;
-    shown = signature;
-    setBadge("tasks", badge);
-  };
-  const waitForMidnight = () => {
-    const now = new Date();
-    const next = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1).getTime();
-    midnight = setTimeout(
-      () => {
-        show();
-        waitForMidnight();
-      },
-      next - now.getTime() + AFTER_MIDNIGHT_MS,
-    );
+export function showNavigationStatus({ setBadge, watchNotes }: NavigationStatusPorts): () => void {
+  const counts = BADGES.map(([pageId, type, derive]) => {
+    let notes: readonly NoteMeta[] = [];
+    let shown: string | null = null;
+    const show = () => {
+      const badge = derive(notes, Date.now());
+      const signature = JSON.stringify(badge);
+      if (signature === shown) return;
+      shown = signature;
+      setBadge(pageId, badge);
+    };
+    const stop = watchNotes(type, (next) => {
+      notes = next;
+      show();
+    });
+    return { pageId, show, stop };
+  });
+  const showAll = () => {
+    if (document.visibilityState === "visible") for (const { show } of counts) show();
   };
   // A window that was asleep over midnight has missed it.
-  const showAgain = () => document.visibilityState === "visible" && show();
-  document.addEventListener("visibilitychange", showAgain);
-  const stop = watchTasks((next) => {
-    tasks = next;
-    show();
-  });
-  waitForMidnight();
+  document.addEventListener("visibilitychange", showAll);
+  const timer = setInterval(showAll, LOOK_AGAIN_MS);
   return () => {
-    stop();
-    clearTimeout(midnight);
-    document.removeEventListener("visibilitychange", showAgain);
-    setBadge("tasks", null);
+    clearInterval(timer);
+    document.removeEventListener("visibilitychange", showAll);
+    for (const { pageId, stop } of counts) {
+      stop();
+      setBadge(pageId, null);
+    }
   };
 }

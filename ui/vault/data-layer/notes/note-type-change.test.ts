@@ -119,3 +119,14 @@ it("changes the type of a note that was edited since a change of it failed", asy
   expect(await data.commitNoteTypeChange("a", change, OPTIONS)).toMatchObject({ status: "committed" });
   expect(await text("A.md")).toContain("type: film");
 });
+
+it("gives a note that becomes a habit its schedule, target and status", async () => {
+  const { data, text } = await open(BOOK);
+  expect(await data.commitNoteTypeChange("a", plan("habit", HEADER), OPTIONS)).toMatchObject({ status: "committed" });
+  expect(await text("A.md")).toMatch(/type: habit/);
+  expect(data.getDerivedReadableMetaById("a")).toMatchObject({
+    status: "active",
+    habitSchedule: { kind: "daily", start: "2026-05-01" },
+    habitTarget: { mode: "doneOnly" },
+  });
+});

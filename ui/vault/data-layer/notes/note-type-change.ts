@@ -22,6 +22,7 @@ import {
   validateTypeChangePlan,
 } from "../../../note/types/type-change-plan";
 import { acceptsTypeChange, declaredNoteType } from "../../../note/types/type-names";
+import { habitFieldsForNote } from "../../../routines/records/new-habit";
 import { PropertyAuditError } from "../../audit/records/audit-error";
 import type { AuditRecoveryJournal } from "../../audit/records/journal";
 import type { NoteMeta } from "../../index/records";
@@ -49,7 +50,7 @@ export async function commitNoteTypeChange(
   try {
     plan = validateTypeChangePlan(givenPlan);
     options = validateTypeChangeOptions(givenOptions);
-    edits = editsOf(plan, options);
+    edits = editsOf(plan, options, data.now());
   } catch (error) {
     return rejected("invalid-plan", messageOf(error));
   }
@@ -99,7 +100,7 @@ export async function commitNoteTypeChange(
 }
 
 /** What the change does to the properties; undefined takes one away. Throws for a plan that contradicts itself. */
-function editsOf(plan: NoteTypeChangePlan, options: TypeChangeOptions): Edits {
+function editsOf(plan: NoteTypeChangePlan, options: TypeChangeOptions, now: number): Edits {
   const { oldType, newType, additions, emptyRemovals, valuedRemovals, evidence } = plan;
   const { removalPolicy, mode = "change-type", initialValues = {}, auditedProperties = {} } = options;
   const removals = [...emptyRemovals, ...valuedRemovals];
@@ -123,12 +124,19 @@ function editsOf(plan: NoteTypeChangePlan, options: TypeChangeOptions): Edits {
   const edits: Edits = new Map();
   if (mode === "change-type") edits.set("type", newType);
   for (const { key, value } of additions) edits.set(key, value as FrontmatterValue);
-  for (const [key, value] of Object.entries(initialValues)) {
+  const ownFields = mode === "change-type" && oldType !== newType ? fieldsOfNewType(newType, frontmatter, now) : {};
+  for (const [key, value] of Object.entries({ ...ownFields, ...initialValues })) {
     if ([undefined, null, ""].includes(ownValue(frontmatter, key) as null)) edits.set(key, value);
   }
   const removed = { keep: [], "remove-empty": emptyRemovals, "remove-all": removals }[removalPolicy];
   for (const { key } of removed) edits.set(key, undefined);
   return edits;
+}
+
+/** What a task or a habit needs to be one. Values that the note has already stay. */
+function fieldsOfNewType(type: string, frontmatter: object, now: number): NoteFrontmatter {
+  if (type === "task") return { status: "todo" };
+  return type === "habit" ? (habitFieldsForNote(frontmatter, now) as unknown as NoteFrontmatter) : {};
 }
 
 /** A note without a time of change has got one with the change. */

@@ -1,0 +1,57 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const schedule = { version: 1, kind: "daily", timezone: "UTC", start: "2020-01-01", pausedUntil: null };
+const habit = `---\nid: h\ntype: habit\ntitle: Read\nstatus: active\nhabitSchedule: ${JSON.stringify(schedule)}\n---\n\nWhy.\n`;
+const card = (id: string) => `---\nid: ${id}\ntype: flashcard\ntitle: ${id}\nfront: ${id}\nback: answer\n---\n`;
+
+async function openVault(files: Record<string, string>) {
+  const application = await Application.start({ files });
+  await application.page.getByRole("button", { name: "Get started" }).click();
+  await application.page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await application.page.getByRole("complementary", { name: "Files" }).waitFor();
+  return application;
+}
+
+it("checks a habit in with two presses, and refuses a pause without an end", async () => {
+  const application = await openVault({ "Read.md": habit });
+  const { page } = application;
+  await page
+    .getByRole("button", { name: /^Habits/ })
+    .first()
+    .click();
+  await page.locator(".habit-strip [data-today]").click();
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.press("Enter");
+  await page.locator('.habit-strip [data-today][data-state="completed"]').waitFor();
+  await expect.poll(() => application.read("Read.md")).toMatch(/quimbel-habit-completions[\s\S]*status: completed/);
+
+  await page.getByRole("button", { name: "Expand Read" }).click();
+  await page.getByRole("button", { name: "Edit details" }).click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByLabel("Status").selectOption("paused");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await dialog.getByText("Enter a valid pause date.").waitFor();
+  await dialog.getByLabel("Pause until").fill("2090-01-01");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await expect.poll(() => application.read("Read.md")).toContain('"pausedUntil":"2090-01-01"');
+});
+
+it("asks cards by keyboard alone, and writes each answer", async () => {
+  const application = await openVault({ "one.md": card("one"), "two.md": card("two") });
+  const { page } = application;
+  await page
+    .getByRole("button", { name: /^Flashcards/ })
+    .first()
+    .click();
+  await page.getByRole("button", { name: "Review all" }).click();
+  await page.getByRole("dialog").waitFor();
+  for (const key of ["Enter", "Space", "Space", "Space", "1"]) {
+    if (key !== "Enter") await page.locator(".flashcard-study:focus").waitFor();
+    await page.keyboard.press(key);
+  }
+  await page.getByText("Session complete").waitFor();
+  await page.getByText("2 reviewed").waitFor();
+  const texts = [await application.read("one.md"), await application.read("two.md")].join();
+  for (const rating of ["good", "again"]) expect(texts).toContain(`: ${rating}, next on 20`);
+});
