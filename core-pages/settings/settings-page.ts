@@ -6,6 +6,7 @@ import { availableSettingsTabs, type SettingsTabEntry } from "../../ui/shell/set
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { workspaceState } from "../../ui/shell/workspace-renderer/records/workspace-state";
+import { whenVaultOpens } from "../../ui/shell/workspace-vault";
 import { onChange } from "../../ui/vault/settings/settings";
 import { buildSettingsSearchIndex, type SettingsSearchEntry } from "./search-index";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
@@ -30,6 +31,7 @@ export class SettingsPage implements SettingsPagePorts {
   private entries: readonly SettingsSearchEntry[] | null = null;
   private stopSearch = () => {};
   private readonly stopFollowing: () => void;
+  private readonly stopWaiting: () => void;
   /** Settings changed under somebody who is using the page. */
   private isStale = false;
   private select = buildElement("select");
@@ -47,6 +49,12 @@ export class SettingsPage implements SettingsPagePorts {
       this.followSettings(document.activeElement);
     });
     container.addEventListener("focusout", this.leave);
+    let isBuilt = false;
+    this.stopWaiting = whenVaultOpens(() => {
+      // Whoever opens the page before the vault is there has seen empty lists.
+      if (isBuilt) this.rebuild();
+    });
+    isBuilt = true;
   }
 
   hasPage(id: string): boolean {
@@ -80,6 +88,7 @@ export class SettingsPage implements SettingsPagePorts {
     // Before anything else: whatever is still being loaded has to find it.
     this.isDestroyed = true;
     this.stopFollowing();
+    this.stopWaiting();
     this.container.removeEventListener("focusout", this.leave);
     this.release();
     this.container.replaceChildren();

@@ -62,6 +62,8 @@ class TagManager implements MountedTab {
   private isDestroyed = false;
   private refreshing: Promise<void> | null = null;
   private isStale = false;
+  private isRenaming = false;
+  private readonly stopFollowing: (() => void) | undefined;
 
   constructor(panel: HTMLElement, page: SettingsPagePorts) {
     this.ctx = page.ctx;
@@ -101,16 +103,22 @@ class TagManager implements MountedTab {
     this.status.textContent = "Loading tags…";
     if (this.rows.length > 0) this.render();
     document.addEventListener("quimbel:tagUsageChanged", this.usageChanged);
+    // A vault that was just opened finds its notes only now.
+    this.stopFollowing = openVaultData()?.onVaultChange(({ fullReset }) => fullReset && this.usageChanged());
     void this.start();
   }
 
   destroy(): void {
     this.isDestroyed = true;
     document.removeEventListener("quimbel:tagUsageChanged", this.usageChanged);
+    this.stopFollowing?.();
     this.virtual.dispose();
   }
 
-  private readonly usageChanged = () => void this.refresh();
+  private readonly usageChanged = () => {
+    // Each renamed note tells of itself; counting all of them anew each time would hold up the others.
+    if (!this.isRenaming) void this.refresh();
+  };
 
   private tags(): TagRegistryCache {
     const tags = getVaultTags();
@@ -278,6 +286,7 @@ class TagManager implements MountedTab {
     });
     const to = tagNameOf(typed ?? "");
     if (to === "" || to === tag) return;
+    this.isRenaming = true;
     await this.work(async () => {
       const tags = this.tags();
       const registry = await tags.loadTagRegistry();
@@ -294,6 +303,7 @@ class TagManager implements MountedTab {
         await tags.forgetInlineTag(tag);
       }
     });
+    this.isRenaming = false;
     await this.refresh();
   }
 

@@ -1,0 +1,65 @@
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const note = (id: string, body = "", header = "") => `---\nid: ${id}\ntitle: ${id}\n${header}---\n${body}\n`;
+
+it("finds a setting by the words one would use, and keeps what was set with the keyboard", async () => {
+  const application = await Application.start({ files: { "Plan.md": note("Plan") } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("settings general");
+  await page.getByRole("option", { name: /Settings: General/ }).click();
+  await page.getByRole("combobox", { name: "Search settings" }).fill("first day monday");
+  await page.keyboard.press("Enter");
+  const weekStart = page.getByLabel("Week starts on", { exact: true });
+  await expect.poll(() => weekStart.evaluate((select) => select === document.activeElement)).toBe(true);
+  await page.keyboard.type("Mon");
+  await expect.poll(() => application.read(".quimbel/general-settings.json")).toContain("monday");
+  await application.restart();
+  expect(await application.page.getByLabel("Week starts on", { exact: true }).inputValue()).toBe("monday");
+});
+
+it("restores a saved session with its split after a restart", async () => {
+  const application = await Application.start({ files: { "Plan.md": note("Plan"), "Road.md": note("Road") } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("tab", { name: "Plan" }).waitFor();
+  await page.keyboard.press("Control+\\");
+  await expect.poll(() => page.getByRole("tab").count()).toBe(2);
+  await page.getByRole("treeitem", { name: "Road" }).click();
+  const tabs = async () => (await application.page.getByRole("tab").allInnerTexts()).sort();
+  await expect.poll(tabs).toEqual(["Plan", "Road"]);
+  await page.keyboard.press("Control+s");
+  await page.getByRole("dialog", { name: "Save session" }).getByRole("textbox").fill("Desk");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read(".quimbel/favourites.json").catch(() => "")).not.toBe("");
+  await page.getByText("Session saved to Favourites.").waitFor();
+  await page.keyboard.press("Alt+Shift+W");
+  await expect.poll(() => page.getByRole("tab").count()).toBe(1);
+  await application.restart();
+  await application.page.getByRole("button", { name: "Favourites", exact: true }).click();
+  await application.page.getByRole("button", { name: "Desk", exact: true }).click();
+  await expect.poll(tabs).toEqual(["Plan", "Road"]);
+});
+
+it("renames a tag everywhere but in code", async () => {
+  const application = await Application.start({
+    files: { "Plan.md": note("Plan", "(#work) #workshop `#work`", "tags: [work]\n"), "Theirs.md": "At #work\n" },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).waitFor();
+  await page.getByRole("button", { name: "Settings", exact: true }).click();
+  await page.getByRole("tab", { name: "Tags" }).click();
+  await page.getByRole("button", { name: "Rename tag work", exact: true }).click();
+  await page.getByRole("dialog").getByRole("textbox").fill("job");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Plan.md")).toContain("tags: [job]\n---\n(#job) #workshop `#work`");
+  await expect.poll(() => application.read("Theirs.md")).toBe("At #job\n");
+});
