@@ -39,10 +39,15 @@ export function startPdfWorker(): PdfWorker {
 }
 
 /** Opens a PDF from bytes, which the reader takes over: they are no longer the caller's. Nothing in a PDF runs. */
-export async function openPdf(worker: PdfWorker, bytes: Uint8Array, signal: AbortSignal): Promise<OpenedPdf> {
+export async function openPdf(
+  worker: PdfWorker,
+  bytes: Uint8Array,
+  { password, signal }: { readonly password: string; readonly signal: AbortSignal },
+): Promise<OpenedPdf> {
   const task = getDocument({
     ...RESOURCES,
     data: bytes,
+    ...(password !== "" && { password }),
     worker,
     cMapPacked: true,
     isEvalSupported: false,
@@ -68,14 +73,16 @@ export async function openPdf(worker: PdfWorker, bytes: Uint8Array, signal: Abor
   }
 }
 
-const EXPLANATIONS: Readonly<Record<string, string>> = {
-  PasswordException: "It is protected with a password.",
-  InvalidPDFException: "It is damaged, or no PDF at all.",
-};
+/** A PDF that opens with a password alone. */
+export class PdfPasswordError extends Error {
+  override readonly name = "PdfPasswordError";
+}
 
 function explainPdfError(error: unknown): unknown {
-  const explanation = error instanceof Error ? EXPLANATIONS[error.name] : undefined;
-  return explanation ? new Error(explanation, { cause: error }) : error;
+  const name = error instanceof Error ? error.name : "";
+  if (name === "PasswordException") return new PdfPasswordError("It is protected with a password.", { cause: error });
+  if (name === "InvalidPDFException") return new Error("It is damaged, or no PDF at all.", { cause: error });
+  return error;
 }
 
 export function wasRenderingCancelled(error: unknown): boolean {

@@ -6,6 +6,7 @@ import { buildPdfAnnotationQuote, newPdfAnnotationId } from "../../ui/editor/kit
 import { getActiveNoteTarget } from "../../ui/shell/active-note-target";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { showPromptDialog } from "../../ui/shell/kit/dialogs";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import type {
@@ -18,7 +19,7 @@ import { AnnotationsPanel } from "./annotations-panel";
 import { copyTextToClipboard } from "./clipboard";
 import { type PageRect, turnRect } from "./highlight-rects";
 import { PageColumn, type PageSlot, pageText } from "./page-column";
-import { type OpenedPdf, openPdf, startPdfWorker } from "./pdf-document";
+import { type OpenedPdf, openPdf, PdfPasswordError, startPdfWorker } from "./pdf-document";
 import { readPdfSelection, steadySelection } from "./pdf-selection";
 import { PdfToolbar } from "./pdf-toolbar";
 import "./pdf.css";
@@ -56,6 +57,8 @@ interface Shown {
 
 export class PdfPage implements PageInstance {
   private path = "";
+  /** What the reader has entered for this PDF. It is kept nowhere else. */
+  private password = "";
   private shown: Shown | null = null;
   private loading = new AbortController();
   private annotations: readonly PdfAnnotation[] = [];
@@ -170,14 +173,16 @@ export class PdfPage implements PageInstance {
   }
 
   /** Opens the PDF that the parameters name. One that only has another place now stays as it is. */
-  private async load({ pdfPath, annotationId }: PageParams): Promise<void> {
+  private async load(params: PageParams): Promise<void> {
+    const { pdfPath, annotationId } = params;
     this.loading.abort();
     const loading = new AbortController();
     this.loading = loading;
     const { signal } = loading;
     this.stopWatching();
-    this.path = typeof pdfPath === "string" ? pdfPath : "";
-    const { path } = this;
+    const path = typeof pdfPath === "string" ? pdfPath : "";
+    if (path !== this.path) this.password = "";
+    this.path = path;
     this.pendingFocus = typeof annotationId === "string" && annotationId ? { annotationId, behavior: "instant" } : null;
     if (path === "") return this.showEmpty("Choose a PDF from the file panel.");
     if (!isPdfPath(path)) return this.showEmpty("This file is not a PDF.");
@@ -203,7 +208,7 @@ export class PdfPage implements PageInstance {
         // It is waited for below; a failure before that would otherwise count as nobody's.
         annotating.catch(() => {});
         // The reader takes over what it is given, while the content is still being identified.
-        pdf = await openPdf(worker, bytes.slice(), signal);
+        pdf = await openPdf(worker, bytes.slice(), { password: this.password, signal });
         signal.throwIfAborted();
         if (pdf.document.numPages === 0) {
           void pdf.destroy();
@@ -226,6 +231,10 @@ export class PdfPage implements PageInstance {
       if (pdf) void pdf.destroy();
       else worker.destroy();
       if (signal.aborted) return;
+      if (error instanceof PdfPasswordError) {
+        this.showLocked(params);
+        return;
+      }
       console.error("[pdf] Failed to load PDF:", error);
       // A PDF that is being written anew can't be read for a while. What was shown of it stays until it can.
       if (this.shown?.identity.path !== path) this.showEmpty(`Could not open ${name}.`);
@@ -264,12 +273,37 @@ export class PdfPage implements PageInstance {
     void shown?.pdf.destroy();
   }
 
-  private showEmpty(text: string): void {
+  private showEmpty(text: string, actions?: HTMLElement): void {
     this.letGo();
     this.takeAnnotations([]);
     this.say("");
     this.toolbar.update({ pageIndex: 0, pageCount: 0 });
-    this.viewer.replaceChildren(createEmptyState({ icon: "file", title: text }));
+    this.viewer.replaceChildren(createEmptyState({ icon: "file", title: text, ...(actions && { actions }) }));
+  }
+
+  private showLocked(params: PageParams): void {
+    const isWrong = this.password !== "";
+    this.password = "";
+    const { path } = this;
+    const enter = async () => {
+      const password = await showPromptDialog({
+        heading: "Enter password",
+        message: fileNameOf(path),
+        confirmText: "Open",
+        onInputReady: (input) => {
+          input.type = "password";
+          input.autocomplete = "off";
+        },
+      });
+      if (!password || this.path !== path || this.life.signal.aborted) return;
+      this.password = password;
+      await this.load(params);
+    };
+    this.showEmpty(
+      `${fileNameOf(path)} is protected with a password.`,
+      createButton({ label: "Enter password", kind: "primary", onClick: () => void enter() }),
+    );
+    if (isWrong) this.say("This isn't its password.", "error");
   }
 
   /** A PDF that another program writes anew is shown anew, at the page that was in view. */

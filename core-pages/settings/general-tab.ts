@@ -21,6 +21,7 @@ import {
 } from "../../ui/vault/settings/settings";
 import { createDateFormatControl } from "./date-format";
 import { createDeepLinksSection } from "./deep-links";
+import { createExternalOpenRow } from "./external-open-row";
 import { createBlockIdRows, createProfileRows, createRetentionRows } from "./maintenance";
 import type { SettingsPagePorts, SettingsTabContent } from "./tab";
 import { fillTemplatesSection } from "./templates-section";
@@ -63,6 +64,7 @@ function filesSection(page: SettingsPagePorts): HTMLElement {
         usual: "Inbox folder",
         keywords: "cards learning deck",
       }),
+    createExternalOpenRow(),
   );
 }
 
