@@ -45,6 +45,7 @@ import { inKindOf, PaneProperties } from "./pane-properties";
 import { PropertyActions } from "./property-actions";
 import { SaveRetry } from "./save-retry";
 import { createPresenceLine, initialStatus, StatusLine } from "./status-line";
+import { taskHeader } from "./task-header";
 import { createTitleInput } from "./title-input";
 
 export { buildNoteFrontmatter };
@@ -168,6 +169,7 @@ class NotePane implements EditorPane {
     this.header = createNoteHeader({
       getPort: () => this.port,
       resolveType: (type) => getNoteTypeRegistry().resolve(type),
+      getDomain: (type) => (type === "task" ? taskHeader : null),
       host: this.host,
       noteId,
       controls: this.controlContext,

@@ -3,6 +3,7 @@ import { jsonEqual } from "../../../shared/json/values";
 import type { ColorPair } from "../../note/properties/definition";
 import type { PropertyFieldSpec } from "../../note/properties/field-spec";
 import type { FrontmatterValue } from "../../note/text/records";
+import { BUILTIN_VALUE_COLORS } from "../../note/types/builtins";
 import type { HeaderOptions, ResolvedNoteType } from "../../note/types/note-type";
 import { buildElement } from "../../shell/kit/build-element";
 import type { PropertyPort, PropertySnapshot } from "../kit/contracts/property-port";
@@ -116,7 +117,9 @@ export function createNoteHeader(options: NoteHeaderOptions): NoteHeader {
       const isChoice = field.type === "select" || field.type === "list-select";
       const colors =
         domain?.colors?.(property.key, value, values) ??
-        (isChoice && typeof value === "string" ? field.optionColors?.[value] : null) ??
+        (isChoice && typeof value === "string"
+          ? (field.optionColors?.[value] ?? BUILTIN_VALUE_COLORS[property.key]?.[value])
+          : null) ??
         null;
       const label = property.headerLabel || field.label || property.key;
       const isBlock = isText(field) && property.headerDisplay === "block";
