@@ -46,6 +46,7 @@ export interface SweepOptions {
   readonly root: ParentNode & Node;
   readonly isSelected: (id: string) => boolean;
   readonly select: (id: string, isSelected: boolean) => void;
+  readonly onEnd: () => void;
 }
 
 /** Selects the rows over whose circles the pointer goes, or deselects them when it began on a selected one. */
@@ -58,8 +59,10 @@ export function startSelectionSweep(event: PointerEvent, circle: HTMLElement, op
   const listeners = new AbortController();
   const { signal } = listeners;
   const end = () => {
+    if (signal.aborted) return;
     listeners.abort();
     if (circle.hasPointerCapture(pointerId)) circle.releasePointerCapture(pointerId);
+    options.onEnd();
   };
   const moved = ({ pointerId: id, clientX, clientY }: PointerEvent) => {
     if (id !== pointerId) return;

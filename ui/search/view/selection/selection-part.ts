@@ -24,6 +24,7 @@ class Selection implements SelectionPart {
   private anchor: string | null = null;
   private endRange = () => {};
   private endSweep = () => {};
+  private isSweeping = false;
 
   constructor(private readonly view: SearchView) {}
 
@@ -37,7 +38,7 @@ class Selection implements SelectionPart {
     if (!view.can.select || !this.isSelectable(id)) return;
     this.put(id, !this.selectedIds.has(id));
     this.anchor = id;
-    this.start();
+    if (this.selectedIds.size > 0) this.start();
   }
 
   start(): void {
@@ -48,7 +49,9 @@ class Selection implements SelectionPart {
 
   setSelection(ids: Iterable<string>): void {
     this.selectedIds = new Set([...ids].filter((id) => this.isSelectable(id)));
-    this.refreshSelectionState();
+    // Whoever gave up the last row, or deleted it, is done with selecting.
+    if (this.isSelecting && !this.isSweeping && this.selectedIds.size === 0) this.clear();
+    else this.refreshSelectionState();
   }
 
   clear(): void {
@@ -186,10 +189,15 @@ class Selection implements SelectionPart {
 
   private sweep(event: PointerEvent, circle: HTMLElement): void {
     this.endSweep();
+    this.isSweeping = true;
     this.endSweep = startSelectionSweep(event, circle, {
       root: this.view.root,
       isSelected: (id) => this.selectedIds.has(id),
       select: (id, isSelected) => this.put(id, isSelected),
+      onEnd: () => {
+        this.isSweeping = false;
+        if (this.selectedIds.size === 0) this.clear();
+      },
     });
   }
 
