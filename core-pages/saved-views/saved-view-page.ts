@@ -219,7 +219,7 @@ export class SavedViewPage {
     const { writer } = this;
     if (!writer) return;
     const config = { ...cloneJson(changed), activeView: writer.held.config.activeView };
-    const outcome = await writer.save({ config });
+    const outcome = await writer.save({ config, ...newDefault(config, writer.held.config) });
     if (this.isDestroyed || writer !== this.writer || outcome.status === "saved") return;
     if (outcome.status === "stale") this.showConflict(config, outcome.current);
     else {
@@ -260,6 +260,14 @@ export class SavedViewPage {
       this.showState("Saved View not found", "It was deleted while the layout or query was being edited.");
     } else this.showState(heading, messageOf(outcome.error) || text, retry);
   }
+}
+
+/** A view becomes the default by moving to the first place. */
+function newDefault({ views }: SearchConfig, { views: before }: SearchConfig): { defaultPresentationId?: string } {
+  const [first] = views;
+  return first && views.length === before.length && first.id !== before[0]?.id
+    ? { defaultPresentationId: first.id }
+    : {};
 }
 
 function idOf(params: PageParams | undefined): string {

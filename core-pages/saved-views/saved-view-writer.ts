@@ -1,7 +1,7 @@
 import type { SavedViewError, SavedViewInput, SavedViewRecord } from "../../ui/search/records/saved-views";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 
-type Patch = Partial<Pick<SavedViewInput, "name" | "config">>;
+type Patch = Partial<Pick<SavedViewInput, "name" | "config" | "defaultPresentationId">>;
 
 /** What came of a change. */
 export type SaveOutcome =

@@ -169,6 +169,7 @@ export class SearchViewController implements SearchView, SearchViewHandle {
 
   applyConfigPatch(patch: Partial<SearchConfig>, { skipRender, presentationOnly }: PatchOptions = {}): void {
     if (!this.editing || this.isDestroyed) return;
+    const { activeView } = this.config;
     this.changeConfig({ ...this.config, ...patch }, () => {
       this.giveId();
       this.collapsed.seed(this.config);
@@ -178,6 +179,8 @@ export class SearchViewController implements SearchView, SearchViewHandle {
       else if (persistActiveView || presentationLocal) this.onConfigChange?.(this.storedForm());
       else this.onConfigChange?.({ ...this.storedForm(), activeView: this.hostActiveView });
     });
+    // A new or deleted view brings another to the front as well.
+    if (this.config.activeView !== activeView) this.options.onActiveViewChange?.(this.config.activeView);
     if (!skipRender) this.render();
   }
 
@@ -195,11 +198,11 @@ export class SearchViewController implements SearchView, SearchViewHandle {
     const { persistActiveView = true, onActiveViewChange } = this.options;
     if (this.editing && persistActiveView) {
       this.applyConfigPatch({ activeView: viewId, ...(views && { views }) });
-    } else {
-      if (views && this.editing) this.applyConfigPatch({ views }, { skipRender: true });
-      this.changeConfig({ ...this.config, activeView: viewId, ...(views && !this.editing && { views }) });
-      this.render();
+      return;
     }
+    if (views && this.editing) this.applyConfigPatch({ views }, { skipRender: true });
+    this.changeConfig({ ...this.config, activeView: viewId, ...(views && !this.editing && { views }) });
+    this.render();
     onActiveViewChange?.(this.config.activeView);
   }
 
