@@ -44,6 +44,9 @@ export class ModelRun {
   /** The words of the files without an id, each in no other file. */
   private readonly bare = new Set<string>();
 
+  /** Of copies that sync programs made, by the word that each has for itself. */
+  private readonly copies = new Map<string, string>();
+
   constructor(seed: number) {
     this.random = randomFrom(seed);
     this.folds = this.random() < 0.3;
@@ -143,6 +146,7 @@ export class ModelRun {
       [3, (meta) => this.writeOutside(meta)],
       [isAlone ? 4 : 0, () => this.createOutside()],
       [isAlone ? 3 : 0, () => this.moveBareFile()],
+      [isAlone ? 2 : 0, (meta) => this.copyOutside(meta)],
     ];
     let left = this.random() * actions.reduce((sum, [weight]) => sum + weight, 0);
     for (const [weight, action] of actions) {
@@ -334,6 +338,18 @@ export class ModelRun {
     this.adopted(word, id);
   }
 
+  /** A sync program puts another device's text beside a note. It stays there, whatever becomes of the note. */
+  private async copyOutside(meta: NoteMeta): Promise<void> {
+    const text = this.fs.texts()[notePath(meta)];
+    const path = notePath(meta).replace(/\.md$/, `.sync-conflict-${this.below(3)}.md`);
+    if (text === undefined || this.fs.texts()[path] !== undefined) return;
+    const word = this.word();
+    this.log.push(`another program copies ${at(meta)} to ${path}: ${word}`);
+    this.putOutside(path, `${text}\n${word}`);
+    this.copies.set(word, `${text}\n${word}`);
+    await this.vault.data._catchUpVault();
+  }
+
   private async moveBareFile(): Promise<void> {
     const { data } = this.vault;
     const files = [...data.index.listBareFiles(), ...data.index.listAssetMeta()];
@@ -463,6 +479,14 @@ export class ModelRun {
       const path = this.pathOf(word);
       if (path === null) this.fail(`The file with ${word} is gone.`);
       this.checkLinks(word, `/${path}`, path!, files[path!]!);
+    }
+    for (const [word, text] of this.copies) {
+      // Once its note is gone, it is the note.
+      const isNote = data.listAllMeta().some((meta) => files[notePath(meta)]?.includes(word));
+      if (isNote) this.copies.delete(word);
+      else if (!Object.entries(files).some(([path, other]) => !path.startsWith(".") && other === text)) {
+        this.fail(`The copy with ${word} was changed.`);
+      }
     }
     for (const id of this.texts.keys()) if (!data.index.getNoteMeta(id)) this.fail(`The note ${id} is gone.`);
   }

@@ -1,14 +1,16 @@
 import { isMissingEntryError } from "../../../shared/fs/errors";
 import { splitPath } from "../../../shared/fs/paths";
 import type { IVaultFs, VaultFsStat } from "../../../shared/fs/types";
+import { compareText } from "../../../shared/json/values";
 import { Slices } from "../../../shared/slices";
+import { noteFilenameForTitle } from "../../note/text/note-filename";
 import { addFoldersOf, applyAsset, applyBareFile, applyNote, dropFolders, dropPath } from "./apply-source";
 import { buildAssetMeta } from "./build-records";
 import { createIndexChangeBatch, recordPathChange } from "./change-batch";
 import type { IndexChangeBatch } from "./changes";
 import type { IndexInternals } from "./internals";
 import { type NoteSource, readNoteSource, recordOfSource } from "./note-source";
-import { INDEX_FILE, isAssetPath, isHiddenVaultPath, isNotePath, notePath } from "./path-rules";
+import { baseNameOf, INDEX_FILE, isAssetPath, isHiddenVaultPath, isNotePath, notePath } from "./path-rules";
 import type { ActiveCheck, SourceSnapshot } from "./ports";
 import { prepareAhead } from "./prepare-ahead";
 import type { AssetMeta, BareFileMeta, NoteMeta } from "./records";
@@ -35,6 +37,8 @@ export interface ReindexRun {
   readonly reconcileId?: string;
   /** Hears of a file that can't be read: its entry stays, and the next look tries again. Without it, that fails. */
   readonly unreadable?: (path: string, error: unknown) => void;
+  /** The paths at which it found notes that weren't known there. */
+  entered?: Set<string>;
 }
 
 type Entry = NoteMeta | BareFileMeta | AssetMeta | null;
@@ -212,10 +216,19 @@ async function settle(
     const stat = await fs.stat(notePath(holder));
     run.checkActive?.();
     if (store.getNoteMeta(note.id) !== holder || entryAt(index, path) !== finding.replaces) return [{ path }];
-    if (stat?.kind === "file") {
+    // Both have come at the same time, as when a note has moved away from a copy of it: nobody has seen either.
+    const isBetter = run.entered?.has(notePath(holder)) && isPreferred(note, holder);
+    if (stat?.kind === "file" && isBetter) {
+      const candidates = [holder, note].map((meta) => ({ meta, path: notePath(meta) }));
+      store.recordDuplicateNoteId(note.id, candidates, path);
+    } else if (stat?.kind === "file") {
       enterDuplicate(index, note, finding.source, holder, batch);
       return heirs;
     }
+  }
+  if (finding.replaces === null) {
+    run.entered ??= new Set();
+    run.entered.add(path);
   }
   applyNote(index, note, finding.source, batch);
   if (store.isDuplicateNoteId(note.id)) store.recordDuplicateNoteId(note.id, [{ meta: note, path }], path);
@@ -294,4 +307,23 @@ async function dropEmptiedFolders(
       [...above].filter((folder) => !present.has(folder)),
       batch,
     );
+}
+
+/** Which of two files with one id people are likelier to take for the original: every scan must choose alike. */
+export function isPreferred(note: NoteMeta, other: NoteMeta): boolean {
+  const [path, otherPath] = [notePath(note), notePath(other)];
+  const depth = (text: string) => text.split("/").length;
+  const order =
+    Number(isNamedByTitle(other)) - Number(isNamedByTitle(note)) ||
+    depth(path) - depth(otherPath) ||
+    path.length - otherPath.length ||
+    compareText(path, otherPath);
+  return order < 0;
+}
+
+/** What sync programs put beside a note, such as `Plan.sync-conflict-1.md`, keeps the title, and stays when it moves. */
+function isNamedByTitle({ title, filename }: NoteMeta): boolean {
+  const name = baseNameOf(noteFilenameForTitle(title));
+  const rest = filename.startsWith(name) ? filename.slice(name.length) : "";
+  return /^(?:-\d+)?\.md$/.test(rest);
 }

@@ -7,7 +7,6 @@ import {
   type VaultFsEntry,
 } from "../../../shared/fs/types";
 import { hashOf } from "../../../shared/json/digest";
-import { compareText } from "../../../shared/json/values";
 import { inSlices, Slices } from "../../../shared/slices";
 import { buildAssetMeta } from "./build-records";
 import { bareFileKey } from "./file-names";
@@ -16,7 +15,7 @@ import { type NoteSource, noteSourceOf, readNoteSource, recordOfSource } from ".
 import { canonicalPath, isAssetPath, isNotePath, notePath } from "./path-rules";
 import type { ScanVaultOptions } from "./ports";
 import { prepareAhead } from "./prepare-ahead";
-import { warnOfDuplicate, warnUnreadable } from "./reindex";
+import { isPreferred, warnOfDuplicate, warnUnreadable } from "./reindex";
 import { walkVaultTree } from "./walk";
 
 /** So many groups of files are read ahead of the one in hand. */
@@ -155,7 +154,7 @@ function enterFile(index: IndexInternals, { path, entry }: FoundFile, source: No
   if (held) {
     const heldPath = notePath(held);
     const heldFingerprint = store.getSourceFingerprint(heldPath);
-    const winner = isPreferred(path, heldPath) ? path : heldPath;
+    const winner = isPreferred(note, held) ? path : heldPath;
     const candidates = [
       { meta: held, path: heldPath },
       { meta: note, path },
@@ -172,10 +171,4 @@ function enterFile(index: IndexInternals, { path, entry }: FoundFile, source: No
   store.upsertNoteMeta(note);
   links.indexNoteLinks(note.id, source.body);
   return true;
-}
-
-/** Which of two files with one id people are likelier to take for the original: every scan must choose alike. */
-function isPreferred(path: string, other: string): boolean {
-  const depth = (text: string) => text.split("/").length;
-  return (depth(path) - depth(other) || path.length - other.length || compareText(path, other)) < 0;
 }
