@@ -1,3 +1,5 @@
+import { createHash } from "node:crypto";
+
 /** A PDF with these lines on each of its pages, in a font that no reader carries in the file. */
 export function buildPdf(pages: readonly (readonly string[])[]): string {
   const objects = [
@@ -22,4 +24,37 @@ export function buildPdf(pages: readonly (readonly string[])[]): string {
   const size = objects.length + 1;
   const table = `xref\n0 ${size}\n0000000000 65535 f \n${places.join("")}`;
   return `${file}${table}trailer<</Size ${size}/Root 1 0 R>>\nstartxref\n${file.length}\n%%EOF`;
+}
+
+/** A PDF with an empty page that opens with a password alone. */
+export function buildLockedPdf(password: string): string {
+  const padding = Buffer.from("28BF4E5E4E758A4164004E56FFFA01082E2E00B6D0683E802F0CA9FE6453697A", "hex");
+  const owner = Buffer.alloc(32, 1);
+  const id = Buffer.alloc(16, 2);
+  const rights = Buffer.alloc(4);
+  rights.writeInt32LE(-4);
+  const padded = Buffer.concat([Buffer.from(password), padding]).subarray(0, 32);
+  const digest = createHash("md5").update(Buffer.concat([padded, owner, rights, id]));
+  const user = rc4(digest.digest().subarray(0, 5), padding);
+  const lock = `<</Filter/Standard/V 1/R 2/P -4/O<${owner.toString("hex")}>/U<${user.toString("hex")}>>>`;
+  const names = `/Encrypt ${lock}/ID[<${id.toString("hex")}><${id.toString("hex")}>]`;
+  return buildPdf([[]]).replace("trailer<<", `trailer<<${names}`);
+}
+
+function rc4(key: Uint8Array, data: Uint8Array): Buffer {
+  const state = Array.from({ length: 256 }, (_, index) => index);
+  const swap = (a: number, b: number) => {
+    [state[a], state[b]] = [state[b]!, state[a]!];
+  };
+  for (let i = 0, j = 0; i < 256; i += 1) {
+    j = (j + state[i]! + key[i % key.length]!) % 256;
+    swap(i, j);
+  }
+  let j = 0;
+  return Buffer.from(data).map((byte, index) => {
+    const i = (index + 1) % 256;
+    j = (j + state[i]!) % 256;
+    swap(i, j);
+    return byte ^ state[(state[i]! + state[j]!) % 256]!;
+  }) as Buffer;
 }

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { Application } from "./application";
-import { buildPdf } from "./pdf-file";
+import { buildLockedPdf, buildPdf } from "./pdf-file";
 
 it("marks text in a PDF, and finds it from the note that quotes it when the PDF has another name", async () => {
   const pages = Array.from({ length: 60 }, (_, page) => [`Chapter ${page + 1}`, "Seeds sleep until the rain."]);
@@ -37,4 +37,20 @@ it("marks text in a PDF, and finds it from the note that quotes it when the PDF 
   await page.getByRole("textbox", { name: "Note text" }).getByText("Book.pdf, page 40").click();
   await page.getByTitle("Seeds sleep until the rain.").waitFor();
   await expect.poll(() => page.getByRole("textbox", { name: "Page", exact: true }).inputValue()).toBe("40");
+});
+
+it("opens a PDF that is protected once its password is entered", async () => {
+  const { page } = await Application.start({ files: { "Payslip.pdf": buildLockedPdf("rain") } });
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Payslip.pdf" }).click();
+  const enter = async (password: string) => {
+    await page.getByRole("button", { name: "Enter password" }).click();
+    await page.getByRole("dialog").locator("input").fill(password);
+    await page.getByRole("button", { name: "Open", exact: true }).click();
+  };
+  await enter("snow");
+  await page.getByText("This isn't its password.").waitFor();
+  await enter("rain");
+  await page.getByRole("region", { name: "Page 1", exact: true }).locator("canvas").waitFor();
 });
