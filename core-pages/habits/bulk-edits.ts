@@ -1,6 +1,5 @@
 import { messageOf } from "../../shared/error-message";
 import type { BulkPropertyDescriptor } from "../../ui/editor/pane/bulk-property-row";
-import { openPropertyConfigPanel } from "../../ui/editor/properties/config/property-config-panel";
 import type { PropertyDefinition, PropertyDefinitions } from "../../ui/note/properties/definition";
 import { defaultPropertyValue } from "../../ui/note/properties/field-specs";
 import { listOptionsOf } from "../../ui/note/properties/list-options";
@@ -99,7 +98,10 @@ export async function addPropertyToHabits(
     existingKeys: Object.keys(definitions),
     count: models.length,
     heading: "Add property to habits",
-    createProperty: (existingKeys, initialName) => openPropertyConfigPanel(existingKeys, { initialName }),
+    async createProperty(existingKeys, initialName) {
+      const { openPropertyConfigPanel } = await import("../../ui/editor/properties/config/property-config-panel");
+      return openPropertyConfigPanel(existingKeys, { initialName });
+    },
   });
   if (!chosen) return null;
   const [key, def] = chosen.kind === "existing" ? [chosen.property.key, chosen.property.def] : [chosen.key, chosen.def];

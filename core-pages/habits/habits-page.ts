@@ -1,8 +1,7 @@
 import Sortable from "sortablejs";
 import { messageOf } from "../../shared/error-message";
-import { showBulkPropertyDialog } from "../../ui/editor/pane/bulk-property-dialog";
 import type { BulkItem } from "../../ui/editor/pane/bulk-property-row";
-import { createPropertySelectionBar } from "../../ui/editor/pane/property-selection-bar";
+import type { createPropertySelectionBar } from "../../ui/editor/pane/property-selection-bar";
 import { currentPropertyDefinitions } from "../../ui/note/properties/services";
 import { showHabitCompletionDialog } from "../../ui/routines/dialogs/completion-dialog";
 import { showHabitScheduleDialog } from "../../ui/routines/dialogs/schedule-dialog";
@@ -63,7 +62,8 @@ const USUAL_HISTORY: HabitHistory = { weeks: HABIT_GRID_WEEKS.usual, requested: 
 export class HabitsPage {
   private readonly root = buildElement("div", { class: "kit-page habits-page" });
   private readonly toolbar: HabitsToolbar;
-  private readonly selectionBar: ReturnType<typeof createPropertySelectionBar>;
+  /** Loaded with the first selection: it brings the editors of all kinds of values. */
+  private selectionBar: ReturnType<typeof createPropertySelectionBar> | null = null;
   private readonly lists = new CardLists();
   private readonly empty = buildElement("div", { hidden: true });
   private readonly error = buildElement("p", { class: "kit-notice kit-notice--danger", role: "alert", hidden: true });
@@ -114,13 +114,7 @@ export class HabitsPage {
       toggleSelecting: () => this.select(this.selected, !this.isSelecting),
       toggleAll: () => this.toggleAll(),
     });
-    this.selectionBar = createPropertySelectionBar({
-      noun: "habit",
-      onSelectAll: () => this.select(new Set(this.visible.map(({ id }) => id)), true),
-      onBulkEdit: () => this.editSelected(),
-      onClear: () => this.select(new Set(), false),
-    });
-    this.root.append(this.toolbar.element, this.selectionBar.el, this.error, this.lists.element, this.empty);
+    this.root.append(this.toolbar.element, this.error, this.lists.element, this.empty);
     this.lists.element.addEventListener("click", (event) => this.press(event));
     this.lists.element.addEventListener("change", (event) => this.changeWeeks(event));
     this.hoverNotes();
@@ -143,7 +137,7 @@ export class HabitsPage {
     for (const drag of this.drags) drag.destroy();
     this.lists.stop();
     this.refresher.destroy();
-    this.selectionBar.destroy();
+    this.selectionBar?.destroy();
   }
 
   private receive(habits: readonly NoteMeta[]): void {
@@ -211,7 +205,7 @@ export class HabitsPage {
       hasHabits: models.length > 0,
       areAllExpanded: this.visible.length > 0 && this.visible.every(({ id }) => this.expanded.has(id)),
     });
-    this.selectionBar.update({
+    this.selectionBar?.update({
       selected: this.selected.size,
       total: this.visible.length,
       busy: this.isBusy,
@@ -486,6 +480,20 @@ export class HabitsPage {
     this.selected = isSelecting ? selected : new Set();
     this.isSelecting = isSelecting;
     this.render();
+    if (isSelecting && !this.selectionBar) void this.showSelectionBar();
+  }
+
+  private async showSelectionBar(): Promise<void> {
+    const { createPropertySelectionBar } = await import("../../ui/editor/pane/property-selection-bar");
+    if (this.isDestroyed || this.selectionBar) return;
+    this.selectionBar = createPropertySelectionBar({
+      noun: "habit",
+      onSelectAll: () => this.select(new Set(this.visible.map(({ id }) => id)), true),
+      onBulkEdit: () => this.editSelected(),
+      onClear: () => this.select(new Set(), false),
+    });
+    this.toolbar.element.after(this.selectionBar.el);
+    this.render();
   }
 
   private async whileBusy<T>(work: () => Promise<T>): Promise<T> {
@@ -502,6 +510,7 @@ export class HabitsPage {
   private async editSelected(): Promise<void> {
     const chosen = this.visible.filter(({ id }) => this.selected.has(id));
     if (chosen.length === 0 || this.isBusy) return;
+    const { showBulkPropertyDialog } = await import("../../ui/editor/pane/property-selection-bar");
     await showBulkPropertyDialog({
       rows: chosen.map(({ row }) => row as unknown as BulkItem),
       properties: habitBulkProperties(chosen, currentPropertyDefinitions()),

@@ -7,9 +7,17 @@ export function systemTimeZone(): string {
   return Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
 }
 
+/** Calendars are slow to ask, and hundreds of habits ask for the same day. It never begins within a minute. */
+const lastAnswers = new Map<string, { readonly minute: number; readonly date: DateKey }>();
+
 /** The day that it is in a time zone, or here when nobody knows the zone. */
 export function habitToday(zone: string = systemTimeZone(), now: number = Date.now()): DateKey {
-  return dateInTimeZone(now, zone) ?? localDateKey(now);
+  const minute = Math.floor(now / 60_000);
+  const last = lastAnswers.get(zone);
+  if (last?.minute === minute) return last.date;
+  const date = dateInTimeZone(now, zone) ?? localDateKey(now);
+  lastAnswers.set(zone, { minute, date });
+  return date;
 }
 
 interface HabitDays {
