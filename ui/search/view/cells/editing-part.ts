@@ -249,6 +249,7 @@ class Editing implements EditingPart {
     const refusal = row && this.refusalOf(row, key);
     if (refusal) {
       if (options.throwOnError) throw new Error(refusal);
+      view.showToast(refusal, TOAST_FAILURE_MS);
       return;
     }
     const cell = cellId(id, key);
