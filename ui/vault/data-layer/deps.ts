@@ -39,9 +39,6 @@ export interface DataLayerDeps {
   /** Hears of files whose links could not follow a change yet, as on a full disk. They are tried again. */
   onLinksDelayed?(paths: readonly string[]): void;
 
-  /** Hears how long things took: `name` such as "perf:data-update", and the phases in whole milliseconds. */
-  onTiming?(name: string, detail: Readonly<Record<string, unknown>>): void;
-
   // The world, replaced in tests.
 
   readonly now?: () => number;

@@ -16,14 +16,7 @@ const MAINTENANCE_STATUS = "quimbel:vault-maintenance-status";
 /** What the rest of the application gives the data layer of each vault that is opened. */
 export type DataLayerExtras = Pick<
   DataLayerDeps,
-  | "settings"
-  | "live"
-  | "getSubdirForType"
-  | "onNoteChanged"
-  | "onNoteDeleted"
-  | "onLinksLeftBehind"
-  | "onLinksDelayed"
-  | "onTiming"
+  "settings" | "live" | "getSubdirForType" | "onNoteChanged" | "onNoteDeleted" | "onLinksLeftBehind" | "onLinksDelayed"
 >;
 
 export interface VaultDataPorts

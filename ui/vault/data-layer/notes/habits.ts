@@ -21,10 +21,10 @@ import type { HabitOccurrence, HabitSchedule } from "../../../routines/records/t
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import type { HabitChangeOptions, HabitOccurrenceInput, HabitOperations, MealPlanningPort } from "../operations/habits";
-import type { NoteFields, NoteRevision, UpdateDiagnostics } from "../operations/notes";
+import type { NoteFields, NoteRevision } from "../operations/notes";
 import { HabitRefresher } from "./habit-refresh";
 import { readNoteFile } from "./note-files";
-import { authorOf, requireNote, startClock } from "./note-store";
+import { authorOf, requireNote } from "./note-store";
 import { inBodyTurn, reviseNote } from "./open-bodies";
 
 const NOT_A_HABIT = "Habit command requires a habit note";
@@ -119,8 +119,7 @@ async function editOccurrence(
   const date = habitDateKey(input.date, "date");
   const previousDate = habitDateKey(input.previousDate ?? date, "previousDate");
   let record: HabitOccurrence | undefined;
-  const operation = previousDate === date ? "set" : "move";
-  await changeLog(data, noteId, operation, "habit-edit-occurrence", input, (body, frontmatter) => {
+  await changeLog(data, noteId, "habit-edit-occurrence", input, (body, frontmatter) => {
     const edit = normalizeHabitOccurrenceEdit(frontmatter, input);
     const result = editHabitLogEntry(body, noteId, previousDate, date, edit, data.now());
     record = result.record;
@@ -138,7 +137,7 @@ async function clearOccurrence(
 ): Promise<{ readonly cleared: boolean }> {
   const date = habitDateKey(given, "date");
   let cleared = false;
-  await changeLog(data, noteId, "clear", "habit-clear-occurrence", options, (body) => {
+  await changeLog(data, noteId, "habit-clear-occurrence", options, (body) => {
     const result = clearHabitLogEntry(body, noteId, date);
     cleared = result.cleared === true;
     return result.body;
@@ -146,36 +145,19 @@ async function clearOccurrence(
   return { cleared };
 }
 
-/** Changes the check-ins in a habit's text, and tells what that cost. */
+/** Changes the check-ins in a habit's text. */
 async function changeLog(
   data: DataLayerInternals,
   noteId: string,
-  operation: "set" | "move" | "clear",
   defaultSource: string,
   options: HabitChangeOptions,
   change: (body: string, frontmatter: NoteFrontmatter) => string,
 ): Promise<void> {
-  const diagnostics: UpdateDiagnostics = {};
-  const waiting = startClock(data);
-  let queueWaitMs = 0;
-  let transformMs = 0;
-  let changed = false;
-  let total = () => 0;
-  const revise = (body: string, frontmatter: NoteFrontmatter) => {
+  await changeHabit(data, noteId, defaultSource, options, (body, frontmatter) => {
     assertHabit(frontmatter);
-    const transforming = startClock(data);
     const next = change(body, frontmatter);
-    transformMs += transforming();
-    changed = next !== body;
-    return changed ? { body: next } : null;
-  };
-  await changeHabit(data, noteId, defaultSource, options, revise, diagnostics, () => {
-    queueWaitMs = waiting();
-    total = startClock(data);
+    return next === body ? null : { body: next };
   });
-  const ms = total();
-  const measured = { queueWaitMs, transformMs, ...diagnostics, ms, totalMs: ms };
-  data.deps.onTiming?.("perf:habit-occurrence-write", { id: noteId, operation, changed, ...measured });
 }
 
 function resume(data: DataLayerInternals, noteId: string, options?: HabitChangeOptions): Promise<void> {
@@ -207,15 +189,12 @@ async function changeHabit(
   defaultSource: string,
   { source = defaultSource, origin }: HabitChangeOptions = {},
   revise: (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null,
-  diagnostics: UpdateDiagnostics = {},
-  onTurn: () => void = () => {},
 ): Promise<void> {
   data.triggerDeferredScan();
   const { origin: author, sessionId } = authorOf(origin);
   await inBodyTurn(data, noteId, () => {
-    onTurn();
     data._assertNoteMutation(requireNote(data, noteId), "update");
-    return reviseNote(data, noteId, { origin: author, sessionId, source, diagnostics }, revise);
+    return reviseNote(data, noteId, { origin: author, sessionId, source }, revise);
   });
 }
 

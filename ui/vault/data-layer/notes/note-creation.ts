@@ -19,7 +19,7 @@ import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { ifStill, untilReplaced } from "../writing/replacing";
 import { readNoteFile, writeNoteBytesVerified } from "./note-files";
 import { knownFolder } from "./note-names";
-import { indexWrittenNote, startClock } from "./note-store";
+import { indexWrittenNote } from "./note-store";
 
 /** Whoever makes a note wants to write in it: it waits for a scan or a move only if links may come to mean it. */
 export function createNoteInTurn(
@@ -42,7 +42,6 @@ export async function createNote(
   origin?: string,
   options: CreateNoteOptions = {},
 ): Promise<string> {
-  const clock = startClock(data);
   if (givenType === "ink" || fields["type"] === "ink" || Object.hasOwn(fields, "inkFile")) {
     throw new Error("Ink creation must use the ink pair lifecycle.");
   }
@@ -76,7 +75,6 @@ export async function createNote(
     console.warn("create disambiguation failed; create itself succeeded", error);
   }
   if (fields["private"] !== true) data.deps.onNoteChanged?.(id, newTitle, body);
-  data.deps.onTiming?.("perf:data-create", { type, ms: clock() });
   return id;
 }
 

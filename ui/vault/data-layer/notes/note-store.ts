@@ -23,7 +23,6 @@ import type {
   NoteRevision,
   UpdateOptions,
 } from "../operations/notes";
-import type { MutationTiming } from "../operations/writes";
 import { noteNotFoundError } from "../workspace/workspace";
 import { WorkspacePolicyError } from "../workspace/workspace-context";
 import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
@@ -104,7 +103,6 @@ export async function doUpdate(
   changeSet?: IndexChangeBatch,
   options: UpdateOptions = {},
 ): Promise<void> {
-  const clock = startClock(data);
   data._assertLockedForNote(noteId);
   const batch = changeSet ?? createIndexChangeBatch(origin);
   const before = requireNote(data, noteId);
@@ -140,13 +138,9 @@ export async function doUpdate(
   if (preloadedNote && preloadedNote.path !== path) {
     throw new Error(`Preloaded note path changed before update: ${preloadedNote.path} !== ${path}`);
   }
-  const costs = { sourceReadMs: options.preloadedSourceReadMs ?? 0, snapshotMs: 0 };
-  const timing: MutationTiming = {};
   let kept: NoteFileRead | undefined;
   const result = await untilReplaced(path, async (isFirst) => {
-    const readClock = startClock(data);
     const file = (isFirst ? preloadedNote?.note : undefined) ?? (await readNoteFile(data.fs, path));
-    costs.sourceReadMs += readClock();
     if (!isFirst) assertNotEmptied(file.size);
     assertWritable(file, noteId, path);
     options.precondition?.(meta, file.frontmatter, file.content);
@@ -155,14 +149,12 @@ export async function doUpdate(
 
     // Another try adds a version only if it replaces something that the other program wrote.
     if (!kept || replacesNews(change, file, kept)) {
-      const keepClock = startClock(data);
       // A session keeps one version of what it replaces itself, but every text that somebody else wrote meanwhile.
       if (!isFirst || !options.skipSnapshot) {
         await (sessionId === undefined || isForeign(data, noteId, file)
           ? data._snapshotNote(noteId, meta, source, file.rawText)
           : data._snapshotNoteForSession(noteId, meta, source, sessionId, file.rawText));
       }
-      costs.snapshotMs += keepClock();
       kept = file;
     }
     options.beforeWrite?.();
@@ -172,13 +164,12 @@ export async function doUpdate(
     const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, body));
     const condition = await ifStill(file.rawText);
     const isIndexed = data.index.getSourceFingerprint(path)?.hash === condition.replaces.sha256;
-    const written = await writeNote(data, noteId, path, bytes, timing, options, condition);
+    const written = await writeNote(data, noteId, path, bytes, options, condition);
     return { file, change, frontmatter, body, written, isIndexed };
   });
   if (!result) return;
   const { file, change, frontmatter, body, written, isIndexed } = result;
 
-  const indexClock = startClock(data);
   const bodyWritten = change.body !== undefined || body !== file.content;
   // After this write, the index takes the file for known: also what another program wrote just before.
   const bodyChanged = bodyWritten || !isIndexed;
@@ -200,29 +191,6 @@ export async function doUpdate(
   await finish(bodyChanged, Object.keys({ ...givenFields, ...change.fields }));
   const newTitle = data.index.getNoteMeta(noteId)?.title ?? before.title;
   data.deps.onNoteChanged?.(noteId, newTitle, body);
-
-  const { beginMs: syncBeginMs = 0, mutateMs: filesystemWriteMs = 0, commitMs: syncCommitMs = 0 } = timing;
-  const diagnostics = {
-    snapshotMs: costs.snapshotMs,
-    filesystemWriteMs,
-    syncBeginMs,
-    syncCommitMs,
-    indexMs: indexClock(),
-    verifiedWrite: written.verified,
-  };
-  Object.assign(options.diagnostics ?? {}, diagnostics);
-  const totalMs = clock();
-  data.deps.onTiming?.("perf:data-update", {
-    id: noteId,
-    source,
-    ms: totalMs,
-    totalMs,
-    lockWaitMs: data._lockWaitMs(noteId),
-    sourceReadMs: costs.sourceReadMs,
-    writeMs: filesystemWriteMs,
-    ...diagnostics,
-    preloaded: preloadedNote !== undefined,
-  });
 }
 
 export function requireNote(data: DataLayerInternals, noteId: string): NoteMeta {
@@ -258,18 +226,11 @@ export function indexWrittenNote(
   batch.indexedDocuments.set(meta.id, { kind: "upsert", id: meta.id, title: meta.title, content: body });
 }
 
-/** Gives a function that tells the whole milliseconds since now. */
-export function startClock(data: Pick<DataLayerInternals, "monotonicNow">): () => number {
-  const start = data.monotonicNow();
-  return () => Math.round(data.monotonicNow() - start);
-}
-
 async function writeNote(
   data: DataLayerInternals,
   noteId: string,
   path: string,
   bytes: Uint8Array,
-  timing: MutationTiming,
   options: UpdateOptions,
   condition: VaultCondition,
 ): Promise<WrittenNote> {
@@ -279,7 +240,6 @@ async function writeNote(
     const written = await data._mutateSynced(
       [{ path, bytes }],
       () => writeNoteBytesVerified(data.fs, path, bytes, hash, condition),
-      timing,
       options.syncCommitOptions,
     );
     return { ...written, hash };

@@ -13,8 +13,7 @@ export function inBodyTurn<T>(data: DataLayerInternals, noteId: string, work: ()
   return session ? session.withPersistencePaused(run) : run();
 }
 
-export interface ReviseOptions
-  extends Pick<UpdateOptions, "preloadedNote" | "skipSnapshot" | "syncCommitOptions" | "diagnostics"> {
+export interface ReviseOptions extends Pick<UpdateOptions, "preloadedNote" | "skipSnapshot" | "syncCommitOptions"> {
   /** Names the change in the feed, and in History without a `source`. */
   readonly origin: string | undefined;
   readonly source?: string;

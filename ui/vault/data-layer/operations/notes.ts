@@ -72,7 +72,6 @@ export interface UpdateOptions {
   readonly revise?: (file: NoteFileRead) => NoteRevision | null;
   /** What the caller read in this same turn of the note's queue. */
   readonly preloadedNote?: { readonly meta: NoteMeta; readonly path: string; readonly note: NoteFileRead };
-  readonly preloadedSourceReadMs?: number;
   /** Throws to call the update off. Runs on what was read, and again when the file has changed before it is written. */
   readonly precondition?: (meta: NoteMeta, frontmatter: NoteFrontmatter, body: string) => void;
   /** Keeps no version of the replaced text. Only for changes that lose no text. */
@@ -85,18 +84,6 @@ export interface UpdateOptions {
   readonly linkBindingRewrites?: readonly LinkBindingRewrite[];
   /** The import run or audited edit that the change belongs to. */
   readonly changeRunId?: string;
-  /** Filled with what the update cost. */
-  readonly diagnostics?: UpdateDiagnostics;
-}
-
-/** What an update cost, in whole milliseconds. */
-export interface UpdateDiagnostics {
-  snapshotMs?: number;
-  filesystemWriteMs?: number;
-  syncBeginMs?: number;
-  syncCommitMs?: number;
-  indexMs?: number;
-  verifiedWrite?: boolean;
 }
 
 /** Properties to change. One given as undefined is removed. */

@@ -7,12 +7,6 @@ export interface SyncedEntry {
   readonly bytes: Uint8Array | null;
 }
 
-export interface MutationTiming {
-  beginMs?: number;
-  mutateMs?: number;
-  commitMs?: number;
-}
-
 export interface SettingsChange<T> {
   /** Null or the same bytes write nothing. */
   readonly bytes: Uint8Array | null;
@@ -28,8 +22,6 @@ export interface WriteOperations {
    * It runs even when the turn fails later on; its own failure is only logged.
    */
   _afterLockedWrite(noteId: string, work: () => Promise<void>): void;
-  /** How long the running write of a note stood in its queue. */
-  _lockWaitMs(noteId: string): number;
   /** Runs a write of a shared document in the document's queue; its key is the document's path. */
   _lockedVaultConfigWrite<T>(key: string, operation: () => Promise<T>): Promise<T>;
   /** Whether something runs or waits in that queue. */
@@ -43,7 +35,6 @@ export interface WriteOperations {
   _mutateSynced<T>(
     entries: readonly SyncedEntry[],
     mutate: (records: readonly LocalWriteRecord[]) => Promise<T>,
-    timing?: MutationTiming,
     commitOptions?: SyncCommitOptions,
   ): Promise<T>;
 

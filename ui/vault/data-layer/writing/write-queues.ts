@@ -29,12 +29,10 @@ export class WriteQueues {
 }
 
 interface NoteTurn {
-  readonly waitedMs: number;
   readonly followUps: (() => Promise<void>)[];
 }
 
 export interface NoteQueuePorts {
-  now(): number;
   /** Runs first in every turn. */
   prepare?(noteId: string): Promise<void>;
 }
@@ -51,11 +49,10 @@ export class NoteWriteQueues {
   constructor(private readonly ports: NoteQueuePorts) {}
 
   async run<T>(noteId: string, work: () => Promise<T>): Promise<T> {
-    const since = this.ports.now();
     const followUps: (() => Promise<void>)[] = [];
     try {
       return await this.queues.run(noteId, async () => {
-        this.turns.set(noteId, { waitedMs: Math.round(this.ports.now() - since), followUps });
+        this.turns.set(noteId, { followUps });
         try {
           await this.ports.prepare?.(noteId);
           return await work();
@@ -78,10 +75,6 @@ export class NoteWriteQueues {
 
   assertInTurn(noteId: string): void {
     this.turnOf(noteId);
-  }
-
-  waitedMs(noteId: string): number {
-    return this.turns.get(noteId)?.waitedMs ?? 0;
   }
 
   settled(): Promise<void> {

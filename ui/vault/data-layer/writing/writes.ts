@@ -14,7 +14,6 @@ import { NoteWriteQueues, WriteQueues } from "./write-queues";
 export function writeOperations(data: DataLayerInternals): WriteOperations {
   const documents = new WriteQueues();
   const notes = new NoteWriteQueues({
-    now: data.monotonicNow,
     ...(data.deps.deferSourceReconciliation && { prepare: (noteId) => data._ensureStartupNote(noteId) }),
   });
   let leaveHook: (() => void) | undefined;
@@ -22,7 +21,6 @@ export function writeOperations(data: DataLayerInternals): WriteOperations {
     _lockedWrite: (noteId, operation) => notes.run(noteId, operation),
     _assertLockedForNote: (noteId) => notes.assertInTurn(noteId),
     _afterLockedWrite: (noteId, work) => notes.afterTurn(noteId, work),
-    _lockWaitMs: (noteId) => notes.waitedMs(noteId),
     _lockedVaultConfigWrite: (key, operation) => documents.run(key, operation),
     _isVaultConfigLocked: (key) => documents.isBusy(key),
     async _writesSettled() {
@@ -46,8 +44,7 @@ export function writeOperations(data: DataLayerInternals): WriteOperations {
       leaveHook = hook?.onInkConflictChange?.(conflictsChanged);
       conflictsChanged();
     },
-    _mutateSynced: (entries, mutate, timing, commitOptions) =>
-      runSyncedMutation(data.syncHook, entries, mutate, timing, commitOptions, data.monotonicNow),
+    _mutateSynced: (entries, mutate, commitOptions) => runSyncedMutation(data.syncHook, entries, mutate, commitOptions),
 
     async _readJson(path, fallback, fs = data.fs) {
       const bytes = await readOrNull(fs, path);
