@@ -40,3 +40,18 @@ it("keeps the text of what is no table", () => {
     expect.objectContaining({ code: "malformed-csv", source: 'a\n"b' }),
   );
 });
+
+it("reads the tables that spreadsheet programs write without UTF-8, and no other bytes", () => {
+  const table = Uint8Array.from([...bytes("Stadt;Preis\nK"), 0xf6, ...bytes("ln;5")]);
+  const options = { fileName: "a.csv" };
+  expect(readCsvGrid(table, options)).toMatchObject({
+    encoding: "windows-1252",
+    rows: [
+      ["Stadt", "Preis"],
+      ["Köln", "5"],
+    ],
+  });
+  const malformed = expect.objectContaining({ code: "malformed-bytes" });
+  expect(() => readCsvGrid(table, { ...options, encoding: "utf-8" })).toThrow(malformed);
+  expect(() => readCsvGrid(Uint8Array.of(0xff, 0, 1), options)).toThrow(malformed);
+});

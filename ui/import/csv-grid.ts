@@ -7,6 +7,7 @@ import {
   type CsvRecord,
   csvByteOrderMark,
   decodeCsvBytes,
+  MAX_DECODED_CODE_UNITS,
   MAX_RAW_CSV_BYTES,
   parseCsvPrefix,
 } from "./csv";
@@ -38,11 +39,15 @@ export class CsvGridError extends Error {
   }
 }
 
+/** Spreadsheet programs still write tables in the second, which no import takes for granted. */
+export type CsvGridEncoding = Exclude<CsvEncoding, "auto"> | "windows-1252";
+
 export interface CsvGridOptions {
   readonly fileName: string;
   /** "auto" by default. */
   readonly delimiter?: string | undefined;
-  readonly encoding?: CsvEncoding | undefined;
+  /** "auto" takes Windows-1252 for a text that can't be UTF-8. */
+  readonly encoding?: CsvGridEncoding | "auto" | undefined;
   readonly maxRawBytes?: number | undefined;
   readonly limits?: Partial<CsvGridLimits> | undefined;
 }
@@ -53,7 +58,7 @@ export interface CsvGridResult {
   readonly columnCount: number;
   readonly delimiter: string;
   readonly delimiterSource: "chosen" | "extension" | "detected" | "default";
-  readonly encoding: Exclude<CsvEncoding, "auto">;
+  readonly encoding: CsvGridEncoding;
   readonly byteOrderMark: boolean;
   readonly truncatedRows: boolean;
   readonly truncatedColumns: boolean;
@@ -66,9 +71,8 @@ export function readCsvGrid(bytes: Uint8Array, options: CsvGridOptions): CsvGrid
   const limits = lowered(options.limits);
   if ((options.maxRawBytes ?? 0) > MAX_RAW_CSV_BYTES)
     throw new TypeError("CSV raw-byte limits can only lower the documented cap.");
-  const text = decode(bytes, options);
+  const { text, encoding } = decode(bytes, options);
   const mark = csvByteOrderMark(bytes);
-  const encoding = options.encoding ?? "auto";
   const source = text.slice(0, limits.maxSourceCodeUnits);
   const [delimiter, delimiterSource] = delimiterOf(text, options);
   const parsed = parse(text, delimiter, limits, source);
@@ -77,7 +81,7 @@ export function readCsvGrid(bytes: Uint8Array, options: CsvGridOptions): CsvGrid
     columnCount: parsed.records.reduce((widest, { length }) => Math.max(widest, length), 0),
     delimiter,
     delimiterSource,
-    encoding: encoding === "auto" ? (mark?.encoding ?? "utf-8") : encoding,
+    encoding,
     byteOrderMark: mark !== null,
     truncatedRows: parsed.truncatedRecords,
     truncatedColumns: parsed.truncatedColumns,
@@ -98,12 +102,26 @@ function lowered(limits: Partial<CsvGridLimits> = {}): CsvGridLimits {
   return { ...CSV_GRID_LIMITS, ...limits };
 }
 
-function decode(bytes: Uint8Array, { encoding = "auto", maxRawBytes }: CsvGridOptions): string {
+function decode(
+  bytes: Uint8Array,
+  { encoding = "auto", maxRawBytes }: CsvGridOptions,
+): { readonly text: string; readonly encoding: CsvGridEncoding } {
+  const mark = csvByteOrderMark(bytes);
   try {
-    return decodeCsvBytes(bytes, encoding, { maxRawBytes });
+    if (encoding !== "windows-1252") {
+      const text = decodeCsvBytes(bytes, encoding, { maxRawBytes });
+      return { text, encoding: encoding === "auto" ? (mark?.encoding ?? "utf-8") : encoding };
+    }
   } catch (error) {
-    throw error instanceof CsvDecodeError ? new CsvGridError(error.code, error.message) : error;
+    if (!(error instanceof CsvDecodeError)) throw error;
+    const isOldText = encoding === "auto" && error.code === "malformed-bytes" && !mark && !bytes.includes(0);
+    if (!isOldText) throw new CsvGridError(error.code, error.message);
   }
+  if (bytes.length > (maxRawBytes ?? MAX_RAW_CSV_BYTES))
+    throw new CsvGridError("raw-size-limit", "The selected CSV exceeds the raw-byte limit.");
+  if (bytes.length > MAX_DECODED_CODE_UNITS)
+    throw new CsvGridError("decoded-size-limit", "The decoded CSV exceeds the UTF-16 code-unit limit.");
+  return { text: new TextDecoder("windows-1252").decode(bytes), encoding: "windows-1252" };
 }
 
 function parse(text: string, delimiter: string, limits: CsvGridLimits, source: string): CsvPrefixResult {

@@ -1,6 +1,6 @@
 /** All lengths of text are in UTF-16 code units. */
 export const MAX_RAW_CSV_BYTES = 10_000_000;
-const MAX_DECODED_CODE_UNITS = 5_000_000;
+export const MAX_DECODED_CODE_UNITS = 5_000_000;
 const MAX_CSV_RECORDS = 10_000;
 const MAX_CSV_COLUMNS = 256;
 const MAX_CSV_FIELD_CODE_UNITS = 65_536;

@@ -1,6 +1,5 @@
 import { fileNameOf } from "../../../shared/fs/paths";
-import type { CsvEncoding } from "../../import/csv";
-import { CSV_GRID_LIMITS, type CsvGridResult } from "../../import/csv-grid";
+import { CSV_GRID_LIMITS, type CsvGridEncoding, type CsvGridResult } from "../../import/csv-grid";
 import { buildElement } from "../../shell/kit/build-element";
 import { createViewAction } from "../view-parts";
 import { codeOf, formatCount, LatestReading, type TableStage } from "./table-stage";
@@ -13,7 +12,12 @@ const DELIMITERS: readonly (readonly [value: string, label: string])[] = [
   ["|", "Pipe"],
 ];
 
-const ENCODING_LABELS = { "utf-8": "UTF-8", "utf-16le": "UTF-16 LE", "utf-16be": "UTF-16 BE" } as const;
+const ENCODING_LABELS: Readonly<Record<CsvGridEncoding, string>> = {
+  "utf-8": "UTF-8",
+  "utf-16le": "UTF-16 LE",
+  "utf-16be": "UTF-16 BE",
+  "windows-1252": "Windows-1252",
+};
 const ENCODINGS = [["auto", "Auto encoding"], ...Object.entries(ENCODING_LABELS)] as const;
 
 const TOO_LARGE = "This file is too large to preview as a table.";
@@ -32,7 +36,7 @@ const MESSAGES: Readonly<Record<string, string>> = {
 /** A CSV file as a table or as its text, with the choices of how to read it. */
 export class CsvView {
   private delimiter = "auto";
-  private encoding: CsvEncoding = "auto";
+  private encoding: CsvGridEncoding | "auto" = "auto";
   private showsSource = false;
   private result: CsvGridResult | null = null;
   /** Also there when the file is no table. */
@@ -49,7 +53,7 @@ export class CsvView {
         void this.read();
       }),
       select("Encoding", ENCODINGS, (value) => {
-        this.encoding = value as CsvEncoding;
+        this.encoding = value as CsvGridEncoding | "auto";
         void this.read();
       }),
       this.sourceButton,
