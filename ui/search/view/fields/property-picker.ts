@@ -305,6 +305,12 @@ export class PropertyPicker {
     const checkbox = buildElement("input", {
       type: "checkbox",
       onChange: () => this.toggle(key, checkbox.checked),
+      // Whoever has come down from the search goes on with the same key.
+      onKeydown: (event) => {
+        if (event.key !== "Enter") return;
+        event.preventDefault();
+        checkbox.click();
+      },
     });
     checkbox.checked = isDisplayed;
     return buildElement(
