@@ -1,5 +1,5 @@
 import { isInFolder, splitPath } from "../../../../shared/fs/paths";
-import type { VaultFsStat } from "../../../../shared/fs/types";
+import type { VaultCondition, VaultFsStat } from "../../../../shared/fs/types";
 import { VAULT_CONFIG_FOLDER } from "../../../note/registry-files";
 import { applyFavouritesEdit } from "../../favourites/edit";
 import { parseFavourites } from "../../favourites/replica";
@@ -57,11 +57,13 @@ export async function deleteFolder(
   }
   const hidden = leftovers.filter((path) => !isMadeByFileManager(path));
   if (hidden.length > 0 && !withHiddenFiles) throw new HiddenFilesError(hidden.length);
-  for (const path of hidden) await keepHiddenFile(data, path);
+  /** Only what was kept is removed: another program, such as a version control, may be at work there. */
+  const kept = new Map<string, VaultCondition>();
+  for (const path of hidden) kept.set(path, await keepHiddenFile(data, path));
   await data._mutateSynced(
     leftovers.map((path) => ({ path, bytes: null })),
     async () => {
-      for (const path of leftovers) await fs.delete(path);
+      for (const path of leftovers) await fs.delete(path, kept.get(path));
       // One by one, the innermost first: whatever another program has put there meanwhile stays.
       for (const path of folders.reverse()) await fs.deleteDir(path);
     },
@@ -79,7 +81,7 @@ function isMadeByFileManager(path: string): boolean {
   return MADE_BY_FILE_MANAGERS.has(splitPath(path).filename.toLowerCase());
 }
 
-async function keepHiddenFile(data: DataLayerInternals, path: string): Promise<void> {
+async function keepHiddenFile(data: DataLayerInternals, path: string): Promise<VaultCondition> {
   const bytes = await data.fs.read(path);
   await data.preserveSyncPreimage({
     path,
@@ -88,6 +90,7 @@ async function keepHiddenFile(data: DataLayerInternals, path: string): Promise<v
     reason: "user deleted folder",
     retention: "safety-trash",
   });
+  return ifStill(bytes);
 }
 
 export async function deleteVaultFile(data: DataLayerInternals, given: string): Promise<void> {

@@ -174,3 +174,12 @@ it("deletes a file with a copy, and takes it out of the favourites", async () =>
   await expect(data.deleteVaultFile(".quimbel/favourites.json")).rejects.toThrow("Cannot delete internal vault files");
   await expect(data.deleteVaultFile("../photo.png")).rejects.toThrow("Invalid file path");
 });
+
+it("keeps what another program writes into a hidden file while its folder is deleted", async () => {
+  const { data, fs, text } = await open({ "site/.git/index": "old" });
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation === "delete" && path === "site/.git/index") fs.put(path, "newer");
+  };
+  await expect(data.deleteFolder("site", { withHiddenFiles: true })).rejects.toThrow("changed");
+  expect(await text("site/.git/index")).toBe("newer");
+});
