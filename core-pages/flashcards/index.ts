@@ -10,6 +10,7 @@ import { claimFocus } from "../../ui/shell/kit/focus";
 import { showToast } from "../../ui/shell/kit/toast";
 import { requestVaultFolder } from "../../ui/shell/vault-folder";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { CardLoader, type StudyCard } from "./card-loader";
@@ -311,7 +312,7 @@ class FlashcardsPage {
         {
           openNote: (noteId, place) => open("notes", { noteId, ...place }),
           openMissing: ({ title, subdir }) =>
-            this.ctx.openNewFileDialog?.({ defaultType: "note", defaultTitle: title, subdir }),
+            shellActions.newNoteFromShell?.({ defaultType: "note", defaultTitle: title, subdir }),
         },
       );
     } catch (error) {

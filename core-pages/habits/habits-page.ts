@@ -17,6 +17,7 @@ import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import type { NoteMeta } from "../../ui/vault/index/records";
 import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
@@ -319,7 +320,9 @@ export class HabitsPage {
   }
 
   private addHabit(): void {
-    this.ctx.openNewFileDialog?.({ defaultType: "habit", openProperties: true });
+    const options = { defaultType: "habit", openProperties: true };
+    if (this.ctx.openNewFileDialog) this.ctx.openNewFileDialog(options);
+    else shellActions.newNoteFromShell?.(options);
   }
 
   private toggleAll(): void {

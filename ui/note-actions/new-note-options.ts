@@ -20,6 +20,12 @@ export function newNoteDialogOptions(
     generalNoteFolder: data.getSubdirForType("note"),
     excludeTypes: Object.keys(PAGE_OF_TYPE).filter((type) => !hasPage(PAGE_OF_TYPE[type]!)),
     getFolderTree: () => data.listFolderTree(),
+    async editHabitSchedule({ schedule, target, title, saveLabel }) {
+      const { showHabitScheduleDialog } = await import("../routines/dialogs/schedule-dialog");
+      const options = { schedule, target, title, saveText: saveLabel, allowArchive: false };
+      const chosen = await showHabitScheduleDialog(options);
+      return chosen && { schedule: chosen.schedule, target: chosen.target };
+    },
     listTemplates: ({ targetTypes }) => templates.listTemplates({ targetTypes }),
     async loadTemplateForCreation({ templateId, title, typeChain }) {
       const template = await templates.loadTemplateForCreation(templateId, { title });
