@@ -14,3 +14,13 @@ it("takes the settings that a vault brings, and gives it what is changed", async
   await vaultSettings.settled();
   expect(JSON.parse((await text(path))!)).toMatchObject({ "general.weekStart": "sunday" });
 });
+
+it("says when the vault's settings can't be read, and leaves them as they are", async () => {
+  const path = ".quimbel/general-settings.json";
+  const { data, text } = await openTestVault({ [path]: '{"general.weekStart":' });
+  await followVaultSettings(data);
+  expect(document.querySelector(".quimbel-toast-message")?.textContent).toContain(path);
+  updateSettings({ general: { weekStart: "monday" } });
+  await vaultSettings.settled();
+  expect(await text(path)).toBe('{"general.weekStart":');
+});

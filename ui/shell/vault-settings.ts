@@ -2,6 +2,7 @@ import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { GENERAL_SETTINGS_PATH, STYLE_SETTINGS_PATH } from "../vault/data-layer/vault-files";
 import { appSettings } from "../vault/settings/settings";
 import { type SettingsVault, VaultSettingsSync } from "../vault/settings/vault-sync";
+import { showToast } from "./kit/toast";
 
 let vault: SettingsVault | null = null;
 
@@ -20,12 +21,20 @@ export const vaultSettings = new VaultSettingsSync({
 /** To be called for each vault that is opened. Settings that can't be read or written stop nothing. */
 export async function followVaultSettings(data: VaultDataLayer): Promise<void> {
   vault = data;
-  await Promise.all([
-    vaultSettings
-      .initVaultStyleSync()
-      .catch((error: unknown) => console.warn("[shell] vault style sync unavailable:", error)),
-    vaultSettings
-      .initVaultGeneralSync()
-      .catch((error: unknown) => console.warn("[shell] vault general settings sync unavailable:", error)),
-  ]);
+  const files = [
+    { path: GENERAL_SETTINGS_PATH, follow: () => vaultSettings.initVaultGeneralSync() },
+    { path: STYLE_SETTINGS_PATH, follow: () => vaultSettings.initVaultStyleSync() },
+  ];
+  await Promise.all(
+    files.map(async ({ path, follow }) => {
+      try {
+        await follow();
+      } catch (error) {
+        console.warn(`[shell] settings don't follow ${path}:`, error);
+        if (vault !== data) return;
+        const message = `“${path}” can't be used. Until it is repaired, settings stay on this device.`;
+        showToast({ message, duration: 0 });
+      }
+    }),
+  );
 }
