@@ -48,9 +48,16 @@ export function joinMoves(made: readonly FileMove[]): FileMove[] {
   return [...byPlace.values()].filter(({ from, to }) => from !== to);
 }
 
-/** The moves of two operations as one. */
+/** The moves of two operations as one, told by where the files were before both. */
 export function composeMoves(first: readonly FileMove[], then: readonly FileMove[]): FileMove[] {
   const places = new Set(first.map(({ to }) => to));
-  const moved = first.map(({ from, to }) => ({ from, to: pathAfterMoves(to, then) }));
-  return orderMoves([...moved, ...then.filter(({ from }) => !places.has(from))].filter(({ from, to }) => from !== to));
+  const back = orderMoves(first.map(({ from, to }) => ({ from: to, to: from })));
+  const all = [
+    ...first.map(({ from, to }) => ({ from, to: pathAfterMoves(to, then) })),
+    // A file may have left a folder that had moved with it.
+    ...then.filter(({ from }) => !places.has(from)).map(({ from, to }) => ({ from: pathAfterMoves(from, back), to })),
+  ];
+  // Back in its old place, it is an exception to the move of its folder.
+  const isException = (path: string) => all.some(({ from }) => path.startsWith(`${from}/`));
+  return orderMoves(all.filter(({ from, to }) => from !== to || isException(from)));
 }
