@@ -4,7 +4,7 @@ import type { BulkItem } from "../../ui/editor/pane/bulk-property-row";
 import type { createPropertySelectionBar } from "../../ui/editor/pane/property-selection-bar";
 import { currentPropertyDefinitions } from "../../ui/note/properties/services";
 import { showHabitCompletionDialog } from "../../ui/routines/dialogs/completion-dialog";
-import { showHabitScheduleDialog } from "../../ui/routines/dialogs/schedule-dialog";
+import { editHabit } from "../../ui/routines/dialogs/edit-habit";
 import { mergeHabitRecentRecords, missingHabitHistoryRanges } from "../../ui/routines/habits/history";
 import { HabitRefreshController } from "../../ui/routines/habits/refresh-controller";
 import { HabitViewModel, habitLifecycle } from "../../ui/routines/habits/view-model";
@@ -416,22 +416,9 @@ export class HabitsPage {
   }
 
   private async editDetails(model: HabitViewModel): Promise<void> {
-    const { id, row, schedule, target, lifecycle: before } = model;
     this.tell("");
-    const result = await showHabitScheduleDialog({ habit: row, schedule, target, title: "Edit habit" });
-    if (!result) return;
-    const { data } = this;
-    const options = { source: HABITS_SOURCE };
-    const { status, pausedUntil } = result.lifecycle;
     try {
-      await data.updateHabitSchedule(id, result.schedule, options);
-      await data.updateHabitTarget(id, result.target, options);
-      if (status === "archived") await data.archiveHabit(id, options);
-      else {
-        if (before === "archived") await data.unarchiveHabit(id, options);
-        if (status === "paused" && pausedUntil) await data.pauseHabitUntil(id, pausedUntil, options);
-        else await data.resumeHabit(id, options);
-      }
+      await editHabit(this.data, model, HABITS_SOURCE);
     } catch (error) {
       this.tell(messageOf(error) || "Could not update habit");
     }

@@ -55,7 +55,13 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
   const pane = createEditorPane({
     el,
     noteId,
-    data: createPaneData(data),
+    data: {
+      ...createPaneData(data),
+      async editHabitSchedule(id) {
+        const { editHabitById } = await import("../../ui/routines/dialogs/edit-habit");
+        return (await editHabitById(data, id, "manual")) ?? undefined;
+      },
+    },
     renameNote: createNoteRename(data),
     blockBacklinks: createBlockBacklinks(data),
     createColumnsController: createPaneColumnsController,

@@ -35,6 +35,14 @@ it("checks a habit in with two presses, and refuses a pause without an end", asy
   await dialog.getByLabel("Pause until").fill("2090-01-01");
   await dialog.getByRole("button", { name: "Save" }).click();
   await expect.poll(() => application.read("Read.md")).toContain('"pausedUntil":"2090-01-01"');
+
+  // The same from the note itself.
+  await page.getByRole("complementary", { name: "Files" }).getByText("Read").click();
+  await page.getByRole("button", { name: /^Properties/ }).click();
+  await page.getByRole("button", { name: /^Habit schedule: / }).click();
+  await dialog.getByLabel("Status").selectOption("active");
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await expect.poll(() => application.read("Read.md")).toContain('"pausedUntil":null');
 });
 
 it("asks cards by keyboard alone, and writes each answer", async () => {

@@ -75,6 +75,8 @@ export interface PaneData extends PropertyDataApi {
   /** What was done of a repeating task, the latest first. */
   listTaskOccurrences?(noteId: string): Promise<readonly { readonly due: string; readonly completedAt: string }[]>;
   updateTaskRepeat?(noteId: string, rule: unknown, options: { readonly source: string }): Promise<unknown>;
+  /** Lets the person change a habit's schedule; undefined when they changed their mind. */
+  editHabitSchedule?(noteId: string): Promise<unknown>;
   /** Lets the note's file be written, which is set to read-only. */
   allowWriting?(noteId: string): Promise<void>;
   getPropertyOrder?(noteId: string): Promise<readonly string[] | null>;

@@ -127,6 +127,7 @@ class NotePane implements EditorPane {
       resolveReferenceTitle: (id) => data.getMeta(id)?.title ?? "Missing file",
       onUploadImage: uploadImageAsset,
       onEditRepeat: (request) => this.actions.editRepeat(request as Partial<PropertyDialogRequest>),
+      onEditHabitSchedule: (request) => this.actions.editHabitSchedule(request as Partial<PropertyDialogRequest>),
     };
     this.properties = new PaneProperties({
       noteId,

@@ -107,6 +107,16 @@ export class PropertyActions {
     return rule;
   }
 
+  /** Gives the new schedule, or undefined when the person changed their mind. */
+  async editHabitSchedule({ sourceNoteId }: Partial<PropertyDialogRequest>): Promise<unknown> {
+    const { noteId, data } = this.ports.options;
+    let schedule: unknown;
+    await this.reporting(async () => {
+      schedule = await data.editHabitSchedule?.(sourceNoteId || noteId);
+    });
+    return schedule;
+  }
+
   async changeType(type: unknown): Promise<void> {
     if (typeof type !== "string" || type === "" || this.ports.isReadOnly()) return;
     await this.typeChange?.apply(type);

@@ -1,0 +1,37 @@
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { HabitViewModel } from "../habits/view-model";
+import type { HabitSchedule } from "../records/types";
+import { showHabitScheduleDialog } from "./schedule-dialog";
+
+type EditedHabit = Pick<HabitViewModel, "id" | "row" | "schedule" | "target" | "lifecycle">;
+
+/** Lets the person change when a habit is due, what it has to reach and whether it rests. Null when cancelled. */
+export async function editHabit(
+  data: VaultDataLayer,
+  { id, row, schedule, target, lifecycle: before }: EditedHabit,
+  source: string,
+): Promise<HabitSchedule | null> {
+  const result = await showHabitScheduleDialog({ habit: row, schedule, target, title: "Edit habit" });
+  if (!result) return null;
+  const options = { source };
+  const { status, pausedUntil } = result.lifecycle;
+  await data.updateHabitSchedule(id, result.schedule, options);
+  await data.updateHabitTarget(id, result.target, options);
+  if (status === "archived") await data.archiveHabit(id, options);
+  else {
+    if (before === "archived") await data.unarchiveHabit(id, options);
+    if (status === "paused" && pausedUntil) await data.pauseHabitUntil(id, pausedUntil, options);
+    else await data.resumeHabit(id, options);
+  }
+  return result.schedule;
+}
+
+/** The same for a habit that is shown elsewhere, by its id. */
+export async function editHabitById(
+  data: VaultDataLayer,
+  noteId: string,
+  source: string,
+): Promise<HabitSchedule | null> {
+  const row = data.getDerivedReadableMetaById(noteId);
+  return row ? editHabit(data, new HabitViewModel(row, { now: Date.now() }), source) : null;
+}
