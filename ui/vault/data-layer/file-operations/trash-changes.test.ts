@@ -79,3 +79,24 @@ it.each([undefined, "Plan.md"])(
     }
   },
 );
+
+it("keeps what another program writes into a note while it is deleted, also when the application dies then", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  for (let step = 1; ; step += 1) {
+    const vault = await openTestVault(FILES);
+    const before = vault.fs.steps;
+    const died = new Promise<boolean>((resolve) => {
+      vault.fs.beforeStep = ({ index, path, operation }) => {
+        if (index === before + step) vault.fs.put("Plan.md", noteText("a", "Plan", "Milk\nBread"));
+        if (operation !== "delete" || path !== "Plan.md") return undefined;
+        resolve(index > before + step);
+        return new Promise(() => {});
+      };
+    });
+    vault.data.delete_("a").catch(() => {});
+    if (!(await died)) return;
+    const later = await openTestVault(vault.fs.restart());
+    expect(Object.values(later.fs.texts()).join(), `written before step ${step}`).toContain("Bread");
+    await later.data.shutdown();
+  }
+});

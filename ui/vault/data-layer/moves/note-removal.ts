@@ -156,7 +156,9 @@ async function stepsOf(
   note: FileWithCopy,
   extras: readonly FileWithCopy[],
 ): Promise<NoteStep[]> {
-  const copied = (await data.fs.stat(note.path)) ?? undefined;
+  const stat = await data.fs.stat(note.path);
+  // What another program wrote since the note was read isn't in the copy, and must stay.
+  const copied = stat && sameBytes(await data.fs.read(note.path), note.bytes) ? stat : undefined;
   const others = extras.map(({ path, trashPath }) => ({ from: path, to: trashPath }));
   return [{ noteId, from: note.path, to: note.trashPath, copied, others }];
 }
