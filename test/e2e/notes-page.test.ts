@@ -56,7 +56,9 @@ it("puts deleted notes back as they were, also in a small window", async () => {
   await page.getByRole("button", { name: "Delete", exact: true }).click();
   await expect.poll(() => application.read("Plan.md")).toBeNull();
 
-  await page.locator('[data-nav="trash"]').click();
+  // So low a window has no room for all icons.
+  await page.getByRole("button", { name: /^More navigation/ }).click();
+  await page.getByRole("menuitem", { name: "Trash" }).click();
   await expect.poll(() => files.isVisible()).toBe(false);
   await page.getByRole("button", { name: "Restore Plan" }).click();
   await page.getByText("Nothing in trash.").waitFor();
