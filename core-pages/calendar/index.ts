@@ -1,30 +1,14 @@
 import { createCalendarPlanner } from "../../ui/calendar/views/planner/calendar-planner";
-import type { CalendarPlanner } from "../../ui/calendar/views/planner/contracts";
-import {
-  type CalendarPlannerController,
-  createCalendarPlannerController,
-} from "../../ui/calendar/views/planner/planner-controller";
-import { createConnectView } from "../../ui/shell/connect-view";
-import { isDesktop } from "../../ui/shell/desktop";
+import { createCalendarPlannerController } from "../../ui/calendar/views/planner/planner-controller";
 import { buildElement } from "../../ui/shell/kit/build-element";
-import { requestVaultFolder } from "../../ui/shell/vault-folder";
+import { mountVaultPage } from "../../ui/shell/vault-page";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
-import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
-import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import "./calendar.css";
-
-const renderConnectView = createConnectView({ chooseVaultFolder: requestVaultFolder, canChooseFolder: isDesktop });
 
 /** A month with everything that has a date. */
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
-  let shown: { readonly planner: CalendarPlanner; readonly controller: CalendarPlannerController } | null = null;
-  const close = () => {
-    shown?.controller.destroy();
-    shown?.planner.destroy();
-    shown = null;
-  };
-  const show = (data: VaultDataLayer) => {
-    close();
+  ctx.setTitle("Calendar");
+  return mountVaultPage(container, "Calendar", (data) => {
     const controller = createCalendarPlannerController({ ctx, data });
     const planner = createCalendarPlanner({
       ...controller.plannerOptions,
@@ -40,17 +24,12 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     controller.start();
     // In a low window the end of the month lies further down.
     planner.element.querySelector('[aria-current="date"]')?.scrollIntoView({ block: "nearest" });
-    shown = { planner, controller };
-  };
-  ctx.setTitle("Calendar");
-  if (!openVaultData()) renderConnectView(container, "Calendar", () => {});
-  const stopWaiting = whenVaultOpens(show);
-  return {
-    focus: () => (shown ? shown.planner.focus() : container.querySelector("button")?.focus()),
-    destroy() {
-      stopWaiting();
-      close();
-      container.replaceChildren();
-    },
-  };
+    return {
+      focus: () => planner.focus(),
+      destroy() {
+        controller.destroy();
+        planner.destroy();
+      },
+    };
+  });
 }

@@ -2,16 +2,13 @@ import { messageOf } from "../../shared/error-message";
 import { openWikilinkTarget } from "../../ui/editor/kit/interactions/follow-links";
 import type { FlashcardRating } from "../../ui/routines/records/flashcard-review";
 import { isFlashcardDue, nextFlashcardDueAt } from "../../ui/routines/records/flashcard-schedule";
-import { createConnectView } from "../../ui/shell/connect-view";
-import { isDesktop } from "../../ui/shell/desktop";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton } from "../../ui/shell/kit/controls";
 import { claimFocus } from "../../ui/shell/kit/focus";
 import { showToast } from "../../ui/shell/kit/toast";
-import { requestVaultFolder } from "../../ui/shell/vault-folder";
+import { mountVaultPage } from "../../ui/shell/vault-page";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
-import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { CardLoader, type StudyCard } from "./card-loader";
 import { deckLabel, inCustomOrder, type ListedCard, listedCard } from "./decks";
@@ -25,26 +22,11 @@ import { StudyQuestion } from "./study-view";
 import { failedReviews, renderSummary } from "./summary";
 import "./flashcards.css";
 
-const renderConnectView = createConnectView({ chooseVaultFolder: requestVaultFolder, canChooseFolder: isDesktop });
-
 /** Cards that ask for one side and show the other, just before it would be forgotten. */
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   ctx.setTitle("Flashcards");
   ctx.setContext({ docId: null, docType: "flashcard", selectedText: "" });
-  let page: FlashcardsPage | null = null;
-  if (!openVaultData()) renderConnectView(container, "Flashcards", () => {});
-  const stop = whenVaultOpens((data) => {
-    page?.destroy();
-    page = new FlashcardsPage(container, ctx, data);
-  });
-  return {
-    focus: () => (page ? page.focus() : container.querySelector("button")?.focus()),
-    destroy() {
-      stop();
-      page?.destroy();
-      container.replaceChildren();
-    },
-  };
+  return mountVaultPage(container, "Flashcards", (data) => new FlashcardsPage(container, ctx, data));
 }
 
 /** So many cards are read before they are asked. */

@@ -1,8 +1,6 @@
-import { createConnectView } from "../../ui/shell/connect-view";
-import { isDesktop } from "../../ui/shell/desktop";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
-import { requestVaultFolder } from "../../ui/shell/vault-folder";
+import { offerVault } from "../../ui/shell/vault-page";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type {
   NewFileDialogOptions,
@@ -13,8 +11,6 @@ import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-ac
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import { type OpenNote, openNote } from "./open-note";
 import "./notes.css";
-
-const renderConnectView = createConnectView({ chooseVaultFolder: requestVaultFolder, canChooseFolder: isDesktop });
 
 /** One note at a time, with everything that belongs to it. */
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
@@ -37,7 +33,7 @@ class NotesPage {
     const { initialParams } = ctx;
     this.noteId = noteIdOf(initialParams);
     this.waiting = initialParams;
-    if (!openVaultData()) renderConnectView(container, "Notes", () => {});
+    offerVault(container, "Notes");
     ctx.setNavSnapshotProvider?.(() => {
       const lineNumber = this.note?.pane.getTopVisibleLine();
       return this.note && Number.isInteger(lineNumber) ? { noteId: this.note.noteId, lineNumber: lineNumber! } : null;

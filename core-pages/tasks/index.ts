@@ -5,15 +5,12 @@ import { parseTasksViewConfig, serializeTasksViewConfig } from "../../ui/search/
 import type { SearchViewHandle } from "../../ui/search/view/contract/options";
 import { mountSearchView } from "../../ui/search/view/mount";
 import { pageViewOptions } from "../../ui/search/view/page-host";
-import { createConnectView } from "../../ui/shell/connect-view";
-import { isDesktop } from "../../ui/shell/desktop";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { claimFocus } from "../../ui/shell/kit/focus";
 import { showToast } from "../../ui/shell/kit/toast";
-import { requestVaultFolder } from "../../ui/shell/vault-folder";
+import { mountVaultPage } from "../../ui/shell/vault-page";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
-import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { TASKS_VIEW_PATH } from "../../ui/vault/data-layer/vault-files";
 import { readDeviceKey } from "../../ui/vault/startup/device-keys";
@@ -24,32 +21,26 @@ import "./tasks.css";
 const LOCKED = "Tasks view settings could not be read. Layout editing is disabled to protect the existing file.";
 const NOT_VISIBLE = "None of that day’s tasks are visible in the current Tasks view.";
 
-const renderConnectView = createConnectView({ chooseVaultFolder: requestVaultFolder, canChooseFolder: isDesktop });
-
 /** All tasks of the vault, in views that its devices share. */
 export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   ctx.setTitle("Tasks");
   ctx.setContext({ docId: null, docType: "task", selectedText: "" });
   let page: TasksPage | null = null;
   let wanted: PageParams = ctx.initialParams ?? {};
-  if (!openVaultData()) renderConnectView(container, "Tasks", () => {});
-  const endings = [
-    whenVaultOpens((data) => {
-      page?.destroy();
-      page = new TasksPage(container, ctx, data, wanted);
-      wanted = {};
-    }),
-    ctx.onNavigate((params) => {
-      if (page) page.receive(params);
-      else wanted = params;
-    }),
-  ];
+  const mounted = mountVaultPage(container, "Tasks", (data) => {
+    page = new TasksPage(container, ctx, data, wanted);
+    wanted = {};
+    return page;
+  });
+  const stopNavigating = ctx.onNavigate((params) => {
+    if (page) page.receive(params);
+    else wanted = params;
+  });
   return {
-    focus: () => (page ? page.focus() : container.querySelector("button")?.focus()),
+    ...mounted,
     destroy() {
-      for (const end of endings) end();
-      page?.destroy();
-      container.replaceChildren();
+      stopNavigating();
+      mounted.destroy();
     },
   };
 }
