@@ -15,6 +15,7 @@ import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/v
 import { createSettingsSelect } from "../../ui/shell/settings/controls";
 import { openVaultData } from "../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { createManagerFilter } from "./manager-controls";
 import { type PropertyUsage, readPropertyUsage, type UsedProperty } from "./property-usage";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
 import { describeRest, withProgress } from "./work-progress";
@@ -45,13 +46,7 @@ const NOTHING: PropertyUsage = { registered: [], unregistered: [] };
 
 /** The properties of the vault: those with a definition, and those that notes hold without one. */
 class PropertyManager implements MountedTab {
-  private readonly filter = buildElement("input", {
-    type: "text",
-    class: "kit-input settings-manager-filter",
-    placeholder: "Filter properties…",
-    "aria-label": "Filter properties",
-    onInput: () => this.render(),
-  });
+  private readonly filter = createManagerFilter("properties", () => this.render());
   private readonly selectAll = buildElement("input", {
     type: "checkbox",
     onChange: () => {

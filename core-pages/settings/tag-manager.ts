@@ -13,6 +13,7 @@ import { showToast } from "../../ui/shell/kit/toast";
 import { type VirtualRow, VirtualRows } from "../../ui/shell/navigation-drawer/virtual-rows";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import { openVaultData } from "../../ui/shell/workspace-vault";
+import { createManagerFilter, createManagerSort, type ManagerSort } from "./manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "./tab";
 import { describeRest, withProgress } from "./work-progress";
 import "./managers.css";
@@ -37,20 +38,11 @@ let lastRows: readonly TagRow[] = [];
 
 /** Every tag of the vault: its colour, its uses, and what can be done to it everywhere at once. */
 class TagManager implements MountedTab {
-  private readonly filter = buildElement("input", {
-    type: "text",
-    class: "kit-input settings-manager-filter",
-    placeholder: "Filter tags…",
-    "aria-label": "Filter tags",
-    onInput: () => this.render(),
-  });
-  private readonly sortButton = createButton({
-    label: "Sort: A–Z",
-    onClick: () => {
-      this.sort = this.sort === "name" ? "count" : "name";
-      this.sortButton.querySelector("span")!.textContent = this.sort === "name" ? "Sort: A–Z" : "Sort: Count";
-      this.render();
-    },
+  private sort: ManagerSort = "name";
+  private readonly filter = createManagerFilter("tags", () => this.render());
+  private readonly sortButton = createManagerSort(this.sort, (sort) => {
+    this.sort = sort;
+    this.render();
   });
   private readonly status = buildElement("p", { class: "settings-manager-status", role: "status" });
   private readonly list = buildElement("div", { class: "settings-manager-list", role: "list", "aria-label": "Tags" });
@@ -58,7 +50,6 @@ class TagManager implements MountedTab {
   private readonly rowOf = new WeakMap<HTMLElement, TagRow>();
   private readonly ctx: PageContext;
   private rows = lastRows;
-  private sort: "name" | "count" = "name";
   private isDestroyed = false;
   private refreshing: Promise<void> | null = null;
   private isStale = false;

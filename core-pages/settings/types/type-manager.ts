@@ -10,6 +10,7 @@ import { openMenu } from "../../../ui/shell/kit/menu";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { openVaultData } from "../../../ui/shell/workspace-vault";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { createManagerFilter, createManagerSort, type ManagerSort } from "../manager-controls";
 import type { MountedTab, SettingsPagePorts, SettingsTabContent } from "../tab";
 import { describeTypeFolder, labelOfProperty, listCatalogueRows, type TypeCatalogueRow } from "./catalogue";
 import { definitionFromDraft, makeNoteTypeDraft, type NoteTypeDraft, overrideFromDraft } from "./draft";
@@ -35,25 +36,15 @@ class TypeManager implements MountedTab {
   private counts: ReadonlyMap<string, number> = new Map();
   private editor: TypeEditor | null = null;
   private isDestroyed = false;
-  private sort: "count" | "name" = "count";
   private readonly stopFollowing: () => void;
-  private readonly filter = buildElement("input", {
-    type: "text",
-    class: "kit-input settings-manager-filter",
-    placeholder: "Filter types…",
-    "aria-label": "Filter types",
-    onInput: () => this.renderCatalogue(),
-  });
-  private readonly sortButton = createButton({
-    label: "Sort: Count",
-    onClick: () => {
-      this.sort = this.sort === "count" ? "name" : "count";
-      this.sortButton.querySelector("span")!.textContent = this.sort === "count" ? "Sort: Count" : "Sort: A–Z";
-      this.renderCatalogue();
-    },
+  private sort: ManagerSort = "count";
+  private readonly filter = createManagerFilter("types", () => this.renderCatalogue());
+  private readonly sortButton = createManagerSort(this.sort, (sort) => {
+    this.sort = sort;
+    this.renderCatalogue();
   });
   private readonly status = buildElement("div", { class: "settings-manager-status type-status", role: "status" });
-  private readonly list = buildElement("div", { class: "type-catalogue", role: "list", "aria-label": "Types" });
+  private readonly list = buildElement("div", { class: "settings-manager-list", role: "list", "aria-label": "Types" });
 
   constructor(
     panel: HTMLElement,
