@@ -24,6 +24,7 @@ const LAYERS = [
   // They use the shell's dialogs and what is done with notes.
   ["ui/search/view", 9],
   ["ui/search/layouts", 9],
+  ["ui/mindmap", 9],
   ["ui", 9],
   ["core-pages", 10],
   ["developer", 10],

@@ -1,0 +1,63 @@
+import type { MindmapCommandMapping } from "./commands";
+import type { MindmapSourceModel, SourceRange } from "./source";
+
+/** The names of a text's headings on the map, and what became of those of the text before. */
+export interface MindmapIdentity {
+  readonly source: MindmapSourceModel;
+  readonly previousSource: MindmapSourceModel | null;
+  /** Heading key to the name on the map. */
+  readonly displayIds: ReadonlyMap<string, string>;
+  readonly currentIdToKey: ReadonlyMap<string, string>;
+  /** Former name to present name, for every heading that was found again. */
+  readonly oldToNew: ReadonlyMap<string, string>;
+  /** Former names that no heading has any more. */
+  readonly invalidatedIds: ReadonlySet<string>;
+  /** Each name's parent on the map, before and now. */
+  readonly previousHierarchy: ReadonlyMap<string, string>;
+  readonly currentHierarchy: ReadonlyMap<string, string>;
+}
+
+/** What an anchor written for a heading changes: the heading keeps its name on the map until the map is closed. */
+export interface AnchorMint {
+  /** The heading's name on the map, or its key, before the anchor was written. */
+  readonly previousId: string;
+  readonly blockId: string;
+}
+
+export interface ReconcileOptions {
+  /** The mapping of the command that wrote the new text. */
+  readonly commandMapping?: MindmapCommandMapping | null;
+  readonly anchorMints?: readonly AnchorMint[];
+}
+
+/** Keeps the names of headings and text nodes from one revision of the note to the next. */
+export interface MindmapIdentityReconciler {
+  /** Names the headings of `current`; the text given last is the one before. */
+  reconcile(current: MindmapSourceModel, options?: ReconcileOptions): MindmapIdentity;
+  /** Names the text blocks of `current`; call it at each refresh at which blocks are shown. */
+  reconcilePreviews(current: MindmapSourceModel, records: readonly PreviewBlock[]): PreviewIdentity;
+  dispose(): void;
+}
+
+/** A text block as its naming needs it. */
+export interface PreviewBlock {
+  /** Unique within one text. */
+  readonly id: string;
+  readonly displayRange: Pick<SourceRange, "from" | "to">;
+}
+
+export interface PreviewIdentity {
+  /** Block id to the name on the map, "preview:" throughout. */
+  readonly displayIds: ReadonlyMap<string, string>;
+  readonly oldToNew: ReadonlyMap<string, string>;
+  readonly invalidatedIds: ReadonlySet<string>;
+}
+
+/** The parts of a view that name nodes. */
+export interface ReconciledViewState {
+  readonly selectedId: string | null;
+  readonly focusId: string | null;
+  readonly collapsedIds: ReadonlySet<string>;
+  readonly stackedIds: ReadonlySet<string>;
+  readonly measuredSizes: ReadonlyMap<string, unknown>;
+}
