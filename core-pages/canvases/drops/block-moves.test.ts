@@ -1,0 +1,79 @@
+import { expect, it } from "vitest";
+import { type BlockMoveData, dropTextIntoCanvasNote, moveCanvasBlockBetweenNotes } from "./block-moves";
+
+/** Notes in memory. `meanwhile` runs once, before the first write of a note. */
+function notes(bodies: Record<string, string>, meanwhile: Record<string, () => void> = {}) {
+  const dataApi = {
+    getOpenBody: () => null,
+    get: async (id: string) => (id in bodies ? { content: bodies[id] } : null),
+    applyStructuralBody: async (id: string, change: (body: string) => string) => {
+      change(bodies[id]!);
+      meanwhile[id]?.();
+      bodies[id] = change(bodies[id]!);
+    },
+  } as unknown as BlockMoveData;
+  return { bodies, dataApi };
+}
+
+const SOURCE = "First\nMoved\nLast\n";
+const MOVED = { from: 6, to: 11 };
+
+it.each([
+  ["before a line", "One\nTwo", "before", 1, "One\nMoved\nTwo"],
+  ["after a line", "One\nTwo\n", "after", 0, "One\nMoved\nTwo\n"],
+  ["after the last line without a place", "One\nTwo", "after", null, "One\nTwo\nMoved"],
+] as const)("moves a block %s of another note", async (_, target, intent, targetLine, expected) => {
+  const { bodies, dataApi } = notes({ a: SOURCE, b: target });
+  const move = { dataApi, sourceNoteId: "a", targetNoteId: "b", sourceRange: MOVED, targetLine, intent };
+  expect(await moveCanvasBlockBetweenNotes(move)).toEqual({ changed: true });
+  expect(bodies).toEqual({ a: "First\nLast\n", b: expected });
+});
+
+it("follows both notes when other programs write them meanwhile", async () => {
+  const { bodies, dataApi } = notes(
+    { a: SOURCE, b: "One\nTwo\n" },
+    {
+      a: () => (bodies["a"] = `New\n${bodies["a"]}`),
+      b: () => (bodies["b"] = `Zero\n${bodies["b"]}`),
+    },
+  );
+  const place = { targetNoteId: "b", targetLine: 1, intent: "before" } as const;
+  await moveCanvasBlockBetweenNotes({ dataApi, sourceNoteId: "a", sourceRange: MOVED, ...place });
+  expect(bodies).toEqual({ a: "New\nFirst\nLast\n", b: "Zero\nOne\nMoved\nTwo\n" });
+});
+
+it("leaves a block that was changed meanwhile in its note, and says so", async () => {
+  const { bodies, dataApi } = notes(
+    { a: SOURCE, b: "" },
+    { a: () => (bodies["a"] = bodies["a"]!.replace("Moved", "Moved, and more")) },
+  );
+  const outcome = await moveCanvasBlockBetweenNotes({
+    dataApi,
+    sourceNoteId: "a",
+    targetNoteId: "b",
+    sourceRange: MOVED,
+    intent: "after",
+  });
+  expect(outcome).toMatchObject({ changed: true, partial: true });
+  expect(bodies["a"]).toContain("Moved, and more");
+});
+
+it.each([
+  [{ sourceNoteId: "b" }, "same-note-or-missing"],
+  [{ sourceNoteId: "gone" }, "missing-note"],
+  [{ sourceRange: { from: 90, to: 99 } }, "invalid-source"],
+  [{ intent: "child" }, "target-cannot-have-child"],
+  [{ dataApi: null }, "unavailable"],
+] as const)("refuses %o", async (given, reason) => {
+  const { bodies, dataApi } = notes({ a: SOURCE, b: "One" });
+  const move = { dataApi, sourceNoteId: "a", targetNoteId: "b", sourceRange: MOVED, intent: "after" } as const;
+  expect(await moveCanvasBlockBetweenNotes({ ...move, ...given })).toEqual({ changed: false, reason });
+  expect(bodies).toEqual({ a: SOURCE, b: "One" });
+});
+
+it("numbers an item anew that is dropped into a list", async () => {
+  const { bodies, dataApi } = notes({ b: "1. One\n2. Two" });
+  const drop = { dataApi, targetNoteId: "b", sourceText: "1. New", targetLine: 0, intent: "after" } as const;
+  expect(await dropTextIntoCanvasNote(drop)).toEqual({ changed: true });
+  expect(bodies["b"]).toBe("1. One\n2. New\n3. Two");
+});
