@@ -63,6 +63,11 @@ function isCleared({ onClear, isCleared: state }: ColorInputEnhancement): boolea
   return Boolean(onClear && (typeof state === "function" ? state() : state));
 }
 
+/** Components may shadow an input's `value` to learn what they wrote themselves. What is picked counts as typed. */
+function setInputValue(input: HTMLInputElement, value: string): void {
+  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(input, value);
+}
+
 function listen(input: HTMLInputElement): () => void {
   const listeners = new AbortController();
   const { signal } = listeners;
@@ -231,7 +236,7 @@ function openColorPicker(input: HTMLInputElement, options: ColorInputEnhancement
     hsv = next;
     unset = false;
     isDirty = true;
-    input.value = hsvToHex(next);
+    setInputValue(input, hsvToHex(next));
     input.dispatchEvent(new Event("input", { bubbles: true }));
     show();
   }
