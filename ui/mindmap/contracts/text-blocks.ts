@@ -1,0 +1,32 @@
+import type { EditorBlockUnit } from "../../editor/note-editor/blocks/contracts";
+
+/**
+ * A block of a note's text as the map edits it. `id` begins with "preview:"; `parentId` is the id of the block
+ * it is nested in, the key of its heading, or "map:root" for text before the first heading.
+ */
+export type MindmapTextBlock = EditorBlockUnit;
+
+/** The text of one block while somebody types into it. */
+export interface MindmapBlockEdit {
+  readonly from: number;
+  readonly to: number;
+  /** What stands before it on its line: indentation and the marks of lists and quotes. */
+  readonly prefix: string;
+  readonly text: string;
+  readonly multiline: boolean;
+  /** A split has just made it. */
+  readonly created: boolean;
+}
+
+export interface MindmapBlockRewrite<Edit extends MindmapBlockEdit = MindmapBlockEdit> {
+  readonly content: string;
+  readonly edit: Edit;
+}
+
+export type MindmapBlockPlacement = "before" | "after" | "child-last";
+
+export type MindmapBlockMoveRefusal =
+  "unsupported-block" | "invalid-placement" | "invalid-target" | "target-inside-source" | "no-change";
+
+export type MindmapBlockMove =
+  { readonly content: string; readonly line: number } | { readonly reason: MindmapBlockMoveRefusal };
