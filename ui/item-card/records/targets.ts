@@ -8,6 +8,9 @@ export type ItemTarget =
   | { readonly kind: "url"; readonly url: string }
   | { readonly kind: "block"; readonly id: string; readonly blockId: string };
 
+/** Every kind of target of this version. */
+export const ITEM_TARGET_KINDS: readonly string[] = ["meta", "asset", "url", "block"] satisfies ItemTarget["kind"][];
+
 /** The target that a stored value names, or null when it names none. */
 export function normalizeItemCardTarget(value: unknown): ItemTarget | null {
   if (!isPlainObject(value)) return null;

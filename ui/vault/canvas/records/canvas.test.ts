@@ -243,7 +243,7 @@ describe("frames", () => {
 });
 
 describe("canvas component", () => {
-  it("takes sizes as measured and keeps stamps, but no edges", () => {
+  it("takes sizes as measured and keeps stamps and edges", () => {
     const base = normalizeCanvas({
       nodes: [{ ...at("a", "item-card"), layoutStamp: { counter: 3, actor: "me" } }],
       edges: [{ id: "e" }],
@@ -251,9 +251,44 @@ describe("canvas component", () => {
     const moved = { id: "a", position: { x: 10.4, y: 19.6 }, measured: { width: 300.5, height: 150.4 }, data: {} };
     expect(flowToCanvas([moved], base)).toMatchObject({
       nodes: [{ id: "a", type: "item-card", x: 10, y: 20, width: 301, height: 150, layoutStamp: { counter: 3 } }],
-      edges: [],
+      edges: [{ id: "e" }],
     });
-    expect(flowToCanvas(canvasToFlow(base), base)).toEqual({ ...base, edges: [] });
+    expect(flowToCanvas(canvasToFlow(base), base)).toEqual(base);
+  });
+
+  it("changes nothing of a later version's board but the card that moved", () => {
+    const card = { ...at("a", "item-card", { target: { kind: "person", id: "p" }, displayMode: "grid" }), tilt: 4 };
+    const later = { id: "b", type: "hologram", x: 1.5, y: 2, width: 8, height: 4, props: { depth: 3 }, layers: [1] };
+    const stored = {
+      version: 1,
+      nodes: [card, later, { id: "n", type: "note-card", x: 0, y: 0, props: { noteId: "7", locked: true } }],
+      edges: [{ id: "e", from: "a" }],
+      viewport: { x: 0, y: 0, zoom: 1 },
+      theme: "night",
+    };
+    const [first, ...others] = canvasToFlow(stored);
+    const moved = { ...first!, position: { x: 50, y: 0 } };
+    const base = stored as unknown as CanvasDocument;
+    expect(flowToCanvas([moved, ...others], base)).toEqual({
+      ...stored,
+      nodes: [{ ...card, x: 50 }, ...stored.nodes.slice(1)],
+    });
+    // Also for a writer that normalises first.
+    expect(normalizeCanvas(stored)).toMatchObject({
+      nodes: [{ tilt: 4, props: { target: { kind: "person", id: "p" } } }, later, { type: "item-card" }],
+      edges: stored.edges,
+      theme: "night",
+    });
+  });
+
+  it("writes a frame's border although it reads the same, once the background has changed", () => {
+    const stored = {
+      nodes: [at("f", "frame", { title: "F", backgroundColor: "#112233", borderColor: "", childIds: [] })],
+    };
+    const [frame] = canvasToFlow(stored);
+    const props = { ...frame!.data.props, backgroundColor: "#445566", borderColor: "#112233" };
+    const next = flowToCanvas([{ ...frame!, data: { ...frame!.data, props } }], stored as unknown as CanvasDocument);
+    expect(next.nodes[0]?.props).toMatchObject({ backgroundColor: "#445566", borderColor: "#112233" });
   });
 
   it("keeps what someone else added, and nothing that was removed here", () => {

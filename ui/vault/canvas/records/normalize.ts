@@ -2,7 +2,7 @@ import { asPlainObject, cloneJson, isPlainObject, type PlainObject, readNumber }
 import { hexColorOr } from "../../../item-card/records/colors";
 import { DEFAULT_CARD_PREVIEW_PARAGRAPHS } from "../../../item-card/records/constants";
 import { normalizeItemCard } from "../../../item-card/records/item-card";
-import { normalizeItemCardTarget } from "../../../item-card/records/targets";
+import { ITEM_TARGET_KINDS, normalizeItemCardTarget } from "../../../item-card/records/targets";
 import { normalizeAggregateWidget } from "./aggregate-widget";
 import { refitArrowNode } from "./arrows";
 import {
@@ -12,6 +12,7 @@ import {
   ARROW_NODE,
   BLOCK_CARD_NODE,
   CANVAS_LAYOUT_STAMP_FIELD,
+  CANVAS_NODE_TYPES,
   CANVAS_VERSION,
   DEFAULT_ANNOTATION_FONT_SIZE,
   DEFAULT_FRAME_BACKGROUND_COLOR,
@@ -36,10 +37,11 @@ import type { CanvasDocument, CanvasNode, CanvasProps, CanvasViewport } from "./
 
 /**
  * The canvas that a stored or received value means. It takes anything, repairs what it can and drops what it
- * can't, and shares nothing with its input. Whether a file may be written again is for `readCanvasFile` to say.
+ * can't, keeps what it doesn't know, and shares nothing with its input. Whether a file may be written again is for
+ * `readCanvasFile` to say.
  */
 export function normalizeCanvas(value: unknown): CanvasDocument {
-  const { version, nodes, edges, viewport } = asPlainObject(value);
+  const { version, nodes, edges, viewport, ...others } = asPlainObject(value);
   const read = Array.isArray(nodes) ? nodes.map(normalizeNode).filter((node) => node !== null) : [];
   return {
     version: typeof version === "number" && Number.isFinite(version) ? version : CANVAS_VERSION,
@@ -47,6 +49,7 @@ export function normalizeCanvas(value: unknown): CanvasDocument {
     nodes: normalizeFrameMemberships(normalizePileMemberships(read)),
     edges: Array.isArray(edges) ? edges.filter(isPlainObject).map(cloneJson) : [],
     viewport: normalizeViewport(viewport),
+    ...cloneJson(others),
   };
 }
 
@@ -57,21 +60,33 @@ export function emptyCanvas(): CanvasDocument {
 /** The node that a stored value means, or null when it lacks an id or a type. */
 export function normalizeNode(value: unknown): CanvasNode | null {
   if (!isPlainObject(value)) return null;
-  const { id, type: storedType } = value;
+  const {
+    id,
+    type: storedType,
+    x,
+    y,
+    width,
+    height,
+    props,
+    [CANVAS_LAYOUT_STAMP_FIELD]: storedStamp,
+    ...others
+  } = value;
   if (typeof id !== "string" || !id.trim() || typeof storedType !== "string" || !storedType.trim()) return null;
   const type = storedType === NOTE_CARD_NODE ? ITEM_CARD_NODE : storedType;
   const size = defaultSizeForType(type);
-  const minimum = minimumSizeForType(type);
-  const stamp = normalizeCanvasLayoutStamp(value[CANVAS_LAYOUT_STAMP_FIELD]);
+  // How small a card of a later version may be is not ours to say.
+  const minimum = CANVAS_NODE_TYPES.includes(type) ? minimumSizeForType(type) : { width: 0, height: 0 };
+  const stamp = normalizeCanvasLayoutStamp(storedStamp);
   const node: CanvasNode = {
     id,
     type,
-    x: finiteOr(value["x"], 0),
-    y: finiteOr(value["y"], 0),
-    width: Math.max(minimum.width, finiteOr(value["width"], size.width)),
-    height: Math.max(minimum.height, finiteOr(value["height"], size.height)),
-    props: normalizeProps(storedType, cloneJson(asPlainObject(value["props"]))),
+    x: finiteOr(x, 0),
+    y: finiteOr(y, 0),
+    width: Math.max(minimum.width, finiteOr(width, size.width)),
+    height: Math.max(minimum.height, finiteOr(height, size.height)),
+    props: normalizeProps(storedType, cloneJson(asPlainObject(props))),
     ...(stamp && { [CANVAS_LAYOUT_STAMP_FIELD]: stamp }),
+    ...cloneJson(others),
   };
   return type === ARROW_NODE ? refitArrowNode(node) : node;
 }
@@ -119,7 +134,7 @@ function normalizeProps(storedType: string, props: CanvasProps): CanvasProps {
       const target = normalizeItemCardTarget(props["target"]);
       return {
         ...props,
-        target: target?.kind === "block" ? target : null,
+        target: target?.kind === "block" ? target : targetOfLaterKind(props["target"]),
         mode: props["mode"] === "section" ? "section" : "paragraph",
         lastKnownText: textOr(props["lastKnownText"], ""),
         backgroundColor: hexColorOr(props["backgroundColor"], ""),
@@ -155,9 +170,16 @@ function itemCardProps(props: CanvasProps): CanvasProps {
   const card: PlainObject = normalizeItemCard(
     Object.hasOwn(props, "displayMode") ? props : { ...props, displayMode: "preview" },
   );
+  card["target"] ??= targetOfLaterKind(props["target"]);
   if (isPlainObject(card["mindmapState"])) card["mindmapState"] = normalizeMindmapProps(card["mindmapState"]);
   else delete card["mindmapState"];
   return card;
+}
+
+/** A target that only a later version knows. It stays, and shows as unavailable. */
+function targetOfLaterKind(target: unknown): unknown {
+  const kind = asPlainObject(target)["kind"];
+  return typeof kind === "string" && !ITEM_TARGET_KINDS.includes(kind) ? target : null;
 }
 
 function hasNoteId(props: CanvasProps): boolean {
@@ -182,7 +204,10 @@ function linkCardProps(props: CanvasProps): CanvasProps {
   return {
     ...props,
     url,
-    target: normalizeItemCardTarget(props["target"]) ?? normalizeItemCardTarget({ kind: "url", url }),
+    target:
+      normalizeItemCardTarget(props["target"]) ??
+      normalizeItemCardTarget({ kind: "url", url }) ??
+      targetOfLaterKind(props["target"]),
     title: textOr(props["title"], ""),
     provider: textOr(props["provider"], providerForUrl(url)),
   };

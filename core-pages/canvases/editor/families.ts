@@ -1,0 +1,58 @@
+import type { CanvasEditorInternals, CanvasEditorOperations } from "../contracts/editor";
+
+/** Every operation on the board, by family. */
+export function editorOperations(_editor: CanvasEditorInternals): CanvasEditorOperations {
+  return {
+    ...MISSING,
+  };
+}
+
+const nothing = () => {};
+const no = () => false;
+const done = async () => {};
+
+/** What no family brings yet. An operation goes from here when its family gets its line above. */
+const MISSING: CanvasEditorOperations = {
+  handleCanvasTouchStart: no,
+  handleCanvasTouchMove: no,
+  handleCanvasTouchEnd: no,
+  handleCanvasNodeDragStart: nothing,
+  handleCanvasNodeDrag: nothing,
+  handleCanvasNodeDragStop: nothing,
+  onArrowConnectionStart: nothing,
+  onArrowEndpointDrag: nothing,
+  onArrowEndpointNudge: nothing,
+  onArrowStyleChange: nothing,
+  onToggleLock: nothing,
+  onMindmapContainerChange: no,
+  onAnnotationChange: nothing,
+  onAnnotationResizeStart: nothing,
+  onAnnotationResize: nothing,
+  startArrowFromCanvas: no,
+  moveArrowInProgress: no,
+  endArrowInProgress: no,
+  removeCanvasNode: nothing,
+  removeCanvasNodes: nothing,
+  onOpenCardSettings: nothing,
+  onHoverOpen: nothing,
+  onHoverWikilink: nothing,
+  onSearchConfigChange: nothing,
+  onAggregateConfigChange: nothing,
+  handleCanvasDragOver: nothing,
+  handleCanvasDragLeave: nothing,
+  handleCanvasDrop: done,
+  handleCanvasBlockDrag: nothing,
+  handleCanvasBlockDrop: done,
+  addConnectedNotes: nothing,
+  recordCanvasChange: no,
+  resetCanvasHistory: nothing,
+  applyCanvasUndoRedo: done,
+  arrangeCanvasSelection: done,
+  exportCanvasCards: done,
+  runCanvasPileAction: nothing,
+  pileCanvasSelection: nothing,
+  onCanvasContextMenu: nothing,
+  onAnnotationContextMenu: nothing,
+  runCanvasAction: nothing,
+  frameCanvasSelection: nothing,
+};
