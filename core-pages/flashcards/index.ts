@@ -1,4 +1,5 @@
 import { messageOf } from "../../shared/error-message";
+import { shuffle } from "../../shared/shuffle";
 import { openWikilinkTarget } from "../../ui/editor/kit/interactions/follow-links";
 import type { FlashcardRating } from "../../ui/routines/records/flashcard-review";
 import { isFlashcardDue, nextFlashcardDueAt } from "../../ui/routines/records/flashcard-schedule";
@@ -16,7 +17,7 @@ import { showNewFlashcardDialog } from "./new-card-dialog";
 import { renderOverview, type StudyMode } from "./overview";
 import { ReviewSaver } from "./review-saver";
 import { showFlashcardStudyDialog } from "./study-dialog";
-import { buildStudyQueue, shuffle } from "./study-queue";
+import { buildStudyQueue } from "./study-queue";
 import { StudySession } from "./study-session";
 import { StudyQuestion } from "./study-view";
 import { failedReviews, renderSummary } from "./summary";

@@ -1,3 +1,5 @@
+import { shuffle } from "../../shared/shuffle";
+
 export type CardSide = "front" | "back";
 export type StudyDirection = CardSide | "both";
 
@@ -22,13 +24,4 @@ export function buildStudyQueue(
   const other = second.findIndex(({ id }) => id !== first.at(-1)?.id);
   if (other > 0) [second[0], second[other]] = [second[other]!, second[0]!];
   return [...first, ...second];
-}
-
-export function shuffle<T>(items: readonly T[], random: () => number = Math.random): T[] {
-  const shuffled = [...items];
-  for (let last = shuffled.length - 1; last > 0; last--) {
-    const other = Math.floor(random() * (last + 1));
-    [shuffled[last], shuffled[other]] = [shuffled[other]!, shuffled[last]!];
-  }
-  return shuffled;
 }

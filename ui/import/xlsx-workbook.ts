@@ -2,6 +2,7 @@ import { strToU8, type Zippable, zipSync } from "fflate";
 import { columnLetters } from "./cell-reference";
 import { formulaText, predicateFormula } from "./predicate-formula";
 import type { TabularCell, TabularExportColumn, TabularExportSnapshot } from "./tabular-export";
+import { escapeXml } from "./xml-text";
 
 /** Writes a table as a workbook of one sheet. Takes seconds for the largest tables, so it belongs in a worker. */
 export function writeWorkbook(snapshot: TabularExportSnapshot): Uint8Array {
@@ -182,15 +183,4 @@ function argb(color: string | undefined): string | null {
   const digits = /^#([0-9a-f]{3}|[0-9a-f]{6})$/i.exec(color?.trim() ?? "")?.[1];
   if (!digits) return null;
   return `FF${digits.length === 3 ? digits.replace(/./g, "$&$&") : digits}`.toUpperCase();
-}
-
-const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
-// XML has no place for these, and no way to write them either.
-const REFUSED_IN_XML = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Surrogate}/gu;
-
-function escapeXml(text: string): string {
-  return text
-    .replace(REFUSED_IN_XML, "")
-    .replace(/[&<>"]/g, (sign) => ENTITIES[sign] ?? sign)
-    .replaceAll("\r", "&#13;");
 }

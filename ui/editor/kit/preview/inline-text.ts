@@ -46,7 +46,8 @@ export function renderInlineText(element: HTMLElement, text: string, context: In
   if (at < shown.length) renderInlineMarkup(element, at === 0 ? shown : shown.slice(at), context);
 }
 
-function withoutAnchors(text: string): string {
+/** The text of a block without the marks by which links and mind maps find it. */
+export function withoutAnchors(text: string): string {
   if (!text.includes("^") && !text.includes("<!--mm:")) return text;
   return text.replace(MIND_MAP_MARKER, "").replace(HIDDEN_ANCHOR, "").replace(PLAIN_ANCHOR, "$1").trimEnd();
 }

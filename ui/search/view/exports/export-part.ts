@@ -1,4 +1,5 @@
 import { messageOf } from "../../../../shared/error-message";
+import { exportFileName } from "../../../import/export-file-name";
 import {
   TABULAR_EXPORT_LIMITS,
   type TabularCell,
@@ -49,24 +50,13 @@ export function createExportPart(view: SearchView): ExportPart {
 
 async function save(snapshot: TabularExportSnapshot, format: "csv" | "xlsx") {
   const { exportBinaryFile, exportTextFile } = await import("../../../import/file-export");
-  const filename = `${fileNameFor(snapshot.name)}.${format}`;
+  const filename = exportFileName(snapshot.name, format, "Search results");
   if (format === "csv") {
     const { serializeCsv } = await import("../../../import/tabular-csv-export");
     return exportTextFile({ filename, mimeType: "text/csv", text: await serializeCsv(snapshot) });
   }
   const { serializeXlsx } = await import("../../../import/xlsx-export");
   return exportBinaryFile({ filename, mimeType: XLSX, bytes: await serializeXlsx(snapshot) });
-}
-
-/** A name that every system takes. */
-export function fileNameFor(name: string): string {
-  const safe = name
-    .normalize("NFC")
-    .replace(/[\\/:*?"<>|\p{Cc}]+/gu, " ")
-    .replace(/\s+/g, " ")
-    .trim()
-    .replace(/^\.+|\.+$/g, "");
-  return safe.slice(0, 100).trim() || "Search results";
 }
 
 /** The whole result of a table, in the order in which it shows, from one state of the vault. */

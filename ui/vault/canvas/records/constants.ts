@@ -92,7 +92,8 @@ const SIZE_RULES: ReadonlyMap<string, SizeRule> = new Map([
   [LINK_CARD_NODE, { default: DEFAULT_LINK_CARD_SIZE, minimum: CARD_MINIMUM }],
   [BLOCK_CARD_NODE, { default: DEFAULT_BLOCK_CARD_SIZE, minimum: CARD_MINIMUM }],
   [FRAME_NODE, { default: DEFAULT_FRAME_SIZE, minimum: { width: 200, height: 140 } }],
-  [PILE_NODE, { default: DEFAULT_PILE_SIZE, minimum: CARD_MINIMUM }],
+  // An expanded pile is a pill above its cards.
+  [PILE_NODE, { default: DEFAULT_PILE_SIZE, minimum: { width: 120, height: 40 } }],
   // An arrow is as large as its points lie apart; a straight line has no height of its own.
   [ARROW_NODE, { default: DEFAULT_ARROW_SIZE, minimum: { width: 1, height: 1 } }],
   [ANNOTATION_NODE, { default: DEFAULT_ANNOTATION_SIZE, minimum: { width: 40, height: 24 } }],

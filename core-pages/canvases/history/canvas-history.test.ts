@@ -1,0 +1,95 @@
+import { expect, it } from "vitest";
+import { stampCanvasLayouts } from "../../../ui/vault/canvas/records/layout-stamps";
+import { normalizeCanvas } from "../../../ui/vault/canvas/records/normalize";
+import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import { createCanvasHistory } from "./canvas-history";
+
+const box = { x: 0, y: 0, width: 200, height: 100 };
+const card = (id: string, more: object = {}) => ({ id, type: "annotation", ...box, props: { text: id }, ...more });
+const canvasOf = (...nodes: object[]): CanvasDocument => normalizeCanvas({ version: 1, nodes, edges: [] });
+const applied = (step: ReturnType<ReturnType<typeof createCanvasHistory>["undo"]>) => {
+  if (step.status !== "applied") throw new Error(step.status);
+  return step.canvas;
+};
+const ids = (canvas: CanvasDocument) => canvas.nodes.map(({ id }) => id);
+
+it("brings a removed card back to its place, with its frame and its arrow, and removes it again", () => {
+  const bindings = { start: { nodeId: "a", side: "right", ratio: 0.5 }, end: null };
+  const arrow = (bound: object | null) => ({
+    ...card("arrow", { type: "arrow" }),
+    props: {
+      points: [
+        { x: 0, y: 0 },
+        { x: 50, y: 0 },
+      ],
+      bindings: { ...bindings, start: bound },
+    },
+  });
+  const frame = (childIds: string[]) => card("frame", { type: "frame", width: 600, height: 400, props: { childIds } });
+  const before = canvasOf(frame(["a"]), card("a"), arrow(bindings.start), card("b"));
+  const after = canvasOf(frame([]), arrow(null), card("b"));
+  const history = createCanvasHistory();
+  expect(history.record(before, after)).toBe(true);
+  const undone = history.undo(after);
+  expect(undone).toMatchObject({ changedIds: ["frame", "a", "arrow"] });
+  expect(applied(undone)).toEqual(before);
+  expect(applied(history.redo(before))).toEqual(after);
+});
+
+it("takes back a step although every save stamps what it moved anew, and leaves others' cards alone", () => {
+  const stamp = (canvas: CanvasDocument, counter: number) =>
+    stampCanvasLayouts(canvas, ["a"], { counter, actor: "desk" });
+  const history = createCanvasHistory();
+  const [before, after] = [canvasOf(card("a")), stamp(canvasOf(card("a", { x: 50 })), 1)];
+  history.record(before, after);
+  const undone = stamp(applied(history.undo(after)), 2);
+  expect(undone.nodes[0]!.x).toBe(0);
+  const withForeign = { ...undone, nodes: [...undone.nodes, canvasOf(card("foreign")).nodes[0]!] };
+  const redone = applied(history.redo(withForeign));
+  expect(redone.nodes.map(({ x }) => x)).toEqual([50, 0]);
+  expect(ids(redone)).toEqual(["a", "foreign"]);
+});
+
+it("refuses a step whose card has changed since, and goes on to the one before", () => {
+  const history = createCanvasHistory();
+  const [one, two] = [canvasOf(card("a"), card("b")), canvasOf(card("a", { x: 9 }), card("b"))];
+  history.record(one, two);
+  const three = canvasOf(card("a", { x: 9 }), card("b", { x: 9 }));
+  history.record(two, three);
+  const changedElsewhere = canvasOf(card("a", { x: 9 }), card("b", { x: 70 }));
+  expect(history.undo(changedElsewhere)).toEqual({ status: "invalidated" });
+  expect(history.state()).toEqual({ canUndo: true, canRedo: false });
+  expect(applied(history.undo(changedElsewhere)).nodes.map(({ x }) => x)).toEqual([0, 70]);
+  expect(history.undo(one)).toEqual({ status: "empty" });
+});
+
+it("makes one step of what is typed in one go, and a step of each move", () => {
+  const history = createCanvasHistory({ coalesceWindowMs: 100 });
+  const typed = (text: string, more: object = {}) => canvasOf(card("a", { props: { text }, ...more }));
+  const states = [typed(""), typed("w"), typed("wo", { width: 240 }), typed("word", { width: 240 })];
+  for (const [index, next] of states.slice(1).entries()) history.record(states[index]!, next, { now: index * 50 });
+  const moved = typed("word", { width: 240, x: 10 });
+  history.record(states[3]!, moved, { now: 160 });
+  const again = typed("word", { width: 240, x: 20 });
+  history.record(moved, again, { now: 170 });
+  expect(applied(history.undo(again))).toEqual(moved);
+  expect(applied(history.undo(moved))).toEqual(states[3]);
+  expect(applied(history.undo(states[3]!))).toEqual(states[0]);
+  expect(history.state().canUndo).toBe(false);
+  // After an undo a new step begins, however soon.
+  applied(history.redo(states[0]!));
+  history.record(states[3]!, typed("words", { width: 240 }), { now: 171 });
+  expect(applied(history.undo(typed("words", { width: 240 })))).toEqual(states[3]);
+});
+
+it("forgets a word that was typed and deleted in one go, and steps beyond the limit", () => {
+  const history = createCanvasHistory({ maxEntries: 1 });
+  const text = (value: string) => canvasOf(card("a", { props: { text: value } }));
+  history.record(text(""), text("x"), { now: 1 });
+  history.record(text("x"), text(""), { now: 2 });
+  expect(history.state().canUndo).toBe(false);
+  expect(history.record(text(""), text(""))).toBe(false);
+  for (const x of [1, 2]) history.record(canvasOf(card("a", { x: x - 1 })), canvasOf(card("a", { x })));
+  applied(history.undo(canvasOf(card("a", { x: 2 }))));
+  expect(history.state()).toEqual({ canUndo: false, canRedo: true });
+});

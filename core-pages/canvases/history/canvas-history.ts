@@ -1,0 +1,151 @@
+import { jsonEqual } from "../../../shared/json/values";
+import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
+import {
+  applyCanvasNodeChanges,
+  type CanvasNodeChange,
+  diffCanvasNodes,
+  isReroutedArrow,
+  isSameNode,
+} from "./node-changes";
+
+const DEFAULT_MAX_ENTRIES = 200;
+/** A pause longer than this between two keys makes two steps of what is typed. */
+const DEFAULT_COALESCE_WINDOW_MS = 1500;
+
+export interface CanvasHistoryOptions {
+  /** The most steps that can be taken back. */
+  readonly maxEntries?: number;
+  readonly coalesceWindowMs?: number;
+}
+
+export interface CanvasHistoryEntry {
+  readonly changes: readonly CanvasNodeChange[];
+}
+
+export interface CanvasHistoryState {
+  readonly canUndo: boolean;
+  readonly canRedo: boolean;
+}
+
+export type CanvasHistoryStep =
+  | { readonly status: "applied"; readonly canvas: CanvasDocument; readonly changedIds: readonly string[] }
+  /** A node of the step has changed since. The step is dropped, and the next call tries the one before. */
+  | { readonly status: "invalidated" }
+  | { readonly status: "empty" };
+
+/**
+ * Undo and redo of one open canvas. A step holds only the nodes that it changed, so taking it back leaves alone
+ * what others did to the rest of the canvas.
+ */
+export class CanvasHistory {
+  private readonly maxEntries: number;
+  private readonly coalesceWindowMs: number;
+  private undoSteps: CanvasHistoryEntry[] = [];
+  private redoSteps: CanvasHistoryEntry[] = [];
+  private lastRecordAt = Number.NEGATIVE_INFINITY;
+
+  constructor({ maxEntries, coalesceWindowMs = DEFAULT_COALESCE_WINDOW_MS }: CanvasHistoryOptions = {}) {
+    this.maxEntries = Math.max(1, Math.floor(maxEntries || DEFAULT_MAX_ENTRIES));
+    this.coalesceWindowMs = coalesceWindowMs;
+  }
+
+  /** Keeps what a save changed. False when it changed no node. */
+  record(
+    previous: CanvasDocument,
+    next: CanvasDocument,
+    { now = Date.now() }: { readonly now?: number } = {},
+  ): boolean {
+    const changes = diffCanvasNodes(previous, next);
+    if (changes.length === 0) return false;
+    const last = this.undoSteps.at(-1);
+    if (last && now - this.lastRecordAt <= this.coalesceWindowMs && continuesTyping(last.changes, changes)) {
+      this.undoSteps.pop();
+      const merged = mergeChanges(last.changes, changes);
+      if (merged.length > 0) this.undoSteps.push({ changes: merged });
+    } else {
+      this.push(this.undoSteps, { changes });
+    }
+    this.redoSteps = [];
+    this.lastRecordAt = now;
+    return true;
+  }
+
+  undo(canvas: CanvasDocument): CanvasHistoryStep {
+    return this.step(canvas, "undo");
+  }
+
+  redo(canvas: CanvasDocument): CanvasHistoryStep {
+    return this.step(canvas, "redo");
+  }
+
+  reset(): CanvasHistoryState {
+    this.undoSteps = [];
+    this.redoSteps = [];
+    this.lastRecordAt = Number.NEGATIVE_INFINITY;
+    return this.state();
+  }
+
+  state(): CanvasHistoryState {
+    return { canUndo: this.undoSteps.length > 0, canRedo: this.redoSteps.length > 0 };
+  }
+
+  private step(canvas: CanvasDocument, direction: "undo" | "redo"): CanvasHistoryStep {
+    const isUndo = direction === "undo";
+    const entry = (isUndo ? this.undoSteps : this.redoSteps).pop();
+    if (!entry) return { status: "empty" };
+    // What is typed next begins a step of its own.
+    this.lastRecordAt = Number.NEGATIVE_INFINITY;
+    const { changes } = entry;
+    const result = applyCanvasNodeChanges(canvas, changes, isUndo ? "after" : "before", isUndo ? "before" : "after");
+    if (!result) return { status: "invalidated" };
+    this.push(isUndo ? this.redoSteps : this.undoSteps, entry);
+    return { status: "applied", canvas: result, changedIds: changes.map(({ id }) => id) };
+  }
+
+  private push(steps: CanvasHistoryEntry[], entry: CanvasHistoryEntry): void {
+    steps.push(entry);
+    if (steps.length > this.maxEntries) steps.splice(0, steps.length - this.maxEntries);
+  }
+}
+
+export function createCanvasHistory(options?: CanvasHistoryOptions): CanvasHistory {
+  return new CanvasHistory(options);
+}
+
+/** What people type into a node. The saves between two pauses are one step; everything else is a step each. */
+const TYPED_MEMBERS = ["text", "title", "label"] as const;
+
+function continuesTyping(last: readonly CanvasNodeChange[], next: readonly CanvasNodeChange[]): boolean {
+  if (last.length !== next.length) return false;
+  const members = new Map(last.map((change) => [change.id, typedMember(change)]));
+  const isSame = next.every((change) => {
+    const member = typedMember(change);
+    return member !== null && member === members.get(change.id);
+  });
+  return isSame && [...members.values()].some((member) => member !== FOLLOWS);
+}
+
+/** Arrows follow a node that grows with its text. */
+const FOLLOWS = "";
+
+/** The typed text in which alone a node changed, whatever size the node took around it. */
+function typedMember({ before, after }: CanvasNodeChange): string | null {
+  if (!before || !after) return null;
+  const typed = TYPED_MEMBERS.filter((member) => before.props[member] !== after.props[member]);
+  const [member] = typed;
+  if (typed.length !== 1 || !member) return isReroutedArrow(before, after) ? FOLLOWS : null;
+  return jsonEqual(without(before, member), without(after, member)) ? member : null;
+}
+
+function without(node: CanvasNode, member: string): object {
+  return { ...node.props, [member]: null };
+}
+
+function mergeChanges(last: readonly CanvasNodeChange[], next: readonly CanvasNodeChange[]): CanvasNodeChange[] {
+  const newer = new Map(next.map((change) => [change.id, change]));
+  return last.flatMap((change) => {
+    const { after, afterIndex } = newer.get(change.id)!;
+    const isBack = change.before && after && isSameNode(change.before, after);
+    return isBack ? [] : [{ ...change, after, afterIndex }];
+  });
+}
