@@ -284,8 +284,11 @@ class TagManager implements MountedTab {
       const color = colourOf(registry, tag);
       // A tag that is there already keeps its own colour.
       if (color && !colourOf(registry, to)) await tags.setTagColour(to, { color, bg: registry[tag]?.bg ?? null });
+      // The row may be older than a note that the start has just found.
+      const usage = (await tags.collectTagUsage()).get(tag);
+      const users = [...new Set([...noteIds, ...(usage?.noteIds ?? []), ...(usage?.inlineNoteIds ?? [])])];
       const result = await withProgress(`Renaming “${tag}” to “${to}”`, (options) =>
-        renameTagInNotes(data, noteIds, { from: tag, to }, options),
+        renameTagInNotes(data, users, { from: tag, to }, options),
       );
       const rest = describeRest(result);
       if (rest) showToast({ message: rest, duration: 15_000 });

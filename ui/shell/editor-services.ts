@@ -1,23 +1,18 @@
-import { isPlainObject } from "../../shared/json/values";
 import { installPreviewServices } from "../editor/kit/preview/services";
 import { installEditorServices, type SelectionExtraction } from "../editor/kit/services";
 import { formatPropertyDisplayValue } from "../editor/properties/field-values";
 import { scanPropertyTokens } from "../editor/properties/property-tokens";
-import { TAG_REGISTRY_PATH } from "../note/registry-files";
-import type { TagData } from "../note/tags/records";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
 import type { ExtractionDestination } from "../note-actions/extract-selection";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
 import { createTemplates, type NoteTemplates } from "../note-actions/templates";
-import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
-import { bareFileId, notePath } from "../vault/index/path-rules";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
 import { holdActiveNoteOpen } from "./active-note-target";
 import { openWhenLoaded } from "./kit/keep-typing";
 import { createFileReferencesButton } from "./references-panel/show-references";
 import { createVaultReferencePorts } from "./references-panel/vault-ports";
+import { type TaggedDocuments, tagDataOf } from "./tag-data";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
-
-type Documents = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced">;
 
 const INLINE_TAGS_KEY = "quimbel-inline-tags:";
 
@@ -31,7 +26,7 @@ export function getVaultTags(): TagRegistryCache | null {
 /** Gives editors the tags and templates of a vault. The answer takes them back. */
 export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: string): () => void {
   const tags = new TagRegistryCache({
-    data: tagDataOf(vault as Documents, INLINE_TAGS_KEY + vaultKey),
+    data: tagDataOf(vault as TaggedDocuments, INLINE_TAGS_KEY + vaultKey),
     events: document,
   });
   openTags = tags;
@@ -83,33 +78,5 @@ async function loadExtraction(data: VaultDataLayer, templates: NoteTemplates): P
         destination: request.destination as ExtractionDestination,
       }),
     convertLinesToTasks: (request) => convertLinesToTasks(data, request),
-  };
-}
-
-function tagDataOf(data: Documents, countsKey: string): TagData {
-  let index: typeof import("../search/index/installed") | null = null;
-  void import("../search/index/installed").then((loaded) => {
-    index = loaded;
-  });
-  return {
-    getTagRegistry: () => data._readJson(TAG_REGISTRY_PATH, {}),
-    putTagRegistry: (registry) => data._writeJsonSynced(TAG_REGISTRY_PATH, registry),
-    // Each device counts for itself, so that counting changes no file of the vault.
-    async getInlineTags() {
-      const stored: unknown = JSON.parse(localStorage.getItem(countsKey) ?? "null");
-      return isPlainObject(stored) ? (stored as Record<string, number>) : null;
-    },
-    async putInlineTags(counts) {
-      localStorage.setItem(countsKey, JSON.stringify(counts));
-    },
-    // Files of other programs have tags like all others.
-    listAllMeta: () => [
-      ...data.listAllMeta(),
-      ...data.listBare().map((file) => ({ id: bareFileId(notePath(file)), tags: file.tags, private: file.private })),
-    ],
-    get: (noteId) => data.get(noteId),
-    subscribeChanges: (listener) => data.onVaultChange(({ changes }) => listener(changes)),
-    getNoteInlineTags: (noteId) => index?.getNoteInlineTags(noteId),
-    getSearchIndexStatus: () => index?.getSearchIndexStatus() ?? { state: "loading" },
   };
 }

@@ -1,0 +1,36 @@
+import { isPlainObject } from "../../shared/json/values";
+import { TAG_REGISTRY_PATH } from "../note/registry-files";
+import type { TagData } from "../note/tags/records";
+import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
+import { bareFileId, notePath } from "../vault/index/path-rules";
+
+export type TaggedDocuments = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced">;
+
+/** What the registry of tags reads of the open vault. */
+export function tagDataOf(data: TaggedDocuments, countsKey: string): TagData {
+  let index: typeof import("../search/index/installed") | null = null;
+  void import("../search/index/installed").then((loaded) => {
+    index = loaded;
+  });
+  return {
+    getTagRegistry: () => data._readJson(TAG_REGISTRY_PATH, {}),
+    putTagRegistry: (registry) => data._writeJsonSynced(TAG_REGISTRY_PATH, registry),
+    // Each device counts for itself, so that counting changes no file of the vault.
+    async getInlineTags() {
+      const stored: unknown = JSON.parse(localStorage.getItem(countsKey) ?? "null");
+      return isPlainObject(stored) ? (stored as Record<string, number>) : null;
+    },
+    async putInlineTags(counts) {
+      localStorage.setItem(countsKey, JSON.stringify(counts));
+    },
+    // Files of other programs have tags like all others.
+    listAllMeta: () => [
+      ...data.listAllMeta(),
+      ...data.listBare().map((file) => ({ id: bareFileId(notePath(file)), tags: file.tags, private: file.private })),
+    ],
+    get: async (noteId) => ({ content: await data.readNoteBody(noteId) }),
+    subscribeChanges: (listener) => data.onVaultChange(({ changes }) => listener(changes)),
+    getNoteInlineTags: (noteId) => index?.getNoteInlineTags(noteId),
+    getSearchIndexStatus: () => index?.getSearchIndexStatus() ?? { state: "loading" },
+  };
+}
