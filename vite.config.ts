@@ -38,6 +38,24 @@ const pdfResources: Plugin = {
   },
 };
 
+/** The fonts of drawings, which the drawing component loads by their names. Nothing is fetched from elsewhere. */
+const drawingFonts: Plugin = {
+  name: "drawing-fonts",
+  // The component falls back to a server of its makers, which would learn of every missing font.
+  transform(code, id) {
+    if (!id.includes("/@excalidraw/") || !code.includes("`https://esm.sh/")) return null;
+    return { code: code.replaceAll("`https://esm.sh/", "location.origin+`/"), map: null };
+  },
+  generateBundle() {
+    const from = path.join(here, "node_modules/@excalidraw/excalidraw/dist/prod/fonts");
+    for (const name of readdirSync(from, { recursive: true, encoding: "utf8" })) {
+      if (!name.endsWith(".woff2")) continue;
+      const fileName = `excalidraw/fonts/${name.replaceAll("\\", "/")}`;
+      this.emitFile({ type: "asset", fileName, source: readFileSync(path.join(from, name)) });
+    }
+  },
+};
+
 const EDITOR_MODULE = /\/(?:@codemirror\/(?:state|view)|ui\/editor\/note-editor)\//;
 
 /**
@@ -59,7 +77,7 @@ const editorCompiledWhole: Plugin = {
 };
 
 export default defineConfig({
-  plugins: [buildVersion, pdfResources, editorCompiledWhole],
+  plugins: [buildVersion, pdfResources, drawingFonts, editorCompiledWhole],
   define: { __QUIMBEL_BUILD__: JSON.stringify(buildId) },
   root: path.join(here, "ui"),
   base: "/",

@@ -1,0 +1,38 @@
+import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
+import type { BinaryFiles } from "@excalidraw/excalidraw/types";
+import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { loadDrawingComponent } from "../../../vault/drawing/component";
+import type { DrawingScene } from "../../../vault/drawing/records/scene";
+import { sanitizeSvgElement } from "../../kit/svg/sanitize-svg";
+
+const MARGIN = 16;
+
+/** A drawing as a picture, always in light colours; null when nothing is drawn, or when nobody waits for it any more. */
+export async function drawingSceneSvg(
+  scene: DrawingScene | null | undefined,
+  title: string,
+  signal?: AbortSignal,
+): Promise<SVGSVGElement | null> {
+  if (!scene || scene.elements.length === 0 || signal?.aborted) return null;
+  const { exportToSvg, restoreElements } = await loadDrawingComponent();
+  if (signal?.aborted) return null;
+  const background = scene.appState["viewBackgroundColor"];
+  const svg = await exportToSvg({
+    // Files of other programs lack members that the component counts on.
+    elements: restoreElements(scene.elements as readonly ExcalidrawElement[], null).filter(
+      ({ isDeleted }) => !isDeleted,
+    ),
+    appState: {
+      ...scene.appState,
+      exportBackground: true,
+      viewBackgroundColor: typeof background === "string" && background ? background : "#ffffff",
+      exportWithDarkMode: false,
+    },
+    files: scene.files as BinaryFiles,
+    exportPadding: MARGIN,
+  });
+  if (signal?.aborted) return null;
+  svg.setAttribute("role", "img");
+  svg.setAttribute("aria-label", title || "Drawing");
+  return getWorkspaceScope().context.kind === "shared-workspace" ? sanitizeSvgElement(svg) : svg;
+}

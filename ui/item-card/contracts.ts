@@ -1,0 +1,38 @@
+import type { PreviewAssets } from "../editor/surfaces/preview/preview-images";
+import type { NoteRecord } from "../vault/data-layer/operations/notes";
+import type { DrawingScene } from "../vault/drawing/records/scene";
+import type { NoteMeta } from "../vault/index/records";
+import type { ItemTarget } from "./records/targets";
+
+interface Cancellable {
+  readonly signal?: AbortSignal;
+}
+
+/** What cards read of the vault. Every operation may be absent. */
+export interface ItemCardDataApi extends PreviewAssets {
+  getMetaById?(id: string): NoteMeta | null;
+  /** The same once the index has caught up. */
+  ensureMetaById?(id: string, options?: Cancellable): Promise<NoteMeta | null>;
+  get?(id: string, options?: Cancellable): Promise<NoteRecord | null>;
+  getDrawing?(id: string, options?: Cancellable): Promise<DrawingScene>;
+  readFileBytes?(path: string, options?: Cancellable): Promise<Uint8Array | null>;
+  /** Null when there is no such file. */
+  statFile?(path: string, options?: Cancellable): Promise<unknown>;
+  subscribe?(target: ItemTarget | null, listener: () => void): () => void;
+  /** Another number whenever the target has changed. */
+  getRevision?(target: ItemTarget | null): number;
+}
+
+/** What a card shows, as far as it is loaded. */
+export interface ItemCardData {
+  readonly loading: boolean;
+  readonly missing: boolean;
+  readonly meta: NoteMeta | null;
+  /** With the text, when the card shows some of it. */
+  readonly note: NoteRecord | null;
+  readonly assetUrl: string | null;
+  /** Belongs to the card, and ends with what it shows. */
+  readonly pdfUrl: string | null;
+  readonly drawingSvg: SVGSVGElement | null;
+  readonly ink: boolean;
+}

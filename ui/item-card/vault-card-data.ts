@@ -1,0 +1,45 @@
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { ItemCardDataApi } from "./contracts";
+import { createItemCardChangeHub } from "./records/change-hub";
+
+/** What the cards of one page read of the open vault. They follow it until `destroy` is called. */
+export function createVaultCardData(data: VaultDataLayer): ItemCardDataApi & { destroy(): void } {
+  const hub = createItemCardChangeHub({
+    subscribeChanges: (listener) => data.onVaultChange(({ changes }) => listener(changes.map(({ id }) => id))),
+    onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
+  });
+  hub.start();
+  /** How often the scenes of shown drawings have changed: their notes don't tell. */
+  const scenes = new Map<string, number>();
+  return {
+    getMetaById: (id) => data.getDerivedReadableMetaById(id),
+    ensureMetaById: (id, options) => data.ensureMetaById(id, options),
+    get: (id) => data.get(id, { backgroundIo: true }),
+    getDrawing: (id) => data.getDrawing(id),
+    getAssetUrl: (path, options) => data.getAssetUrl(path, options),
+    resolveAssetPath: (reference, options) => data.resolveAssetPath(reference, options),
+    readFileBytes: (path) => data.readFile(path),
+    statFile: (path) => data.statFile(path),
+    getRevision: (target) => hub.getRevision(target) + (target?.kind === "meta" ? (scenes.get(target.id) ?? 0) : 0),
+    subscribe(target, listener) {
+      const endings = [hub.subscribe(target, listener)];
+      if (target?.kind === "asset") endings.push(hub.retainAsset(target.path));
+      let isLive = true;
+      if (target?.kind === "meta" && data.getDerivedReadableMetaById(target.id)?.type === "drawing") {
+        const changed = () => {
+          scenes.set(target.id, (scenes.get(target.id) ?? 0) + 1);
+          listener();
+        };
+        const watch = (path: string) => {
+          if (isLive) endings.push(data.onVaultFileChange(path, changed));
+        };
+        data.resolveDrawingPath(target.id).then(watch, () => {});
+      }
+      return () => {
+        isLive = false;
+        for (const end of endings) end();
+      };
+    },
+    destroy: () => hub.destroy(),
+  };
+}

@@ -1,0 +1,14 @@
+declare global {
+  interface Window {
+    EXCALIDRAW_ASSET_PATH?: string | string[];
+  }
+}
+
+export type DrawingComponent = typeof import("@excalidraw/excalidraw");
+
+/** Loads the drawing component when somebody first draws, or first sees a drawing: it is larger than all else. */
+export function loadDrawingComponent(): Promise<DrawingComponent> {
+  // It looks for its fonts there.
+  window.EXCALIDRAW_ASSET_PATH = new URL("/excalidraw/", window.location.href).href;
+  return import("@excalidraw/excalidraw");
+}
