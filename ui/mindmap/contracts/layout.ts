@@ -91,7 +91,7 @@ export interface MindmapHeadingNode extends MindmapNodeBase, MindmapOverrideCoun
   readonly focusRoot: boolean;
   /** Its text stands as a list below it, in `stackItems`. */
   readonly stacked: boolean;
-  readonly stackItems: readonly MindmapBlockNode[];
+  readonly stackItems: readonly MindmapTextNode[];
   /** The box around the heading and its stack; null without one. */
   readonly extent: MindmapSize | null;
 }
