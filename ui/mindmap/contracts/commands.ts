@@ -16,10 +16,10 @@ export interface HeadingReference {
 }
 
 /**
- * What the caller knows of a heading: its record, a reference, or any of its names. All that is given must still be
+ * What the caller knows of a heading: its record or a part of it, or one of its names. All that is given must still be
  * true of one heading of the text.
  */
-export type HeadingEvidence = Partial<MindmapHeadingRecord> | HeadingReference | string;
+export type HeadingEvidence = Partial<MindmapHeadingRecord> | string;
 
 export type MovePlacement = "before" | "after" | "child-last";
 

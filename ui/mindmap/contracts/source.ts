@@ -12,7 +12,6 @@ export interface MindmapSourceModel {
   readonly content: string;
   /** The revision of the note's projection that the text was read at; commands write against it. */
   readonly revision: number;
-  readonly metrics: { readonly utf8Bytes: number; readonly lineCount: number };
   /** The whole text. */
   readonly rootRange: SourceRange;
   readonly headings: readonly MindmapHeadingRecord[];
@@ -88,6 +87,11 @@ export interface MindmapAnchorStatus {
   readonly format: MindmapAnchorFormat | null;
   /** How often the id occurs in the text. */
   readonly occurrenceCount: number;
+  /**
+   * Ids of other anchors on the line that occur once. A heading that got a link's anchor after it was moved on the map
+   * keeps its position under the id it had then.
+   */
+  readonly otherIds: readonly string[];
 }
 
 export interface MindmapAnchorEvidence {

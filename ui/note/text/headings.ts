@@ -77,6 +77,12 @@ export function parseAtxHeadingLine(line: string): AtxHeading | null {
   };
 }
 
+/** The heading line with another level's hashes, all else as it was; null for a line that is no heading. */
+export function rewriteHeadingLevel(line: string, level: number): string | null {
+  const heading = parseAtxHeadingLine(line);
+  return heading && line.slice(0, heading.hashFrom) + "#".repeat(level) + line.slice(heading.hashTo);
+}
+
 /** Says what a line is, given the fence that the lines before it left open. */
 export function classifyMarkdownLine(line: string, fence: Fence | null): MarkdownLineClass {
   if (fence) {

@@ -1,0 +1,204 @@
+import { protectedColumnsConflict } from "../../editor/note-editor/blocks/columns-structure";
+import type { MindmapCommand, MindmapCommandPlan } from "../contracts/commands";
+import { MINDMAP_ROOT_ID } from "../contracts/ids";
+import type { MindmapHeadingRecord, MindmapSourceModel, SourceRange } from "../contracts/source";
+import { parseMindmapSource } from "../source/parse-source";
+import { columnAt, sectionBeforeColumns } from "./column-limits";
+import { headingReference, resolveHeadingEvidence } from "./heading-evidence";
+import { planHeadingInsert } from "./insert-heading";
+import { type MovedHeading, moveHeadingSections } from "./move-sections";
+import { isBlankLine, takeTextLines } from "./text-lines";
+
+type CommandOf<Type extends MindmapCommand["type"]> = Extract<MindmapCommand, { readonly type: Type }>;
+
+/**
+ * Works out the text that a command asks for. The text is read again, and counts only when it has exactly the headings that
+ * it must have: whatever is in doubt is refused, and names its reason.
+ */
+export function planMindmapCommand(source: MindmapSourceModel, command: MindmapCommand): MindmapCommandPlan {
+  if (source.status !== "ready") return refuse(source, "source-not-admitted");
+  if (command.expectedRevision !== undefined && command.expectedRevision !== source.revision) {
+    return refuse(source, "stale-revision");
+  }
+  if (command.cancelled) return refuse(source, "cancelled");
+  if (command.type === "delete") return planDelete(source, command);
+  return command.type === "move" ? planMove(source, command) : planCreate(source, command);
+}
+
+function refuse({ content }: MindmapSourceModel, reason: string): MindmapCommandPlan {
+  return { changed: false, reason, content };
+}
+
+function planCreate(
+  source: MindmapSourceModel,
+  { type, destination, title, newBlockId }: CommandOf<"create-child" | "create-sibling">,
+): MindmapCommandPlan {
+  const relation = type === "create-child" ? "child" : "sibling";
+  const isRoot = destination === MINDMAP_ROOT_ID;
+  if (isRoot && relation === "sibling") return refuse(source, "invalid-root-destination");
+  const resolved = isRoot ? null : resolveHeadingEvidence(source, destination, "destination");
+  if (resolved && "reason" in resolved) return refuse(source, resolved.reason);
+  const above = resolved?.heading;
+  if (above?.level === 6 && relation === "child") return refuse(source, "over-depth");
+  if (source.anchorEvidence.byId.has(newBlockId)) return refuse(source, "invalid-new-block-id");
+  const sectionEnd = above ? lastLineFor(source, above) : source.rootRange.lineEnd - 1;
+  if (hasOpenFence(source, { lineStart: 0, lineEnd: sectionEnd + 1 })) return refuse(source, "unclosed-fence");
+
+  const target = above ? { ...above, sectionEnd } : MINDMAP_ROOT_ID;
+  const insert = planHeadingInsert(source.content, target, { relation, title: title ?? "", newBlockId });
+  if (!insert.changed) return refuse(source, insert.reason);
+  const place = source.headings.filter(({ lineStart }) => lineStart <= sectionEnd).length;
+  const kept = source.headings.map(unmoved);
+  const after = readAgain(source, insert.content, kept.toSpliced(place, 0, { heading: null, level: insert.level }));
+  if ("reason" in after) return refuse(source, after.reason);
+  const heading = after.headings[place]!;
+  if (heading.anchor.status !== "unique" || heading.anchor.id !== newBlockId) {
+    return refuse(source, "invalid-postcondition");
+  }
+  const created = headingReference(heading);
+  return {
+    changed: true,
+    reason: null,
+    content: insert.content,
+    mapping: { kind: "create", created },
+    editTarget: created,
+  };
+}
+
+function planDelete(source: MindmapSourceModel, { source: evidence }: CommandOf<"delete">): MindmapCommandPlan {
+  if (evidence === MINDMAP_ROOT_ID) return refuse(source, "root-not-deletable");
+  const resolved = resolveHeadingEvidence(source, evidence, "source");
+  if ("reason" in resolved) return refuse(source, resolved.reason);
+  const { heading } = resolved;
+  const range = sectionBeforeColumns(source, heading);
+  const { lines, join } = takeTextLines(source.content);
+  const left = lines.toSpliced(range.lineStart, range.lineEnd - range.lineStart);
+  // The blank line that set the last section apart has nothing to part any more.
+  if (left.length === range.lineStart && !isBlankLine(lines.at(-1))) {
+    if (isBlankLine(left.at(-1))) left.pop();
+  }
+  const content = join(left);
+  const kept = source.headings.filter((other) => !isWithin(other, range));
+  const after = readAgain(source, content, kept.map(unmoved));
+  if ("reason" in after) return refuse(source, after.reason);
+  const next = neighbourOf(source, heading, kept);
+  const isBare = source.content.slice(heading.bodyRange.from, range.to).trim() === "";
+  return {
+    changed: true,
+    reason: null,
+    content,
+    mapping: { kind: "delete", deleted: headingReference(heading, range) },
+    focusTarget: next && headingReference(after.headings[kept.indexOf(next)]!),
+    requiresConfirmation: !isBare,
+  };
+}
+
+/** What is selected once a heading is gone: the next one beside it, the one before, or the one above. */
+function neighbourOf(
+  { headings }: MindmapSourceModel,
+  { parentIndex, sourceIndex }: MindmapHeadingRecord,
+  kept: readonly MindmapHeadingRecord[],
+): MindmapHeadingRecord | null {
+  const beside = kept.filter((other) => other.parentIndex === parentIndex);
+  const next = beside.find((other) => other.sourceIndex > sourceIndex) ?? beside.at(-1);
+  return next ?? (parentIndex === null ? null : headings[parentIndex]!);
+}
+
+function planMove(source: MindmapSourceModel, command: CommandOf<"move">): MindmapCommandPlan {
+  const moved = resolveHeadingEvidence(source, command.source, "source");
+  if ("reason" in moved) return refuse(source, moved.reason);
+  const isRoot = command.destination === MINDMAP_ROOT_ID;
+  const resolved = isRoot ? null : resolveHeadingEvidence(source, command.destination, "destination");
+  if (resolved && "reason" in resolved) return refuse(source, resolved.reason);
+  const target = resolved?.heading;
+  const placement = command.placement ?? "root";
+  if (isRoot && (placement === "before" || placement === "after")) return refuse(source, "invalid-root-placement");
+  if (!isRoot && placement === "root") return refuse(source, "invalid-placement");
+
+  const { heading } = moved;
+  const range = sectionBeforeColumns(source, heading);
+  if (protectedColumnsConflict(source, range)) return refuse(source, "protected-overlap");
+  const targetEnd = target && lastLineFor(source, target);
+  const below = target && placement !== "before" ? { lineStart: 0, lineEnd: targetEnd! + 1 } : null;
+  if (hasOpenFence(source, range) || (below && hasOpenFence(source, below))) return refuse(source, "unclosed-fence");
+
+  const result = moveHeadingSections(source, {
+    sources: [heading.lineStart],
+    ...(target && { target: target.lineStart }),
+    placement: isRoot ? "root" : placement,
+    sectionEnds: new Map([
+      ...(target ? [[target.lineStart, targetEnd!] as const] : []),
+      [heading.lineStart, range.lineEnd - 1],
+    ]),
+  });
+  if ("reason" in result) return refuse(source, result.reason);
+  const from = headingReference(heading, range);
+  if (!result.changed) {
+    const mapping = { kind: "move", source: from, result: from } as const;
+    return { changed: false, reason: "no-op", content: source.content, mapping };
+  }
+  const after = readAgain(source, result.content, result.headings);
+  if ("reason" in after) return refuse(source, after.reason);
+  const place = (wanted: MindmapHeadingRecord) => result.headings.findIndex((entry) => entry.heading === wanted);
+  const now = after.headings[place(heading)]!;
+  const parent = placement === "child-last" ? target : target && source.headings[target.parentIndex ?? -1];
+  if (now.parentIndex !== (parent ? place(parent) : null)) return refuse(source, "invalid-postcondition");
+  return {
+    changed: true,
+    reason: null,
+    content: result.content,
+    mapping: { kind: "move", source: from, result: headingReference(now) },
+  };
+}
+
+/** The last line below a heading that new lines may follow. Within a column that is the column's. */
+function lastLineFor(source: MindmapSourceModel, heading: MindmapHeadingRecord): number {
+  const isInColumn = columnAt(source, heading.lineStart) !== null;
+  return isInColumn ? sectionBeforeColumns(source, heading).lineEnd - 1 : heading.sectionEnd;
+}
+
+/** Whether code that nothing closes begins in these lines: what is written behind it would become code. */
+function hasOpenFence(
+  { protectedRanges }: MindmapSourceModel,
+  { lineStart, lineEnd }: Pick<SourceRange, "lineStart" | "lineEnd">,
+): boolean {
+  return protectedRanges.some(
+    ({ closed, range }) => !closed && range.lineStart >= lineStart && range.lineStart < lineEnd,
+  );
+}
+
+function isWithin({ lineStart }: MindmapHeadingRecord, range: SourceRange): boolean {
+  return lineStart >= range.lineStart && lineStart < range.lineEnd;
+}
+
+type ExpectedHeading = MovedHeading | { readonly heading: null; readonly level: number };
+
+function unmoved(heading: MindmapHeadingRecord): ExpectedHeading {
+  return { heading, level: heading.level };
+}
+
+/** Reads a new text, and refuses it unless its headings are those that are expected, each in the column it was in. */
+function readAgain(
+  before: MindmapSourceModel,
+  content: string,
+  expected: readonly ExpectedHeading[],
+): MindmapSourceModel | { readonly reason: string } {
+  // The revision is that of the text the command was planned on: the new text gets its own when it is written.
+  const after = parseMindmapSource(content, before.revision);
+  const isExpected =
+    after.status === "ready" &&
+    after.headings.length === expected.length &&
+    expected.every(({ heading, level }, index) => {
+      const now = after.headings[index]!;
+      return now.level === level && (!heading || now.sourceText === heading.sourceText);
+    });
+  if (!isExpected) return { reason: "invalid-postcondition" };
+  const markers = (source: MindmapSourceModel) => source.columnMarkers.map(({ text }) => text).join("\n");
+  const keepsColumns =
+    markers(before) === markers(after) &&
+    expected.every(
+      ({ heading }, index) =>
+        !heading || columnAt(before, heading.lineStart) === columnAt(after, after.headings[index]!.lineStart),
+    );
+  return keepsColumns ? after : { reason: "columns-ownership-changed" };
+}
