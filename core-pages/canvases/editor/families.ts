@@ -1,9 +1,17 @@
+import { createArrangeOperations } from "../arrange/arrange-operations";
 import type { CanvasEditorInternals, CanvasEditorOperations } from "../contracts/editor";
+import { createExportOperations } from "../export/export-operations";
+import { createHistoryOperations } from "../history/history-operations";
+import { createPileOperations } from "../piles/pile-actions";
 
 /** Every operation on the board, by family. */
-export function editorOperations(_editor: CanvasEditorInternals): CanvasEditorOperations {
+export function editorOperations(editor: CanvasEditorInternals): CanvasEditorOperations {
   return {
     ...MISSING,
+    ...createHistoryOperations(editor),
+    ...createArrangeOperations(editor),
+    ...createExportOperations(editor),
+    ...createPileOperations(editor),
   };
 }
 
@@ -12,7 +20,7 @@ const no = () => false;
 const done = async () => {};
 
 /** What no family brings yet. An operation goes from here when its family gets its line above. */
-const MISSING: CanvasEditorOperations = {
+const MISSING = {
   handleCanvasTouchStart: no,
   handleCanvasTouchMove: no,
   handleCanvasTouchEnd: no,
@@ -44,13 +52,6 @@ const MISSING: CanvasEditorOperations = {
   handleCanvasBlockDrag: nothing,
   handleCanvasBlockDrop: done,
   addConnectedNotes: nothing,
-  recordCanvasChange: no,
-  resetCanvasHistory: nothing,
-  applyCanvasUndoRedo: done,
-  arrangeCanvasSelection: done,
-  exportCanvasCards: done,
-  runCanvasPileAction: nothing,
-  pileCanvasSelection: nothing,
   onCanvasContextMenu: nothing,
   onAnnotationContextMenu: nothing,
   runCanvasAction: nothing,

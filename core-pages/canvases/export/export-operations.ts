@@ -1,0 +1,66 @@
+import { messageOf } from "../../../shared/error-message";
+import { runWithConcurrency } from "../../../shared/run-with-concurrency";
+import { exportFileName } from "../../../ui/import/export-file-name";
+import { exportTextFile } from "../../../ui/import/file-export";
+import { showToast } from "../../../ui/shell/kit/toast";
+import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { cardNoteId } from "../arrange/sort-keys";
+import type { ArrangeOperations, CanvasEditorInternals } from "../contracts/editor";
+import { type CanvasExportItem, DEFAULT_OUTLINE_TITLE, writeCanvasMarkdown, writeCanvasOpml } from "./write-outline";
+
+/** Notes that are read at once. */
+const NOTE_READS = 8;
+
+/** Saves the notes and links of chosen cards as one file. */
+export function createExportOperations(editor: CanvasEditorInternals): Pick<ArrangeOperations, "exportCanvasCards"> {
+  return {
+    async exportCanvasCards(ids, format, title = "") {
+      const byId = new Map(editor.canvasNodes().map((node) => [node.id, node]));
+      const cards = ids.flatMap((id) => byId.get(id) ?? []);
+      try {
+        const read = await runWithConcurrency(cards, NOTE_READS, (card) => exportItem(editor.data, card));
+        const items = read.flatMap((outcome) => (outcome.status === "fulfilled" ? (outcome.value ?? []) : []));
+        if (items.length === 0) {
+          showToast({ message: "There are no note or link cards to export." });
+          return;
+        }
+        const name = title.trim() || DEFAULT_OUTLINE_TITLE;
+        const result = await exportTextFile(
+          format === "markdown"
+            ? {
+                filename: exportFileName(name, "md", DEFAULT_OUTLINE_TITLE),
+                mimeType: "text/markdown",
+                text: writeCanvasMarkdown(items),
+              }
+            : {
+                filename: exportFileName(name, "opml", DEFAULT_OUTLINE_TITLE),
+                mimeType: "text/x-opml",
+                text: writeCanvasOpml(items, { title: name }),
+              },
+        );
+        if (result === "saved") {
+          showToast({ message: `Exported ${items.length} ${items.length === 1 ? "card" : "cards"}.` });
+        }
+      } catch (error) {
+        if (error instanceof Error && error.name === "AbortError") return;
+        showToast({ message: `Export failed: ${messageOf(error)}` });
+      }
+    },
+  };
+}
+
+async function exportItem(data: VaultDataLayer, card: CanvasNode): Promise<CanvasExportItem | null> {
+  const noteId = cardNoteId(card);
+  if (noteId !== null) {
+    // A note that is gone or locked still has its place in the outline.
+    const note = await data.get(noteId).catch(() => null);
+    return {
+      title: note?.title || data.getDerivedReadableMetaById(noteId)?.title || "",
+      content: note?.content ?? "",
+    };
+  }
+  const { title, url } = card.props;
+  if (typeof url !== "string" || url.trim() === "") return null;
+  return { title: typeof title === "string" && title.trim() ? title : url, content: "", url };
+}

@@ -1,0 +1,69 @@
+import { messageOf } from "../../../shared/error-message";
+import { showToast } from "../../../ui/shell/kit/toast";
+import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import type { CanvasEditorInternals, CanvasNodeList, HistoryOperations } from "../contracts/editor";
+import { createCanvasHistory } from "./canvas-history";
+
+/** Undo and redo on an open board. */
+export function createHistoryOperations(editor: CanvasEditorInternals): HistoryOperations {
+  const history = createCanvasHistory();
+  /** The step begun last. Each waits for the one before, its save included, and so sees what that one wrote. */
+  let last: Promise<void> = Promise.resolve();
+  const showState = () => editor.view.set(history.state());
+
+  async function step(direction: "undo" | "redo"): Promise<void> {
+    if (!editor.isLoaded() || editor.isReadOnly()) return;
+    await editor.flushSaves();
+    const result = history[direction](editor.baseCanvas());
+    showState();
+    if (result.status === "invalidated") {
+      showToast({ message: `Couldn't ${direction} that change because those items have changed since.` });
+    }
+    if (result.status !== "applied") return;
+    const nodes = editor.normalizeCanvasFlowNodes(nodesAfter(editor, result.canvas, result.changedIds));
+    editor.replaceNodes(nodes);
+    await editor.guardedCanvasSave(nodes, { record: false, allowEmpty: true });
+  }
+
+  return {
+    recordCanvasChange(before, after) {
+      const isRecorded = history.record(before, after);
+      if (isRecorded) showState();
+      return isRecorded;
+    },
+    resetCanvasHistory() {
+      history.reset();
+      showState();
+    },
+    applyCanvasUndoRedo(direction) {
+      last = last
+        .then(() => step(direction))
+        .catch((error: unknown) => {
+          console.error(`[canvases] ${direction} failed:`, error);
+          showToast({ message: `Couldn't ${direction} that change: ${messageOf(error)}` });
+        });
+      return last;
+    },
+  };
+}
+
+/** The board's nodes for the canvas of a step. Those that the step left alone stay the same objects. */
+function nodesAfter(
+  editor: CanvasEditorInternals,
+  canvas: CanvasDocument,
+  changedIds: readonly string[],
+): CanvasNodeList {
+  const changed = new Set(changedIds);
+  const present = new Map(editor.nodes().map((node) => [node.id, node]));
+  const fresh = new Map(
+    editor
+      .nodesFromCanvas(canvas.nodes.filter(({ id }) => changed.has(id) || !present.has(id)))
+      .map((node) => [node.id, node]),
+  );
+  const known = new Set([...canvas.nodes, ...editor.baseCanvas().nodes].map(({ id }) => id));
+  return [
+    ...canvas.nodes.flatMap(({ id }) => fresh.get(id) ?? present.get(id) ?? []),
+    // A card whose save was refused is on the board alone. No step may take it along.
+    ...editor.nodes().filter(({ id }) => !known.has(id)),
+  ];
+}
