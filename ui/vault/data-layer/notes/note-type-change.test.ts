@@ -26,7 +26,7 @@ const GENERATIONS = { noteTypes: 1, propertyDefinitions: 1 };
 const revision = (_meta: unknown, { updated: _, ...rest }: NoteFrontmatter) => contentRevision(canonicalJson(rest));
 const OPTIONS = { removalPolicy: "keep", noteRevision: revision, currentDefinitionGenerations: () => GENERATIONS };
 
-function plan(to: string, frontmatter: NoteFrontmatter) {
+function plan(to: string, frontmatter: NoteFrontmatter, from = "book") {
   const bytes = new TextEncoder().encode(TYPES);
   const propertyDefinitions = {
     author: { type: "text" },
@@ -35,7 +35,7 @@ function plan(to: string, frontmatter: NoteFrontmatter) {
   } as const;
   const { snapshot: types } = parseNoteTypeRegistryDocument(bytes);
   const snapshot = { ...types, propertyDefinitions, generation: 1, propertyGeneration: 1 };
-  return planNoteTypeChange("book", to, frontmatter, { snapshot, noteRevision: revision(null, frontmatter) });
+  return planNoteTypeChange(from, to, frontmatter, { snapshot, noteRevision: revision(null, frontmatter) });
 }
 const HEADER = { id: "a", title: "A", type: "book", author: "Ada", pages: "" };
 
@@ -129,4 +129,12 @@ it("gives a note that becomes a habit its schedule, target and status", async ()
     habitSchedule: { kind: "daily", start: "2026-05-01" },
     habitTarget: { mode: "doneOnly" },
   });
+});
+
+it("makes an active habit of a finished task", async () => {
+  const header = { id: "a", title: "A", type: "task", status: "done" };
+  const { data } = await open("---\nid: a\ntitle: A\ntype: task\nstatus: done\n---\n");
+  const change = plan("habit", header, "task");
+  expect(await data.commitNoteTypeChange("a", change, OPTIONS)).toMatchObject({ status: "committed", changed: true });
+  expect(data.getDerivedReadableMetaById("a")).toMatchObject({ status: "active" });
 });

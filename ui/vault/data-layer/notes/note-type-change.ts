@@ -125,8 +125,11 @@ function editsOf(plan: NoteTypeChangePlan, options: TypeChangeOptions, now: numb
   if (mode === "change-type") edits.set("type", newType);
   for (const { key, value } of additions) edits.set(key, value as FrontmatterValue);
   const ownFields = mode === "change-type" && oldType !== newType ? fieldsOfNewType(newType, frontmatter, now) : {};
+  // What a task calls its status says nothing of a habit, and the other way round.
+  const isOtherStatus = [oldType, newType].sort().join() === "habit,task";
   for (const [key, value] of Object.entries({ ...ownFields, ...initialValues })) {
-    if ([undefined, null, ""].includes(ownValue(frontmatter, key) as null)) edits.set(key, value);
+    if (key === "status" && isOtherStatus) edits.set(key, value);
+    else if ([undefined, null, ""].includes(ownValue(frontmatter, key) as null)) edits.set(key, value);
   }
   const removed = { keep: [], "remove-empty": emptyRemovals, "remove-all": removals }[removalPolicy];
   for (const { key } of removed) edits.set(key, undefined);
