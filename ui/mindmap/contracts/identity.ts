@@ -17,17 +17,9 @@ export interface MindmapIdentity {
   readonly currentHierarchy: ReadonlyMap<string, string>;
 }
 
-/** What an anchor written for a heading changes: the heading keeps its name on the map until the map is closed. */
-export interface AnchorMint {
-  /** The heading's name on the map, or its key, before the anchor was written. */
-  readonly previousId: string;
-  readonly blockId: string;
-}
-
 export interface ReconcileOptions {
   /** The mapping of the command that wrote the new text. */
   readonly commandMapping?: MindmapCommandMapping | null;
-  readonly anchorMints?: readonly AnchorMint[];
 }
 
 /** Keeps the names of headings and text nodes from one revision of the note to the next. */
@@ -51,13 +43,4 @@ export interface PreviewIdentity {
   readonly displayIds: ReadonlyMap<string, string>;
   readonly oldToNew: ReadonlyMap<string, string>;
   readonly invalidatedIds: ReadonlySet<string>;
-}
-
-/** The parts of a view that name nodes. */
-export interface ReconciledViewState {
-  readonly selectedId: string | null;
-  readonly focusId: string | null;
-  readonly collapsedIds: ReadonlySet<string>;
-  readonly stackedIds: ReadonlySet<string>;
-  readonly measuredSizes: ReadonlyMap<string, unknown>;
 }
