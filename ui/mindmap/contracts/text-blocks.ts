@@ -1,10 +1,20 @@
 import type { EditorBlockUnit } from "../../editor/note-editor/blocks/contracts";
+import type { MindmapSourceModel } from "./source";
 
 /**
  * A block of a note's text as the map edits it. `id` begins with "preview:"; `parentId` is the id of the block
  * it is nested in, the key of its heading, or "map:root" for text before the first heading.
  */
 export type MindmapTextBlock = EditorBlockUnit;
+
+/** The blocks of one revision of a note. Each heading's text is read when somebody asks for it. */
+export interface MindmapPreviewEvidence {
+  readonly source: MindmapSourceModel;
+  /** All blocks, each before those nested in it. */
+  readonly records: readonly MindmapTextBlock[];
+  /** Those of a heading's own text, by its key; "map:root" has the text before the first heading. */
+  recordsOf(headingKey: string): readonly MindmapTextBlock[];
+}
 
 /** The text of one block while somebody types into it. */
 export interface MindmapBlockEdit {

@@ -1,0 +1,178 @@
+import { indentOfLine, readListLine } from "../../editor/note-editor/blocks/line-kinds";
+import { parseAtxHeadingLine } from "../../note/text/headings";
+import { isBlankLine, type TextLines, takeTextLines } from "../commands/text-lines";
+import type { MindmapHeadingRecord } from "../contracts/source";
+import type {
+  MindmapBlockMove,
+  MindmapBlockMoveRefusal,
+  MindmapBlockPlacement,
+  MindmapTextBlock,
+} from "../contracts/text-blocks";
+import { shiftIndent } from "./indentation";
+
+/** What the parser hasn't read to its end yet stays where it is. */
+export function isMovableBlock(block: MindmapTextBlock): boolean {
+  return !block.provisional;
+}
+
+export interface BlockSpan {
+  /** Lines; the end is exclusive. */
+  readonly start: number;
+  readonly end: number;
+  /** The block and all that is nested in it. */
+  readonly ids: ReadonlySet<string>;
+}
+
+export function blockSubtreeSpan(blocks: readonly MindmapTextBlock[], block: MindmapTextBlock): BlockSpan {
+  const ids = new Set([block.id]);
+  let end = block.displayRange.lineEnd;
+  for (let at = blocks.indexOf(block) + 1; at < blocks.length; at += 1) {
+    const { id, parentId, displayRange } = blocks[at]!;
+    // Those nested in a block follow it without a gap.
+    if (!ids.has(parentId)) break;
+    ids.add(id);
+    end = Math.max(end, displayRange.lineEnd);
+  }
+  return { start: block.displayRange.lineStart, end, ids };
+}
+
+/** Puts a block, with all nested in it, below a heading or beside or into another block. */
+export function planBlockMove(
+  text: string,
+  blocks: readonly MindmapTextBlock[],
+  moved: MindmapTextBlock,
+  destination: MindmapHeadingRecord | MindmapTextBlock | null,
+  placement: MindmapBlockPlacement,
+): MindmapBlockMove {
+  if (!isMovableBlock(moved)) return { reason: "unsupported-block" };
+  if (!destination) return { reason: "invalid-target" };
+  const parts = takeTextLines(text);
+  const { lines } = parts;
+  const span = blockSubtreeSpan(blocks, moved);
+  const place =
+    "headingRange" in destination
+      ? placeInHeading(blocks, span, destination, placement)
+      : placeAtBlock(blocks, span, destination, placement, lines);
+  if ("reason" in place) return place;
+  const indent = indentOfLine(lines[span.start]!);
+  if (place.line >= span.start && place.line <= span.end) {
+    if (place.line > span.start && place.line < span.end) return { reason: "target-inside-source" };
+    if (place.indent === indent) return { reason: "no-change" };
+  }
+  return moveLines(parts, span, place.line, place.indent - indent);
+}
+
+type Place = { readonly line: number; readonly indent: number } | { readonly reason: MindmapBlockMoveRefusal };
+
+function placeInHeading(
+  blocks: readonly MindmapTextBlock[],
+  { ids }: BlockSpan,
+  { key, lineStart }: MindmapHeadingRecord,
+  placement: MindmapBlockPlacement,
+): Place {
+  if (placement !== "child-last") return { reason: "invalid-placement" };
+  const last = blocks.findLast(({ id, parentId }) => parentId === key && !ids.has(id));
+  return { line: last ? blockSubtreeSpan(blocks, last).end : lineStart + 1, indent: 0 };
+}
+
+function placeAtBlock(
+  blocks: readonly MindmapTextBlock[],
+  { ids }: BlockSpan,
+  target: MindmapTextBlock,
+  placement: MindmapBlockPlacement,
+  lines: readonly string[],
+): Place {
+  if (!isMovableBlock(target)) return { reason: "unsupported-block" };
+  if (ids.has(target.id)) return { reason: "target-inside-source" };
+  const { start, end } = blockSubtreeSpan(blocks, target);
+  const first = lines[start]!;
+  const indent = indentOfLine(first);
+  if (placement === "before") return { line: start, indent };
+  if (placement === "after") return { line: end, indent };
+  if (placement !== "child-last") return { reason: "invalid-placement" };
+  if (target.kind !== "paragraph" && target.kind !== "list-item") return { reason: "invalid-target" };
+  const marker = readListLine(first)?.marker.length;
+  // Below a paragraph two blanks nest a block, and four would make code of it.
+  return { line: end, indent: indent + (marker === undefined ? 2 : marker + 1) };
+}
+
+function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: number, indentBy: number): MindmapBlockMove {
+  const { start, end } = span;
+  const moved = lines.slice(start, end).map((line) => shiftIndent(line, indentBy));
+  const stoodAlone = isGap(lines[start - 1]) && isGap(lines[end]);
+  const rest = [...lines.slice(0, start), ...lines.slice(end)];
+  let at = to >= end ? to - (end - start) : to;
+  // A block that stood between blank lines leaves one of them.
+  if (start !== at && isBlankLine(rest[start]) && (start === 0 || isBlankLine(rest[start - 1]))) {
+    rest.splice(start, 1);
+    if (at > start) at -= 1;
+  }
+  const above = needsBlank(rest[at - 1], moved[0], stoodAlone) ? [blank] : [];
+  const below = needsBlank(moved.at(-1), rest[at], stoodAlone) ? [blank] : [];
+  rest.splice(at, 0, ...above, ...moved, ...below);
+  return { content: join(rest), line: at + above.length };
+}
+
+function isGap(line: string | undefined): boolean {
+  return line === undefined || line.trim() === "" || parseAtxHeadingLine(line) !== null;
+}
+
+/**
+ * Without a blank line between them, a paragraph would run into the next, and quotes, tables and HTML would swallow
+ * what follows them.
+ */
+function needsBlank(above: string | undefined, below: string | undefined, stoodAlone: boolean): boolean {
+  if (above === undefined || below === undefined || isGap(above) || isGap(below)) return false;
+  if (readListLine(above) && readListLine(below)) return false;
+  return stoodAlone || /^\s*[><|]/.test(above);
+}
+
+/** Takes lines out of a text, with a blank line that was there only for them. */
+export function removeLines(text: string, start: number, end: number): string {
+  const lines = text.split("\n");
+  const leavesGap = isBlankLine(lines[start - 1]) && isGap(lines[end]);
+  lines.splice(leavesGap ? start - 1 : start, end - start + (leavesGap ? 1 : 0));
+  const last = lines.pop() ?? "";
+  return [...lines, last.replace(/\r$/, "")].join("\n");
+}
+
+/** Of the selected blocks those that are nested in no other of them. */
+export function outermostSelected(
+  blocks: readonly MindmapTextBlock[],
+  selected: readonly MindmapTextBlock[],
+): MindmapTextBlock[] {
+  const parents = new Map(blocks.map(({ id, parentId }) => [id, parentId]));
+  const ids = new Set(selected.map(({ id }) => id));
+  return selected.filter(({ id }) => {
+    const seen = new Set([id]);
+    for (let above = parents.get(id); above !== undefined && !seen.has(above); above = parents.get(above)) {
+      if (ids.has(above)) return false;
+      seen.add(above);
+    }
+    return true;
+  });
+}
+
+type LineRange = { readonly start: number; readonly end: number };
+
+/** Tells where each line went when some were moved. Blank lines have no place of their own. */
+export function mapLinesAfterMove(
+  before: readonly string[],
+  after: readonly string[],
+  from: LineRange,
+  to: LineRange,
+): (line: number) => number | null {
+  const places = new Map<number, number>();
+  let next = 0;
+  before.forEach((text, line) => {
+    if (line >= from.start && line < from.end) {
+      places.set(line, to.start + line - from.start);
+      return;
+    }
+    if (text.trim() === "") return;
+    while (next < after.length && (after[next]!.trim() === "" || (next >= to.start && next < to.end))) next += 1;
+    if (next < after.length) places.set(line, next);
+    next += 1;
+  });
+  return (line) => places.get(line) ?? null;
+}
