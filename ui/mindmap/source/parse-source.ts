@@ -255,22 +255,27 @@ const NO_ANCHOR: MindmapAnchorStatus = Object.freeze({
 });
 
 /**
- * The anchor that names a heading. One that was written for a link or by another program goes before the map's own: the
- * latter may have been added for a colour alone.
+ * The anchor that names a heading, if one of its line is the only one of its id. One that was written for a link or by
+ * another program goes before the map's own: the latter may have been added for a colour alone.
  */
 function anchorStatus(tokens: readonly AnchorToken[], byId: MindmapAnchorEvidence["byId"]): MindmapAnchorStatus {
-  const named =
-    tokens.findLast(({ format }) => format === "quimbel") ??
-    tokens.find(({ format }) => format === "obsidian") ??
-    tokens[0];
+  const unique = tokens.filter(({ id }) => byId.get(id)?.status === "unique");
+  const named = preferredAnchor(unique) ?? preferredAnchor(tokens);
   if (!named) return NO_ANCHOR;
   const { id, format } = named;
-  const occurrenceCount = byId.get(id)?.occurrences.length ?? 0;
   return {
-    status: occurrenceCount === 1 ? "unique" : "ambiguous",
+    status: unique.length > 0 ? "unique" : "ambiguous",
     id,
     format,
-    occurrenceCount,
-    otherIds: tokens.filter((token) => token.id !== id && byId.get(token.id)?.status === "unique").map(({ id }) => id),
+    occurrenceCount: byId.get(id)?.occurrences.length ?? 0,
+    otherIds: unique.flatMap((token) => (token === named ? [] : token.id)),
   };
+}
+
+function preferredAnchor(tokens: readonly AnchorToken[]): AnchorToken | undefined {
+  return (
+    tokens.findLast(({ format }) => format === "quimbel") ??
+    tokens.find(({ format }) => format === "obsidian") ??
+    tokens[0]
+  );
 }

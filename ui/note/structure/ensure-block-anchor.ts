@@ -10,7 +10,8 @@ export type BlockLocation = Pick<MarkdownBlock, "lineStart" | "lineEnd"> & { rea
 /** The heading that the caller has on screen, and the body it stands in. */
 export interface AnchorGuard {
   readonly expectedSource: string;
-  readonly expectedRevision: object;
+  /** Refuses the anchor when the text has changed meanwhile, even if it reads the same again. */
+  readonly expectedRevision?: object;
   readonly heading: {
     /** The whole line, without its line break. */
     readonly from: number;
@@ -113,7 +114,8 @@ async function anchorGuardedHeading(
   validateAnchorGuard(guard);
   const committed = findCommittedAnchor(port.readRegisteredBody(noteId), block, guard, marker);
   if (committed) return committed;
-  const options = { origin: BLOCK_ANCHOR_ORIGIN, expectedRevision: guard.expectedRevision };
+  const { expectedRevision } = guard;
+  const options = { origin: BLOCK_ANCHOR_ORIGIN, ...(expectedRevision && { expectedRevision }) };
   const edited = await port.applyRegisteredBodyEdit(noteId, options, (body) =>
     anchorHeadingUnderGuard(body, block, guard, marker),
   );
@@ -125,7 +127,8 @@ async function anchorGuardedHeading(
 function validateAnchorGuard({ expectedSource, expectedRevision, heading }: AnchorGuard): void {
   const line = typeof expectedSource === "string" ? splitSourceLines(expectedSource)[heading?.lineStart] : undefined;
   const hasRevision =
-    (typeof expectedRevision === "object" && expectedRevision !== null) || typeof expectedRevision === "function";
+    (typeof expectedRevision === "object" && expectedRevision !== null) ||
+    ["function", "undefined"].includes(typeof expectedRevision);
   if (
     !line ||
     !hasRevision ||
@@ -184,7 +187,7 @@ function anchorHeadingUnderGuard(
   }
   if (heading.text.includes("<!--mm:")) throw new BlockAnchorError("ambiguous-anchor");
   const nodeIds = nodeIdsOf(body);
-  const id = newId(NODE_ID_LENGTH, (candidate) => anchors.has(candidate) || nodeIds.includes(candidate));
+  const id = newNodeAnchorId((candidate) => anchors.has(candidate) || nodeIds.includes(candidate));
   return { value: id, insert: { offset: heading.to, text: ` <!--mm:${id}-->` } };
 }
 
@@ -212,6 +215,11 @@ const ID_ALPHABET = "abcdefghijklmnopqrstuvwxyz0123456789";
 function newBlockAnchorId(body: string): string {
   // An id may also stand in code, where a search of the text would find it.
   return newId(BLOCK_ID_LENGTH, (candidate) => body.includes(candidate));
+}
+
+/** An id for a mind map's own anchor that the note doesn't use yet. */
+export function newNodeAnchorId(isTaken: (id: string) => boolean): string {
+  return newId(NODE_ID_LENGTH, isTaken);
 }
 
 function newId(length: number, taken: (id: string) => boolean): string {

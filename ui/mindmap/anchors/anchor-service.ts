@@ -1,0 +1,98 @@
+import type { NoteProjection } from "../../editor/surfaces/projection/contracts";
+import type { BlockLocation, EnsureAnchorOptions } from "../../note/structure/ensure-block-anchor";
+import type { HeadingAnchorResult, MindmapAnchorService } from "../contracts/anchors";
+import type { MindmapHeadingRecord, MindmapSourceModel } from "../contracts/source";
+import { parseMindmapSource } from "../source/parse-source";
+
+export interface AnchorServiceOptions {
+  readonly noteId: string;
+  /** Of the whole note. */
+  readonly projection: Pick<NoteProjection, "getCurrent" | "descriptor">;
+  /** The data layer's. Rejects when the note has changed since. */
+  ensureBlockAnchor(noteId: string, block: BlockLocation, options: EnsureAnchorOptions): Promise<string>;
+}
+
+const MESSAGES = {
+  released: "The mind map is closed.",
+  "projection-unavailable": "The note can't be read now.",
+  "stale-source": "The note has changed since the map was drawn.",
+  "projection-not-whole": "Only a part of the note is open.",
+  "source-unavailable": "The note is too large for a mind map.",
+  "heading-mismatch": "The heading is not one of this note.",
+  "ambiguous-anchor": "Another line of the note has the same anchor as the heading.",
+  "read-only": "The note can't be changed.",
+  "anchor-missing": "The heading's anchor is gone again.",
+  "heading-changed": "The heading changed while it was given an anchor.",
+} as const;
+
+/** A heading that got no anchor. */
+export class MindmapAnchorError extends Error {
+  override readonly name = "MindmapAnchorError";
+
+  constructor(readonly code: keyof typeof MESSAGES) {
+    super(MESSAGES[code]);
+  }
+}
+
+export function createMindmapAnchorService(options: AnchorServiceOptions): MindmapAnchorService {
+  const { noteId, projection } = options;
+  /** Whoever asks twice for the same heading of the same text waits for the same write. */
+  const underway = new Map<MindmapHeadingRecord, Promise<HeadingAnchorResult>>();
+  let isReleased = false;
+
+  /** The heading as the note reads now, which must be the one it was. */
+  function confirm(asked: MindmapHeadingRecord): HeadingAnchorResult {
+    if (isReleased) throw new MindmapAnchorError("released");
+    const { text = "", revision } = projection.getCurrent();
+    const source = parseMindmapSource(text, revision);
+    const heading = source.headings.find(({ lineStart }) => lineStart === asked.lineStart);
+    if (heading?.level !== asked.level || heading.text !== asked.text) throw new MindmapAnchorError("heading-changed");
+    const { status, id } = heading.anchor;
+    if (status !== "unique" || id === null) {
+      throw new MindmapAnchorError(status === "none" ? "anchor-missing" : "ambiguous-anchor");
+    }
+    return Object.freeze({ blockId: id, heading, source });
+  }
+
+  async function write(source: MindmapSourceModel, heading: MindmapHeadingRecord): Promise<HeadingAnchorResult> {
+    const { lineStart, headingRange } = heading;
+    const { from, to, lineEnd } = headingRange;
+    const line = { from, to, text: source.content.slice(from, to), lineStart, lineEnd };
+    try {
+      await options.ensureBlockAnchor(
+        noteId,
+        { lineStart, lineEnd: lineStart },
+        { marker: "mindmap", guard: { expectedSource: source.content, heading: line } },
+      );
+    } catch (error) {
+      // It is in the note all the same when only somebody who follows the note has failed.
+      if ((error as { readonly code?: unknown } | null)?.code !== "note-session.mutation-committed") throw error;
+    }
+    return confirm(heading);
+  }
+
+  return {
+    async ensureHeadingAnchor(source, heading) {
+      if (isReleased) throw new MindmapAnchorError("released");
+      const { text, revision, readOnly } = projection.getCurrent();
+      if (text === undefined) throw new MindmapAnchorError("projection-unavailable");
+      if (source.content !== text || source.revision !== revision) throw new MindmapAnchorError("stale-source");
+      if (projection.descriptor.kind !== "whole") throw new MindmapAnchorError("projection-not-whole");
+      if (source.status !== "ready") throw new MindmapAnchorError("source-unavailable");
+      if (source.headings[heading.sourceIndex] !== heading) throw new MindmapAnchorError("heading-mismatch");
+      const { status, id } = heading.anchor;
+      if (status === "unique" && id !== null) return Object.freeze({ blockId: id, heading, source });
+      if (status === "ambiguous") throw new MindmapAnchorError("ambiguous-anchor");
+      if (readOnly) throw new MindmapAnchorError("read-only");
+      const known = underway.get(heading);
+      if (known) return known;
+      const work = write(source, heading).finally(() => underway.delete(heading));
+      underway.set(heading, work);
+      return work;
+    },
+    dispose() {
+      isReleased = true;
+      underway.clear();
+    },
+  };
+}
