@@ -326,7 +326,7 @@ export interface MindmapBulkOperations {
 /**
  * Stands between a map and its note: everything that people do in the map is an operation here, and each change of the
  * note or the view state gives a new snapshot. Where an operation takes a node, it is the selected one unless given.
- * After `dispose`, operations throw `MindmapControllerDisposedError`.
+ * After `dispose` nothing changes any more.
  */
 export interface MindmapController
   extends MindmapViewOperations,

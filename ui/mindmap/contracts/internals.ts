@@ -81,9 +81,12 @@ export interface MindmapControllerFrame {
   readonly state: MindmapControllerState;
   /** Changes the state without telling anybody; `publish` tells. */
   setState(patch: Partial<MindmapControllerState>): void;
-  /** Makes a new snapshot and hands it to everybody. Null once disposed. */
-  publish(): MindmapControllerSnapshot | null;
+  /** Makes a new snapshot and hands it to everybody. */
+  publish(): MindmapControllerSnapshot;
+  getLatest(): MindmapControllerSnapshot;
+  listen(listener: (snapshot: MindmapControllerSnapshot) => void): () => void;
   isDisposed(): boolean;
+  end(): void;
 
   /** The note as it stands now; null when it can't be read. */
   capture(): MindmapCapture | null;

@@ -1,0 +1,16 @@
+import type { MindmapController } from "../contracts/controller";
+import type { MindmapControllerInternals, MindmapSharedSteps } from "../contracts/internals";
+import { positionOperations } from "./positions";
+import { readOnlyOperations } from "./read-only";
+import { viewOperations } from "./view";
+
+/** All families of a map's operations. Where two have the same operation, the later one's counts. */
+export const FAMILIES = [readOnlyOperations, viewOperations, positionOperations] as const satisfies readonly ((
+  map: MindmapControllerInternals,
+) => Partial<Operations>)[];
+
+type Operations = MindmapController & MindmapSharedSteps;
+type OperationsOf<Family> = Family extends (map: MindmapControllerInternals) => infer Provided ? keyof Provided : never;
+type Missing = Exclude<keyof Operations, OperationsOf<(typeof FAMILIES)[number]>>;
+/** Names the operations that are declared but that no family has, if there are any. */
+export const missingOperations: readonly [Missing] extends readonly [never] ? null : Missing = null;

@@ -1,0 +1,204 @@
+import type { MindmapCommandMapping } from "../contracts/commands";
+import type {
+  MindmapControllerOptions,
+  MindmapControllerSnapshot,
+  MindmapNodeReference,
+  MindmapNotice,
+} from "../contracts/controller";
+import type { MindmapIdentity } from "../contracts/identity";
+import { MINDMAP_ROOT_ID } from "../contracts/ids";
+import type {
+  MindmapCapture,
+  MindmapControllerFrame,
+  MindmapControllerInternals,
+  MindmapControllerState,
+  ResolvedNode,
+} from "../contracts/internals";
+import type { MindmapHeadingRecord } from "../contracts/source";
+import type { MindmapTextBlock } from "../contracts/text-blocks";
+import { initialState } from "./map-state";
+import { SnapshotBuilder } from "./snapshot";
+import { TrackedNote } from "./tracked-note";
+
+/** What a controller holds: the state of its view, the note as last read, and those who listen. */
+export class ControllerFrame implements MindmapControllerFrame {
+  private current: MindmapControllerState;
+  private latest!: MindmapControllerSnapshot;
+  private disposed = false;
+  private keeping = 0;
+  private readonly note: TrackedNote;
+  private readonly snapshots: SnapshotBuilder;
+  private readonly listeners = new Set<(snapshot: MindmapControllerSnapshot) => void>();
+  private readonly endings: (() => void)[];
+  private map!: MindmapControllerInternals;
+
+  constructor(readonly options: MindmapControllerOptions) {
+    this.current = initialState(options.layoutPort.getCurrent());
+    this.note = new TrackedNote(options.projection);
+    this.snapshots = new SnapshotBuilder(options);
+    const refresh = () => void this.publish();
+    this.endings = [
+      options.projection.subscribe(refresh, { emitCurrent: false }),
+      options.historyPort.journal.subscribe(refresh, { emitCurrent: false }),
+      options.layoutPort.subscribe?.(refresh),
+      options.metadataPort.subscribe?.(refresh),
+    ].filter((end) => end !== undefined);
+  }
+
+  /** Takes the controller that the frame belongs to, and makes its first snapshot. */
+  join(map: MindmapControllerInternals): void {
+    this.map = map;
+    this.publish();
+  }
+
+  get state(): MindmapControllerState {
+    return this.current;
+  }
+
+  setState(patch: Partial<MindmapControllerState>): void {
+    this.current = Object.freeze({ ...this.current, ...patch });
+  }
+
+  isDisposed(): boolean {
+    return this.disposed;
+  }
+
+  getLatest(): MindmapControllerSnapshot {
+    return this.latest;
+  }
+
+  publish(): MindmapControllerSnapshot {
+    if (this.disposed) return this.latest;
+    this.refresh();
+    this.map.revalidateBlockEdit();
+    const snapshot = this.snapshots.build(this.map, this.note);
+    this.latest = snapshot;
+    for (const listener of [...this.listeners]) {
+      // A listener that changes something makes a newer snapshot, which all have heard by then.
+      if (this.latest !== snapshot) break;
+      try {
+        listener(snapshot);
+      } catch (error) {
+        console.error("A listener of a mind map failed:", error);
+      }
+    }
+    return this.latest;
+  }
+
+  listen(listener: (snapshot: MindmapControllerSnapshot) => void): () => void {
+    const own = (snapshot: MindmapControllerSnapshot) => listener(snapshot);
+    this.listeners.add(own);
+    return () => this.listeners.delete(own);
+  }
+
+  capture(): MindmapCapture | null {
+    const { text, revision, capabilities } = this.options.projection.getCurrent();
+    if (text === undefined) return null;
+    this.refresh();
+    return { source: this.note.source, text, revision, writable: capabilities.replace };
+  }
+
+  getIdentity(): MindmapIdentity {
+    this.refresh();
+    return this.note.identity;
+  }
+
+  displayIdOf(heading: MindmapHeadingRecord): string {
+    return this.getIdentity().displayIds.get(heading.key) ?? heading.id ?? heading.key;
+  }
+
+  resolveHeading(reference: MindmapNodeReference | null | undefined): ResolvedNode | null {
+    if (reference === null || reference === undefined) return null;
+    const { kind, sourceIndex, ...named } = typeof reference === "object" ? reference : { id: String(reference) };
+    const names = [named.id, "identity" in named ? named.identity : null, "key" in named ? named.key : null];
+    if (kind === "root" || names.includes(MINDMAP_ROOT_ID)) return { kind: "root" };
+    // Blocks of text have places of their own, which are no headings'.
+    if (kind !== undefined && kind !== "heading") return null;
+    this.refresh();
+    const known = names.filter((name) => typeof name === "string" && name !== "");
+    for (const name of known) {
+      const heading = this.note.findHeading(name!);
+      if (heading) return { kind: "heading", heading };
+    }
+    const heading =
+      known.length === 0 && sourceIndex !== undefined ? this.note.source.headings[sourceIndex] : undefined;
+    return heading ? { kind: "heading", heading } : null;
+  }
+
+  getTextBlocks(): readonly MindmapTextBlock[] {
+    this.refresh();
+    return this.map.withNewBlock(this.note.getTextBlocks());
+  }
+
+  write(content: string, revision: number, mapping?: MindmapCommandMapping): boolean {
+    const { projection, historyPort } = this.options;
+    this.note.expect(mapping ?? null);
+    try {
+      return projection.replace(content, { expectedRevision: revision, origin: historyPort.bodyHistory.origin });
+    } finally {
+      // The note publishes while it is written, so the mapping has been used, or never will be.
+      this.note.expect(null);
+    }
+  }
+
+  openGroup(label: string): string | null {
+    try {
+      return this.options.historyPort.bodyHistory.beginGroup(label);
+    } catch (error) {
+      console.error("A step of undo could not be opened:", error);
+      return null;
+    }
+  }
+
+  closeGroup(groupId: string): void {
+    const { bodyHistory, journal } = this.options.historyPort;
+    const { activeGroupLabel } = bodyHistory.getAvailability();
+    bodyHistory.endGroup(groupId);
+    journal.recordBody({ id: groupId, kind: "body", ...(activeGroupLabel && { label: activeGroupLabel }) });
+  }
+
+  abandonGroup(groupId: string): void {
+    try {
+      this.options.historyPort.bodyHistory.endGroup(groupId);
+    } catch (error) {
+      console.error("A step of undo could not be closed:", error);
+    }
+  }
+
+  notify(notice: MindmapNotice): void {
+    this.options.onStatus?.(notice);
+  }
+
+  keepSelection<Result>(work: () => Result): Result {
+    this.keeping += 1;
+    try {
+      return work();
+    } finally {
+      this.keeping -= 1;
+    }
+  }
+
+  end(): void {
+    if (this.disposed) return;
+    this.disposed = true;
+    for (const end of this.endings) {
+      try {
+        end();
+      } catch (error) {
+        console.error("A mind map could not stop listening:", error);
+      }
+    }
+    this.note.dispose();
+    this.listeners.clear();
+    this.setState({ measuredSizes: new Map(), previewPositions: new Map() });
+  }
+
+  /** Takes in the note's present text, and lets selection, folds and sizes follow their headings. */
+  private refresh(): void {
+    if (this.disposed) return;
+    const follow = this.note.refresh();
+    if (!follow) return;
+    this.setState(follow(this.current));
+    if (this.keeping === 0 && this.current.selectionIds.length > 0) this.setState({ selectionIds: [] });
+  }
+}
