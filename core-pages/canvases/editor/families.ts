@@ -2,6 +2,7 @@ import { createArrangeOperations } from "../arrange/arrange-operations";
 import type { CanvasEditorInternals, CanvasEditorOperations } from "../contracts/editor";
 import { createExportOperations } from "../export/export-operations";
 import { createHistoryOperations } from "../history/history-operations";
+import { createMenuOperations } from "../menus/menu-operations";
 import { createPileOperations } from "../piles/pile-actions";
 
 /** Every operation on the board, by family. */
@@ -12,6 +13,7 @@ export function editorOperations(editor: CanvasEditorInternals): CanvasEditorOpe
     ...createArrangeOperations(editor),
     ...createExportOperations(editor),
     ...createPileOperations(editor),
+    ...createMenuOperations(editor),
   };
 }
 
@@ -52,8 +54,4 @@ const MISSING = {
   handleCanvasBlockDrag: nothing,
   handleCanvasBlockDrop: done,
   addConnectedNotes: nothing,
-  onCanvasContextMenu: nothing,
-  onAnnotationContextMenu: nothing,
-  runCanvasAction: nothing,
-  frameCanvasSelection: nothing,
 };

@@ -12,6 +12,8 @@ export interface MenuAction {
   /** Given, the entry shows whether it is on. */
   readonly checked?: boolean;
   readonly disabled?: boolean;
+  /** Why it is disabled, shown as its tooltip. */
+  readonly hint?: string | undefined;
   /** For what deletes or replaces. */
   readonly danger?: boolean;
 }
@@ -122,6 +124,7 @@ function buildItem(action: MenuAction, marked: boolean, onClick: () => void): HT
       "aria-checked": checkable ? String(action.checked) : undefined,
       "aria-disabled": action.disabled ? "true" : undefined,
       "data-label": action.label.toLocaleLowerCase(),
+      "data-tooltip": action.hint,
       tabindex: "-1",
       onClick,
       onPointermove: () => item.focus({ preventScroll: true }),

@@ -1,0 +1,61 @@
+import { messageOf } from "../../../shared/error-message";
+import { newNoteDialogOptions } from "../../../ui/note-actions/new-note-options";
+import { createTemplates } from "../../../ui/note-actions/templates";
+import { showToast } from "../../../ui/shell/kit/toast";
+import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
+import { workspaceState } from "../../../ui/shell/workspace-renderer/records/workspace-state";
+import { makeItemCardNode } from "../../../ui/vault/canvas/records/node-factories";
+import type { CanvasEditorInternals } from "../contracts/editor";
+import type { AnnotationAction } from "./canvas-actions";
+
+/** Does something with the text of an annotation. */
+export async function runAnnotationAction(
+  editor: CanvasEditorInternals,
+  action: AnnotationAction,
+  nodeId: string,
+): Promise<void> {
+  const text = String(editor.node(nodeId)?.data.props["text"] ?? "").trim();
+  if (text === "") {
+    showToast({ message: "This annotation has no text yet." });
+    return;
+  }
+  if (action === "ask-ai") {
+    if (!shellActions.openAiForQuestion) showToast({ message: "The assistant isn't available." });
+    shellActions.openAiForQuestion?.({ question: text, scope: { type: "file", fileId: editor.canvasId } });
+    return;
+  }
+  try {
+    await extract(editor, action === "extract-new" ? "new" : "existing", nodeId, text);
+  } catch (error) {
+    showToast({ message: `The text couldn't be extracted: ${messageOf(error)}` });
+  }
+}
+
+/** Moves the text into a note. A card of that note takes the place of the annotation. */
+async function extract(
+  editor: CanvasEditorInternals,
+  mode: "new" | "existing",
+  nodeId: string,
+  text: string,
+): Promise<void> {
+  const { data } = editor;
+  const { chooseExtractionDestination, performExtraction } = await import("../../../ui/note-actions/extract-selection");
+  const templates = createTemplates(data);
+  const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
+  const ports = { data, templates, newNoteOptions: () => newNoteDialogOptions(data, templates, hasPage) };
+  const destination = await chooseExtractionDestination(ports, { mode, sourceNoteId: null, selectedText: text });
+  if (!destination) return;
+  await performExtraction(ports, {
+    sourceNoteId: null,
+    selectedText: text,
+    destination,
+    sourceText: () => "",
+    removeFromSource(_replacement, id) {
+      const annotation = editor.node(nodeId);
+      // It says something else by now: both texts stay.
+      if (String(annotation?.data.props["text"] ?? "").trim() !== text) return false;
+      const card = makeItemCardNode({ kind: "meta", id }, annotation?.position);
+      return editor.applyPatch({ add: [card], set: {}, remove: [nodeId] });
+    },
+  });
+}

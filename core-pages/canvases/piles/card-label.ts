@@ -1,0 +1,20 @@
+import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { NoteMeta } from "../../../ui/vault/index/records";
+import { cardNoteId } from "../arrange/sort-keys";
+
+/** What a card is called: by its note, its own title, the beginning of its text, or its address. */
+export function canvasCardLabel(
+  node: Pick<CanvasNode, "props">,
+  lookUp?: (noteId: string) => Pick<NoteMeta, "title"> | null | undefined,
+): string {
+  const noteId = cardNoteId(node);
+  const noteTitle = noteId === null ? "" : lookUp?.(noteId)?.title;
+  if (noteTitle) return noteTitle;
+  const { title, lastKnownText, url } = node.props;
+  const [firstLine = ""] = trimmed(lastKnownText).split("\n");
+  return trimmed(title) || firstLine.trim() || trimmed(url);
+}
+
+function trimmed(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
