@@ -11,6 +11,7 @@ import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
 import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
 import { pauseNoteSessionInput } from "./note-session/note-sessions";
+import { flushOpenDocuments } from "./open-documents";
 import { vaultSettings } from "./vault-settings";
 import { openVaultData } from "./workspace-vault";
 
@@ -58,7 +59,12 @@ function quitParticipants(): QuitParticipants {
       return {
         ...notes,
         flush: async () =>
-          void (await Promise.all([notes.flush(), unsavedProperties.flush(), vaultSettings.settled()])),
+          void (await Promise.all([
+            notes.flush(),
+            unsavedProperties.flush(),
+            flushOpenDocuments(),
+            vaultSettings.settled(),
+          ])),
       };
     },
     sync: getGlobalSyncHandle(),

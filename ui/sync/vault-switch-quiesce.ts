@@ -1,6 +1,7 @@
 import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../editor/properties/focused-control";
 import { pauseNoteSessionInput } from "../shell/note-session/note-sessions";
+import { flushOpenDocuments } from "../shell/open-documents";
 import { getGlobalSyncHandle, type SyncHandle } from "./sync-handle";
 
 export interface QuiescePorts {
@@ -12,7 +13,9 @@ const WINDOW: QuiescePorts = {
   pauseNoteSessionInput() {
     commitTypedValues();
     const notes = pauseNoteSessionInput();
-    return { ...notes, flush: async () => void (await Promise.all([notes.flush(), unsavedProperties.flush()])) };
+    const flush = async () =>
+      void (await Promise.all([notes.flush(), unsavedProperties.flush(), flushOpenDocuments()]));
+    return { ...notes, flush };
   },
   getSyncHandle: getGlobalSyncHandle,
 };

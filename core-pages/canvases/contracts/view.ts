@@ -29,6 +29,9 @@ export interface CanvasMenuRequest {
 
 /** How the board is looked at and worked on. Nothing here is part of the document. */
 export interface CanvasBoardView {
+  readonly status: "loading" | "ready" | "read-only" | "failed";
+  /** Why the board can't be changed, or can't be shown. */
+  readonly problem: string;
   readonly tool: CanvasTool;
   /** A finger selects in place of panning. */
   readonly selectionMode: boolean;

@@ -17,10 +17,15 @@ export function readCanvasFile(text: string): CanvasFile {
   if (text.trim() === "") return { canvas: emptyCanvas(), problem: null };
   const json = readJsonText(text, CANVAS_FILE_BOUNDS);
   if (!json.ok) return { canvas: null, problem: json.code, message: json.message };
-  const parsed = parseCanvas(json.value);
-  if (typeof parsed !== "string") return { canvas: normalizeCanvas(json.value), problem: null };
-  const canvas = parsed === "not-object" ? null : normalizeCanvas(json.value);
-  return { canvas, problem: parsed, message: MESSAGES[parsed] };
+  const problem = canvasProblem(json.value);
+  if (!problem) return { canvas: normalizeCanvas(json.value), problem: null };
+  return { canvas: problem.problem === "not-object" ? null : normalizeCanvas(json.value), ...problem };
+}
+
+/** Why the value of a canvas file may only be looked at, or null. */
+export function canvasProblem(value: unknown): { readonly problem: CanvasProblem; readonly message: string } | null {
+  const parsed = parseCanvas(value);
+  return typeof parsed === "string" ? { problem: parsed, message: MESSAGES[parsed] } : null;
 }
 
 /** The bytes of a canvas file. */

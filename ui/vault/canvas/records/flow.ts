@@ -54,23 +54,33 @@ export const CARD_LAYER = 20;
 export function canvasToFlow(canvas: unknown): CanvasFlowNodeOfFile[] {
   const { nodes } = asPlainObject(canvas);
   const stored = new Map((Array.isArray(nodes) ? nodes : []).map((node: unknown) => [asPlainObject(node)["id"], node]));
-  return normalizeCanvas(canvas).nodes.map((node) => {
-    const isArrow = node.type === ARROW_NODE;
-    return {
-      id: node.id,
-      type: node.type,
-      position: { x: node.x, y: node.y },
-      data: { props: node.props, source: { stored: asPlainObject(stored.get(node.id)), read: node } },
-      style: {
-        width: node.width,
-        height: node.height,
-        // The drawn line takes the pointer, not its box, and its heads reach over the edge.
-        ...(isArrow && { pointerEvents: "none", overflow: "visible" }),
-      },
-      zIndex: node.type === FRAME_NODE ? FRAME_LAYER : isArrow ? ARROW_LAYER : CARD_LAYER,
-      ...(isArrow && { ariaLabel: "Arrow" }),
-    };
+  return normalizeCanvas(canvas).nodes.map((node) => flowNodeOf(node, asPlainObject(stored.get(node.id))));
+}
+
+/** The same for a few nodes of a canvas, whose frames and piles may name others. */
+export function canvasNodesToFlow(nodes: readonly unknown[]): CanvasFlowNodeOfFile[] {
+  return nodes.flatMap((stored) => {
+    const node = normalizeNode(stored);
+    return node ? [flowNodeOf(node, asPlainObject(stored))] : [];
   });
+}
+
+function flowNodeOf(node: CanvasNode, stored: Readonly<PlainObject>): CanvasFlowNodeOfFile {
+  const isArrow = node.type === ARROW_NODE;
+  return {
+    id: node.id,
+    type: node.type,
+    position: { x: node.x, y: node.y },
+    data: { props: node.props, source: { stored, read: node } },
+    style: {
+      width: node.width,
+      height: node.height,
+      // The drawn line takes the pointer, not its box, and its heads reach over the edge.
+      ...(isArrow && { pointerEvents: "none", overflow: "visible" }),
+    },
+    zIndex: node.type === FRAME_NODE ? FRAME_LAYER : isArrow ? ARROW_LAYER : CARD_LAYER,
+    ...(isArrow && { ariaLabel: "Arrow" }),
+  };
 }
 
 /**

@@ -9,6 +9,7 @@ import { viewStateOperations } from "../settings/view-states";
 import { pathBesideNote, SIDECAR_KINDS } from "../vault-files";
 import { noteNotFoundError } from "../workspace/workspace";
 import { WritingRuns } from "../writing/writing-runs";
+import { keepCanvasVersion, saveCanvas } from "./canvases";
 import { drawingOperations } from "./drawings";
 import { pdfAnnotationOperations } from "./pdf-annotations";
 import { assertSharedSidecar } from "./shared-sidecars";
@@ -35,6 +36,10 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
     putCanvas: (noteId, value, options) => data.putSidecar(noteId, canvas, "canvas", value, options),
     reviseCanvas: (noteId, revise, { source = "manual" } = {}) =>
       data._lockedWrite(noteId, () => reviseCanvas(data, noteId, revise, source)),
+    saveCanvas: (noteId, merge, { source = "canvas" } = {}) =>
+      data._lockedWrite(noteId, () => saveCanvas(data, runs, noteId, merge, source)),
+    keepCanvasVersion: (noteId, value, { source = "canvas" } = {}) =>
+      data._lockedWrite(noteId, () => keepCanvasVersion(data, noteId, value, source)),
     updatePluginBlockConfig: (noteId, edit, { source = "plugin-block-config" } = {}) =>
       data._lockedWrite(noteId, () => updatePluginBlockConfig(data, noteId, edit, source)),
   };
@@ -84,12 +89,7 @@ async function reviseCanvas(
   const { canvas: suffix } = SIDECAR_KINDS;
   const stored = await readSidecar(data, noteId, suffix);
   const next = revise(stored);
-  await data.history.writeHistorySnapshot(noteId, JSON.stringify(stored ?? emptyCanvas(), null, 2), source, {
-    dedupKey: `${noteId}:${suffix}`,
-    filenameTag: `canvas-${source}`,
-    retentionDays: data._versionRetentionDays(),
-    always: true,
-  });
+  await keepCanvasVersion(data, noteId, stored ?? emptyCanvas(), source);
   await data._putSidecar(noteId, suffix, "canvas", next, source);
 }
 

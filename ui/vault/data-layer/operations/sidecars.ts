@@ -42,6 +42,13 @@ export interface SidecarOperations extends PdfAnnotationOperations {
    * where there was none. Throw to call the change off.
    */
   reviseCanvas(noteId: string, revise: (stored: unknown) => unknown, options?: WriteSource): Promise<void>;
+  /**
+   * One save of an open canvas. `merge` gets what the file holds, null when it is missing or blank, and gives what it
+   * shall hold, or null to leave it. It is called again when another program writes in between.
+   */
+  saveCanvas(noteId: string, merge: (stored: unknown) => unknown, options?: WriteSource): Promise<void>;
+  /** Keeps a canvas that no file holds as a version of its note. */
+  keepCanvasVersion(noteId: string, canvas: unknown, options?: WriteSource): Promise<void>;
   /** "stale": the block isn't what the plug-in has read. */
   updatePluginBlockConfig(
     noteId: string,

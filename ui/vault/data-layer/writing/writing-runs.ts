@@ -1,3 +1,4 @@
+import type { VaultCondition } from "../../../../shared/fs/types";
 import { HISTORY_DEDUP_INTERVAL_MS } from "../../history/records/constants";
 import type { DataLayerInternals } from "../internals";
 
@@ -18,7 +19,13 @@ export class WritingRuns {
   constructor(private readonly data: DataLayerInternals) {}
 
   /** `keep` puts what the file holds where nobody loses it. It isn't called where there is no file. */
-  async write(path: string, bytes: Uint8Array, source: string, keep: () => Promise<void>): Promise<void> {
+  async write(
+    path: string,
+    bytes: Uint8Array,
+    source: string,
+    keep: () => Promise<void>,
+    condition?: VaultCondition,
+  ): Promise<void> {
     const { fs, index, now } = this.data;
     const before = await fs.stat(path);
     const run = this.runs.get(path);
@@ -31,7 +38,7 @@ export class WritingRuns {
       now() - run.keptAt < HISTORY_DEDUP_INTERVAL_MS;
     if (before && !goesOn) await keep();
     const keptAt = goesOn ? run.keptAt : before ? now() : Number.NEGATIVE_INFINITY;
-    await this.data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes));
+    await this.data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes, condition));
     const after = await fs.stat(path).catch(() => null);
     if (after) this.runs.set(path, { source, size: after.size, modifiedAt: after.modifiedAt, keptAt });
     index.notifyVaultFileChanged(path);

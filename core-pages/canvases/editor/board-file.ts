@@ -1,0 +1,124 @@
+import { jsonEqual } from "../../../shared/json/values";
+import { canvasProblem } from "../../../ui/vault/canvas/records/canvas-file";
+import { flowToCanvas } from "../../../ui/vault/canvas/records/flow";
+import { stampChangedCanvasLayouts } from "../../../ui/vault/canvas/records/layout-stamps";
+import { emptyCanvas } from "../../../ui/vault/canvas/records/normalize";
+import { mergeCanvasThreeWay } from "../../../ui/vault/canvas/records/three-way-merge";
+import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
+import type { SidecarOperations } from "../../../ui/vault/data-layer/operations/sidecars";
+import type { CanvasNodeList, CanvasSaveOptions } from "../contracts/editor";
+import { asCanvasDocument, type ForeignChange, hasForeignChanges, settleContestedCanvas } from "./take-in";
+
+export interface BoardFilePorts {
+  readonly canvasId: string;
+  readonly data: Pick<SidecarOperations, "getCanvas" | "saveCanvas" | "keepCanvasVersion">;
+  /** The name under which this device stamps what it moves. */
+  layoutActor(): string;
+  /** What the file says beyond the board that was saved. */
+  onForeignChange(change: ForeignChange): void;
+  /** Someone else changed the same things. Theirs stands, and ours is a version in History. */
+  onContested(): void;
+}
+
+export type BoardSave =
+  | { readonly status: "saved"; readonly before: CanvasDocument; readonly after: CanvasDocument }
+  | { readonly status: "empty" | "contested" };
+
+interface Attempt {
+  readonly kind: "merged" | "empty" | "conflict";
+  readonly reason?: string;
+  readonly local: CanvasDocument;
+  readonly next: CanvasDocument;
+  readonly isForeign: boolean;
+}
+
+/**
+ * The file of an open board. Others may write it at any time: each save reads it anew and puts together what was
+ * changed here since `base` and what was changed there.
+ */
+export class BoardFile {
+  /** What the file held when this board last read or wrote it. */
+  base: CanvasDocument = emptyCanvas();
+
+  constructor(private readonly ports: BoardFilePorts) {}
+
+  /** Reads the file anew, and gives the reason why it may only be looked at, if there is one. */
+  async read(): Promise<{ readonly canvas: CanvasDocument; readonly problem: string }> {
+    const { canvasId, data } = this.ports;
+    const stored = await data.getCanvas(canvasId);
+    const canvas = isMissing(stored) ? emptyCanvas() : asCanvasDocument(stored);
+    return { canvas, problem: isMissing(stored) ? "" : (canvasProblem(stored)?.message ?? "") };
+  }
+
+  async save(nodes: CanvasNodeList, { allowEmpty = false }: CanvasSaveOptions = {}): Promise<BoardSave> {
+    const { canvasId, data, onForeignChange } = this.ports;
+    const { base } = this;
+    const edited = flowToCanvas(nodes, base);
+    let attempt!: Attempt;
+    await data.saveCanvas(canvasId, (stored) => {
+      attempt = this.merge(base, edited, stored, allowEmpty);
+      return attempt.kind === "merged" && !jsonEqual(attempt.next, stored) ? attempt.next : null;
+    });
+    const { kind, local, next } = attempt;
+    if (kind === "empty") {
+      console.warn("[canvases] skipped an unexpected empty canvas save");
+      return { status: "empty" };
+    }
+    if (kind === "conflict") {
+      console.warn("[canvases] skipped a conflicting stale Canvas save:", attempt.reason);
+      await this.settle(base, local, nodes);
+      return { status: "contested" };
+    }
+    this.base = next;
+    if (attempt.isForeign) onForeignChange({ shown: local, next, shownNodes: nodes });
+    return { status: "saved", before: base, after: local };
+  }
+
+  /** Takes in what others wrote while nothing was unsaved here. */
+  async refresh(nodes: () => CanvasNodeList): Promise<void> {
+    const { canvasId, data, onForeignChange } = this.ports;
+    const { base } = this;
+    const shownNodes = nodes();
+    const stored = await data.getCanvas(canvasId);
+    // A missing or half-written file takes nothing off the board; the next save writes all of it.
+    if (this.base !== base || isMissing(stored) || canvasProblem(stored)) return;
+    const next = asCanvasDocument(stored);
+    if (jsonEqual(next, base)) return;
+    this.base = next;
+    onForeignChange({ shown: base, next, shownNodes });
+  }
+
+  private merge(base: CanvasDocument, edited: CanvasDocument, stored: unknown, allowEmpty: boolean): Attempt {
+    // No file says nothing about its cards: it never means that someone removed them all.
+    const theirs = isMissing(stored) ? base : asCanvasDocument(stored);
+    const seen = [...edited.nodes, ...theirs.nodes];
+    const local = stampChangedCanvasLayouts(base, edited, this.ports.layoutActor(), seen);
+    const attempt = { local, next: local, isForeign: false };
+    const hasNodes = (canvas: CanvasDocument) => canvas.nodes.length > 0;
+    if (!allowEmpty && !hasNodes(local) && hasNodes(base) && hasNodes(theirs)) return { ...attempt, kind: "empty" };
+    if (theirs === base) return { ...attempt, kind: "merged" };
+    const merged = mergeCanvasThreeWay(base, local, theirs);
+    if (merged.kind === "conflict") return { ...attempt, kind: "conflict", reason: merged.reason };
+    const isForeign = hasForeignChanges(merged.classification);
+    return { ...attempt, kind: "merged", next: isForeign ? asCanvasDocument(merged.value) : local, isForeign };
+  }
+
+  /** Keeps our board where it can be found again, and goes on with what both sides can agree on. */
+  private async settle(base: CanvasDocument, local: CanvasDocument, shownNodes: CanvasNodeList): Promise<void> {
+    const { canvasId, data, onForeignChange, onContested } = this.ports;
+    await data.keepCanvasVersion(canvasId, local);
+    let next = local;
+    await data.saveCanvas(canvasId, (stored) => {
+      if (canvasProblem(stored)) throw new Error(canvasProblem(stored)!.message);
+      next = isMissing(stored) ? local : settleContestedCanvas(base, local, asCanvasDocument(stored));
+      return next;
+    });
+    this.base = next;
+    onForeignChange({ shown: local, next, shownNodes });
+    onContested();
+  }
+}
+
+function isMissing(stored: unknown): boolean {
+  return stored === null || stored === undefined;
+}

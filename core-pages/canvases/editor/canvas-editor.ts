@@ -1,0 +1,468 @@
+import type { NodeChangeset } from "@xyflow/react";
+import { messageOf } from "../../../shared/error-message";
+import { createItemCardChangeHub } from "../../../ui/item-card/records/change-hub";
+import { showToast } from "../../../ui/shell/kit/toast";
+import { followOpenDocument } from "../../../ui/shell/open-documents";
+import type { PageContext } from "../../../ui/shell/workspace-renderer/records/page-context";
+import { ARROW_NODE, DEFAULT_ITEM_CARD_SIZE } from "../../../ui/vault/canvas/records/constants";
+import { type CanvasFlowNodeOfFile, canvasNodesToFlow, canvasToFlow } from "../../../ui/vault/canvas/records/flow";
+import { collapsedPileMemberIds } from "../../../ui/vault/canvas/records/memberships";
+import { normalizeViewport } from "../../../ui/vault/canvas/records/normalize";
+import type { CanvasNode, CanvasPoint, CanvasViewport } from "../../../ui/vault/canvas/records/types";
+import {
+  type CanvasViewStatePatch,
+  canvasLayoutActorFromViewState,
+  canvasViewFlags,
+  canvasViewportFromViewState,
+  createCanvasLayoutActor,
+  mergeCanvasViewState,
+  mindmapViewportFromViewState,
+} from "../../../ui/vault/canvas/records/view-state";
+import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { pathBesideNote, SIDECAR_KINDS } from "../../../ui/vault/data-layer/vault-files";
+import { getWorkspaceContext } from "../../../ui/vault/data-layer/workspace-scope";
+import { notePath } from "../../../ui/vault/index/path-rules";
+import type {
+  CanvasEditOptions,
+  CanvasEditorCore,
+  CanvasEditorInternals,
+  CanvasEditorOperations,
+  CanvasNodeList,
+  CanvasSaveOptions,
+} from "../contracts/editor";
+import type { CanvasBoardNode, CanvasNodeCallbacks } from "../contracts/node-data";
+import type { CanvasPatch } from "../contracts/patch";
+import { arrowLayer, rebindArrows } from "./arrow-nodes";
+import { BoardFile } from "./board-file";
+import { createBoardView } from "./board-view";
+import { editorOperations } from "./families";
+import { nodeCallbacks } from "./node-callbacks";
+import { flowNodeToCanvasNode } from "./node-forms";
+import { addNodesWithFrameMembership, applyNodePatch, mapChanged } from "./node-operations";
+import { ownCanvasReferences } from "./reference-owner";
+import { SaveScheduler } from "./save-scheduler";
+import { takeInForeignChange } from "./take-in";
+
+const FIT_PADDING = 0.16;
+const VIEW_SAVE_DELAY_MS = 600;
+/** Several words of one write come together. */
+const REFRESH_DELAY_MS = 120;
+const CASCADE_STEP = 24;
+
+/** What the component that draws the board can do for the editor. */
+export interface BoardScreen {
+  readonly element: HTMLElement;
+  getViewport(): CanvasViewport;
+  setViewport(viewport: CanvasViewport, options?: { readonly duration?: number }): void;
+  fitView(options: {
+    readonly ids?: readonly string[];
+    readonly padding: number;
+    readonly duration?: number;
+  }): Promise<unknown>;
+  screenToFlow(point: CanvasPoint): CanvasPoint;
+  flowToScreen(point: CanvasPoint): CanvasPoint;
+  announce(text: string): void;
+}
+
+export interface CanvasEditorPorts {
+  readonly canvasId: string;
+  readonly page: PageContext;
+  readonly data: VaultDataLayer;
+  /** The canvas is gone for good. */
+  onDeleted(): void;
+}
+
+/** One open canvas, without what draws it. */
+export class CanvasEditor implements CanvasEditorCore {
+  readonly canvasId: string;
+  readonly page: PageContext;
+  readonly data: VaultDataLayer;
+  readonly view = createBoardView();
+  readonly changes;
+  private readonly file: BoardFile;
+  private readonly saves: SaveScheduler;
+  private readonly listeners = new Set<() => void>();
+  private readonly endings: (() => void)[] = [];
+  private operations!: CanvasEditorOperations;
+  private callbacks!: CanvasNodeCallbacks;
+  private list: CanvasNodeList = [];
+  private screen: BoardScreen | null = null;
+  private viewState: unknown = null;
+  private actor: string | null = null;
+  private loads = 0;
+  private startViewport: CanvasViewport | "fit" | null = null;
+  private failure: (() => void) | null = null;
+  private viewTimer: ReturnType<typeof setTimeout> | undefined;
+  private refreshTimer: ReturnType<typeof setTimeout> | undefined;
+  private isDisposed = false;
+  private readonly stopFollowing = followOpenDocument(() => this.flushSaves());
+
+  private constructor(private readonly ports: CanvasEditorPorts) {
+    ({ canvasId: this.canvasId, page: this.page, data: this.data } = ports);
+    const { canvasId, data } = this;
+    this.changes = createItemCardChangeHub({
+      subscribeChanges: (listener) => data.onVaultChange(({ changes }) => listener(changes.map(({ id }) => id))),
+      onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
+    });
+    this.file = new BoardFile({
+      canvasId,
+      data,
+      layoutActor: () => (this.actor ??= createCanvasLayoutActor()),
+      onForeignChange: (change) => {
+        const make = (nodes: readonly CanvasNode[]) => this.nodesFromCanvas(nodes);
+        this.replaceNodes(this.normalizeCanvasFlowNodes(takeInForeignChange(this.list, change, make)));
+      },
+      onContested: () => {
+        showToast({
+          message:
+            "This canvas changed elsewhere in the same area. It shows the other change; your own version is kept in its history.",
+          duration: 0,
+        });
+      },
+    });
+    this.saves = new SaveScheduler({
+      save: (options) => this.guardedCanvasSave(this.list, options),
+      onFailure: (error) => this.sayFailure(error),
+    });
+  }
+
+  /** The editor with every operation on it. */
+  static create(ports: CanvasEditorPorts): CanvasEditor & CanvasEditorInternals {
+    const core = new CanvasEditor(ports);
+    // The families get the record that they are about to complete; none calls it before this function has ended.
+    const editor = core as CanvasEditor & CanvasEditorInternals;
+    core.operations = editorOperations(editor);
+    Object.assign(editor, core.operations);
+    core.callbacks = nodeCallbacks(editor);
+    core.follow(editor);
+    return editor;
+  }
+
+  private follow(editor: CanvasEditorInternals): void {
+    const { canvasId, data } = this;
+    const refresh = () => {
+      clearTimeout(this.refreshTimer);
+      this.refreshTimer = setTimeout(() => void this.refresh(), REFRESH_DELAY_MS);
+    };
+    const watch = () => {
+      const meta = data.getDerivedReadableMetaById(canvasId);
+      if (!meta) return () => {};
+      return data.onVaultFileChange(pathBesideNote(notePath(meta), SIDECAR_KINDS.canvas), refresh);
+    };
+    let stopWatching = watch();
+    this.changes.start();
+    this.endings.push(
+      () => stopWatching(),
+      () => this.changes.destroy(),
+      data.onVaultChange(({ changes }) => {
+        const own = changes.find(({ id }) => id === canvasId);
+        if (!own) return;
+        if (own.kind === "deleted" && !data.getDerivedReadableMetaById(canvasId)) return this.ports.onDeleted();
+        // It may have another name now.
+        stopWatching();
+        stopWatching = watch();
+      }),
+      ownCanvasReferences(editor),
+    );
+  }
+
+  /** Reads the canvas and shows it. */
+  async loadCanvasIntoEditor(): Promise<void> {
+    this.loads += 1;
+    const load = this.loads;
+    let read: Awaited<ReturnType<BoardFile["read"]>>;
+    let viewState: unknown;
+    try {
+      [read, viewState] = await Promise.all([
+        this.file.read(),
+        this.data.getViewState(this.canvasId).catch(() => null),
+      ]);
+    } catch (error) {
+      if (load === this.loads && !this.isLoaded()) this.view.set({ status: "failed", problem: messageOf(error) });
+      return;
+    }
+    if (load !== this.loads || this.isDisposed) return;
+    const { canvas, problem } = read;
+    const storedViewport = normalizeViewport(canvas.viewport);
+    const hasOwnView = storedViewport.x !== 0 || storedViewport.y !== 0 || storedViewport.zoom !== 1;
+    const saved = canvasViewportFromViewState(viewState);
+    const start = saved ?? (hasOwnView ? storedViewport : null);
+    this.viewState = viewState;
+    const storedActor = canvasLayoutActorFromViewState(viewState);
+    this.actor = storedActor ?? createCanvasLayoutActor();
+    if (!storedActor || (!saved && start)) {
+      this.saveViewState({
+        ...(!storedActor && { layoutActor: this.actor }),
+        ...(!saved && start && { viewport: start }),
+      });
+    }
+    this.file.base = canvas;
+    const nodes = uniqueNodes(canvasToFlow(canvas)).map((node) => this.decorate(node));
+    this.replaceNodes(this.normalizeCanvasFlowNodes(nodes));
+    this.view.set({
+      ...canvasViewFlags(viewState),
+      viewport: start ?? storedViewport,
+      status: problem ? "read-only" : "ready",
+      problem,
+    });
+    this.startViewport = start ?? "fit";
+    requestAnimationFrame(() => load === this.loads && this.applyStartViewport());
+  }
+
+  /** The component that draws the board is there, or went. */
+  attach(screen: BoardScreen | null): void {
+    this.screen = screen;
+    if (screen) this.applyStartViewport();
+  }
+
+  private applyStartViewport(): void {
+    const { screen, startViewport } = this;
+    if (!screen || !startViewport) return;
+    this.startViewport = null;
+    if (startViewport !== "fit") return screen.setViewport(startViewport, { duration: 0 });
+    if (this.list.length === 0) return;
+    const readBack = () => this.view.set({ viewport: screen.getViewport() });
+    screen.fitView({ padding: FIT_PADDING, duration: 0 }).then(readBack, readBack);
+  }
+
+  element(): HTMLElement | null {
+    return this.screen?.element ?? null;
+  }
+
+  isLoaded(): boolean {
+    const { status } = this.view.get();
+    return status === "ready" || status === "read-only";
+  }
+
+  isReadOnly(): boolean {
+    return this.view.get().status !== "ready";
+  }
+
+  nodes = (): CanvasNodeList => this.list;
+
+  node(id: string): CanvasBoardNode | undefined {
+    return this.list.find((node) => node.id === id);
+  }
+
+  canvasNodes(): readonly CanvasNode[] {
+    return this.list.map(flowNodeToCanvasNode);
+  }
+
+  subscribeNodes = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  };
+
+  replaceNodes(nodes: CanvasNodeList): void {
+    if (nodes === this.list) return;
+    this.list = nodes;
+    for (const listener of [...this.listeners]) listener();
+  }
+
+  edit(
+    change: (nodes: CanvasNodeList) => CanvasNodeList,
+    { smartBindings = false, allowEmpty = false, save = true }: CanvasEditOptions = {},
+  ): boolean {
+    if (this.isReadOnly()) return false;
+    const changed = change(this.list);
+    if (changed === this.list) return false;
+    this.replaceNodes(this.normalizeCanvasFlowNodes(changed, { smartBindings }));
+    if (save) this.scheduleSave({ allowEmpty });
+    return true;
+  }
+
+  applyPatch(patch: CanvasPatch, options?: CanvasEditOptions): boolean {
+    const make = (added: readonly CanvasNode[]) => this.nodesFromCanvas(added);
+    return this.edit((nodes) => applyNodePatch(nodes, patch, make), { smartBindings: true, ...options });
+  }
+
+  addNodes(added: readonly CanvasNode[], options: { readonly select?: boolean; readonly fit?: boolean } = {}): void {
+    if (added.length === 0) return;
+    const made = this.nodesFromCanvas(added);
+    if (!this.edit((nodes) => addNodesWithFrameMembership(nodes, made))) return;
+    const ids = added.map((node) => node.id);
+    if (options.select) this.select(ids);
+    if (options.fit) this.fitNodes(ids);
+  }
+
+  normalizeCanvasFlowNodes(
+    nodes: CanvasNodeList,
+    { smartBindings = false }: { readonly smartBindings?: boolean } = {},
+  ): CanvasNodeList {
+    const hidden = collapsedPileMemberIds(nodes.map(({ type, data }) => ({ type: type ?? "", data })));
+    const shown = mapChanged(nodes, (node) => {
+      const isHidden = hidden.has(node.id);
+      const zIndex = node.type === ARROW_NODE ? arrowLayer(node) : node.zIndex;
+      if ((node.hidden ?? false) === isHidden && zIndex === node.zIndex) return node;
+      return { ...node, hidden: isHidden, ...(zIndex !== undefined && { zIndex }) };
+    });
+    return rebindArrows(shown, smartBindings);
+  }
+
+  nodesFromCanvas(nodes: readonly CanvasNode[]): CanvasNodeList {
+    return canvasNodesToFlow(nodes).map((node) => this.decorate(node));
+  }
+
+  private decorate(node: CanvasFlowNodeOfFile): CanvasBoardNode {
+    const { width, height } = node.style;
+    const mindmapViewport = mindmapViewportFromViewState(this.viewState, node.id);
+    return {
+      ...node,
+      style: { ...node.style },
+      position: { ...node.position },
+      width,
+      height,
+      // As if it had been measured, so that what is out of view needn't be drawn for that.
+      measured: { width, height },
+      handles: [],
+      ...(node.type === ARROW_NODE && { dragHandle: ".canvas-arrow-body-drag-surface" }),
+      data: {
+        ...this.callbacks,
+        ...node.data,
+        canvasId: this.canvasId,
+        canvasNodeId: node.id,
+        invalidationStore: this.changes,
+        ...(mindmapViewport && { mindmapViewport }),
+      },
+    };
+  }
+
+  selectedIds(): readonly string[] {
+    return this.list.filter((node) => node.selected).map((node) => node.id);
+  }
+
+  select(ids: readonly string[]): void {
+    const wanted = new Set(ids);
+    const next = mapChanged(this.list, (node) => {
+      const selected = wanted.has(node.id);
+      return (node.selected ?? false) === selected ? node : { ...node, selected };
+    });
+    this.replaceNodes(this.normalizeCanvasFlowNodes(next));
+  }
+
+  /** Takes in what the component did: measured, selected, moved by keys or resized by handles. */
+  receiveNodeChanges(changes: NodeChangeset<CanvasBoardNode>): void {
+    const moved = changes.getByType("position");
+    const sized = changes.getByType("dimensions");
+    const isLocked = this.isReadOnly();
+    if (isLocked) for (const change of moved) changes.removeForNode(change.id);
+    if (changes.isEmpty()) return;
+    const next = changes.applyTo(this.list as CanvasBoardNode[]);
+    const hasNewPlaces = moved.length > 0 || sized.some((change) => change.setAttributes);
+    this.replaceNodes(this.normalizeCanvasFlowNodes(next, { smartBindings: hasNewPlaces }));
+    const isAtRest =
+      moved.some((change) => change.dragging !== true) || sized.some((change) => change.resizing === false);
+    if (isAtRest && !isLocked) this.scheduleSave();
+  }
+
+  baseCanvas() {
+    return this.file.base;
+  }
+
+  scheduleSave(options?: CanvasSaveOptions): void {
+    if (!this.isReadOnly()) this.saves.schedule(options);
+  }
+
+  flushSaves(): Promise<void> {
+    return this.saves.flush();
+  }
+
+  async guardedCanvasSave(
+    nodes: CanvasNodeList,
+    { allowEmpty, record = true }: CanvasSaveOptions = {},
+  ): Promise<boolean> {
+    if (this.isReadOnly()) return false;
+    const saved = await this.file.save(nodes, { ...(allowEmpty !== undefined && { allowEmpty }) });
+    this.failure?.();
+    this.failure = null;
+    if (saved.status !== "saved") return false;
+    if (record) this.operations.recordCanvasChange(saved.before, saved.after);
+    return true;
+  }
+
+  private sayFailure(error: unknown): void {
+    this.failure?.();
+    this.failure = showToast({
+      message: `The canvas couldn't be saved: ${messageOf(error)}`,
+      duration: 0,
+      action: { label: "Try again", onClick: () => void this.flushSaves().catch(() => {}) },
+    });
+  }
+
+  private async refresh(): Promise<void> {
+    if (this.isDisposed || this.isReadOnly()) return;
+    // What is unsaved here meets the file in its own save.
+    if (this.saves.isDirty) return;
+    await this.file.refresh(this.nodes).catch((error) => console.warn("[canvases] refresh failed:", error));
+  }
+
+  screenToFlow(point: CanvasPoint): CanvasPoint {
+    return this.screen?.screenToFlow(point) ?? point;
+  }
+
+  flowToScreen(point: CanvasPoint): CanvasPoint {
+    return this.screen?.flowToScreen(point) ?? point;
+  }
+
+  setViewport(viewport: CanvasViewport, options?: { readonly duration?: number }): void {
+    this.screen?.setViewport(viewport, options);
+  }
+
+  fitNodes(ids?: readonly string[]): void {
+    void this.screen?.fitView({ ...(ids && { ids }), padding: FIT_PADDING, duration: 200 });
+  }
+
+  /** The person looks elsewhere. */
+  viewportMoved(viewport: CanvasViewport): void {
+    this.view.set({ viewport });
+    clearTimeout(this.viewTimer);
+    this.viewTimer = setTimeout(() => this.saveViewState({ viewport: this.view.get().viewport }), VIEW_SAVE_DELAY_MS);
+  }
+
+  saveViewState(patch: CanvasViewStatePatch): void {
+    if (getWorkspaceContext().kind !== "personal") return;
+    this.data
+      .updateViewState(this.canvasId, (state) => mergeCanvasViewState(state, patch))
+      .catch((error) => console.warn("[canvases] the view wasn't kept:", error));
+  }
+
+  insertionPoint(): CanvasPoint {
+    const box = this.element()?.getBoundingClientRect();
+    const middle = box ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : { x: 0, y: 0 };
+    const { x, y } = this.screenToFlow(middle);
+    const at = {
+      x: Math.round(x - DEFAULT_ITEM_CARD_SIZE.width / 2),
+      y: Math.round(y - DEFAULT_ITEM_CARD_SIZE.height / 2),
+    };
+    const isTaken = () =>
+      this.list.some(({ position }) => Math.abs(position.x - at.x) + Math.abs(position.y - at.y) < 8);
+    while (isTaken()) {
+      at.x += CASCADE_STEP;
+      at.y += CASCADE_STEP;
+    }
+    return at;
+  }
+
+  announce(text: string): void {
+    this.screen?.announce(text);
+  }
+
+  /** Ends the editor once everything is saved. */
+  dispose(): void {
+    if (this.isDisposed) return;
+    this.isDisposed = true;
+    clearTimeout(this.refreshTimer);
+    if (this.viewTimer) {
+      clearTimeout(this.viewTimer);
+      this.saveViewState({ viewport: this.view.get().viewport });
+    }
+    for (const end of this.endings) end();
+    this.flushSaves().then(this.stopFollowing, () => {});
+  }
+}
+
+/** A damaged file may name a card twice. The board shows it once, and writes nothing. */
+function uniqueNodes(nodes: readonly CanvasFlowNodeOfFile[]): readonly CanvasFlowNodeOfFile[] {
+  const seen = new Set<string>();
+  return nodes.filter(({ id }) => !seen.has(id) && seen.add(id));
+}

@@ -1,0 +1,95 @@
+import { FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
+import { fitFrameBoundsToChildren } from "../../../ui/vault/canvas/records/frames";
+import { textIds } from "../../../ui/vault/canvas/records/memberships";
+import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
+import { mergeMindmapViewportViewState } from "../../../ui/vault/canvas/records/view-state";
+import type { CanvasEditorInternals } from "../contracts/editor";
+import type { CanvasNodeCallbacks } from "../contracts/node-data";
+import { flowNodeToCanvasNode, placeFlowNode } from "./node-forms";
+import { mapChanged, withProps } from "./node-operations";
+
+/** What the nodes of a board can ask of it. */
+export function nodeCallbacks(editor: CanvasEditorInternals): CanvasNodeCallbacks {
+  const { page, data } = editor;
+  const remove = (nodeId: string) => editor.removeCanvasNode(nodeId);
+  return {
+    onOpenNote: (noteId) => page.navigate("notes", { noteId }),
+    onOpenFloating(item, options) {
+      if (page.openItemInFloatingPane) page.openItemInFloatingPane(item, options);
+      else if (item.kind === "meta") page.openFloat?.("notes", { noteId: item.id }, "");
+    },
+    onOpenToRight(item) {
+      if (page.openItemToRight) page.openItemToRight(item);
+      else if (item.kind === "meta") page.openInNewTab?.("notes", { noteId: item.id });
+    },
+    onNodePropsChange: (nodeId, patch) => changeProps(editor, nodeId, patch),
+    onToggleLock: (ids) => editor.onToggleLock(ids),
+    onFitNode: (nodeId) => editor.fitNodes([nodeId]),
+    onFitFrameContents: (nodeId) => fitFrame(editor, nodeId),
+    onRemoveFromCanvas: remove,
+    onArrowRemove: remove,
+    onAnnotationRemove: remove,
+
+    onCardClick: () => {},
+    onCardDoubleClick: (nodeId) => editor.view.set({ editingId: nodeId }),
+    onCardEdit: (nodeId) => editor.view.set({ editingId: nodeId }),
+    onCardEditEnd(nodeId) {
+      if (editor.view.get().editingId === nodeId) editor.view.set({ editingId: null });
+    },
+    onHoverOpen: (target, anchorRect, title) => editor.onHoverOpen(target, anchorRect, title),
+    onHoverLeave: () => page.scheduleTopHoverDismiss?.(),
+    onHoverWikilink: (title, anchorRect, sourceNoteId) => editor.onHoverWikilink(title, anchorRect, sourceNoteId),
+    onOpenCardSettings: (nodeId, request) => editor.onOpenCardSettings(nodeId, request),
+    onOpenConnections: (nodeId) => editor.view.set({ connectionsOf: nodeId }),
+
+    onPileAction: (pileId, action, memberId) => editor.runCanvasPileAction(pileId, action, memberId),
+    loadPileNoteContent: async (noteId) => (await data.get(noteId).catch(() => null))?.content ?? "",
+
+    onArrowConnectionStart: (...args) => editor.onArrowConnectionStart(...args),
+    onArrowEndpointDrag: (...args) => editor.onArrowEndpointDrag(...args),
+    onArrowEndpointNudge: (...args) => editor.onArrowEndpointNudge(...args),
+    onArrowStyleChange: (...args) => editor.onArrowStyleChange(...args),
+    onAnnotationChange: (...args) => editor.onAnnotationChange(...args),
+    onAnnotationResizeStart: (...args) => editor.onAnnotationResizeStart(...args),
+    onAnnotationResize: (...args) => editor.onAnnotationResize(...args),
+    onAnnotationContextMenu: (...args) => editor.onAnnotationContextMenu(...args),
+    onCanvasContextMenu: (event) => editor.onCanvasContextMenu(event),
+    onCanvasFileContextMenu(nodeId, event) {
+      const flowPosition = editor.screenToFlow({ x: event.clientX, y: event.clientY });
+      event.preventDefault();
+      editor.view.set({ menu: { kind: "card", x: event.clientX, y: event.clientY, flowPosition, nodeId } });
+    },
+
+    onSearchConfigChange: (...args) => editor.onSearchConfigChange(...args),
+    onAggregateConfigChange: (...args) => editor.onAggregateConfigChange(...args),
+
+    onExpandAsMindmap: () => {},
+    onCollapseMindmap: () => {},
+    onMindmapContainerChange: (...args) => editor.onMindmapContainerChange(...args),
+    onMindmapViewportChange(nodeId, viewport) {
+      const merge = (state: unknown) => mergeMindmapViewportViewState(state, nodeId, viewport);
+      data.updateViewState(editor.canvasId, merge).catch(() => {});
+    },
+  };
+}
+
+function changeProps(editor: CanvasEditorInternals, nodeId: string, patch: CanvasProps): void {
+  editor.edit((nodes) =>
+    mapChanged(nodes, (node) => {
+      if (node.id !== nodeId) return node;
+      const props = Object.entries({ ...node.data.props, ...patch }).filter(([, value]) => value !== undefined);
+      return withProps(node, Object.fromEntries(props));
+    }),
+  );
+}
+
+function fitFrame(editor: CanvasEditorInternals, frameId: string): void {
+  editor.edit((nodes) => {
+    const frame = nodes.find((node) => node.id === frameId && node.type === FRAME_NODE);
+    if (!frame) return nodes;
+    const children = new Set(textIds(frame.data.props["childIds"]));
+    const shown = nodes.filter((node) => children.has(node.id) && !node.hidden).map(flowNodeToCanvasNode);
+    const bounds = fitFrameBoundsToChildren(flowNodeToCanvasNode(frame), shown);
+    return bounds ? mapChanged(nodes, (node) => (node === frame ? placeFlowNode(node, bounds) : node)) : nodes;
+  });
+}

@@ -1,0 +1,46 @@
+import { asPlainObject } from "../../../shared/json/values";
+import { flowToCanvas } from "../../../ui/vault/canvas/records/flow";
+import type { FileReferenceSourceOwner } from "../../../ui/vault/data-layer/operations/references";
+import type { CanvasEditorInternals } from "../contracts/editor";
+import { mapChanged, withProps } from "./node-operations";
+
+/** Only one view of a canvas can answer for it. The others read its file anew when that was changed. */
+const owned = new Set<string>();
+
+/** Lets the cards of an open canvas follow files that move, unsaved ones included. The answer ends that. */
+export function ownCanvasReferences(editor: CanvasEditorInternals): () => void {
+  const { canvasId, data } = editor;
+  if (owned.has(canvasId)) return () => {};
+  owned.add(canvasId);
+  const unregister = data.registerFileReferenceSourceOwner(canvasId, "canvas", canvasReferenceOwner(editor));
+  return () => {
+    owned.delete(canvasId);
+    unregister();
+  };
+}
+
+export function canvasReferenceOwner(editor: CanvasEditorInternals): FileReferenceSourceOwner {
+  const read = () => JSON.stringify(flowToCanvas(editor.nodes(), editor.baseCanvas()));
+  return {
+    read,
+    revision: read,
+    subscribe: (listener) => editor.subscribeNodes(listener),
+    async rewrite(edits) {
+      await editor.flushSaves();
+      if (!editor.isLoaded()) throw new Error("Canvas is still loading; retry reference repair");
+      const cards = new Map(
+        edits.flatMap((edit) => (edit.kind === "canvas-card" ? [[edit.locator, edit] as const] : [])),
+      );
+      const next = mapChanged(editor.nodes(), (node) => {
+        const edit = cards.get(node.id);
+        const target = asPlainObject(node.data.props["target"]);
+        if (!edit || target["kind"] !== "asset" || target["path"] !== edit.before) return node;
+        return withProps(node, { ...node.data.props, target: { ...target, path: edit.after } });
+      });
+      editor.replaceNodes(next);
+      if (!(await editor.guardedCanvasSave(next, { record: false }))) {
+        throw new Error("Canvas save needs reconciliation; retry reference repair");
+      }
+    },
+  };
+}

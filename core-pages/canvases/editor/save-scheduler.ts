@@ -1,0 +1,62 @@
+import type { CanvasSaveOptions } from "../contracts/editor";
+
+const SAVE_DELAY_MS = 400;
+
+export interface SaveSchedulerPorts {
+  /** Saves the newest state of the board. */
+  save(options: Required<CanvasSaveOptions>): Promise<unknown>;
+  onFailure(error: unknown): void;
+}
+
+/**
+ * Saves a moment after the last change, one save at a time. Changes that come during a save make one more after it. A
+ * save that failed is owed until the next change, or the next flush.
+ */
+export class SaveScheduler {
+  private owed: Required<CanvasSaveOptions> | null = null;
+  private running: Promise<void> | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly ports: SaveSchedulerPorts) {}
+
+  /** Whether the board holds what its file doesn't. */
+  get isDirty(): boolean {
+    return this.owed !== null || this.running !== null;
+  }
+
+  schedule(options: CanvasSaveOptions = {}): void {
+    this.owe({ allowEmpty: options.allowEmpty === true, record: options.record !== false });
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.flush().catch(() => {}), SAVE_DELAY_MS);
+  }
+
+  /** Waits until nothing is left to save. Rejects when a save fails. */
+  async flush(): Promise<void> {
+    clearTimeout(this.timer);
+    while (this.running || this.owed) {
+      this.running ??= this.run();
+      await this.running;
+    }
+  }
+
+  private async run(): Promise<void> {
+    const options = this.owed;
+    this.owed = null;
+    try {
+      if (options) await this.ports.save(options);
+    } catch (error) {
+      if (options) this.owe(options);
+      this.ports.onFailure(error);
+      throw error;
+    } finally {
+      this.running = null;
+    }
+  }
+
+  private owe(options: Required<CanvasSaveOptions>): void {
+    this.owed = {
+      allowEmpty: options.allowEmpty || this.owed?.allowEmpty === true,
+      record: options.record || this.owed?.record === true,
+    };
+  }
+}

@@ -1,0 +1,31 @@
+// Documents that save themselves a moment after each change, such as canvases and drawings.
+
+const documents = new Set<() => Promise<unknown>>();
+let savesWhenHidden = false;
+
+/**
+ * Has a document saved before the window closes or goes to another vault. `flush` rejects when it can't. The answer
+ * ends that: call it once nothing is left to save.
+ */
+export function followOpenDocument(flush: () => Promise<unknown>): () => void {
+  saveWhenHidden();
+  documents.add(flush);
+  return () => documents.delete(flush);
+}
+
+/** Brings every open document to disk. Rejects when one can't be saved. */
+export async function flushOpenDocuments(): Promise<void> {
+  await Promise.all([...documents].map((flush) => flush()));
+}
+
+/** A window that goes out of sight may never come back. */
+function saveWhenHidden(): void {
+  if (savesWhenHidden) return;
+  savesWhenHidden = true;
+  // Whoever couldn't be saved says so where it is shown.
+  const save = () => void flushOpenDocuments().catch(() => {});
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "hidden") save();
+  });
+  window.addEventListener("pagehide", save);
+}
