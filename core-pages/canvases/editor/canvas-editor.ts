@@ -219,10 +219,12 @@ export class CanvasEditor implements CanvasEditorCore {
     const { screen, startViewport } = this;
     if (!screen || !startViewport) return;
     this.startViewport = null;
-    if (startViewport !== "fit") return screen.setViewport(startViewport, { duration: 0 });
-    if (this.list.length === 0) return;
-    const readBack = () => this.view.set({ viewport: screen.getViewport() });
-    screen.fitView({ padding: FIT_PADDING, duration: 0 }).then(readBack, readBack);
+    if (startViewport !== "fit") {
+      screen.setViewport(startViewport, { duration: 0 });
+    } else if (this.list.length > 0) {
+      const readBack = () => this.view.set({ viewport: screen.getViewport() });
+      screen.fitView({ padding: FIT_PADDING, duration: 0 }).then(readBack, readBack);
+    }
   }
 
   element(): HTMLElement | null {

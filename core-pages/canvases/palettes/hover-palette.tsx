@@ -1,0 +1,60 @@
+import { type FocusEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import type { Optional, PaletteAction } from "../contracts/palette";
+import { Icon } from "./icon";
+import { CanvasPalette } from "./palette";
+
+const SHOW_DELAY_MS = 120;
+const HIDE_DELAY_MS = 260;
+
+/** The toolbar over a node, with the handle to drag it by. */
+export function NodeHoverPalette({ actions }: { readonly actions: readonly Optional<PaletteAction>[] }) {
+  return (
+    <CanvasPalette className="canvas-node-hover-palette" ariaLabel="Canvas item actions" actions={actions}>
+      <button
+        type="button"
+        className="canvas-node-palette-btn canvas-node-drag-handle"
+        data-tooltip="Drag to move"
+        aria-label="Move canvas item"
+      >
+        <Icon name="drag" />
+      </button>
+    </CanvasPalette>
+  );
+}
+
+export interface HoverPaletteVisibility {
+  readonly visible: boolean;
+  readonly eventHandlers: {
+    readonly onMouseEnter: () => void;
+    readonly onMouseLeave: () => void;
+    readonly onFocus: () => void;
+    readonly onBlur: (event: FocusEvent<HTMLElement>) => void;
+  };
+}
+
+/** When the toolbar of a node shows: a moment after the pointer came, so that crossing the board stays calm. */
+export function useHoverPaletteVisibility(disabled: boolean): HoverPaletteVisibility {
+  const [visible, setVisible] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>();
+  const change = useCallback((next: boolean, delay: number) => {
+    clearTimeout(timer.current);
+    if (delay === 0) setVisible(next);
+    else timer.current = setTimeout(() => setVisible(next), delay);
+  }, []);
+  useEffect(() => {
+    if (disabled) change(false, 0);
+    return () => clearTimeout(timer.current);
+  }, [disabled, change]);
+  const eventHandlers = useMemo(
+    () => ({
+      onMouseEnter: () => !disabled && change(true, SHOW_DELAY_MS),
+      onMouseLeave: () => change(false, HIDE_DELAY_MS),
+      onFocus: () => !disabled && change(true, 0),
+      onBlur(event: FocusEvent<HTMLElement>) {
+        if (!event.currentTarget.contains(event.relatedTarget)) change(false, HIDE_DELAY_MS);
+      },
+    }),
+    [disabled, change],
+  );
+  return { visible: visible && !disabled, eventHandlers };
+}

@@ -1,0 +1,9 @@
+import { useLayoutEffect, useRef } from "react";
+import { createIcon, type IconName } from "../../../ui/shell/kit/icons";
+
+/** An icon of the application's set. */
+export function Icon({ name, size = 16 }: { readonly name: IconName; readonly size?: number }) {
+  const host = useRef<HTMLSpanElement>(null);
+  useLayoutEffect(() => host.current?.replaceChildren(createIcon(name, size)), [name, size]);
+  return <span ref={host} className="canvas-icon" aria-hidden="true" />;
+}

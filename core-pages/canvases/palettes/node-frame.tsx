@@ -1,0 +1,27 @@
+import { NodeResizer } from "@xyflow/react";
+import type { ComponentPropsWithoutRef } from "react";
+
+export interface GenericCanvasNodeProps extends ComponentPropsWithoutRef<"div"> {
+  readonly minWidth?: number;
+  readonly minHeight?: number;
+  readonly locked?: boolean;
+}
+
+/** The frame around a card: it can be dragged anywhere, and has handles while it isn't locked. */
+export function GenericCanvasNode(props: GenericCanvasNodeProps) {
+  const { children, className = "", minWidth = 160, minHeight = 100, locked = false, ...attributes } = props;
+  const classes = `generic-canvas-node canvas-node-drag-surface ${className} ${locked ? "is-canvas-locked" : ""}`;
+  return (
+    <div {...attributes} className={classes.replace(/\s+/g, " ").trim()}>
+      {!locked && (
+        <NodeResizer
+          minWidth={minWidth}
+          minHeight={minHeight}
+          handleClassName="canvas-resize-handle"
+          lineClassName="canvas-resize-line"
+        />
+      )}
+      {children}
+    </div>
+  );
+}

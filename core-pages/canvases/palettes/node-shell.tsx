@@ -1,0 +1,56 @@
+import type { ComponentPropsWithoutRef } from "react";
+import { minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
+import type { CanvasNodeData } from "../contracts/node-data";
+import type { Optional, PaletteAction } from "../contracts/palette";
+import { NodeHoverPalette, useHoverPaletteVisibility } from "./hover-palette";
+import { Icon } from "./icon";
+import { GenericCanvasNode } from "./node-frame";
+
+export interface CanvasNodeShellProps extends ComponentPropsWithoutRef<"div"> {
+  readonly nodeType: string;
+  readonly nodeData: CanvasNodeData;
+  /** Of this node alone. What every node can do follows them. */
+  readonly actions?: readonly Optional<PaletteAction>[];
+}
+
+/** What every node has around its content: frame, toolbar, and the handles from which arrows start. */
+export function CanvasNodeShell(props: CanvasNodeShellProps) {
+  const { children, className = "", nodeType, nodeData, actions = [], ...attributes } = props;
+  const { locked, suppressCanvasHover } = nodeData;
+  const { visible, eventHandlers } = useHoverPaletteVisibility(suppressCanvasHover);
+  const minimum = minimumSizeForType(nodeType);
+  return (
+    <GenericCanvasNode
+      {...attributes}
+      {...eventHandlers}
+      className={`${className}${visible ? " is-palette-visible" : ""}`}
+      minWidth={minimum.width}
+      minHeight={minimum.height}
+      locked={locked}
+    >
+      {visible && <NodeHoverPalette actions={[...actions, pileMembershipAction(nodeData), lockAction(nodeData)]} />}
+      {children}
+    </GenericCanvasNode>
+  );
+}
+
+function pileMembershipAction({ pileId, canvasNodeId, onPileAction }: CanvasNodeData): Optional<PaletteAction> {
+  return (
+    pileId !== null && {
+      key: "pile-member",
+      title: "Take out of pile",
+      icon: <Icon name="arrow-up" />,
+      onClick: () => onPileAction(pileId, "remove-member", canvasNodeId),
+    }
+  );
+}
+
+function lockAction({ locked, canvasNodeId, onToggleLock }: CanvasNodeData): PaletteAction {
+  return {
+    key: "lock",
+    title: locked ? "Unlock" : "Lock in place",
+    icon: <Icon name={locked ? "unlock" : "lock"} />,
+    pressed: locked,
+    onClick: () => onToggleLock([canvasNodeId]),
+  };
+}
