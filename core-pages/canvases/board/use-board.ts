@@ -11,10 +11,13 @@ export function useBoardView<T>(editor: CanvasEditorInternals, select: (view: Ca
 export function useBoardNodes(editor: CanvasEditorInternals): CanvasNodeList;
 export function useBoardNodes<T>(editor: CanvasEditorInternals, select: (nodes: CanvasNodeList) => T): T;
 export function useBoardNodes<T>(editor: CanvasEditorInternals, select?: (nodes: CanvasNodeList) => T) {
-  const last = useRef<{ nodes: CanvasNodeList; value: unknown } | null>(null);
+  // A selection that makes something new each time is asked once for each list, or it would never come to rest.
+  const last = useRef<{ nodes: CanvasNodeList; select: unknown; value: unknown } | null>(null);
   return useSyncExternalStore(editor.subscribeNodes, () => {
     const nodes = editor.nodes();
-    if (last.current?.nodes !== nodes) last.current = { nodes, value: select ? select(nodes) : nodes };
+    if (last.current?.nodes !== nodes || last.current.select !== select) {
+      last.current = { nodes, select, value: select ? select(nodes) : nodes };
+    }
     return last.current.value;
   });
 }

@@ -151,6 +151,7 @@ export type CanvasStoredNodeData = CanvasNodeCallbacks & {
   readonly source?: CanvasNodeSource;
   readonly canvasId: string;
   readonly canvasNodeId: string;
+  readonly canvasNodeType: string;
   /** Tells cards that what they show has changed. */
   readonly invalidationStore: ItemCardChangeHub;
   readonly mindmapViewport?: CanvasViewport;

@@ -323,6 +323,7 @@ export class CanvasEditor implements CanvasEditorCore {
         ...node.data,
         canvasId: this.canvasId,
         canvasNodeId: node.id,
+        canvasNodeType: node.type,
         invalidationStore: this.changes,
         ...(mindmapViewport && { mindmapViewport }),
       },

@@ -1,0 +1,70 @@
+import type { KeyboardEvent } from "react";
+import { clamp } from "../../../shared/clamp";
+import type { CanvasEditorInternals } from "../contracts/editor";
+
+export const MIN_ZOOM = 0.1;
+export const MAX_ZOOM = 4;
+
+const TYPING = "input, textarea, select, [contenteditable]:not([contenteditable=false])";
+
+/** The board's own keys. What is typed into a card belongs to the card. */
+export function handleBoardKey(editor: CanvasEditorInternals, event: KeyboardEvent): void {
+  const { target, key } = event;
+  if (event.defaultPrevented || (target instanceof Element && target.closest(TYPING))) return;
+  const command = commandOf(event);
+  if (!command) return;
+  if (key === "Escape" && !leaveOne(editor)) return;
+  event.preventDefault();
+  event.stopPropagation();
+  command(editor);
+}
+
+type Command = (editor: CanvasEditorInternals) => void;
+
+function commandOf(event: KeyboardEvent): Command | null {
+  const hasModifier = event.ctrlKey || event.metaKey;
+  const key = event.key.toLowerCase();
+  if (!hasModifier) return event.altKey ? null : (PLAIN[key] ?? null);
+  if (key === "z") return (editor) => void editor.applyCanvasUndoRedo(event.shiftKey ? "redo" : "undo");
+  return event.shiftKey || event.altKey ? null : (WITH_MODIFIER[key] ?? null);
+}
+
+const remove: Command = (editor) => editor.removeCanvasNodes(editor.selectedIds());
+const PLAIN: Readonly<Record<string, Command>> = { delete: remove, backspace: remove, escape: () => {} };
+const WITH_MODIFIER: Readonly<Record<string, Command>> = {
+  y: (editor) => void editor.applyCanvasUndoRedo("redo"),
+  a: (editor) => editor.select(editor.nodes().flatMap((node) => (node.hidden ? [] : [node.id]))),
+  "=": (editor) => zoomBy(editor, 1.2),
+  "+": (editor) => zoomBy(editor, 1.2),
+  "-": (editor) => zoomBy(editor, 1 / 1.2),
+  "0": (editor) => editor.fitNodes(),
+};
+
+/** Zooms around the middle of the board. */
+export function zoomBy(editor: CanvasEditorInternals, factor: number): void {
+  zoomTo(editor, editor.view.get().viewport.zoom * factor);
+}
+
+export function zoomTo(editor: CanvasEditorInternals, wanted: number): void {
+  const { x, y, zoom } = editor.view.get().viewport;
+  const next = clamp(wanted, MIN_ZOOM, MAX_ZOOM);
+  const box = editor.element()?.getBoundingClientRect();
+  const [midX, midY] = box ? [box.width / 2, box.height / 2] : [0, 0];
+  const ratio = next / zoom;
+  editor.setViewport({ x: midX - (midX - x) * ratio, y: midY - (midY - y) * ratio, zoom: next }, { duration: 120 });
+}
+
+/** Leaves what one is in, the innermost first. False when there is nothing to leave. */
+function leaveOne(editor: CanvasEditorInternals): boolean {
+  const { view } = editor;
+  const { menu, isFinderOpen, connectionsOf, editingId, tool, selectionMode, fannedPileId } = view.get();
+  if (menu) view.set({ menu: null });
+  else if (connectionsOf) view.set({ connectionsOf: null });
+  else if (isFinderOpen) view.set({ isFinderOpen: false });
+  else if (editingId) view.set({ editingId: null });
+  else if (tool !== "select" || selectionMode) view.set({ tool: "select", selectionMode: false });
+  else if (fannedPileId) view.set({ fannedPileId: null });
+  else if (editor.selectedIds().length > 0) editor.select([]);
+  else return false;
+  return true;
+}

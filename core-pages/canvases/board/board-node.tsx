@@ -1,0 +1,54 @@
+import type { NodeProps } from "@xyflow/react";
+import { memo, useMemo } from "react";
+import { asPlainObject } from "../../../shared/json/values";
+import { PILE_NODE } from "../../../ui/vault/canvas/records/constants";
+import { textIds } from "../../../ui/vault/canvas/records/memberships";
+import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
+import { canvasSortKeyOf } from "../arrange/sort-keys";
+import type { CanvasEditorInternals } from "../contracts/editor";
+import type { CanvasBoardNode, CanvasNodeData } from "../contracts/node-data";
+import { useCanvasEditor } from "./editor-context";
+import { NODE_COMPONENTS } from "./node-types";
+import { pileIndexOf } from "./pile-index";
+import { PlainNode } from "./plain-node";
+import { steppedZoom } from "./presentation";
+import { useBoardNodes, useBoardView } from "./use-board";
+
+/** Draws a node by its type, with what the board adds to its data. */
+export const BoardNode = memo(function BoardNode({ data, ...node }: NodeProps<CanvasBoardNode>) {
+  const editor = useCanvasEditor();
+  const { id } = node;
+  // The component calls a type that it doesn't know "default"; ours is the one of the file.
+  const type = data.canvasNodeType;
+  const Component = (Object.hasOwn(NODE_COMPONENTS, type) && NODE_COMPONENTS[type]) || PlainNode;
+  const pileId = useBoardNodes(editor, (nodes) => pileIndexOf(nodes).get(id) ?? null);
+  const suppressCanvasHover = useBoardView(editor, (view) => view.draggedId !== null || view.marquee !== null);
+  const viewportZoom = useBoardView(editor, (view) => steppedZoom(view.viewport.zoom));
+  const frameDropLabel = useBoardView(editor, ({ frameDrop }) => (frameDrop?.frameId === id ? frameDrop.label : ""));
+  const shown = useMemo((): CanvasNodeData => {
+    return {
+      ...data,
+      locked: isCanvasNodeLocked(data),
+      pileId,
+      suppressCanvasHover,
+      viewportZoom,
+      frameDropLabel,
+      ...(type === PILE_NODE ? topOfPile(editor, data) : NO_TOP),
+    };
+  }, [data, editor, type, pileId, suppressCanvasHover, viewportZoom, frameDropLabel]);
+  return <Component {...node} type={type} data={shown} />;
+});
+
+const NO_TOP = { pileTopLabel: "", pileTopNoteId: null };
+
+function topOfPile(editor: CanvasEditorInternals, data: CanvasBoardNode["data"]) {
+  const [topId] = textIds(data.props["memberIds"]);
+  const top = topId && editor.node(topId);
+  if (!top) return NO_TOP;
+  const target = asPlainObject(top.data.props["target"]);
+  const node = { id: top.id, type: top.type ?? "", x: 0, y: 0, width: 0, height: 0, props: top.data.props };
+  return {
+    pileTopLabel: String(canvasSortKeyOf("title", (id) => editor.data.getDerivedReadableMetaById(id))(node) ?? ""),
+    pileTopNoteId: target["kind"] === "meta" ? String(target["id"]) : null,
+  };
+}

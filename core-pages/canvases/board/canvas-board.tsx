@@ -1,0 +1,168 @@
+import {
+  Background,
+  type OnInit,
+  type OnNodesChange,
+  ReactFlow,
+  ReactFlowProvider,
+  SelectionMode,
+  type SnapGrid,
+} from "@xyflow/react";
+import { memo, useCallback, useEffect, useRef } from "react";
+import { CANVAS_NODE_TYPES } from "../../../ui/vault/canvas/records/constants";
+import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
+import type { CanvasBoardNode } from "../contracts/node-data";
+import type { CanvasEditor } from "../editor/canvas-editor";
+import { CanvasLassoOverlay } from "../palettes/lasso";
+import { handleBoardKey, MAX_ZOOM, MIN_ZOOM } from "./board-keys";
+import { BoardNode } from "./board-node";
+import { EditorContext } from "./editor-context";
+import { BOARD_LAYERS } from "./layers";
+import { useBoardNodes, useBoardView } from "./use-board";
+import "@xyflow/react/dist/base.css";
+
+const GRID: SnapGrid = [20, 20];
+const NODE_TYPES = Object.fromEntries([...CANVAS_NODE_TYPES, "default"].map((type) => [type, BoardNode]));
+const MULTI_SELECTION_KEYS = ["Shift", "Control", "Meta"];
+/** The middle button always moves the board; so does the first with the hand. */
+const PAN_BUTTONS = [1];
+/** A type of a later version is no fault. */
+const ignoreUnknownTypes = () => {};
+const HIDE_ATTRIBUTION = { hideAttribution: true };
+
+export interface CanvasBoardProps {
+  readonly editor: CanvasEditor & CanvasEditorInternals;
+}
+
+/** The board on screen: the nodes, and over them palettes, panels and previews. */
+export function CanvasBoard({ editor }: CanvasBoardProps) {
+  const host = useRef<HTMLDivElement>(null);
+  const announcer = useRef<HTMLDivElement>(null);
+  const tool = useBoardView(editor, (view) => view.tool);
+  useEffect(() => () => editor.attach(null), [editor]);
+
+  const onInit: OnInit<CanvasBoardNode> = useCallback(
+    (flow) => {
+      editor.attach({
+        element: host.current!,
+        getViewport: () => flow.getViewport(),
+        setViewport: (viewport, options) => void flow.setViewport(viewport, options),
+        fitView: ({ ids, ...options }) =>
+          flow.fitView({ ...options, maxZoom: 1, ...(ids && { nodes: ids.map((id) => ({ id })) }) }),
+        screenToFlow: (point) => flow.screenToFlowPosition(point, { snapToGrid: false }),
+        flowToScreen: (point) => flow.flowToScreenPosition(point),
+        announce(text) {
+          // A text that is said twice in a row has to be another one for the screen reader.
+          const line = announcer.current;
+          if (line) line.textContent = line.textContent === text ? `${text}\u00a0` : text;
+        },
+      });
+    },
+    [editor],
+  );
+
+  return (
+    <EditorContext.Provider value={editor}>
+      <ReactFlowProvider>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the board hears keys for the cards in it */}
+        <div
+          ref={host}
+          className={`canvas-board canvas-board--${tool}`}
+          onKeyDown={(event) => handleBoardKey(editor, event)}
+          onPointerDownCapture={(event) => {
+            const isTaken =
+              editor.startArrowFromCanvas(event) ||
+              (event.pointerType === "touch" && editor.handleCanvasTouchStart(event));
+            if (isTaken) event.stopPropagation();
+          }}
+          onPointerMove={(event) => {
+            if (!editor.moveArrowInProgress(event) && event.pointerType === "touch")
+              editor.handleCanvasTouchMove(event);
+          }}
+          onPointerUp={(event) => {
+            if (!editor.endArrowInProgress(event, false) && event.pointerType === "touch") {
+              editor.handleCanvasTouchEnd(event, false);
+            }
+          }}
+          onPointerCancel={(event) => {
+            if (!editor.endArrowInProgress(event, true) && event.pointerType === "touch") {
+              editor.handleCanvasTouchEnd(event, true);
+            }
+          }}
+          onDragOver={(event) => editor.handleCanvasDragOver(event.nativeEvent)}
+          onDragLeave={(event) => editor.handleCanvasDragLeave(event.nativeEvent)}
+          onDrop={(event) => void editor.handleCanvasDrop(event.nativeEvent)}
+        >
+          <BoardNodes editor={editor} onInit={onInit} />
+          <CanvasLassoOverlay
+            containerRef={host}
+            screenToFlow={(point) => editor.screenToFlow(point)}
+            getNodes={editor.nodes}
+            getSelectedIds={() => editor.selectedIds()}
+            onSelect={(ids) => editor.select(ids)}
+          />
+          <BoardLayers editor={editor} />
+          <div ref={announcer} className="canvas-announcer" role="status" aria-live="polite" />
+        </div>
+      </ReactFlowProvider>
+    </EditorContext.Provider>
+  );
+}
+
+const BoardLayers = memo(function BoardLayers({ editor }: CanvasBoardProps) {
+  return BOARD_LAYERS.map((Layer) => <Layer key={Layer.name} editor={editor} />);
+});
+
+interface BoardNodesProps extends CanvasBoardProps {
+  readonly onInit: OnInit<CanvasBoardNode>;
+}
+
+const BoardNodes = memo(function BoardNodes({ editor, onInit }: BoardNodesProps) {
+  const nodes = useBoardNodes(editor);
+  const tool = useBoardView(editor, (view) => view.tool);
+  const snapToGrid = useBoardView(editor, (view) => view.snapToGrid);
+  const isReadOnly = useBoardView(editor, (view) => view.status !== "ready");
+  const onNodesChange: OnNodesChange<CanvasBoardNode> = useCallback(
+    (changes) => editor.receiveNodeChanges(changes),
+    [editor],
+  );
+  const isPanning = tool === "pan";
+  return (
+    <ReactFlow<CanvasBoardNode>
+      nodes={mutable(nodes)}
+      nodeTypes={NODE_TYPES}
+      onInit={onInit}
+      onNodesChange={onNodesChange}
+      onNodeDragStart={(event, node) => editor.handleCanvasNodeDragStart(event, node)}
+      onNodeDrag={(event, node) => editor.handleCanvasNodeDrag(event, node)}
+      onNodeDragStop={(event, node) => editor.handleCanvasNodeDragStop(event, node)}
+      onPaneContextMenu={(event) => editor.onCanvasContextMenu(event)}
+      onMove={(_, viewport) => editor.viewportMoved(viewport)}
+      onError={ignoreUnknownTypes}
+      onlyRenderVisibleElements
+      elevateNodesOnSelect={false}
+      nodesDraggable={!isReadOnly && (tool === "select" || isPanning)}
+      nodesConnectable={false}
+      edgesFocusable={false}
+      selectionOnDrag={tool === "select"}
+      selectionMode={SelectionMode.Partial}
+      selectionKeyCode={null}
+      multiSelectionKeyCode={MULTI_SELECTION_KEYS}
+      deleteKeyCode={null}
+      panActivationKeyCode="Space"
+      panOnDrag={isPanning ? true : PAN_BUTTONS}
+      zoomOnDoubleClick={false}
+      minZoom={MIN_ZOOM}
+      maxZoom={MAX_ZOOM}
+      snapToGrid={snapToGrid}
+      snapGrid={GRID}
+      proOptions={HIDE_ATTRIBUTION}
+    >
+      <Background gap={GRID[0]} size={1.5} />
+    </ReactFlow>
+  );
+});
+
+/** The component takes a list that it never changes. */
+function mutable(nodes: CanvasNodeList): CanvasBoardNode[] {
+  return nodes as CanvasBoardNode[];
+}

@@ -1,0 +1,142 @@
+import { useCallback, useEffect, useState } from "react";
+import { createButton } from "../../ui/shell/kit/controls";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { CanvasBoard } from "./board/canvas-board";
+import { useBoardView } from "./board/use-board";
+import type { CanvasEditorInternals } from "./contracts/editor";
+import { CanvasEditor } from "./editor/canvas-editor";
+
+const UNTITLED = "Untitled Canvas";
+
+/** Asks for a card to be brought into view. A higher number is a new wish, also for the same card. */
+export interface CanvasFocusRequest {
+  readonly canvasId: string;
+  readonly nodeId: string;
+  readonly sequence: number;
+}
+
+export interface CanvasesPageProps {
+  readonly ctx: PageContext;
+  readonly data: VaultDataLayer;
+  readonly initialCanvasId: string | null;
+  readonly initialCanvasNodeId: string | null;
+}
+
+/** One canvas at a time. */
+export function CanvasesPage({ ctx, data, initialCanvasId, initialCanvasNodeId }: CanvasesPageProps) {
+  const [canvasId, setCanvasId] = useState(initialCanvasId);
+  const [request, setRequest] = useState<CanvasFocusRequest | null>(() =>
+    initialCanvasId && initialCanvasNodeId
+      ? { canvasId: initialCanvasId, nodeId: initialCanvasNodeId, sequence: 1 }
+      : null,
+  );
+  const title = useCanvasTitle(data, canvasId);
+
+  useEffect(() => {
+    ctx.setTitle(canvasId ? title || UNTITLED : "Canvas");
+    if (canvasId) ctx.setContext({ docId: canvasId, docType: "canvas", selectedText: "" });
+  }, [ctx, canvasId, title]);
+
+  useEffect(
+    () =>
+      ctx.onNavigate((params) => {
+        const { canvasId: nextId, nodeId } = canvasParams(params);
+        if (!nextId) return;
+        setCanvasId(nextId);
+        if (nodeId) setRequest((last) => ({ canvasId: nextId, nodeId, sequence: (last?.sequence ?? 0) + 1 }));
+      }),
+    [ctx],
+  );
+
+  const onDeleted = useCallback(() => {
+    if (ctx.closeSelf) ctx.closeSelf();
+    else setCanvasId(null);
+  }, [ctx]);
+
+  if (!canvasId) return <div className="canvas-route-empty">Open a canvas from Files.</div>;
+  return <OpenCanvas key={canvasId} {...{ ctx, data, canvasId, request, onDeleted }} />;
+}
+
+export function canvasParams(params: PageParams): { readonly canvasId: string | null; readonly nodeId: string | null } {
+  const { canvasId, canvasNodeId } = params;
+  return {
+    canvasId: typeof canvasId === "string" && canvasId ? canvasId : null,
+    nodeId: typeof canvasNodeId === "string" && canvasNodeId ? canvasNodeId : null,
+  };
+}
+
+function useCanvasTitle(data: VaultDataLayer, canvasId: string | null): string {
+  const read = () => (canvasId && data.getDerivedReadableMetaById(canvasId)?.title) || "";
+  const [title, setTitle] = useState(read);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it reads of these two alone
+  useEffect(() => {
+    setTitle(read());
+    return data.onVaultChange(({ changes }) => {
+      if (changes.some(({ id }) => id === canvasId)) setTitle(read());
+    });
+  }, [data, canvasId]);
+  return title;
+}
+
+interface OpenCanvasProps {
+  readonly ctx: PageContext;
+  readonly data: VaultDataLayer;
+  readonly canvasId: string;
+  readonly request: CanvasFocusRequest | null;
+  readonly onDeleted: () => void;
+}
+
+function OpenCanvas({ ctx, data, canvasId, request, onDeleted }: OpenCanvasProps) {
+  const [editor, setEditor] = useState<(CanvasEditor & CanvasEditorInternals) | null>(null);
+  useEffect(() => {
+    const opened = CanvasEditor.create({ canvasId, page: ctx, data, onDeleted });
+    setEditor(opened);
+    void opened.loadCanvasIntoEditor();
+    return () => opened.dispose();
+  }, [canvasId, ctx, data, onDeleted]);
+  return editor && <ShownCanvas editor={editor} request={request} />;
+}
+
+interface ShownCanvasProps {
+  readonly editor: CanvasEditor & CanvasEditorInternals;
+  readonly request: CanvasFocusRequest | null;
+}
+
+function ShownCanvas({ editor, request }: ShownCanvasProps) {
+  const status = useBoardView(editor, (view) => view.status);
+  const problem = useBoardView(editor, (view) => view.problem);
+  const isShown = status === "ready" || status === "read-only";
+  useEffect(() => {
+    if (!isShown || request?.canvasId !== editor.canvasId || !editor.node(request.nodeId)) return;
+    editor.select([request.nodeId]);
+    // After the view in which the canvas was left.
+    const frame = requestAnimationFrame(() => requestAnimationFrame(() => editor.fitNodes([request.nodeId])));
+    return () => cancelAnimationFrame(frame);
+  }, [editor, request, isShown]);
+
+  if (status === "loading") return null;
+  if (status === "failed") return <FailedCanvas editor={editor} problem={problem} />;
+  return (
+    <>
+      {status === "read-only" && (
+        <p className="kit-notice kit-notice--warning canvas-problem" role="status">
+          {problem} It is shown as far as it can be read, and stays as it is.
+        </p>
+      )}
+      <CanvasBoard editor={editor} />
+    </>
+  );
+}
+
+function FailedCanvas({ editor, problem }: { readonly editor: CanvasEditor; readonly problem: string }) {
+  const offerRetry = (host: HTMLElement | null) =>
+    host?.replaceChildren(createButton({ label: "Try again", onClick: () => void editor.loadCanvasIntoEditor() }));
+  return (
+    <div className="canvas-route-empty" role="alert">
+      <p>This canvas can’t be shown: {problem}</p>
+      <span ref={offerRetry} />
+    </div>
+  );
+}

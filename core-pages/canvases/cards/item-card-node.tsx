@@ -1,0 +1,132 @@
+import { type ReactNode, useEffect, useMemo, useReducer, useRef } from "react";
+import { fileNameOf } from "../../../shared/fs/paths";
+import type { ItemCardData } from "../../../ui/item-card/contracts";
+import { ItemCard } from "../../../ui/item-card/item-card";
+import { type ItemCardSettings, normalizeItemCard } from "../../../ui/item-card/records/item-card";
+import type { ItemTarget } from "../../../ui/item-card/records/targets";
+import { ITEM_CARD_NODE } from "../../../ui/vault/canvas/records/constants";
+import { useCanvasEditor } from "../board/editor-context";
+import { canvasCardPresentationForViewport } from "../board/presentation";
+import type { CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
+import type { Optional, PaletteAction } from "../contracts/palette";
+import { Icon } from "../palettes/icon";
+import { CanvasNodeShell } from "../palettes/node-shell";
+import { itemCardApi } from "./card-api";
+
+/** A note or file of the vault on the board. */
+export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComponentProps) {
+  const editor = useCanvasEditor();
+  const card = useMemo(() => normalizeItemCard(data.props), [data.props]);
+  const { titleOnly } = canvasCardPresentationForViewport({ width, height, zoom: data.viewportZoom });
+  const api = itemCardApi(editor, data);
+  return (
+    <CanvasNodeShell
+      nodeType={ITEM_CARD_NODE}
+      nodeData={data}
+      className={`canvas-item-node${titleOnly ? " is-card-title-only" : ""}`}
+      actions={itemCardActions(id, card, data)}
+      onContextMenu={(event) => data.onCanvasFileContextMenu(id, event)}
+      onDoubleClick={(event) => data.onCardDoubleClick(id, event)}
+    >
+      {titleOnly ? (
+        <CardTitle target={card.target} data={data} />
+      ) : (
+        <ItemCard card={card} api={api} actions={(loaded) => <CardSettingsButton {...{ id, card, data, loaded }} />} />
+      )}
+    </CanvasNodeShell>
+  );
+}
+
+/** A note card of early boards. */
+export function NoteCardNode({ data, ...node }: CanvasNodeComponentProps) {
+  const { noteId } = data.props;
+  const shown = useMemo((): CanvasNodeData => {
+    if (typeof noteId !== "string" || !noteId) return data;
+    return { ...data, props: { target: { kind: "meta", id: noteId }, displayMode: "card", cardProperties: [] } };
+  }, [data, noteId]);
+  return <ItemCardNode {...node} data={shown} />;
+}
+
+function itemCardActions(id: string, card: ItemCardSettings, data: CanvasNodeData): Optional<PaletteAction>[] {
+  const { target, backgroundColor } = card;
+  const opens = target?.kind === "meta" || target?.kind === "asset" ? target : null;
+  return [
+    { key: "fit", title: "Centre and fit", icon: <Icon name="maximize" />, onClick: () => data.onFitNode(id) },
+    opens && {
+      key: "open",
+      title: "Open to the right",
+      icon: <Icon name="panel-right" />,
+      onClick: () => data.onOpenToRight(opens),
+    },
+    target?.kind === "meta" && {
+      key: "connections",
+      title: "Connections",
+      icon: <Icon name="link" />,
+      onClick: () => data.onOpenConnections(id),
+    },
+    {
+      kind: "color",
+      key: "colour",
+      title: "Card colour",
+      value: backgroundColor || "#ffffff",
+      ...(backgroundColor && { indicator: backgroundColor }),
+      cleared: !backgroundColor,
+      clearLabel: "Default colour",
+      onChange: (color) => data.onNodePropsChange(id, { backgroundColor: color }),
+      onClear: () => data.onNodePropsChange(id, { backgroundColor: "" }),
+    },
+    {
+      key: "remove",
+      title: "Remove from canvas",
+      icon: <Icon name="close" />,
+      onClick: () => data.onRemoveFromCanvas(id),
+    },
+  ];
+}
+
+interface CardSettingsButtonProps {
+  readonly id: string;
+  readonly card: ItemCardSettings;
+  readonly data: CanvasNodeData;
+  readonly loaded: ItemCardData;
+}
+
+function CardSettingsButton({ id, card, data, loaded }: CardSettingsButtonProps): ReactNode {
+  const button = useRef<HTMLButtonElement>(null);
+  const open = () => {
+    const { cardProperties, displayMode, showFieldLabels, previewParagraphs, target } = card;
+    const look = { cardProperties, displayMode, showFieldLabels, previewParagraphs, target };
+    data.onOpenCardSettings(id, { trigger: button.current!, ...look, note: loaded.note, meta: loaded.meta });
+  };
+  return (
+    <button
+      ref={button}
+      type="button"
+      className="canvas-card-settings nodrag"
+      data-tooltip="Card settings"
+      aria-label="Card settings"
+      aria-haspopup="dialog"
+      onClick={(event) => {
+        event.stopPropagation();
+        open();
+      }}
+    >
+      <Icon name="options" size={14} />
+    </button>
+  );
+}
+
+/** All that can be read of a small card. */
+function CardTitle({ target, data }: { readonly target: ItemTarget | null; readonly data: CanvasNodeData }) {
+  const editor = useCanvasEditor();
+  const [, redraw] = useReducer((count: number) => count + 1, 0);
+  const { invalidationStore } = data;
+  useEffect(() => invalidationStore.subscribe(target, redraw), [invalidationStore, target]);
+  const title =
+    target?.kind === "asset"
+      ? fileNameOf(target.path)
+      : target?.kind === "meta"
+        ? (editor.data.getDerivedReadableMetaById(target.id)?.title ?? "Missing note")
+        : "";
+  return <div className="canvas-item-card-title">{title || "Untitled"}</div>;
+}
