@@ -1,21 +1,16 @@
 declare module "d3-flextree" {
-  /** A node with its place: `x` is the middle of its breadth, `y` where its depth begins. */
-  export interface FlextreeNode<Data> {
-    readonly data: Data;
-    readonly x: number;
-    readonly y: number;
-    each(visit: (node: FlextreeNode<Data>) => void): this;
+  /** A node of any make; the layout writes where it stands. */
+  export interface FlextreeNode {
+    readonly children: readonly FlextreeNode[];
+    /** The middle of its breadth. */
+    x: number;
+    /** Where its depth begins: the sum of the depths above it. */
+    y: number;
   }
 
-  export interface FlextreeLayout<Data> {
-    (tree: FlextreeNode<Data>): FlextreeNode<Data>;
-    hierarchy(data: Data): FlextreeNode<Data>;
-  }
-
-  export function flextree<Data>(options: {
-    readonly children: (data: Data) => readonly Data[];
+  export function flextree<Node extends FlextreeNode>(options: {
     /** Breadth and depth. */
-    readonly nodeSize: (node: FlextreeNode<Data>) => readonly [number, number];
+    readonly nodeSize: (node: Node) => readonly [number, number];
     readonly spacing: number;
-  }): FlextreeLayout<Data>;
+  }): (tree: Node) => Node;
 }

@@ -114,6 +114,8 @@ class MapLayout {
 
   private addHeading(heading: MindmapHeadingRecord, id: string, collapsed: boolean): void {
     const { key, text, level, headingRange } = heading;
+    const { width, height } = headingNodeSize(text, level, findMeasuredSize(this.options.measuredSizes, id, key));
+    // Written out, as it is done for each heading at each key: spreading objects takes several times as long.
     const node: DraftHeading = {
       id,
       key,
@@ -124,8 +126,14 @@ class MapLayout {
       level,
       depth: 1,
       parentId: MINDMAP_ROOT_ID,
-      ...UNPLACED,
-      ...headingNodeSize(text, level, findMeasuredSize(this.options.measuredSizes, id, key)),
+      side: 0,
+      x: 0,
+      y: 0,
+      autoX: 0,
+      autoY: 0,
+      overridden: false,
+      width,
+      height,
       overriddenDescendantCount: 0,
       hasOverriddenDescendant: false,
       children: [],

@@ -17,17 +17,17 @@ export function arrowTarget(
   return pressed === (node.side || 1) ? "child" : "parent";
 }
 
-/** The node above or below, on the same side of the centre: of the same column first, or else the nearest. */
+/** The node above or below, on the same side of the centre: of the same column first, or else the nearest one beside. */
 export function verticalTarget(
   nodes: readonly MindmapLayoutNode[],
   node: MindmapLayoutNode,
   key: "up" | "down",
 ): MindmapLayoutNode | null {
   if (node.parentId === null) return null;
-  const parents = new Map(nodes.map((one) => [one.id, one]));
+  const byId = new Map(nodes.map((one) => [one.id, one]));
   const columnOf = (one: MindmapLayoutNode): number => {
     const isStacked = (one.kind === "block" || one.kind === "more") && one.stacked;
-    const above = isStacked && one.parentId !== null ? parents.get(one.parentId) : undefined;
+    const above = isStacked && one.parentId !== null ? byId.get(one.parentId) : undefined;
     return above ? columnOf(above) : one.depth;
   };
   const column = columnOf(node);
@@ -37,7 +37,15 @@ export function verticalTarget(
   const beyond = nodes
     .filter((one) => one.parentId !== null && one.side === node.side && ahead(one) > 0)
     .sort((a, b) => ahead(a) - ahead(b));
-  return beyond.find((one) => columnOf(one) === column) ?? beyond[0] ?? null;
+  const isBelow = (one: MindmapLayoutNode, other: MindmapLayoutNode): boolean => {
+    const parent = byId.get(one.parentId ?? "");
+    return parent !== undefined && (parent === other || isBelow(parent, other));
+  };
+  return (
+    beyond.find((one) => columnOf(one) === column) ??
+    beyond.find((one) => !isBelow(one, node) && !isBelow(node, one)) ??
+    null
+  );
 }
 
 function middleX({ x, width }: MindmapLayoutNode): number {

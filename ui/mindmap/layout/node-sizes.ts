@@ -1,5 +1,4 @@
 import { clamp } from "../../../shared/clamp";
-import { headingPlainText } from "../../note/text/heading-plain-text";
 import type { MindmapMeasuredSize, MindmapSize } from "../contracts/layout";
 import {
   BASE_HEIGHT,
@@ -50,11 +49,11 @@ function estimateHeadingWidth(text: string, level: number): number {
   return plainLength(text) * character + HEADING_MARGIN;
 }
 
-const MARKUP = /[*_`~=[\]<\\]/;
+const LINK = /\[\[(?:[^\]|]*\|)?([^\]]*)\]\]|\[([^\]]*)\]\([^)]*\)/g;
 
-/** How many characters of a line are seen once its Markdown is rendered. */
+/** About how many characters of a line are seen once its Markdown is rendered. */
 function plainLength(line: string): number {
-  return MARKUP.test(line) ? headingPlainText(line).length : line.length;
+  return (line.includes("[") ? line.replace(LINK, "$1$2") : line).replace(/[*_~=`]/g, "").length;
 }
 
 function isLength(value: number | undefined): value is number {

@@ -64,56 +64,59 @@ export function extentOf(node: DraftNode): MindmapSize {
   return (node.kind === "heading" ? node.extent : null) ?? node;
 }
 
+/** A node as the tree layout sees it: breadth runs across the direction in which the map grows, depth along it. */
 interface TreeItem {
   readonly node: DraftNode;
+  readonly size: readonly [breadth: number, depth: number];
   readonly children: readonly TreeItem[];
+  x: number;
+  y: number;
 }
 
-const horizontalTree = flextree<TreeItem>({
-  children: (item) => item.children,
-  nodeSize: ({ data }) => {
-    const { width, height } = extentOf(data.node);
-    return [height, width + LEVEL_GAP];
-  },
-  spacing: SIBLING_GAP,
-});
+const placeTree = flextree<TreeItem>({ nodeSize: ({ size }) => size, spacing: SIBLING_GAP });
 
 /** Places the branches of one side as a tree that grows away from their parent. */
 export function placeSideTidy(parent: DraftNode, children: readonly DraftNode[], side: -1 | 1): void {
   if (children.length === 0) return;
-  const root = horizontalTree(horizontalTree.hierarchy({ node: parent, children: children.map(treeItem) }));
-  const middle = parent.y + extentOf(parent).height / 2;
-  root.each(({ data: { node }, x: breadth, y: depth }) => {
-    if (node === parent) return;
+  const item = (node: DraftNode, below: readonly DraftNode[]): TreeItem => {
+    const { width, height } = extentOf(node);
+    return {
+      node,
+      size: [height, width + LEVEL_GAP],
+      children: below.map((one) => item(one, one.children)),
+      x: 0,
+      y: 0,
+    };
+  };
+  const root = placeTree(item(parent, children));
+  const middle = parent.y + extentOf(parent).height / 2 - root.x;
+  eachBelow(root, ({ node, size, x: breadth, y: depth }) => {
     node.side = side;
     node.x = side > 0 ? parent.x + depth : parent.x + parent.width - depth - node.width;
-    node.y = Math.round(middle + breadth - root.x - extentOf(node).height / 2);
+    node.y = Math.round(middle + breadth - size[0] / 2);
   });
 }
-
-const verticalTree = flextree<TreeItem>({
-  children: (item) => item.children,
-  nodeSize: ({ data }) => {
-    const { width, height } = extentOf(data.node);
-    return [width, height + LEVEL_GAP];
-  },
-  spacing: SIBLING_GAP,
-});
 
 function placeVertically(centre: DraftNode, direction: "up" | "down"): void {
-  const root = verticalTree(verticalTree.hierarchy(treeItem(centre)));
-  const own = extentOf(centre);
-  root.each(({ data: { node }, x: breadth, y: depth }) => {
-    if (node === centre) return;
+  const item = (node: DraftNode): TreeItem => {
     const { width, height } = extentOf(node);
+    return { node, size: [width, height + LEVEL_GAP], children: node.children.map(item), x: 0, y: 0 };
+  };
+  const root = placeTree(item(centre));
+  const own = extentOf(centre);
+  const middle = centre.x + own.width / 2 - root.x;
+  eachBelow(root, ({ node, size, x: breadth, y: depth }) => {
     node.side = 0;
-    node.x = Math.round(centre.x + own.width / 2 + breadth - root.x - width / 2);
-    node.y = direction === "down" ? centre.y + depth : centre.y + own.height - depth - height;
+    node.x = Math.round(middle + breadth - size[0] / 2);
+    node.y = direction === "down" ? centre.y + depth : centre.y + own.height - depth - extentOf(node).height;
   });
 }
 
-function treeItem(node: DraftNode): TreeItem {
-  return { node, children: node.children.map(treeItem) };
+function eachBelow(item: TreeItem, visit: (item: TreeItem) => void): void {
+  for (const child of item.children) {
+    visit(child);
+    eachBelow(child, visit);
+  }
 }
 
 export interface OverrideSources {
