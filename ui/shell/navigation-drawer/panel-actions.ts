@@ -16,6 +16,7 @@ import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import { openVaultData } from "../workspace-vault";
 import type { FileTree } from "./file-tree";
 import { moveInto } from "./moves";
+import { newSurfaceEntries } from "./new-surfaces";
 import { isPicture, openTargetOf, pageOf } from "./open-items";
 import { type BareItem, type FileItem, type FolderItem, folderKey, type NoteItem, type PanelItem } from "./panel-items";
 import type { PanelVault } from "./panel-vault";
@@ -112,6 +113,10 @@ export class PanelActions {
     expandPath(tree.view, folder);
     tree.render();
     shell.newNoteFromShell?.({ subdir: folder });
+  }
+
+  newSurfaces(folder: string, asksForName: boolean) {
+    return newSurfaceEntries(this.ports, folder, asksForName);
   }
 
   newFolder(parent: string, typed?: string): void {

@@ -54,6 +54,7 @@ export class PanelMenus {
         this.newCollectionIn(path),
         placements.newViewEntry({ kind: "folder", path }) ?? false,
       ],
+      actions.newSurfaces(path, false),
       [
         { label: "Sort files…", icon: "sort", onSelect: () => void actions.sort(path) },
         { label: "Collapse all", icon: "chevron-up", onSelect: () => tree.collapseAll() },
@@ -186,6 +187,7 @@ export class PanelMenus {
         this.newCollectionIn(folder),
         placements.newViewEntry({ kind: "folder", path: folder }) ?? false,
       ],
+      actions.newSurfaces(folder, true),
     ]);
   }
 

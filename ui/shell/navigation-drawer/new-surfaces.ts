@@ -1,0 +1,66 @@
+import { messageOf } from "../../../shared/error-message";
+import { showPromptDialog } from "../kit/dialogs";
+import type { MenuEntry } from "../kit/menu";
+import { showToast } from "../kit/toast";
+import type { ShellActions } from "../workspace-renderer/records/shell-actions";
+import { openVaultData } from "../workspace-vault";
+
+export interface NewSurfacePorts {
+  readonly shell: ShellActions;
+  hasPage(pageId: string): boolean;
+  /** Closes the panel if it only slid over the workspace. */
+  closeTemporary(): void;
+}
+
+/** What one draws or arranges on, as far as there are pages for it. The panel's New buttons ask for a name. */
+export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksForName: boolean): readonly MenuEntry[] {
+  const make = async (noun: "canvas" | "drawing", create: (title: string) => Promise<void>) => {
+    const title = asksForName ? await askForName(noun) : `Untitled ${capitalized(noun)}`;
+    if (!title) return;
+    try {
+      await create(title);
+    } catch (error) {
+      showToast({ message: `Could not create ${noun}: ${messageOf(error)}` });
+    }
+  };
+  const { shell, hasPage, closeTemporary } = ports;
+  const entries: MenuEntry[] = [];
+  if (hasPage("canvases")) {
+    const create = async (title: string) => {
+      const data = vaultData();
+      const id = await data.create("canvas", { title }, "", folder);
+      await data.putCanvas(id, { version: 1, nodes: [], edges: [] });
+      closeTemporary();
+      shell.navigateToCanvas?.(id);
+    };
+    entries.push({ label: "New canvas", icon: "canvas", onSelect: () => void make("canvas", create) });
+  }
+  if (hasPage("drawing")) {
+    const create = async (title: string) => {
+      const id = await vaultData().createDrawing({ title, subdir: folder });
+      closeTemporary();
+      shell.navigateToDrawing?.(id);
+    };
+    entries.push({ label: "New drawing", icon: "drawing", onSelect: () => void make("drawing", create) });
+  }
+  return entries;
+}
+
+async function askForName(noun: string): Promise<string> {
+  const name = await showPromptDialog({
+    heading: `New ${noun}`,
+    placeholder: `${capitalized(noun)} name`,
+    confirmText: "Create",
+  });
+  return name?.trim() ?? "";
+}
+
+function vaultData() {
+  const data = openVaultData();
+  if (!data) throw new Error("No vault is open.");
+  return data;
+}
+
+function capitalized(noun: string): string {
+  return noun.charAt(0).toUpperCase() + noun.slice(1);
+}
