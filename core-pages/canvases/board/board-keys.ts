@@ -1,6 +1,8 @@
 import type { KeyboardEvent } from "react";
 import { clamp } from "../../../shared/clamp";
 import type { CanvasEditorInternals } from "../contracts/editor";
+import { actionOfKey, chooseAction } from "../menus/choose-action";
+import { goToViewport } from "../menus/viewport-history";
 
 export const MIN_ZOOM = 0.1;
 export const MAX_ZOOM = 4;
@@ -24,9 +26,14 @@ type Command = (editor: CanvasEditorInternals) => void;
 function commandOf(event: KeyboardEvent): Command | null {
   const hasModifier = event.ctrlKey || event.metaKey;
   const key = event.key.toLowerCase();
-  if (!hasModifier) return event.altKey ? null : (PLAIN[key] ?? null);
+  if (!hasModifier) return event.altKey || event.shiftKey ? null : (PLAIN[key] ?? commandOfLetter(key));
   if (key === "z") return (editor) => void editor.applyCanvasUndoRedo(event.shiftKey ? "redo" : "undo");
   return event.shiftKey || event.altKey ? null : (WITH_MODIFIER[key] ?? null);
+}
+
+function commandOfLetter(key: string): Command | null {
+  const action = actionOfKey(key);
+  return action ? (editor) => chooseAction(editor, action) : null;
 }
 
 const remove: Command = (editor) => editor.removeCanvasNodes(editor.selectedIds());
@@ -38,6 +45,8 @@ const WITH_MODIFIER: Readonly<Record<string, Command>> = {
   "+": (editor) => zoomBy(editor, 1.2),
   "-": (editor) => zoomBy(editor, 1 / 1.2),
   "0": (editor) => editor.fitNodes(),
+  "[": (editor) => goToViewport(editor, "back"),
+  "]": (editor) => goToViewport(editor, "forward"),
 };
 
 /** Zooms around the middle of the board. */

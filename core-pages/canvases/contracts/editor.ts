@@ -7,6 +7,7 @@ import type {
   CanvasRect,
   CanvasViewport,
 } from "../../../ui/vault/canvas/records/types";
+import type { CanvasViewStatePatch } from "../../../ui/vault/canvas/records/view-state";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import type { CanvasBoardNode, CanvasNodeCallbacks, CanvasPointerEvent } from "./node-data";
 import type { CanvasPatch } from "./patch";
@@ -77,6 +78,8 @@ export interface CanvasEditorCore {
   screenToFlow(point: CanvasPoint): CanvasPoint;
   flowToScreen(point: CanvasPoint): CanvasPoint;
   setViewport(viewport: CanvasViewport, options?: { readonly duration?: number }): void;
+  /** Keeps how the board is looked at on this device. */
+  saveViewState(patch: CanvasViewStatePatch): void;
   /** Brings nodes into view; all of them without ids. */
   fitNodes(ids?: readonly string[]): void;
   /** Where new cards go when nobody points at a place: the middle of what is in view. */

@@ -10,15 +10,13 @@ export interface CanvasContextMenuProps {
   /** What can be done with the card that the menu was asked for. */
   readonly cardEntries?: (nodeId: string) => readonly MenuEntry[];
   readonly onClose: () => void;
-  readonly onRunAction: (
-    ...request:
-      | readonly [action: CanvasAction, position: CanvasPoint, source: "context-menu"]
-      | readonly [action: AnnotationAction, menu: CanvasMenuRequest]
-  ) => void;
+  readonly onRunAction: (action: CanvasAction, position: CanvasPoint) => void;
+  readonly onRunAnnotationAction: (action: AnnotationAction, menu: CanvasMenuRequest) => void;
 }
 
 /** The menu of the board, of a card or of an annotation, while one is asked for. */
-export function CanvasContextMenu({ menu, actions, cardEntries, onClose, onRunAction }: CanvasContextMenuProps) {
+export function CanvasContextMenu(props: CanvasContextMenuProps) {
+  const { menu, actions, cardEntries, onClose, onRunAction, onRunAnnotationAction } = props;
   // biome-ignore lint/correctness/useExhaustiveDependencies: an open menu acts as it was when it opened
   useEffect(() => {
     if (!menu) return;
@@ -28,7 +26,10 @@ export function CanvasContextMenu({ menu, actions, cardEntries, onClose, onRunAc
         ? {
             label: "Annotation actions",
             className: "canvas-annotation-menu",
-            entries: ANNOTATION_ACTIONS.map(({ id, label }) => ({ label, onSelect: () => onRunAction(id, menu) })),
+            entries: ANNOTATION_ACTIONS.map(({ id, label }) => ({
+              label,
+              onSelect: () => onRunAnnotationAction(id, menu),
+            })),
           }
         : kind === "card" && cardEntries
           ? { label: "Card actions", className: "canvas-card-menu", entries: cardEntries(nodeId) }
@@ -41,7 +42,7 @@ export function CanvasContextMenu({ menu, actions, cardEntries, onClose, onRunAc
                   label: action.contextLabel ?? action.label,
                   icon: action.icon,
                   shortcut: action.shortcut,
-                  onSelect: () => onRunAction(action, flowPosition, "context-menu"),
+                  onSelect: () => onRunAction(action, flowPosition),
                 })),
             };
     const open = openMenu({ anchor: { x, y }, label: content.label, entries: content.entries, onClose });

@@ -2,7 +2,7 @@ import type { IconNode } from "lucide";
 import type { MouseEvent, ReactNode } from "react";
 import type { IconName } from "../../../ui/shell/kit/icons";
 import { formatCombo } from "../../../ui/shell/shortcuts/combos";
-import { KitIcon } from "./kit-icon";
+import { Icon } from "../palettes/icon";
 
 export interface PaletteButtonProps {
   /** Its name for a screen reader. */
@@ -43,7 +43,7 @@ export function PaletteButton(props: PaletteButtonProps) {
         if (!disabled) props.onClick(event);
       }}
     >
-      {icon && <KitIcon icon={icon} />}
+      {icon && <Icon name={icon} />}
       {children}
     </button>
   );

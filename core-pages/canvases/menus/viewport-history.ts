@@ -1,4 +1,5 @@
 import type { CanvasViewport } from "../../../ui/vault/canvas/records/types";
+import type { CanvasEditorInternals } from "../contracts/editor";
 
 const MAX_VIEWPORTS = 50;
 /** Nobody wants to go back by a few pixels. */
@@ -10,10 +11,48 @@ export interface ViewportHistoryState {
   readonly canGoForward: boolean;
 }
 
-/** Where somebody has looked on a board, as a browser's history has pages. */
+/** The view has come to rest when it hasn't moved for so long. */
+const REST_MS = 500;
+
+const histories = new WeakMap<CanvasEditorInternals, ViewportHistory>();
+
+/** Where people have looked on this board since it was opened. */
+export function viewportHistoryOf(editor: CanvasEditorInternals): ViewportHistory {
+  const known = histories.get(editor);
+  if (known) return known;
+  const history = new ViewportHistory();
+  histories.set(editor, history);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let last: CanvasViewport | null = null;
+  editor.view.subscribe(() => {
+    const { viewport } = editor.view.get();
+    if (viewport === last || !editor.isLoaded()) return;
+    last = viewport;
+    clearTimeout(timer);
+    timer = setTimeout(() => history.visit(viewport), REST_MS);
+  });
+  return history;
+}
+
+export function goToViewport(editor: CanvasEditorInternals, direction: "back" | "forward"): void {
+  const viewport = viewportHistoryOf(editor).go(direction);
+  if (viewport) editor.setViewport(viewport, { duration: 200 });
+}
+
+/** Viewports to go back and forward through, as a browser's history has pages. */
 export class ViewportHistory {
+  private readonly listeners = new Set<() => void>();
+  private current: ViewportHistoryState = { canGoBack: false, canGoForward: false };
   private readonly viewports: CanvasViewport[] = [];
   private at = -1;
+
+  /** The same record until it says something else. */
+  state = (): ViewportHistoryState => this.current;
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  };
 
   /** The view came to rest somewhere. */
   visit(viewport: CanvasViewport): void {
@@ -22,6 +61,7 @@ export class ViewportHistory {
     this.viewports.splice(this.at + 1, Number.POSITIVE_INFINITY, viewport);
     if (this.viewports.length > MAX_VIEWPORTS) this.viewports.shift();
     this.at = this.viewports.length - 1;
+    this.tell();
   }
 
   /** The viewport one step away, or null at the end. */
@@ -30,11 +70,13 @@ export class ViewportHistory {
     const viewport = this.viewports[next];
     if (!viewport) return null;
     this.at = next;
+    this.tell();
     return viewport;
   }
 
-  state(): ViewportHistoryState {
-    return { canGoBack: this.at > 0, canGoForward: this.at < this.viewports.length - 1 };
+  private tell(): void {
+    this.current = { canGoBack: this.at > 0, canGoForward: this.at < this.viewports.length - 1 };
+    for (const listener of [...this.listeners]) listener();
   }
 }
 

@@ -1,0 +1,155 @@
+import { type KeyboardEvent, useMemo, useState } from "react";
+import { messageOf } from "../../../shared/error-message";
+import { canvasTargetKey } from "../../../ui/item-card/records/targets";
+import { showToast } from "../../../ui/shell/kit/toast";
+import { makeItemCardNode } from "../../../ui/vault/canvas/records/node-factories";
+import { layoutArrangement } from "../arrange/layouts";
+import { useBoardNodes, useBoardView } from "../board/use-board";
+import type { CanvasEditorInternals, CanvasLayerProps } from "../contracts/editor";
+import { CanvasFinderQuery } from "./finder-query";
+import { type CanvasFinderResult, instancesReader, visibleHolders } from "./finder-results";
+import { CanvasPickerResultRow } from "./picker-result-row";
+import { useFinderSearch } from "./use-finder-search";
+import "./finder.css";
+
+/** The panel that finds things of the vault, on the board or to be put there. */
+export function CanvasFinder({ editor }: CanvasLayerProps) {
+  const isOpen = useBoardView(editor, (view) => view.isFinderOpen);
+  return isOpen ? <FinderPanel editor={editor} /> : null;
+}
+
+function FinderPanel({ editor }: CanvasLayerProps) {
+  const [text, setText] = useState("");
+  const [selected, setSelected] = useState<ReadonlyMap<string, CanvasFinderResult>>(new Map());
+  const [lastToggled, setLastToggled] = useState(0);
+  const { results, total, problem, retry } = useFinderSearch(text);
+  const readInstances = useMemo(instancesReader, []);
+  const instances = useBoardNodes(editor, readInstances);
+  const selectedKeys = useMemo(() => new Set(selected.keys()), [selected]);
+
+  const highlight = (key: string) => {
+    const ids = visibleHolders(editor, instances.get(key) ?? []);
+    if (ids.length > 0 || editor.view.get().highlightedIds.length > 0) editor.view.set({ highlightedIds: ids });
+  };
+  const close = () => {
+    editor.view.set({ isFinderOpen: false, highlightedIds: [] });
+    editor.element()?.focus();
+  };
+  const toggle = (result: CanvasFinderResult, index: number, withRange: boolean) => {
+    const next = new Map(selected);
+    const isOn = !next.has(canvasTargetKey(result.target));
+    const [from, to] = withRange ? [Math.min(lastToggled, index), Math.max(lastToggled, index)] : [index, index];
+    for (const each of results?.slice(from, to + 1) ?? []) {
+      const key = canvasTargetKey(each.target);
+      if (!isOn) next.delete(key);
+      else if (!instances.has(key)) next.set(key, each);
+    }
+    setSelected(next);
+    setLastToggled(index);
+  };
+  const add = async (chosen: readonly CanvasFinderResult[]) => {
+    setSelected(new Map());
+    await addResults(editor, chosen);
+  };
+
+  return (
+    <section
+      className="canvas-finder nodrag nowheel nopan"
+      aria-label="Find items"
+      onKeyDown={(event) => {
+        // The board's keys would act on its cards.
+        event.stopPropagation();
+        if (event.key === "Escape") close();
+        else moveFocus(event);
+      }}
+    >
+      <header className="canvas-finder-header">
+        <CanvasFinderQuery onChange={setText} />
+        <button type="button" className="kit-icon-button" aria-label="Close" title="Close" onClick={close}>
+          ×
+        </button>
+      </header>
+      <p className="canvas-finder-status" role="status">
+        {problem ?? statusOf(results, total, text)}
+        {problem && (
+          <button type="button" className="kit-button kit-button--quiet kit-button--small" onClick={retry}>
+            Retry
+          </button>
+        )}
+      </p>
+      <ul className="canvas-finder-results">
+        {results?.map((result, index) => (
+          <CanvasPickerResultRow
+            key={result.key}
+            {...{ result, index, instances, selectedKeys }}
+            isSelecting={selected.size > 0}
+            onHighlight={highlight}
+            onLocate={(ids) => locate(editor, ids)}
+            onAdd={(each) => void add([each])}
+            onToggle={toggle}
+          />
+        ))}
+      </ul>
+      {selected.size > 0 && (
+        <footer className="canvas-finder-footer">
+          <button
+            type="button"
+            className="kit-button kit-button--primary"
+            onClick={() => void add([...selected.values()])}
+          >
+            {`Add ${selected.size} ${selected.size === 1 ? "card" : "cards"}`}
+          </button>
+          <button type="button" className="kit-button kit-button--quiet" onClick={() => setSelected(new Map())}>
+            Clear selection
+          </button>
+        </footer>
+      )}
+    </section>
+  );
+}
+
+function statusOf(results: readonly CanvasFinderResult[] | null, total: number, text: string): string {
+  if (!results) return "Searching…";
+  if (total === 0) return "Nothing found.";
+  if (text.trim() === "") return "Changed last";
+  const count = `${total.toLocaleString()} ${total === 1 ? "item" : "items"}`;
+  return results.length < total ? `The first ${results.length} of ${count}` : count;
+}
+
+function locate(editor: CanvasEditorInternals, ids: readonly string[]): void {
+  const holders = visibleHolders(editor, ids);
+  editor.select(holders);
+  editor.fitNodes(holders);
+}
+
+/** Puts cards for what was chosen in the middle of the view, side by side. */
+async function addResults(editor: CanvasEditorInternals, chosen: readonly CanvasFinderResult[]): Promise<void> {
+  try {
+    const cards = [];
+    for (const { target, bareFile } of chosen) {
+      const id = bareFile && (await editor.data.adoptAndOpen(bareFile));
+      cards.push(makeItemCardNode(id ? { kind: "meta", id } : target));
+    }
+    const places = layoutArrangement(cards, "grid", undefined, editor.insertionPoint());
+    editor.addNodes(
+      cards.map((card, index) => ({ ...card, x: places[index]!.x, y: places[index]!.y })),
+      { select: true },
+    );
+    editor.announce(cards.length === 1 ? "Card added" : `${cards.length} cards added`);
+  } catch (error) {
+    showToast({ message: `Couldn't add that to the canvas: ${messageOf(error)}` });
+  }
+}
+
+/** Arrows go from the field through the results. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const by = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
+  if (by === 0) return;
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(".canvas-picker-result-main")];
+  const row = event.target instanceof Element ? event.target.closest(".canvas-picker-result") : null;
+  const at = rows.findIndex((button) => row?.contains(button));
+  const next = rows[at + by];
+  if (next) next.focus();
+  else if (at === 0) event.currentTarget.querySelector<HTMLElement>('[contenteditable="true"]')?.focus();
+  event.preventDefault();
+}

@@ -1,0 +1,64 @@
+import { useEffect, useRef } from "react";
+import { createSearchQueryAutocomplete } from "../../../ui/search/inputs/search-query-autocomplete";
+import { createSearchQueryEditor } from "../../../ui/search/inputs/search-query-editor";
+import { toggleSearchSyntaxHelp } from "../../../ui/search/inputs/syntax-help";
+
+export interface CanvasFinderQueryProps {
+  readonly onChange: (text: string) => void;
+}
+
+/** The finder's field, in the search language. */
+export function CanvasFinderQuery({ onChange }: CanvasFinderQueryProps) {
+  const field = useRef<HTMLDivElement>(null);
+  const place = useRef<HTMLDivElement>(null);
+  const closeHelp = useRef<(() => void) | null>(null);
+  const newest = useRef(onChange);
+  newest.current = onChange;
+
+  useEffect(() => {
+    const editor = createSearchQueryEditor({ value: "", placeholder: "Search items and assets…" });
+    const { control } = editor;
+    place.current?.append(editor.el);
+    const autocomplete = createSearchQueryAutocomplete({ input: control, anchor: field.current });
+    // Its own keys come before those of the text.
+    const keyPressed = (event: KeyboardEvent) => {
+      if (!autocomplete.handleKeyDown(event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    const typed = () => {
+      autocomplete.refresh();
+      newest.current(control.value);
+    };
+    editor.el.addEventListener("keydown", keyPressed, true);
+    control.addEventListener("input", typed);
+    const frame = requestAnimationFrame(() => control.focus());
+    return () => {
+      cancelAnimationFrame(frame);
+      closeHelp.current?.();
+      editor.el.removeEventListener("keydown", keyPressed, true);
+      control.removeEventListener("input", typed);
+      autocomplete.destroy();
+      editor.destroy();
+    };
+  }, []);
+
+  return (
+    <div ref={field} className="canvas-finder-query">
+      <span aria-hidden="true">⌕</span>
+      <div ref={place} className="canvas-finder-query-editor" />
+      <button
+        type="button"
+        className="canvas-finder-help kit-icon-button"
+        title="Search syntax help"
+        aria-label="Search syntax help"
+        onClick={(event) => {
+          event.stopPropagation();
+          closeHelp.current = toggleSearchSyntaxHelp(event.currentTarget);
+        }}
+      >
+        ?
+      </button>
+    </div>
+  );
+}
