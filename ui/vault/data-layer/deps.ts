@@ -2,6 +2,7 @@ import type { IVaultFs } from "../../../shared/fs/types";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
 import type { LiveDocHandle } from "../live/ports";
+import type { DerivePasswordKey } from "../locked/records/password-derivation";
 import type { VaultMaintenancePolicy } from "../startup/storage-config";
 
 /** What a data layer is built from. Only what has no "?" is needed to keep a person's notes. */
@@ -44,6 +45,7 @@ export interface DataLayerDeps {
   readonly now?: () => number;
   readonly monotonicNow?: () => number;
   readonly createId?: () => string;
+  readonly derivePasswordKey?: DerivePasswordKey;
 }
 
 export interface InitializationProgress {
@@ -107,9 +109,4 @@ export interface LiveDocPathChange {
     after?: () => void,
   ): Promise<void>;
   abort(): void;
-}
-
-/** Changes locked notes without opening their sealed text. */
-export interface LockedNotes {
-  retitledBytes(bytes: Uint8Array, title: string): Promise<Uint8Array>;
 }

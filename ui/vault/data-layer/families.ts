@@ -10,6 +10,7 @@ import { lifecycleOperations } from "./lifecycle/lifecycle";
 import { searchSourceOperations } from "./lifecycle/search-sources";
 import { linkBindingOperations } from "./links/link-bindings";
 import { linkOperations } from "./links/links";
+import { lockedNoteOperations } from "./locked/locked-notes";
 import { folderOperations } from "./moves/folders";
 import { moveOperations } from "./moves/moves";
 import { renameOperations } from "./moves/renames";
@@ -52,6 +53,7 @@ export const FAMILIES = [
   linkBindingOperations,
   moveOperations,
   folderOperations,
+  lockedNoteOperations,
 ] as const satisfies readonly ((data: DataLayerInternals) => Partial<DataLayerOperations>)[];
 
 type OperationsOf<Family> = Family extends (data: DataLayerInternals) => infer Operations ? keyof Operations : never;

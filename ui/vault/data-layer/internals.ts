@@ -1,7 +1,7 @@
 import type { IVaultFs } from "../../../shared/fs/types";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
-import type { DataLayerDeps, LiveNotes, LockedNotes } from "./deps";
+import type { DataLayerDeps, LiveNotes } from "./deps";
 import type { LifecyclePhases } from "./lifecycle/lifecycle-phases";
 import type { AssetOperations } from "./operations/assets";
 import type { AuditOperations } from "./operations/audit";
@@ -11,6 +11,7 @@ import type { HabitOperations } from "./operations/habits";
 import type { HistoryOperations, TrashEntry } from "./operations/history";
 import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
 import type { LinkOperations } from "./operations/links";
+import type { LockedNoteOperations } from "./operations/locked";
 import type { FolderOperations, MoveOperations } from "./operations/moves";
 import type { NoteOperations } from "./operations/notes";
 import type { RawFileOperations } from "./operations/raw-files";
@@ -64,7 +65,8 @@ export interface DataLayerOperations
     SettingsOperations,
     ViewOperations,
     RawFileOperations,
-    SearchSourceOperations {}
+    SearchSourceOperations,
+    LockedNoteOperations {}
 
 /** What one instance holds, beside its operations. */
 export interface DataLayerFrame {
@@ -93,7 +95,6 @@ export interface DataLayerFrame {
   // Features that come with their own subsystem. Without them their notes are treated as ordinary ones.
 
   sharedScope?: SharedScope;
-  lockedNotes?: LockedNotes;
   ink?: InkNotes;
   imports?: object;
   pluginStorage?: object;

@@ -18,6 +18,8 @@ const SCHEMA = 1;
 export interface LinkBindingDraft {
   get(key: string): LinkBinding | null;
   put(binding: LinkBinding): void;
+  /** Takes a binding out, and leaves nothing that tells of it. */
+  drop(key: string): void;
   all(): Iterable<LinkBinding>;
   readonly preparation: LinkBindingPreparation | null;
   prepare(preparation: LinkBindingPreparation): void;
@@ -54,15 +56,16 @@ export class LinkBindingDocument {
   change<T>(work: (draft: LinkBindingDraft) => T): Promise<{ readonly value: T; readonly changed: boolean }> {
     return this.inTurn(async () => {
       await this.read();
-      const put = new Map<string, LinkBinding>();
+      const put = new Map<string, LinkBinding | null>();
       let { preparation } = this;
       const { bindings } = this;
       const value = work({
-        get: (key) => put.get(key) ?? bindings.get(key) ?? null,
+        get: (key) => (put.has(key) ? (put.get(key) ?? null) : (bindings.get(key) ?? null)),
         put: (binding) => void put.set(binding.key, binding),
+        drop: (key) => void put.set(key, null),
         *all() {
           for (const [key, binding] of bindings) if (!put.has(key)) yield binding;
-          yield* put.values();
+          for (const binding of put.values()) if (binding) yield binding;
         },
         get preparation() {
           return preparation;
@@ -110,11 +113,12 @@ export class LinkBindingDocument {
   }
 
   private async write(
-    put: ReadonlyMap<string, LinkBinding>,
+    put: ReadonlyMap<string, LinkBinding | null>,
     preparation: LinkBindingPreparation | null,
   ): Promise<void> {
     const { data } = this;
-    const members = new Map([...this.members, ...put, [SCHEMA_MEMBER, SCHEMA]]);
+    const members = new Map<string, unknown>([...this.members, ...put, [SCHEMA_MEMBER, SCHEMA]]);
+    for (const [key, binding] of put) if (!binding) members.delete(key);
     // What a later version keeps beside it stays.
     const known = this.members.get(LINK_BINDING_PREPARATION_MEMBER);
     if (preparation) {
@@ -124,7 +128,10 @@ export class LinkBindingDocument {
     const bytes = await writeSliced(Array.from(members, ([name, value]): SlicedMember => ({ name, value })));
     await data._mutateSynced([{ path: LINK_BINDINGS_PATH, bytes }], () => data.fs.write(LINK_BINDINGS_PATH, bytes));
     this.members = members;
-    for (const [key, binding] of put) this.bindings.set(key, binding);
+    for (const [key, binding] of put) {
+      if (binding) this.bindings.set(key, binding);
+      else this.bindings.delete(key);
+    }
     this.preparation = preparation;
     this.seen = await this.fileState();
     data.index.notifyVaultFileChanged(LINK_BINDINGS_PATH);

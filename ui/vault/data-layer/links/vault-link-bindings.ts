@@ -94,6 +94,17 @@ export class VaultLinkBindings {
     if (changed) await this.changed(noteId);
   }
 
+  /** What the links of a text are tied to; one that leads nowhere isn't among them. */
+  bindBody(noteId: string, body: string, known: readonly LinkBinding[]): readonly LinkBinding[] {
+    const before = new Map(known.map((binding) => [binding.key, binding]));
+    const updatedAt = new Date(this.data.now()).toISOString();
+    return [...linksOf(noteId, body)].flatMap(([key, link]) => {
+      const binding = before.get(key);
+      const bound = binding?.state === "target" ? binding : this.resolve(noteId, link, updatedAt);
+      return bound.state === "target" ? bound : [];
+    });
+  }
+
   /** A rewritten link stays bound to its note. */
   private rename(
     draft: LinkBindingDraft,

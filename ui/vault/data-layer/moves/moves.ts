@@ -1,6 +1,7 @@
 import { fileOperations } from "../file-operations/file-operations";
 import type { DataLayerInternals } from "../internals";
 import { linkFollower } from "../links/link-follower";
+import { lockedNoteFollower } from "../locked/locked-notes";
 import type { MoveOperations } from "../operations/moves";
 import { referenceFollower } from "../references/reference-follower";
 import { findMoveConflicts, moveFiles } from "./batch-moves";
@@ -16,6 +17,7 @@ export function moveOperations(data: DataLayerInternals): MoveOperations {
       referenceFollower(data),
       placeFollower(data),
       navigationFollower(data),
+      lockedNoteFollower(data),
     ]),
     rename: (...args) => renameNote(data, ...args),
     moveFile: (...args) => moveNote(data, ...args),

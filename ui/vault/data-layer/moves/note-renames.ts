@@ -11,6 +11,7 @@ import { createIndexChangeBatch, recordPathRename } from "../../index/change-bat
 import type { IndexChangeBatch } from "../../index/changes";
 import { notePath } from "../../index/path-rules";
 import type { NoteMeta } from "../../index/records";
+import { retitledBytes } from "../../locked/locked-note-service";
 import type { LiveDocPathChange } from "../deps";
 import type { DataLayerInternals } from "../internals";
 import { NoteLockedError, parseNoteFile, readNoteFile } from "../notes/note-files";
@@ -134,14 +135,15 @@ async function retitle(
 ): Promise<RenamedNote> {
   const path = notePath(meta);
   if (meta.locked) {
-    if (live || !data.lockedNotes) throw new NoteLockedError(path);
+    if (live) throw new NoteLockedError(path);
     const kept = await statOf(data, path);
     const bytes = await data.fs.read(path);
+    const oldText = parseNoteFile(bytes).rawText;
     return {
-      oldText: parseNoteFile(bytes).rawText,
+      oldText,
       kept,
       condition: await ifStill(bytes),
-      bytes: await data.lockedNotes.retitledBytes(bytes, newTitle),
+      bytes: retitledBytes(oldText, newTitle),
       body: "",
       oldBody: "",
       updated: undefined,

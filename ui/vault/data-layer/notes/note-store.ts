@@ -226,7 +226,8 @@ export function indexWrittenNote(
   batch.indexedDocuments.set(meta.id, { kind: "upsert", id: meta.id, title: meta.title, content: body });
 }
 
-async function writeNote(
+/** Writes the file of a note. The caller has its turn, and puts what was written into the index. */
+export async function writeNote(
   data: DataLayerInternals,
   noteId: string,
   path: string,
@@ -294,7 +295,8 @@ function typeChangeError(): Error {
   return new Error("Declared note-type changes must use commitNoteTypeChange.");
 }
 
-function noteRecordOf(frontmatter: NoteFrontmatter, content: string, meta: NoteMeta): NoteRecord {
+/** A note as everybody reads it, from its header and its text. */
+export function noteRecordOf(frontmatter: NoteFrontmatter, content: string, meta: NoteMeta): NoteRecord {
   const value = (key: string) => frontmatter[key] ?? null;
   const text = (key: string) => (typeof frontmatter[key] === "string" ? frontmatter[key] : null);
   const list = (key: string) => (Array.isArray(frontmatter[key]) ? frontmatter[key] : []);

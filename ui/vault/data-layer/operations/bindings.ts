@@ -88,6 +88,13 @@ export interface LinkBindingOperations {
 
   /** Where the bindings of a personal vault lead the link; null where they have no say. */
   _resolveBoundWikilinkNoteId(sourceNoteId: string, target: LinkTargetSpec): WikilinkResolution | null;
+  // For notes whose text goes where nobody can read it, with all that tells of its links.
+
+  /** What each link of a text is tied to: what is `known`, or else the note that it names now. */
+  _bindNoteLinks(noteId: string, body: string, known: readonly LinkBinding[]): readonly LinkBinding[];
+  _dropLinkBindings(noteId: string): Promise<void>;
+  _restoreLinkBindings(bindings: readonly LinkBinding[]): Promise<void>;
+
   /** What the links of the note are bound to follows its new text. */
   _reconcileLinkBindingsForBodyChange(
     noteId: string,

@@ -75,8 +75,10 @@ export interface ReferenceOperations extends ReferenceRepairOperations {
   registerFileReferenceBodySource(noteId: string, source: FileReferenceBodySource): () => void;
   /** Only in the person's own vault; for shared notes there is `registerSharedBodySession`. */
   registerFileBackedReferenceSession(noteId: string, session: FileBackedBodySession): () => void;
-  /** The session of an open note that works on its file, in the person's own vault or a shared one. */
+  /** The session of an open note that works on its file, in the person's own vault or a shared one. None of a locked one. */
   _openBodySession(noteId: string): FileBackedBodySession | null;
+  /** Also of a locked note, whose session nobody sees. */
+  _isOpenInEditor(noteId: string): boolean;
   /** What edits the text of an open note, if there is one. */
   _openBodySource(noteId: string): FileReferenceBodySource | null;
   /** The body of an open note as it is on the screen; null when the note isn't open. */

@@ -25,6 +25,7 @@ type ReferenceFamily = Pick<
   | "registerFileReferenceBodySource"
   | "registerFileBackedReferenceSession"
   | "_openBodySession"
+  | "_isOpenInEditor"
   | "_openBodySource"
   | "_openBody"
   | "_openReferenceOwner"
@@ -47,7 +48,13 @@ export function referenceOperations(data: DataLayerInternals): ReferenceFamily {
     registerFileReferenceSourceOwner: (...args) => views.addOwner(...args),
     registerFileReferenceBodySource: (...args) => views.addBodySource(...args),
     registerFileBackedReferenceSession: (...args) => views.addSession(...args),
-    _openBodySession: (noteId) => views.session(noteId) ?? data._sharedBodySessions.get(noteId) ?? null,
+    // What is typed in a locked note is nobody's business: it goes from its editor into its sealed file.
+    _openBodySession: (noteId) =>
+      data.index.getNoteMeta(noteId)?.locked
+        ? null
+        : (views.session(noteId) ?? data._sharedBodySessions.get(noteId) ?? null),
+    _isOpenInEditor: (noteId) =>
+      data.live.isNoteOpenLive(noteId) || views.session(noteId) !== null || data._sharedBodySessions.has(noteId),
     _openBodySource: (noteId) => views.bodySource(noteId),
     _openBody: (noteId) => views.body(noteId),
     _openReferenceOwner: (...args) => views.owner(...args),

@@ -39,14 +39,14 @@ function assertCanWrite(data: DataLayerInternals, noteId: string): void {
   else if (!data.workspace.isPersonal) throw noteNotFoundError(noteId);
 }
 
-function statePath(noteId: string): string {
+export function viewStatePath(noteId: string): string {
   return `${VAULT_CONFIG_FOLDER}/view-state/${noteFolderName(noteId)}.json`;
 }
 
 /** A state that can't be read is worth no more than none. */
 async function readState(data: DataLayerInternals, noteId: string): Promise<ViewState | null> {
   try {
-    const state = await data._readJson<unknown>(statePath(noteId), null);
+    const state = await data._readJson<unknown>(viewStatePath(noteId), null);
     return isPlainObject(state) ? state : null;
   } catch (error) {
     if (error instanceof SyntaxError) return null;
@@ -55,5 +55,5 @@ async function readState(data: DataLayerInternals, noteId: string): Promise<View
 }
 
 function writeState(data: DataLayerInternals, noteId: string, state: ViewState): Promise<void> {
-  return data.fs.write(statePath(noteId), new TextEncoder().encode(JSON.stringify(state)));
+  return data.fs.write(viewStatePath(noteId), new TextEncoder().encode(JSON.stringify(state)));
 }

@@ -1,6 +1,7 @@
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { serializeFrontmatter } from "../../../note/text/frontmatter-writer";
 import type { FrontmatterValue, NoteFrontmatter } from "../../../note/text/records";
+import { fromBase64, toBase64 } from "./base64";
 import { LockedNoteError } from "./locked-note-error";
 
 /** The version that `locked` names in a file written today. */
@@ -88,31 +89,20 @@ const NOTICE = "This note is locked. Open it in Quimbel to read it; changing the
 const ARMOR_BEGIN = "-----BEGIN QUIMBEL LOCKED NOTE-----";
 const ARMOR_END = "-----END QUIMBEL LOCKED NOTE-----";
 const LINE_LENGTH = 76;
-/** Function calls take only so many arguments at once. */
-const CHUNK = 0x8000;
 
 function readArmor(body: string): Uint8Array {
   const begin = body.indexOf(ARMOR_BEGIN);
   const end = body.indexOf(ARMOR_END);
   if (begin < 0 || end < begin) throw new LockedNoteError("malformed", "Locked note has no armored block.");
-  const armor = body.slice(begin + ARMOR_BEGIN.length, end).replace(/\s+/g, "");
   try {
-    if (!/^[A-Za-z0-9+/]+={0,2}$/.test(armor)) throw new TypeError();
-    const binary = atob(armor);
-    const bytes = new Uint8Array(binary.length);
-    for (let index = 0; index < binary.length; index++) bytes[index] = binary.charCodeAt(index);
-    return bytes;
+    return fromBase64(body.slice(begin + ARMOR_BEGIN.length, end).replace(/\s+/g, ""));
   } catch {
     throw new LockedNoteError("malformed", "Locked note armor is not valid base64.");
   }
 }
 
 function toBase64Lines(bytes: Uint8Array): string {
-  const binary: string[] = [];
-  for (let at = 0; at < bytes.length; at += CHUNK) {
-    binary.push(String.fromCharCode(...bytes.subarray(at, at + CHUNK)));
-  }
-  const text = btoa(binary.join(""));
+  const text = toBase64(bytes);
   const lines: string[] = [];
   for (let at = 0; at < text.length; at += LINE_LENGTH) lines.push(text.slice(at, at + LINE_LENGTH));
   return lines.join("\n");

@@ -1,0 +1,38 @@
+import { prepareLinks } from "../../../note/links/link-destinations";
+import { buildNoteMeta } from "../../index/build-records";
+import { createIndexChangeBatch, recordNoteUpdate } from "../../index/change-batch";
+import { notePath } from "../../index/path-rules";
+import type { NoteMeta } from "../../index/records";
+import type { DataLayerInternals } from "../internals";
+import { parseNoteFile } from "../notes/note-files";
+import { indexWrittenNote, writeNote } from "../notes/note-store";
+import { ifStill } from "../writing/replacing";
+
+/** Names changes of locked notes in the feed. */
+export const LOCKED_NOTES_ORIGIN = "locked-notes";
+
+/**
+ * Writes the file of a locked note, or the plain text that takes its place, and makes the index know just that. The
+ * caller has the note's turn.
+ */
+export async function commitLockedFile(
+  data: DataLayerInternals,
+  noteId: string,
+  meta: NoteMeta,
+  bytes: Uint8Array,
+  replaced: string,
+): Promise<void> {
+  const written = await writeNote(data, noteId, notePath(meta), bytes, {}, await ifStill(replaced));
+  const { frontmatter, content } = parseNoteFile(bytes);
+  const after = buildNoteMeta(frontmatter, meta.filename, meta.subdir, written.lastModified, content);
+  const body = after.locked ? "" : content;
+  await prepareLinks(body);
+  const batch = createIndexChangeBatch(LOCKED_NOTES_ORIGIN);
+  indexWrittenNote(data, batch, after, body, written);
+  if (after.locked) batch.indexedDocuments.set(noteId, { kind: "delete", id: noteId });
+  recordNoteUpdate(batch, meta, after, { bodyChanged: true });
+  // At once: the file of the index still holds the properties and links of a note that was just locked.
+  await data.index.commitAndSaveIndexChanges(batch);
+  if (after.locked) data.deps.onNoteDeleted?.(noteId);
+  else data.deps.onNoteChanged?.(noteId, after.title, body);
+}

@@ -1,0 +1,161 @@
+import { expect, it } from "vitest";
+import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import type { DerivePasswordKey } from "../../locked/records/password-derivation";
+import { openTestVault, type TestVault } from "../test-vault";
+
+/** As slow as it needs to be is too slow here. */
+const derivePasswordKey: DerivePasswordKey = async ({ password, salt }) => {
+  const text = new TextEncoder().encode(`${password}\0${salt.join()}`);
+  return new Uint8Array(await crypto.subtle.digest("SHA-256", text));
+};
+const open = (files: Readonly<Record<string, string>> | MemoryVaultFs) => openTestVault(files, { derivePasswordKey });
+
+const DIARY =
+  "---\nid: d\ntitle: Diary\nmood: wistful\ntags: [secretive]\n---\n# Orchard\nA [[Plan]] and ![](img/a.png)\n";
+const FILES = {
+  "Diary.md": DIARY,
+  "Plan.md": "---\nid: p\ntitle: Plan\n---\nText\n",
+  "img/a.png": "x",
+};
+const SECRETS = ["wistful", "secretive", "Orchard", "Plan]]"];
+
+async function filesWith(vault: TestVault, words: readonly string[]): Promise<string[]> {
+  const paths = await vault.paths();
+  const texts = await Promise.all(paths.map((path) => vault.text(path)));
+  return paths.filter((path, index) => path !== "Plan.md" && words.some((word) => texts[index]!.includes(word)));
+}
+
+it("leaves no word of a locked note anywhere in the vault, and gives the note back as it was", async () => {
+  const vault = await open(FILES);
+  const { data } = vault;
+  // It has a history, a copy in the trash, and references that are known.
+  await data.update("d", { mood: "wistful still" });
+  await data.update("d", { mood: "wistful" });
+  const before = await vault.text("Diary.md");
+  await data.getFileReferences([{ kind: "note", id: "p" }]);
+  await data.updateViewState("d", () => ({ folded: ["Orchard"] }));
+  expect((await filesWith(vault, SECRETS)).length).toBeGreaterThan(2);
+
+  await data.setupLocker("pass");
+  expect(await data.lockNote("d")).toEqual({ copiesRemoved: true });
+  expect(await filesWith(vault, SECRETS.slice(0, 3))).toEqual([]);
+  expect(data.getDerivedReadableMetaById("d")).toMatchObject({ title: "Diary", locked: true, private: true });
+  expect(data.getDerivedReadableMetaById("d")?.tags).toBeUndefined();
+  await expect(data.get("d")).rejects.toMatchObject({ name: "NoteLockedError" });
+
+  expect(data.lockAllNotes()).toBe(true);
+  await expect(data.readLockedNote("d")).rejects.toMatchObject({ name: "LockerNotUnlockedError" });
+  await data.unlockLocker("pass");
+  await data.removeNoteLock("d");
+  expect(await vault.text("Diary.md")).toBe(before);
+  expect(data.getDerivedReadableMetaById("d")).toMatchObject({ tags: ["secretive"] });
+  expect(data.getDerivedReadableMetaById("d")?.locked).toBeUndefined();
+});
+
+it("opens after a restart with the new password alone, and tells a damaged note from a wrong password", async () => {
+  const first = await open(FILES);
+  await first.data.setupLocker("old");
+  await first.data.lockNote("d");
+  await first.data.changeLockerPassword("old", "new");
+  await expect(first.data.changeLockerPassword("old", "x")).rejects.toMatchObject({ name: "LockerPasswordError" });
+  const { data, fs, text } = await open(first.fs.restart());
+  for (let tries = 0; tries < 10; tries += 1) {
+    await expect(data.unlockLocker("old")).rejects.toMatchObject({ name: "LockerPasswordError" });
+  }
+  await data.unlockLocker("new");
+  expect((await data.readLockedNote("d")).content).toContain("# Orchard");
+
+  const whole = (await text("Diary.md"))!;
+  const [at] = /(?<=NOTE-----\n)[\w+/]/.exec(whole)!;
+  for (const [damaged, code] of [
+    [whole.replace(/(?<=NOTE-----\n)[\w+/]/, at === "A" ? "B" : "A"), "tampered"],
+    [whole.replace(/\n[^\n]+\n(?=-----END)/, "\n"), "tampered"],
+    [whole.replace("-----END", "--"), "malformed"],
+    [whole.replace("locked: 1", "locked: 9"), "unsupported-version"],
+  ] as const) {
+    await fs.write("Diary.md", new TextEncoder().encode(damaged));
+    await expect(data.readLockedNote("d")).rejects.toMatchObject({ code });
+    await expect(data.writeLockedNote("d", { frontmatter: {}, content: "x" })).rejects.toMatchObject({ code });
+    expect(await text("Diary.md")).toBe(damaged);
+  }
+});
+
+it("follows its pictures and links through renames and moves while it was locked", async () => {
+  const { data } = await open(FILES);
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  data.lockAllNotes();
+  await data.rename("p", "Great plan");
+  await data.renameVaultFile("img/a.png", "b.png");
+  await data.createFolder("old");
+  await data.moveFile("d", "old");
+  await data.rename("d", "My diary");
+  await data.unlockLocker("pass");
+  const { content, frontmatter } = await data.readLockedNote("d");
+  expect(frontmatter["title"]).toBe("My diary");
+  expect(content).toContain("[[Great plan]]");
+  const shown = /!\[\]\((.*)\)/.exec(content)![1]!;
+  expect(await data.resolveAssetPath(shown, { sourceNoteId: "d" })).toBe("img/b.png");
+});
+
+it("saves what an editor types, unless the note holds something that the editor hasn't seen", async () => {
+  const { data, versions } = await open(FILES);
+  await data.setupLocker("pass");
+  await data.lockNote("d");
+  await data.getForEditor("d");
+  await data.updateFromEditor("d", { mood: undefined }, "One");
+  await data.updateFromEditor("d", {}, "Two");
+  await data.rename("d", "Journal");
+  await data.updateFromEditor("d", { weather: "rain" }, "Three");
+  const note = await data.readLockedNote("d");
+  expect(note).toMatchObject({ content: "Three", frontmatter: { title: "Journal", weather: "rain" } });
+  expect(note.frontmatter["mood"]).toBeUndefined();
+  await data.writeLockedNote("d", { ...note, content: "Elsewhere" });
+  await expect(data.updateFromEditor("d", {}, "Four")).rejects.toMatchObject({ name: "LockedNoteConflictError" });
+  expect((await data.readLockedNote("d")).content).toBe("Elsewhere");
+  for (const version of await versions("d")) expect(version).toContain("LOCKED NOTE");
+});
+
+it.each([
+  ["built-in-type", "type: task\n", {}],
+  ["template", "template: true\n", {}],
+  ["type-template", "", { ".quimbel/note-types.json": '{"book":{"label":"Book","properties":[],"template":"Diary"}}' }],
+  ["has-sidecar", "", { "Diary.blocks.json": "{}" }],
+])("refuses to lock what others need to read: %s", async (reason, header, files) => {
+  const { data, text } = await open({ "Diary.md": `---\nid: d\ntitle: Diary\n${header}---\n`, ...files });
+  await data.setupLocker("pass");
+  const before = await text("Diary.md");
+  expect(await data.getLockEligibility("d")).toMatchObject({ ok: false, reason });
+  await expect(data.lockNote("d")).rejects.toMatchObject({ name: "LockEligibilityError", reason });
+  expect(await text("Diary.md")).toBe(before);
+});
+
+it("finishes at the next start what a crash left of a note that was being locked", async () => {
+  const files = new MemoryVaultFs(FILES);
+  const probe = await open(files);
+  await probe.data.update("d", { mood: "wistful still" });
+  await probe.data.update("d", { mood: "wistful" });
+  await probe.data.setupLocker("pass");
+  const steps: string[] = [];
+  files.beforeStep = ({ operation, path }) => void steps.push(`${operation} ${path}`);
+  const start = files.restart();
+  await probe.data.lockNote("d");
+  for (let crash = 0; crash < steps.length; crash += 1) {
+    const fs = start.restart();
+    const first = await open(fs);
+    await first.data.unlockLocker("pass");
+    let step = 0;
+    fs.beforeStep = () => {
+      if (step++ >= crash) throw new Error("The power is gone.");
+    };
+    await first.data.lockNote("d").catch(() => {});
+    const later = await open(fs.restart());
+    await later.data._writesSettled();
+    const text = (await later.text("Diary.md"))!;
+    await later.data.unlockLocker("pass");
+    if (text.includes("LOCKED NOTE")) {
+      await expect.poll(() => filesWith(later, SECRETS.slice(0, 3))).toEqual([]);
+      expect((await later.data.readLockedNote("d")).content).toContain("# Orchard");
+    } else expect(text).toContain("# Orchard");
+  }
+});

@@ -1,0 +1,167 @@
+import { messageOf } from "../../../../shared/error-message";
+import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
+import { collectTemplateTitles } from "../../../note/types/type-names";
+import { notePath } from "../../index/path-rules";
+import { ASSET_MOVES_KEY, readAssetMoves, writeAssetMoves } from "../../locked/asset-moves";
+import { LockedNoteService } from "../../locked/locked-note-service";
+import { LOCKER_FOLDER } from "../../locked/locker-record";
+import { type LockerFs, NoteLocker } from "../../locked/note-locker";
+import { derivePasswordKey } from "../../locked/password-key";
+import type { LockedNotesPort } from "../../locked/ports";
+import { describeLockedNoteError } from "../../locked/records/locked-note-error";
+import { parseLockedNoteFile, serializeLockedNoteFile } from "../../locked/records/locked-note-file";
+import { pathAfterMoves } from "../../references/repair-plan";
+import type { DataLayerInternals } from "../internals";
+import type { FileFollower, FileMove } from "../operations/file-operations";
+import type { LockedNoteOperations } from "../operations/locked";
+import { untilReplaced } from "../writing/replacing";
+import { commitLockedFile } from "./locked-commit";
+import { lockedEditing } from "./locked-editing";
+import { keepPromises, promiseRemoval, removePlaintextCopies } from "./plaintext-copies";
+
+/** Notes that only their owner can read. */
+export function lockedNoteOperations(data: DataLayerInternals): LockedNoteOperations {
+  const locker = new NoteLocker(lockerFs(data), { derive: data.deps.derivePasswordKey ?? derivePasswordKey });
+  const service = new LockedNoteService(lockedNotesPort(data, locker), data.now);
+  const reload = () => {
+    locker.load().catch((error) => console.warn("The keys of locked notes could not be read:", messageOf(error)));
+  };
+  data.phases.onChange((phase) => {
+    if (phase === "ended") locker.lock();
+    if (phase !== "active") return;
+    reload();
+    keepPromises(data).catch((error) => {
+      console.warn("Old texts of a locked note could not be removed:", messageOf(error));
+    });
+  });
+  // Another device has set a password, or changed it.
+  data.index.subscribeVaultFilePrefix(`${LOCKER_FOLDER}/`, reload);
+  return {
+    getLockerStatus: () => locker.status(),
+    setupLocker: (password) => locker.setup(password),
+    unlockLocker: (password) => locker.unlock(password),
+    unlockLockerWithKey: (key) => locker.unlockWithKey(key),
+    exportLockerKey: () => locker.exportKey(),
+    changeLockerPassword: (oldPassword, newPassword) => locker.changePassword(oldPassword, newPassword),
+    onLockerChange: (listener) => locker.onChange(listener),
+    lockAllNotes: () => locker.lock(),
+    getLockEligibility: (noteId) => service.eligibility(noteId),
+    lockNote: (noteId) => service.lock(noteId),
+    removeNoteLock: (noteId) => service.removeLock(noteId),
+    readLockedNote: (noteId) => service.read(noteId),
+    writeLockedNote: (...args) => service.write(...args),
+    describeLockedNoteError,
+    _handleRemoteLock: (noteId, path) => service.handleRemoteLock(noteId, path),
+    ...lockedEditing(data, service),
+    _recordLockedAssetMoves: (noteId, moves) => recordAssetMoves(data, noteId, moves),
+  };
+}
+
+/** The locker's files travel with sync, like every other file that is written here. */
+function lockerFs(data: DataLayerInternals): LockerFs {
+  const { fs } = data;
+  return {
+    read: (path) => fs.read(path),
+    stat: (path) => fs.stat(path),
+    list: (folder) => fs.list(folder),
+    write: (path, bytes) => data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes)),
+    writeNew: (path, bytes) => data._mutateSynced([{ path, bytes }], () => fs.writeNew(path, bytes)),
+  };
+}
+
+function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedNotesPort {
+  // An editor saves every few words. What it replaces of its own is kept once for each time the notes are opened.
+  let opening = data.createId();
+  session.onChange(() => {
+    opening = data.createId();
+  });
+  const ownTexts = new Map<string, string>();
+  return {
+    fs: data.fs,
+    session,
+    getMeta: (noteId) => data.index.getNoteMeta(noteId),
+    assertRead: (meta) => data._assertNoteRead(meta),
+    assertMutable: (meta) => data._assertNoteMutation(meta, "update"),
+    withNoteLock: (noteId, work) => data._lockedWrite(noteId, work),
+    isOpenInEditor: (noteId) => data._isOpenInEditor(noteId),
+    hasAttachedSidecar: async (meta) => (await data._readAttachedSidecars(meta)).size > 0,
+    isPersonalWorkspace: () => data.workspace.isPersonal,
+    typeTemplateRefs: async () => new Set(collectTemplateTitles(await data.getNoteTypeDefs())),
+    async resolveAssetPath(reference, sourceNoteId) {
+      const path = parseLocalLinkDestination(reference)?.path;
+      return path ? data.resolveAssetPath(path, { sourceNoteId }) : null;
+    },
+    collectLinkBindings: async (noteId) =>
+      data.getLinkBindings().records.filter((binding) => binding.sourceNoteId === noteId),
+    bindLinks: async (noteId, body, known) => data._bindNoteLinks(noteId, body, known),
+    dropLinkBindings: (noteId) => data._dropLinkBindings(noteId),
+    restoreLinkBindings: (bindings) => data._restoreLinkBindings(bindings),
+    snapshot: (noteId, meta, source, text) =>
+      ownTexts.get(noteId) === text
+        ? data._snapshotNoteForSession(noteId, meta, source, opening, text)
+        : data._snapshotNote(noteId, meta, source, text),
+    async commit(noteId, meta, bytes, replaced) {
+      await commitLockedFile(data, noteId, meta, bytes, replaced);
+      if (data.index.getNoteMeta(noteId)?.locked) ownTexts.set(noteId, new TextDecoder().decode(bytes));
+      else ownTexts.delete(noteId);
+    },
+    copies: {
+      promise: (noteId, path) => promiseRemoval(data, noteId, path),
+      remove: (noteId, path) => removePlaintextCopies(data, noteId, path),
+    },
+  };
+}
+
+/** Files that a locked note shows may move, and so may the note: its text can't follow before it is opened. */
+export function lockedNoteFollower(data: DataLayerInternals): FileFollower<object> {
+  const touches = ({ from }: FileMove, path: string) => path === from || path.startsWith(`${from}/`);
+  return {
+    name: "locked-notes",
+    followsOthers: true,
+    plan: async ({ moves }) => (moves.some(({ from, to }) => from !== to) ? {} : null),
+    async apply({ moves }) {
+      for (const meta of data.index.listNoteMeta()) {
+        if (!meta.locked) continue;
+        const paths = meta.lockedAssets ?? [];
+        const isNoteMoved = moves.some(
+          ({ from, to }) => from !== to && touches({ from: to, to: from }, notePath(meta)),
+        );
+        if (isNoteMoved || moves.some((move) => paths.some((path) => touches(move, path)))) {
+          await data._recordLockedAssetMoves(meta.id, moves);
+        }
+      }
+    },
+  };
+}
+
+async function recordAssetMoves(data: DataLayerInternals, noteId: string, moves: readonly FileMove[]): Promise<void> {
+  await data._lockedWrite(noteId, async () => {
+    const meta = data.index.getNoteMeta(noteId);
+    if (!meta?.locked) return;
+    const path = notePath(meta);
+    await untilReplaced(path, async () => {
+      const text = new TextDecoder("utf-8", { ignoreBOM: true }).decode(await data.fs.read(path));
+      const locked = parseLockedNoteFile(text);
+      if (!locked?.ciphertext) return;
+      const { lockedAssets } = locked.header;
+      const own = [...lockedAssets, path];
+      const known = readAssetMoves(locked.extraHeader);
+      const concerning = moves.filter(
+        ({ from, to }) =>
+          from !== to &&
+          own.some(
+            (file) =>
+              pathAfterMoves(file, [{ from, to }]) !== file || pathAfterMoves(file, [{ from: to, to: from }]) !== file,
+          ) &&
+          !known.some((other) => other.from === from && other.to === to),
+      );
+      if (concerning.length === 0) return;
+      const next = serializeLockedNoteFile({
+        ...locked,
+        header: { ...locked.header, lockedAssets: lockedAssets.map((file) => pathAfterMoves(file, moves)) },
+        extraHeader: { ...locked.extraHeader, [ASSET_MOVES_KEY]: writeAssetMoves([...known, ...concerning]) },
+      });
+      await commitLockedFile(data, noteId, meta, new TextEncoder().encode(next), text);
+    });
+  });
+}

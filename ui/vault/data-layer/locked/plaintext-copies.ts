@@ -1,0 +1,104 @@
+import { isMissingEntryError } from "../../../../shared/fs/errors";
+import { propertyAuditJournalPath, propertyAuditPath } from "../../audit/records/limits";
+import { SYNC_TRASH_FOLDER } from "../../history/records/constants";
+import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
+import { historyFolder, noteFolderName } from "../../history/records/version-name";
+import { listSafetyTrashEntries } from "../../history/safety-trash";
+import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
+import { deleteTrashFile, parseNoteTrashName } from "../history/trash-names";
+import type { DataLayerInternals } from "../internals";
+import { parseNoteFile } from "../notes/note-files";
+import { viewStatePath } from "../settings/view-states";
+import { DUPLICATE_TRASH_FOLDER, STATE_FOLDER, TRASH_FOLDER } from "../vault-files";
+import { listStateRecords } from "../writing/state-records";
+
+/** Notes that are being locked, so that a start finishes what a crash left of their old texts. */
+const RECORDS_FOLDER = `${STATE_FOLDER}/locking`;
+/** Larger files are no notes. */
+const MAX_COPY_BYTES = 32 * 1024 * 1024;
+
+interface LockingRecord {
+  readonly noteId: string;
+  readonly path: string;
+}
+
+function recordPath(noteId: string): string {
+  return `${RECORDS_FOLDER}/${noteFolderName(noteId)}.json`;
+}
+
+export async function promiseRemoval(data: DataLayerInternals, noteId: string, path: string): Promise<void> {
+  const record: LockingRecord = { noteId, path };
+  await data.fs.write(recordPath(noteId), new TextEncoder().encode(JSON.stringify(record)));
+}
+
+/** After a start: finishes what was promised for notes that got locked, and forgets the rest. */
+export async function keepPromises(data: DataLayerInternals): Promise<void> {
+  for (const file of await listStateRecords(data, RECORDS_FOLDER)) {
+    const { noteId, path } = await data._readJson<Partial<LockingRecord>>(file, {});
+    if (typeof noteId !== "string" || typeof path !== "string") {
+      await data.fs.delete(file);
+      continue;
+    }
+    await data._ensureStartupNote(noteId);
+    if (data.index.getNoteMeta(noteId)?.locked) {
+      await data._dropLinkBindings(noteId);
+      await removePlaintextCopies(data, noteId, path);
+    } else await data.fs.delete(file);
+  }
+}
+
+/** Removes every text of a note that the vault keeps beside its file. False when one is left. */
+export async function removePlaintextCopies(data: DataLayerInternals, noteId: string, path: string): Promise<boolean> {
+  const { fs } = data;
+  const removals = [
+    () => fs.deleteDir(historyFolder(noteId), { recursive: true }),
+    // They hold old values of its properties, and headings of its text.
+    () => fs.delete(propertyAuditPath(noteId)),
+    () => fs.delete(propertyAuditJournalPath(noteId)),
+    () => fs.delete(viewStatePath(noteId)),
+    () => removeSafetyCopies(data, SYNC_TRASH_FOLDER, noteId, path),
+    () => removeSafetyCopies(data, DUPLICATE_TRASH_FOLDER, noteId, path),
+    () => removeTrashedNotes(data, noteId),
+    // The references that were found in its text, on the disk.
+    () => data._referenceSources().flush(),
+  ];
+  let isClean = true;
+  for (const remove of removals) {
+    try {
+      await remove();
+    } catch (error) {
+      if (!isMissingEntryError(error)) isClean = false;
+    }
+  }
+  if (isClean) await fs.delete(recordPath(noteId)).catch(() => {});
+  return isClean;
+}
+
+async function removeSafetyCopies(data: DataLayerInternals, folder: string, noteId: string, path: string) {
+  const { fs } = data;
+  if (!(await fs.stat(folder))) return;
+  for await (const entry of listSafetyTrashEntries(fs, folder)) {
+    const parsed = parseSafetyTrashEntryName(entry.name);
+    if (!parsed || parsed.version === "sync-conflict-report-v1") continue;
+    const isNote = /\.(?:md|markdown)$/i.test(parsed.originalPath) && entry.size <= MAX_COPY_BYTES;
+    const isCopy = parsed.originalPath === path || (isNote && (await holdsNote(data, entry.path, noteId)));
+    if (isCopy) await deleteTrashFile(fs, folder, entry.name);
+  }
+}
+
+/** An earlier note of the same id, with the files that lay beside it. */
+async function removeTrashedNotes(data: DataLayerInternals, noteId: string): Promise<void> {
+  const { fs } = data;
+  if (!(await fs.stat(TRASH_FOLDER))) return;
+  for await (const { kind, path } of fs.list(TRASH_FOLDER, { recursive: true })) {
+    const name = path.slice(TRASH_FOLDER.length + 1);
+    if (kind !== "file" || parseNoteTrashName(name)?.id !== noteId) continue;
+    const isSealed = /\.md$/i.test(name) && isLockedNoteHeader(parseNoteFile(await fs.read(path)).frontmatter);
+    if (!isSealed) await deleteTrashFile(fs, TRASH_FOLDER, name);
+  }
+}
+
+async function holdsNote(data: DataLayerInternals, path: string, noteId: string): Promise<boolean> {
+  const { frontmatter } = parseNoteFile(await data.fs.read(path));
+  return frontmatter["id"] === noteId && !isLockedNoteHeader(frontmatter);
+}

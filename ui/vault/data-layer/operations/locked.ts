@@ -1,0 +1,53 @@
+import type { PathMove } from "../../../shell/workspace-renderer/records/navigation-paths";
+import type { LockerStatus } from "../../locked/note-locker";
+import type {
+  LockEligibility,
+  LockedNoteReadResult,
+  LockedNoteText,
+  LockedNoteWriteRequest,
+  LockedNoteWriteResult,
+} from "../../locked/ports";
+import type { NoteFields, NoteRecord } from "./notes";
+
+/** Notes that only their owner can read, and the password that opens them. */
+export interface LockedNoteOperations {
+  getLockerStatus(): LockerStatus;
+  setupLocker(password: string): Promise<LockerStatus>;
+  unlockLocker(password: string): Promise<LockerStatus>;
+  unlockLockerWithKey(key: Uint8Array): Promise<LockerStatus>;
+  /** A copy of the key, which the caller wipes after use. */
+  exportLockerKey(): Uint8Array;
+  changeLockerPassword(oldPassword: string, newPassword: string): Promise<void>;
+  onLockerChange(listener: (status: LockerStatus) => void): () => void;
+  /** Forgets all keys. False when none was open. */
+  lockAllNotes(): boolean;
+
+  getLockEligibility(noteId: string): Promise<LockEligibility>;
+  /** Seals a note, and removes what the vault held of it in the clear. `copiesRemoved` says whether all of that went. */
+  lockNote(noteId: string): Promise<{ readonly copiesRemoved: boolean }>;
+  removeNoteLock(noteId: string): Promise<void>;
+  readLockedNote(noteId: string): Promise<LockedNoteReadResult>;
+  writeLockedNote(
+    noteId: string,
+    request: LockedNoteWriteRequest,
+    options?: { readonly expectedRevision?: string | undefined },
+  ): Promise<LockedNoteWriteResult>;
+  describeLockedNoteError(code: unknown): string | null;
+  /** Removes what this device holds in the clear of a note that another one has locked. */
+  _handleRemoteLock(noteId: string, path: string): Promise<boolean>;
+
+  // For editors, which know no difference between an opened locked note and any other.
+
+  /** As `get`, but opens a locked note. */
+  getForEditor(noteId: string): Promise<NoteRecord | null>;
+  /** As `update`, but seals the text of a locked note. Refused when the note holds something else than the editor saw. */
+  updateFromEditor(noteId: string, fields: NoteFields, body?: string): Promise<void>;
+  /** Hears what a locked note holds after others have changed it, and null when it is gone. */
+  watchLockedForEditor(
+    noteId: string,
+    listener: (note: LockedNoteText | null, about?: { readonly internal: boolean }) => void,
+  ): () => void;
+
+  /** Writes down which of a locked note's files have moved. Its text follows when it is opened next. */
+  _recordLockedAssetMoves(noteId: string, moves: readonly PathMove[]): Promise<void>;
+}

@@ -1,0 +1,132 @@
+import { hmac } from "@noble/hashes/hmac.js";
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js";
+import { canonicalJson } from "../../../shared/json/canonical-json";
+import { isPlainObject } from "../../../shared/json/values";
+import { VAULT_CONFIG_FOLDER } from "../../note/registry-files";
+import { fromBase64, toBase64 } from "./records/base64";
+import type { LockerKey } from "./records/locked-note";
+import {
+  ARGON2ID_DEFAULTS,
+  type Argon2idParameters,
+  type DerivePasswordKey,
+  isArgon2idParameters,
+  PASSWORD_SALT_BYTES,
+} from "./records/password-derivation";
+import { openEnvelope, sealEnvelope } from "./records/sealed-envelope";
+
+/** Travels with the vault: a password set on one device opens the notes on all of them. */
+export const LOCKER_FOLDER = `${VAULT_CONFIG_FOLDER}/locker`;
+const LOCKER_VERSION = 1;
+const KEY_BYTES = 32;
+/** A key's id is the name of its file, so it holds nothing that a file system could take otherwise. */
+const KEY_ID = /^[0-9a-f]{8,64}$/;
+
+/** A key of locked notes as the vault holds it: sealed under a password. */
+export interface LockerRecord {
+  readonly version: number;
+  readonly keyId: string;
+  readonly kdf: {
+    readonly alg: "argon2id";
+    readonly params: Argon2idParameters;
+    readonly salt: string;
+  };
+  readonly wrappedKey: string;
+  /** Tells the right key without a password, and nothing about it. */
+  readonly check: string;
+}
+
+export interface RecordSealing {
+  readonly derive: DerivePasswordKey;
+  readonly params?: Argon2idParameters | undefined;
+}
+
+export class LockerError extends Error {
+  override readonly name = "LockerError";
+}
+
+/** The file of a key; null for an id that no file can be named after. */
+export function lockerRecordPath(keyId: string): string | null {
+  return KEY_ID.test(keyId) ? `${LOCKER_FOLDER}/${keyId}.json` : null;
+}
+
+export function newLockerKey(): LockerKey {
+  const random = (count: number) => crypto.getRandomValues(new Uint8Array(count));
+  return { keyId: bytesToHex(random(16)), key: random(KEY_BYTES) };
+}
+
+export function parseLockerRecord(value: unknown): LockerRecord {
+  if (!isPlainObject(value)) throw new LockerError("Locker file is not an object.");
+  const { version, keyId, kdf, wrappedKey, check } = value;
+  const { alg, params, salt } = isPlainObject(kdf) ? kdf : {};
+  if (
+    typeof version !== "number" ||
+    typeof keyId !== "string" ||
+    keyId === "" ||
+    typeof wrappedKey !== "string" ||
+    typeof check !== "string" ||
+    alg !== "argon2id" ||
+    typeof salt !== "string" ||
+    !isArgon2idParameters(params)
+  ) {
+    throw new LockerError("Locker file is malformed.");
+  }
+  if (version > LOCKER_VERSION) throw new LockerError("Locker file was written by a newer version of Quimbel.");
+  try {
+    fromBase64(salt);
+    fromBase64(wrappedKey);
+  } catch {
+    throw new LockerError("Locker file is malformed.");
+  }
+  const { memMiB, iters, parallelism } = params;
+  return { version, keyId, kdf: { alg, params: { memMiB, iters, parallelism }, salt }, wrappedKey, check };
+}
+
+export async function createLockerRecord(
+  { keyId, key }: LockerKey,
+  password: string,
+  { derive, params = ARGON2ID_DEFAULTS }: RecordSealing,
+): Promise<LockerRecord> {
+  const salt = crypto.getRandomValues(new Uint8Array(PASSWORD_SALT_BYTES));
+  const wrapping = await derive({ password, salt, params });
+  try {
+    const wrapped = await sealEnvelope(wrapping, key, boundTo(keyId, LOCKER_VERSION));
+    return {
+      version: LOCKER_VERSION,
+      keyId,
+      kdf: { alg: "argon2id", params: { ...params }, salt: toBase64(salt) },
+      wrappedKey: toBase64(wrapped),
+      check: checkOf(keyId, key),
+    };
+  } finally {
+    wrapping.fill(0);
+  }
+}
+
+/** The key in a record, or null when the password is another one. */
+export async function openLockerRecord(
+  { version, keyId, kdf, wrappedKey }: LockerRecord,
+  password: string,
+  derive: DerivePasswordKey,
+): Promise<Uint8Array | null> {
+  const wrapping = await derive({ password, salt: fromBase64(kdf.salt), params: kdf.params });
+  try {
+    return await openEnvelope(wrapping, fromBase64(wrappedKey), boundTo(keyId, version));
+  } catch {
+    return null;
+  } finally {
+    wrapping.fill(0);
+  }
+}
+
+export function isKeyOf({ keyId, check }: LockerRecord, key: Uint8Array): boolean {
+  return checkOf(keyId, key) === check;
+}
+
+function checkOf(keyId: string, key: Uint8Array): string {
+  return bytesToHex(hmac(sha256, key, utf8ToBytes(`quimbel-locker:${keyId}`)));
+}
+
+function boundTo(keyId: string, version: number): Uint8Array {
+  return utf8ToBytes(canonicalJson({ keyId, version }));
+}
