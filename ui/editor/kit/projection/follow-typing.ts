@@ -1,8 +1,11 @@
+import { parseAtxHeadingLine } from "../../../note/text/headings";
 import { diffTextToEdits } from "../../../vault/live/text-edits";
 import type { AnchorOccurrence, ProjectionIndex } from "./contracts";
+import { indexHeadings, projectionHeading } from "./index-headings";
 
 /** A line that begins with a word, whatever list it stands in: no further word makes it anything else. */
 const BEGINS_WITH_WORD = /^[ \t]*(?:[-*+][ \t]+(?:\[[ xX]\][ \t]+)?)?\p{L}/u;
+const BEGINS_HEADING = /^ {0,3}#{1,6}[ \t]/;
 const WORDS = /^[\p{L}\p{M}\p{N} .,;:!?'"()/-]*$/u;
 const ANCHOR_START = /<!--|\^/;
 
@@ -17,7 +20,8 @@ export function followTyping(before: ProjectionIndex, source: string): Projectio
   const line = lineAt(before.lineStarts, position);
   const text = before.lines[line]!;
   const column = position - before.lineStarts[line]!;
-  if (!BEGINS_WITH_WORD.test(text.slice(0, column))) return null;
+  const heading = before.headingsByLine.get(line);
+  if (!(heading ? BEGINS_HEADING : BEGINS_WITH_WORD).test(text.slice(0, column))) return null;
   const end = column + removed.length;
   const anchor = text.search(ANCHOR_START);
   // An anchor stays what it is while the blank before it does.
@@ -25,7 +29,8 @@ export function followTyping(before: ProjectionIndex, source: string): Projectio
 
   const grown = inserted.length - removed.length;
   const lines = [...before.lines];
-  lines[line] = text.slice(0, column) + inserted + text.slice(end);
+  const changed = text.slice(0, column) + inserted + text.slice(end);
+  lines[line] = changed;
   const moved = new Map<AnchorOccurrence, AnchorOccurrence>();
   const move = (occurrence: AnchorOccurrence): AnchorOccurrence => {
     if (occurrence.from < position) return occurrence;
@@ -36,8 +41,10 @@ export function followTyping(before: ProjectionIndex, source: string): Projectio
     }
     return next;
   };
+  const renamed = heading && projectionHeading(parseAtxHeadingLine(changed)!, line);
   return Object.freeze({
     ...before,
+    ...(renamed && indexHeadings(before.headings.map((other) => (other === heading ? renamed : other)))),
     source,
     lines,
     lineStarts: before.lineStarts.map((start, index) => (index > line ? start + grown : start)),

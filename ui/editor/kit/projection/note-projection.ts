@@ -10,7 +10,8 @@ import type {
   ReplacementRules,
   UnresolvedProjection,
 } from "./contracts";
-import { buildProjectionIndex, headingIdentity } from "./projection-index";
+import { headingIdentity } from "./index-headings";
+import { buildProjectionIndex } from "./projection-index";
 
 const MAX_HEADING_LENGTH = 512;
 const BLOCK_ID = /^[A-Za-z0-9_-]{1,128}$/;
@@ -53,16 +54,13 @@ export function normalizeProjectionDescriptor(input: unknown): NoteProjectionDes
 /** Finds a part of a body, and says what of it is shown and how a change goes back. */
 export function resolveNoteProjection(source: string, input: unknown): ProjectionResolution {
   const descriptor = normalizeProjectionDescriptor(input);
-  const index = buildProjectionIndex(source);
   switch (descriptor.kind) {
-    case "whole": {
-      const range = { from: 0, to: index.source.length };
-      return resolved(index, descriptor, { kind: "whole" }, range, index.source, DIRECT);
-    }
+    case "whole":
+      return wholeProjection(source, descriptor);
     case "heading":
-      return resolveHeading(index, descriptor);
+      return resolveHeading(buildProjectionIndex(source), descriptor);
     case "anchor":
-      return resolveAnchor(index, descriptor);
+      return resolveAnchor(buildProjectionIndex(source), descriptor);
   }
 }
 
@@ -85,6 +83,32 @@ export function applyReplacementRules(resolution: ProjectionResolution, text: un
 }
 
 const DIRECT: ReplacementRules = Object.freeze({ kind: "direct" });
+const WHOLE: IdentityEvidence = Object.freeze({ kind: "whole" });
+
+/** Its anchors are only looked for when somebody asks: in a long note that takes far longer than a key may take. */
+function wholeProjection(source: string, descriptor: NoteProjectionDescriptor): ProjectionResolution {
+  const text = source ?? "";
+  let found: readonly ProtectedSpan[] | null = null;
+  const findSpans = () => {
+    found ??= anchorSpans(buildProjectionIndex(text).anchorOccurrences, 0, text.length);
+    return found;
+  };
+  return Object.freeze({
+    status: "resolved",
+    reason: null,
+    descriptor,
+    sourceRange: Object.freeze({ from: 0, to: text.length }),
+    visibleText: text,
+    identityEvidence: WHOLE,
+    replacementRules: DIRECT,
+    get protectedSpans() {
+      return findSpans();
+    },
+    get hiddenSpans() {
+      return findSpans();
+    },
+  });
+}
 
 function resolveHeading(
   index: ProjectionIndex,

@@ -2,11 +2,7 @@ import { type AnchorIndex, buildAnchorIndex } from "../../../note/structure/bloc
 import { parseAtxHeadingLine } from "../../../note/text/headings";
 import type { AnchoredBlock, AnchorOccurrence, ProjectionIndex } from "./contracts";
 import { followTyping } from "./follow-typing";
-
-/** Two headings with the same key are one to a link. */
-export function headingIdentity(text: string): string {
-  return text.trim();
-}
+import { groupBy, indexHeadings, projectionHeading } from "./index-headings";
 
 /** As many bodies as a page with embeds shows parts of at a time. */
 const KEPT_INDEXES = 8;
@@ -32,9 +28,9 @@ function followLongBody(source: string): ProjectionIndex | null {
 
 function createIndex(source: string): ProjectionIndex {
   const anchors = buildAnchorIndex(source);
-  const headings = anchors.headings.map(({ level, line, text }) => {
-    const sourceText = parseAtxHeadingLine(anchors.lines[line] ?? "")?.text ?? text;
-    return Object.freeze({ level, text, sourceText, lineStart: line });
+  const headings = anchors.headings.flatMap(({ line }) => {
+    const heading = parseAtxHeadingLine(anchors.lines[line] ?? "");
+    return heading ? projectionHeading(heading, line) : [];
   });
   const markers = findMindMapMarkers(anchors);
   const occurrences: AnchorOccurrence[] = [...[...anchors.anchorsById.values()].flat(), ...markers];
@@ -43,10 +39,7 @@ function createIndex(source: string): ProjectionIndex {
     source,
     lines: anchors.lines,
     lineStarts: anchors.starts,
-    headings,
-    headingsByIdentity: groupBy(headings, ({ text }) => headingIdentity(text)),
-    headingsByLine: new Map(headings.map((heading) => [heading.lineStart, heading])),
-    headingIndexes: new Map(headings.map((heading, index) => [heading, index])),
+    ...indexHeadings(headings),
     blocksByAnchor: locateBlocks(anchors, markers),
     anchorsById: groupBy(inLookupOrder, ({ id }) => id),
     anchorOccurrences: occurrences.sort((a, b) => a.from - b.from),
@@ -95,14 +88,4 @@ function locateBlocks(
 
 function rank({ format }: AnchorOccurrence): number {
   return ["quimbel", "mindmap", "obsidian"].indexOf(format);
-}
-
-function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
-  const groups = new Map<string, T[]>();
-  for (const item of items) {
-    const group = groups.get(keyOf(item));
-    if (group) group.push(item);
-    else groups.set(keyOf(item), [item]);
-  }
-  return groups;
 }
