@@ -30,6 +30,11 @@ class IdentityReconciler implements MindmapIdentityReconciler {
     this.assertAlive();
     const items = source.headings.map((heading) => headingItem(source, heading));
     const before = this.last?.identity;
+    if (this.last && !commandMapping && isTyping(this.last, source, items)) {
+      const identity = sameNames(this.last.identity, source);
+      this.last = { identity, items };
+      return identity;
+    }
     const former = before?.source.headings ?? [];
     const known = new Int32Array(former.length).fill(-1);
     if (before) {
@@ -115,6 +120,39 @@ class IdentityReconciler implements MindmapIdentityReconciler {
       currentHierarchy,
     });
   }
+}
+
+/** Whether at most one heading or its text reads differently, and all have their places and anchors still. */
+function isTyping(
+  last: { readonly identity: MindmapIdentity; readonly items: readonly PairedItem[] },
+  { headings }: MindmapSourceModel,
+  items: readonly PairedItem[],
+): boolean {
+  const former = last.identity.source.headings;
+  let changed = 0;
+  return (
+    former.length === headings.length &&
+    headings.every(({ id, parentIndex }, index) => {
+      if (items[index]!.content !== last.items[index]!.content) changed += 1;
+      return changed < 2 && id === former[index]!.id && parentIndex === former[index]!.parentIndex;
+    })
+  );
+}
+
+/** For each key in a label: the maps of a long note take longer to make than the key may take. */
+function sameNames(before: MindmapIdentity, source: MindmapSourceModel): MindmapIdentity {
+  const { displayIds, currentIdToKey, currentHierarchy } = before;
+  const isSteady = before.invalidatedIds.size === 0 && before.previousHierarchy === currentHierarchy;
+  return Object.freeze({
+    source,
+    previousSource: before.source,
+    displayIds,
+    currentIdToKey,
+    oldToNew: isSteady ? before.oldToNew : new Map(Array.from(displayIds.values(), (name) => [name, name])),
+    invalidatedIds: new Set<string>(),
+    previousHierarchy: currentHierarchy,
+    currentHierarchy,
+  });
 }
 
 function headingItem(
