@@ -81,6 +81,12 @@ export interface MindmapNotice {
   readonly message: string;
 }
 
+/** The note's text before and after a node was made in it. Left empty, the node goes, and the first is back to the letter. */
+export interface MindmapCreation {
+  readonly before: string;
+  readonly after: string;
+}
+
 /** A heading whose label is being typed. */
 export interface LabelEditSession {
   readonly id: string;
@@ -89,6 +95,7 @@ export interface LabelEditSession {
   readonly created?: boolean;
   /** It came from typing "# " into a block of text. */
   readonly typed?: boolean;
+  readonly creation?: MindmapCreation;
 }
 
 /** A block of text that is being typed. */
@@ -107,6 +114,7 @@ export interface BlockEditSession {
   /** Grows with each edit and each split: the surface mounts a new editor for each. */
   readonly session: number;
   readonly caret: "start" | "end";
+  readonly creation?: MindmapCreation;
 }
 
 export type MindmapPendingStep = "anchor" | "confirm" | "layout" | "position";

@@ -95,8 +95,11 @@ export interface MindmapControllerFrame {
   displayIdOf(heading: MindmapHeadingRecord): string;
   /** The heading, or the whole note, that a node, an id or another name means. Null for text and what is gone. */
   resolveHeading(reference: MindmapNodeReference | null | undefined): ResolvedNode | null;
-  /** Every block of text of the note as it stands now, the one that is just being created included. */
-  getTextBlocks(): readonly MindmapTextBlock[];
+  /**
+   * Every block of text of the note as it stands now, the one that is just being created included. With the keys of some
+   * headings, only their blocks are sure to be there, and those that the map shows: in a long note that is far quicker.
+   */
+  getTextBlocks(headingKeys?: ReadonlySet<string>): readonly MindmapTextBlock[];
 
   /**
    * Writes the whole text against a revision, and publishes. Throws as `NoteProjection.replace` does; false when the
@@ -110,7 +113,7 @@ export interface MindmapControllerFrame {
   /** Closes the step of a command that failed. Never throws. */
   abandonGroup(groupId: string): void;
   notify(notice: MindmapNotice): void;
-  /** While it runs, the selection of several nodes outlives changes of the note. */
+  /** While it runs, the selection of several nodes outlives changes of the note, and `publish` does nothing. */
   keepSelection<Result>(work: () => Result): Result;
 }
 

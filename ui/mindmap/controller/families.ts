@@ -1,13 +1,17 @@
 import type { MindmapController } from "../contracts/controller";
 import type { MindmapControllerInternals, MindmapSharedSteps } from "../contracts/internals";
+import { editingOperations } from "./editing";
 import { positionOperations } from "./positions";
 import { readOnlyOperations } from "./read-only";
 import { viewOperations } from "./view";
 
 /** All families of a map's operations. Where two have the same operation, the later one's counts. */
-export const FAMILIES = [readOnlyOperations, viewOperations, positionOperations] as const satisfies readonly ((
-  map: MindmapControllerInternals,
-) => Partial<Operations>)[];
+export const FAMILIES = [
+  readOnlyOperations,
+  viewOperations,
+  positionOperations,
+  editingOperations,
+] as const satisfies readonly ((map: MindmapControllerInternals) => Partial<Operations>)[];
 
 type Operations = MindmapController & MindmapSharedSteps;
 type OperationsOf<Family> = Family extends (map: MindmapControllerInternals) => infer Provided ? keyof Provided : never;

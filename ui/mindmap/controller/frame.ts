@@ -68,8 +68,9 @@ export class ControllerFrame implements MindmapControllerFrame {
   }
 
   publish(): MindmapControllerSnapshot {
-    if (this.disposed) return this.latest;
     this.refresh();
+    // A command on many nodes writes once for each, and shows what it has made of them at its end.
+    if (this.disposed || this.keeping > 0) return this.latest;
     this.map.revalidateBlockEdit();
     const snapshot = this.snapshots.build(this.map, this.note);
     this.latest = snapshot;
@@ -125,9 +126,9 @@ export class ControllerFrame implements MindmapControllerFrame {
     return heading ? { kind: "heading", heading } : null;
   }
 
-  getTextBlocks(): readonly MindmapTextBlock[] {
+  getTextBlocks(headingKeys?: ReadonlySet<string>): readonly MindmapTextBlock[] {
     this.refresh();
-    return this.map.withNewBlock(this.note.getTextBlocks());
+    return this.map.withNewBlock(this.note.getTextBlocks(headingKeys));
   }
 
   write(content: string, revision: number, mapping?: MindmapCommandMapping): boolean {

@@ -57,15 +57,20 @@ export class TrackedNote {
     return findHeadingById(this.source, this.identity.currentIdToKey.get(name) ?? name);
   }
 
-  /** The blocks of text below some headings at least, or of the whole note. Unchanged ones keep their ids. */
+  /**
+   * The blocks of text below some headings, together with those that were asked for before; or of the whole note. Unchanged
+   * ones keep their ids.
+   */
   getTextBlocks(keys?: ReadonlySet<string>): readonly MindmapTextBlock[] {
     const { displayIds } = this.identity;
     const sections = [MINDMAP_ROOT_ID, ...displayIds.keys()].filter((key) => {
+      if (!keys) return true;
       const id = displayIds.get(key) ?? key;
-      if (!keys || keys.has(key)) this.readIds.add(id);
+      if (keys.has(key)) this.readIds.add(id);
       return this.readIds.has(id);
     });
-    if (this.blocks?.sections === sections.length) return this.blocks.records;
+    // Both lists begin with all that was asked for, so the longer one has what the other has.
+    if (this.blocks && this.blocks.sections >= sections.length) return this.blocks.records;
     const evidence = buildBlockPreviewEvidence(this.source.content, this.source, this.evidence);
     this.evidence = evidence;
     const found = sections.flatMap((key) => evidence.recordsOf(key));

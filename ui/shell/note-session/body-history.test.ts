@@ -46,6 +46,21 @@ it("undoes a labelled group in one step", async () => {
   expect(body()).toBe("0");
 });
 
+it("has nothing to undo of a group that took back its own words", async () => {
+  const { history, type, body } = await openWithHistory("0");
+  type("01");
+  const group = history.beginGroup("Type");
+  for (const text of ["012", "01 234", "01 3", "01"]) type(text);
+  history.endGroup(group);
+  expect(history.getAvailability().undoGroupId).not.toBe(group);
+  const retyped = history.beginGroup("Type again");
+  for (const text of ["0", "01"]) type(text);
+  history.endGroup(retyped);
+  expect([history.undo().groupId, body()]).toEqual([retyped, "01"]);
+  history.undo();
+  expect(body()).toBe("0");
+});
+
 it("offers nothing on a note that can only be read, and ends with its lease", async () => {
   const { world, lease, history, type } = await openWithHistory("a");
   type("b");

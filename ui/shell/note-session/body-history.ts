@@ -133,6 +133,11 @@ export function createNoteBodyHistory(
     endGroup(groupId: string) {
       assertAlive();
       if (open?.id !== groupId) throw new NoteBodyHistoryError("no-such-group");
+      const last = undoManager.undoStack.at(-1);
+      // Words that were typed and taken back are nothing to undo. Undo would pass over them to the step before.
+      if (last && groupOf(last) === open && Y.equalDeleteSets(last.insertions, last.deletions)) {
+        forget(undoManager.undoStack.splice(-1), ytext);
+      }
       open = null;
       undoManager.captureTimeout = 0;
       undoManager.stopCapturing();
@@ -172,11 +177,14 @@ function lastGroup(stack: readonly UndoStep[]): Group | null {
   return last ? groupOf(last) : null;
 }
 
-/** Forgets the oldest steps, and lets the document drop the deleted text that only they still needed. */
+/** Forgets the oldest steps. */
 function trim({ undoStack }: Y.UndoManager, ytext: Y.Text): void {
   const excess = undoStack.length - MAX_HISTORY_ENTRIES;
-  if (excess <= 0) return;
-  const dropped = undoStack.splice(0, excess);
+  if (excess > 0) forget(undoStack.splice(0, excess), ytext);
+}
+
+/** Lets the document drop the deleted text that only these steps still needed. */
+function forget(dropped: readonly UndoStep[], ytext: Y.Text): void {
   ytext.doc?.transact((transaction) => {
     for (const { deletions } of dropped) {
       Y.iterateDeletedStructs(transaction, deletions, (struct) => {

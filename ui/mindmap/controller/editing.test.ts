@@ -1,0 +1,114 @@
+import { expect, it } from "vitest";
+import { openTestMap } from "./test-map";
+
+const BODY = "# Aims <!--mm:aims-->\nWhy we go.\n\n- Sea\n  - Salt\n\n# Ways <!--mm:ways-->\n## Train\n";
+const AIMS = "anchor:aims";
+
+it("writes a paragraph below a heading, and one undo takes it back", async () => {
+  const { map, text, labels, journal } = await openTestMap(BODY);
+  expect(map.createBlock(AIMS)).toMatchObject({ status: "applied" });
+  const { blockEdit, selectedId } = map.getSnapshot();
+  expect(blockEdit).toMatchObject({ text: "", created: true, caret: "end", id: selectedId });
+  expect(map.getSnapshot().model.nodes.find(({ id }) => id === selectedId)).toMatchObject({ parentId: AIMS });
+
+  for (const typed of ["S", "So", "So.\nYes"]) expect(map.setBlockText(typed)).toMatchObject({ status: "applied" });
+  expect(text()).toBe(BODY.replace("  - Salt\n", "  - Salt\n\nSo. Yes\n"));
+  expect(labels()).toContain("So. Yes");
+  expect(map.getSnapshot().blockEdit).toMatchObject({ session: blockEdit!.session, id: map.getSnapshot().selectedId });
+  expect(map.endBlockEdit()).toMatchObject({ status: "applied" });
+  expect(journal.getAvailability().undoLabel).toBe("Add text");
+  map.undo();
+  expect(text()).toBe(BODY);
+});
+
+it.each([
+  ["with text", BODY],
+  ["without", "# Aims <!--mm:aims-->\n## B\n"],
+  ["at the end of the note", "# Aims <!--mm:aims-->"],
+  ["before blank lines", "# Aims <!--mm:aims-->\nx\n\n\n"],
+])("leaves no trace of a paragraph that stayed empty: below a heading %s", async (_, body) => {
+  const { map, text, journal } = await openTestMap(body);
+  map.createBlock(AIMS);
+  expect(text()).not.toBe(body);
+  map.setBlockText("x");
+  map.setBlockText("");
+  map.endBlockEdit();
+  expect(text()).toBe(body);
+  expect(journal.getAvailability().pastCount).toBe(0);
+});
+
+it("makes a list as it is typed, item by item", async () => {
+  const { map, text } = await openTestMap("# Aims <!--mm:aims-->\n");
+  map.createBlock(AIMS);
+  map.setBlockText("- ");
+  expect(map.getSnapshot().blockEdit!.text).toBe("");
+  map.setBlockText("one two");
+  const { session } = map.getSnapshot().blockEdit!;
+  map.splitBlock(4);
+  expect(map.getSnapshot().blockEdit).toMatchObject({ text: "two", caret: "start", session: session + 1 });
+  expect(map.indentBlock()).toMatchObject({ status: "applied" });
+  expect(text()).toBe("# Aims <!--mm:aims-->\n- one \n  - two\n");
+  expect(map.indentBlock()).toMatchObject({ status: "noop", reason: "not-available" });
+  expect(map.setBlockKind("task")).toMatchObject({ status: "applied", text: "two" });
+  map.setBlockText("");
+  expect(map.removeEmptyBlock()).toMatchObject({ status: "applied", caret: "end" });
+  expect(map.getSnapshot().blockEdit!.text).toBe("one ");
+  map.setBlockText("one");
+  map.endBlockEdit();
+  expect(text()).toBe("# Aims <!--mm:aims-->\n- one\n");
+  map.undo();
+  expect(text()).toBe("# Aims <!--mm:aims-->\n");
+});
+
+it("makes a heading of a paragraph that begins with its sign", async () => {
+  const { map, text } = await openTestMap(BODY);
+  map.createBlock(AIMS);
+  map.setBlockText("##");
+  expect(map.getSnapshot().labelEdit).toBeNull();
+  const promoted = map.setBlockText("## ");
+  const { labelEdit, blockEdit, selectedId } = map.getSnapshot();
+  expect([blockEdit, labelEdit!.id, selectedId]).toEqual([null, promoted.id, promoted.id]);
+  expect(text()).toMatch(/Salt\n\n## <!--mm:\w{8}-->\n/);
+  expect(map.beginLabelEdit(promoted.id)).toMatchObject({ status: "applied", commandId: labelEdit!.groupId });
+  map.endLabelEdit();
+  expect(text()).toBe(BODY);
+});
+
+it("turns a block into a heading beside the one that it stood below", async () => {
+  const { map, idOf, text, journal } = await openTestMap(BODY.replace("## Train\n", "## Train\nfast ^id\n"));
+  map.toggleStackText(idOf("Train"));
+  expect(map.makeHeading(idOf("fast"), 9)).toMatchObject({ status: "failed", reason: "invalid-level" });
+  const made = map.makeHeading(idOf("fast"));
+  expect(text()).toContain("## Train\n## fast ^id\n");
+  expect(made).toMatchObject({ status: "applied", id: idOf("fast") });
+  expect([map.getSnapshot().selectedId, journal.getAvailability().undoLabel]).toEqual([made.id, "Make heading"]);
+});
+
+it("keeps to its block while others write, and says so when it is gone", async () => {
+  const notices: string[] = [];
+  const { map, idOf, note, text } = await openTestMap(BODY, { onStatus: ({ reason }) => notices.push(reason) });
+  map.toggleStackText(AIMS);
+  const sea = idOf("- Sea");
+  map.toggleStackText(sea);
+  map.beginBlockEdit(sea);
+  note.replaceRange(0, 0, "First of all\n");
+  map.setBlockText("Ocean");
+  expect(text()).toBe(`First of all\n${BODY.replace("Sea", "Ocean")}`);
+  // What is nested in the block stays in view.
+  expect(idOf("- Salt")).toBeTruthy();
+  const at = text().indexOf("Ocean");
+  note.replaceRange(at, at + 5, "Other");
+  expect(notices).toEqual(["stale-block"]);
+  expect(map.getSnapshot().blockEdit).toBeNull();
+  expect(map.setBlockText("lost?")).toMatchObject({ status: "noop", reason: "not-editing" });
+});
+
+it("refuses to write into a note that can only be read, and keeps what was typed", async () => {
+  const { map, idOf, world } = await openTestMap(BODY);
+  map.toggleStackText(AIMS);
+  map.beginBlockEdit(idOf("Why we go."));
+  world.setAuthority({ status: "read-only", readOnly: true, reason: "viewer" });
+  expect(map.setBlockText("Because")).toMatchObject({ status: "failed", reason: "read-only" });
+  expect(map.getSnapshot().blockEdit!.text).toBe("Why we go.");
+  expect(map.createBlock(AIMS)).toMatchObject({ reason: "read-only-or-not-heading" });
+});

@@ -1,0 +1,72 @@
+import { newNodeAnchorId } from "../../note/structure/ensure-block-anchor";
+import { parseAtxHeadingLine } from "../../note/text/headings";
+import { anchorsInLine } from "../source/anchors-in-line";
+
+// Lines are given and returned without their line ends.
+
+/** A stretch of a line. */
+export interface Columns {
+  readonly from: number;
+  readonly to: number;
+}
+
+/** Makes a heading of a block's line; `words` is where its text stands. Null for a level that no heading has. */
+export function headingFromBlock(line: string, words: Columns, level: number): string | null {
+  return isHeadingLevel(level) ? `${"#".repeat(level)} ${line.slice(words.from)}` : null;
+}
+
+/** Gives a heading another level. Null when the line is no heading, or no heading has that level. */
+export function withHeadingLevel(line: string, level: number): string | null {
+  const heading = parseAtxHeadingLine(line);
+  if (!heading || !isHeadingLevel(level)) return null;
+  return line.slice(0, heading.hashFrom) + "#".repeat(level) + line.slice(heading.hashTo);
+}
+
+function isHeadingLevel(level: number): boolean {
+  return Number.isInteger(level) && level >= 1 && level <= 6;
+}
+
+/** A heading as a line of text. Anchors that links may lead to stay; the map's own, which only headings have, goes. */
+export function textFromHeading(line: string): string {
+  let text = parseAtxHeadingLine(line)?.text ?? "";
+  for (const { format, token } of anchorsInLine(text)) {
+    if (format === "mindmap") text = text.replace(token, "").replace(/ {2,}(?=\S)/, " ");
+  }
+  return text.trim();
+}
+
+/** Where the words of a heading stand in its line; null without any, or with an anchor among them. */
+export function headingWords(line: string): Columns | null {
+  const heading = parseAtxHeadingLine(line);
+  if (!heading) return null;
+  const { contentFrom: from, contentTo } = heading;
+  const anchors = anchorsInLine(line);
+  const end = Math.min(contentTo, anchors[0]?.offset ?? contentTo);
+  const to = from + line.slice(from, end).trimEnd().length;
+  const behind = anchors.reduce((rest, { token }) => rest.replace(token, ""), line.slice(to, contentTo));
+  return to > from && behind.trim() === "" ? { from, to } : null;
+}
+
+const MAP_ANCHOR = /<!--mm:([A-Za-z\d]{2,16})(?: bg=#[\dA-Fa-f]{6})?-->/;
+/** A link's anchor at the end of a line, which other programs look for only there. */
+const LAST_ANCHOR = /[ \t]*(?:<!--\^=[\w-]{8,}-->|(?<=^|[ \t])\^[A-Za-z\d-]+)[ \t]*$/;
+
+/**
+ * Writes a branch's colour, "#rrggbb" or null, into its heading's line. A line without an anchor of the map gets one; its
+ * id joins `usedIds`.
+ */
+export function withBranchColour(line: string, colour: string | null, usedIds: Set<string>): string {
+  const own = MAP_ANCHOR.exec(line);
+  const marker = (id: string) => `<!--mm:${id}${colour === null ? "" : ` bg=${colour}`}-->`;
+  if (own) return line.replace(own[0], marker(own[1]!));
+  if (colour === null) return line;
+  const id = newNodeAnchorId((candidate) => usedIds.has(candidate));
+  usedIds.add(id);
+  const at = LAST_ANCHOR.exec(line)?.index;
+  return at === undefined ? `${line.trimEnd()} ${marker(id)}` : `${line.slice(0, at)} ${marker(id)}${line.slice(at)}`;
+}
+
+/** "#rrggbb" in small letters; null for anything else. */
+export function normalizeBranchColour(colour: string | null | undefined): string | null {
+  return typeof colour === "string" && /^#[\da-f]{6}$/i.test(colour) ? colour.toLowerCase() : null;
+}
