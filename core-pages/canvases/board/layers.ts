@@ -1,4 +1,8 @@
 import type { ComponentType } from "react";
+import { ArrowPreviewLayer } from "../arrows/arrow-preview-line";
+import { ReconnectLayer } from "../card-editors/reconnect-layer";
+import { ConnectionsDialogLayer } from "../connections/connections-dialog";
+import { DerivedConnectionsLayer } from "../connections/derived-connections-overlay";
 import type { CanvasLayerProps } from "../contracts/editor";
 import { CanvasFinder } from "../finder/canvas-finder";
 import { FinderHighlights } from "../finder/finder-highlights";
@@ -8,10 +12,14 @@ import { SelectionLayer } from "../menus/selection-layer";
 
 /** What is drawn over the board: palettes, panels, menus, previews. */
 export const BOARD_LAYERS: readonly ComponentType<CanvasLayerProps>[] = [
+  DerivedConnectionsLayer,
+  ArrowPreviewLayer,
   FinderHighlights,
   PlacementLayer,
   CanvasPalettes,
   SelectionLayer,
   CanvasMenus,
   CanvasFinder,
+  ConnectionsDialogLayer,
+  ReconnectLayer,
 ];

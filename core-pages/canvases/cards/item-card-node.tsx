@@ -7,6 +7,8 @@ import type { ItemTarget } from "../../../ui/item-card/records/targets";
 import { ITEM_CARD_NODE } from "../../../ui/vault/canvas/records/constants";
 import { useCanvasEditor } from "../board/editor-context";
 import { canvasCardPresentationForViewport } from "../board/presentation";
+import { useBoardView } from "../board/use-board";
+import { CanvasNoteCardEditor } from "../card-editors/note-card-editor";
 import type { CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import type { Optional, PaletteAction } from "../contracts/palette";
 import { Icon } from "../palettes/icon";
@@ -19,6 +21,7 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
   const card = useMemo(() => normalizeItemCard(data.props), [data.props]);
   const { titleOnly } = canvasCardPresentationForViewport({ width, height, zoom: data.viewportZoom });
   const api = itemCardApi(editor, data);
+  const isEditing = useBoardView(editor, (view) => view.editingId === id);
   return (
     <CanvasNodeShell
       nodeType={ITEM_CARD_NODE}
@@ -28,7 +31,21 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
       onContextMenu={(event) => data.onCanvasFileContextMenu(id, event)}
       onDoubleClick={(event) => data.onCardDoubleClick(id, event)}
     >
-      {titleOnly ? (
+      {isEditing && card.target?.kind === "meta" ? (
+        <CanvasNoteCardEditor
+          noteId={card.target.id}
+          title={editor.data.getDerivedReadableMetaById(card.target.id)?.title ?? ""}
+          onNavigate={({ id: noteId, lineNumber, highlightLine }) =>
+            data.onOpenToRight({
+              kind: "meta",
+              id: noteId,
+              highlightLine,
+              ...(lineNumber !== undefined && { lineNumber }),
+            })
+          }
+          onLeave={() => data.onCardEditEnd(id)}
+        />
+      ) : titleOnly ? (
         <CardTitle target={card.target} data={data} />
       ) : (
         <ItemCard card={card} api={api} actions={(loaded) => <CardSettingsButton {...{ id, card, data, loaded }} />} />

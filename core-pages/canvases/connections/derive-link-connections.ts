@@ -50,12 +50,15 @@ export function deriveCanvasLinkConnections(
 ): DerivedConnections {
   const anchors = nodes.flatMap((node) => canvasLinkAnchor(node) ?? []);
   const board = indexAnchors(anchors);
-  const connections = [...originConnections(anchors, board), ...linkConnections(anchors, board, neighborhoods)];
+  const origins = originConnections(anchors, board);
+  const links = linkConnections(anchors, board, neighborhoods);
+  const total = origins.length + links.length;
   const shown = Math.max(0, Math.trunc(Number(limit)) || 0);
+  const shownLinks = links.slice(0, Math.max(0, shown - origins.length));
   return {
-    connections: connections.slice(0, shown),
-    total: connections.length,
-    truncated: connections.length > shown,
+    connections: [...origins.slice(0, shown), ...shownLinks.map(connectionOf)],
+    total,
+    truncated: total > shown,
   };
 }
 
@@ -102,51 +105,61 @@ interface GrowingConnection {
   count: number;
   forward: boolean;
   reverse: boolean;
-  readonly types: Set<string>;
+  readonly types: string[];
 }
 
 function linkConnections(
   anchors: readonly CanvasLinkAnchor[],
   { notes, blocks }: AnchorIndex,
   neighborhoods: NeighborhoodLookup,
-): DerivedConnection[] {
+): readonly GrowingConnection[] {
   const drawnFromBlocks = countLinksOfShownBlocks(anchors, neighborhoods);
-  const pairs = new Map<string, Map<string, GrowingConnection>>();
-  const found: GrowingConnection[] = [];
+  const ranks = ranksOf(anchors);
+  const pairs = new Map<number, GrowingConnection>();
   for (const anchor of anchors) {
     const { subject } = anchor;
+    const fromBlocks = subject.kind === "note" ? drawnFromBlocks.get(subject.noteId) : undefined;
+    const rank = ranks.get(anchor.id)!;
     for (const item of neighborhoods.get(canvasSubjectKey(subject))?.outgoing.items ?? []) {
       // A link inside a block with a card of its own starts at that card, not at the note's as well.
-      const own = subject.kind === "note" ? (drawnFromBlocks.get(subject.noteId)?.get(linkKey(item)) ?? 0) : 0;
-      const amount = linksOf(item) - own;
+      const amount = linksOf(item) - (fromBlocks?.get(linkKey(item)) ?? 0);
       if (amount <= 0) continue;
       const onBlock = item.fragment.kind === "block" ? blocks.get(blockKey(item.note.id, item.fragment.ref)) : null;
       const other = nearestCanvasAnchor(anchor, onBlock ?? notes.get(item.note.id) ?? []);
       if (!other) continue;
-      const isSource = compareIds(anchor.id, other.id) < 0;
-      const [source, target] = isSource ? [anchor.id, other.id] : [other.id, anchor.id];
-      const ofSource = pairs.get(source) ?? new Map<string, GrowingConnection>();
-      if (ofSource.size === 0) pairs.set(source, ofSource);
-      let pair = ofSource.get(target);
+      const otherRank = ranks.get(other.id)!;
+      const isSource = rank < otherRank;
+      const key = isSource ? rank * anchors.length + otherRank : otherRank * anchors.length + rank;
+      let pair = pairs.get(key);
       if (!pair) {
-        pair = { source, target, count: 0, forward: false, reverse: false, types: new Set() };
-        ofSource.set(target, pair);
-        found.push(pair);
+        const [source, target] = isSource ? [anchor.id, other.id] : [other.id, anchor.id];
+        pair = { source, target, count: 0, forward: false, reverse: false, types: [] };
+        pairs.set(key, pair);
       }
       if (isSource) pair.forward = true;
       else pair.reverse = true;
       pair.count += amount;
-      for (const type of item.types) pair.types.add(type);
+      for (const type of item.types) if (!pair.types.includes(type)) pair.types.push(type);
     }
   }
-  return found.map(({ source, target, types, ...rest }) => ({
+  return [...pairs.values()];
+}
+
+/** Each id's place in their order. Comparing texts for every link would take most of the time. */
+function ranksOf(anchors: readonly CanvasLinkAnchor[]): ReadonlyMap<string, number> {
+  const ids = anchors.map(({ id }) => id).sort(compareIds);
+  return new Map(ids.map((id, rank) => [id, rank]));
+}
+
+function connectionOf({ source, target, types, ...rest }: GrowingConnection): DerivedConnection {
+  return {
     id: `wikilink:${encodeURIComponent(source)}:${encodeURIComponent(target)}`,
     kind: "wikilink",
     sourceNodeId: source,
     targetNodeId: target,
     ...rest,
-    types: [...types].sort(),
-  }));
+    types: types.sort(),
+  };
 }
 
 /** By note and link: how many of its links stand in blocks that have cards. */

@@ -1,5 +1,6 @@
 import type { ComponentPropsWithoutRef } from "react";
 import { minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
+import { ArrowConnectionHandles } from "../arrows/arrow-connection-handles";
 import type { CanvasNodeData } from "../contracts/node-data";
 import type { Optional, PaletteAction } from "../contracts/palette";
 import { NodeHoverPalette, useHoverPaletteVisibility } from "./hover-palette";
@@ -28,7 +29,15 @@ export function CanvasNodeShell(props: CanvasNodeShellProps) {
       minHeight={minimum.height}
       locked={locked}
     >
-      {visible && <NodeHoverPalette actions={[...actions, pileMembershipAction(nodeData), lockAction(nodeData)]} />}
+      {visible && (
+        <>
+          <NodeHoverPalette actions={[...actions, pileMembershipAction(nodeData), lockAction(nodeData)]} />
+          <ArrowConnectionHandles
+            nodeId={nodeData.canvasNodeId}
+            onArrowConnectionStart={nodeData.onArrowConnectionStart}
+          />
+        </>
+      )}
       {children}
     </GenericCanvasNode>
   );

@@ -1,0 +1,103 @@
+import { type CSSProperties, memo, useMemo, useState } from "react";
+import { arrowGeometry } from "../../../ui/vault/canvas/records/arrow-geometry";
+import { normalizeArrowProps } from "../../../ui/vault/canvas/records/arrows";
+import type { ArrowProps, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { useCanvasEditor } from "../board/editor-context";
+import { useBoardNodes } from "../board/use-board";
+import type { CanvasNodeList } from "../contracts/editor";
+import type { CanvasNodeComponentProps } from "../contracts/node-data";
+import { CanvasPalette } from "../palettes/palette";
+import { ArrowEndpointHandle } from "./arrow-endpoint-handle";
+import { ArrowLabel } from "./arrow-label";
+import { type ArrowMenuPorts, arrowMenuActions } from "./arrow-menu-actions";
+import { ArrowPath } from "./arrow-path";
+import "./arrows.css";
+
+/** An arrow on the board. A selected one shows its ends and what can be done with it. */
+export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, height }: CanvasNodeComponentProps) {
+  const props = useMemo(() => normalizeArrowProps(data.props), [data.props]);
+  const geometry = useMemo(() => arrowGeometry(props), [props]);
+  const [isEditing, setIsEditing] = useState(false);
+
+  const edit = (event?: { stopPropagation(): void }) => {
+    event?.stopPropagation();
+    setIsEditing(true);
+  };
+  const commit = (text: string) => {
+    setIsEditing(false);
+    const label = text.trim();
+    if (label !== props.label) data.onArrowStyleChange(id, { label });
+  };
+  const handle = {
+    arrowId: id,
+    onArrowEndpointDrag: data.onArrowEndpointDrag,
+    onArrowEndpointNudge: data.onArrowEndpointNudge,
+  };
+  return (
+    <div className="canvas-arrow-node">
+      <svg
+        className="canvas-arrow-svg"
+        width={Math.max(1, width ?? 1)}
+        height={Math.max(1, height ?? 1)}
+        aria-hidden="true"
+        focusable="false"
+      >
+        <ArrowPath props={props} geometry={geometry} onDoubleClick={edit} />
+      </svg>
+      <ArrowLabel props={props} midpoint={geometry.midpoint} isEditing={isEditing} onEdit={edit} onCommit={commit} />
+      {selected && (
+        <>
+          <ArrowEndpointHandle {...handle} endpoint="start" point={props.points[0]!} />
+          <ArrowEndpointHandle {...handle} endpoint="end" point={props.points.at(-1)!} />
+        </>
+      )}
+      {selected && !isEditing && (
+        <ArrowMenuOfOne
+          props={props}
+          midpoint={geometry.midpoint}
+          zoom={data.viewportZoom}
+          onChange={(patch) => data.onArrowStyleChange(id, patch)}
+          onEditLabel={edit}
+          onRemove={() => data.onArrowRemove(id)}
+        />
+      )}
+    </div>
+  );
+});
+
+interface ArrowMenuProps extends ArrowMenuPorts {
+  readonly props: ArrowProps;
+  readonly midpoint: CanvasPoint;
+  readonly zoom: number;
+}
+
+/** Several selected arrows would hide the board under their menus. */
+function ArrowMenuOfOne(props: ArrowMenuProps) {
+  const isAlone = useBoardNodes(useCanvasEditor(), hasOneSelected);
+  return isAlone && <ArrowMenu {...props} />;
+}
+
+function hasOneSelected(nodes: CanvasNodeList): boolean {
+  return nodes.filter(({ selected }) => selected).length === 1;
+}
+
+/** The palette of a selected arrow, as large at every zoom. */
+export function ArrowMenu({ props, midpoint, zoom, ...ports }: ArrowMenuProps) {
+  const top = Math.min(...props.points.map(({ y }) => y), midpoint.y);
+  const style = { left: midpoint.x, top, "--arrow-menu-scale": 1 / (zoom || 1) } as CSSProperties;
+  const stop = (event: { stopPropagation(): void }) => event.stopPropagation();
+  return (
+    <CanvasPalette
+      className="canvas-arrow-menu nodrag"
+      ariaLabel="Arrow actions"
+      actions={arrowMenuActions(props, ports)}
+      style={style}
+      onClick={stop}
+      onPointerDown={stop}
+      onKeyDown={(event) => {
+        // Escape leads out, and commands such as undo are meant for the board.
+        if (event.key !== "Escape" && !event.ctrlKey && !event.metaKey) event.stopPropagation();
+      }}
+    />
+  );
+}

@@ -1,0 +1,117 @@
+import { useEffect, useRef, useState } from "react";
+import { messageOf } from "../../../shared/error-message";
+import type { BacklinkTarget } from "../../../ui/editor/kit/contracts/block-backlinks";
+import type { NoteEditorView } from "../../../ui/editor/note-editor/contracts";
+import { createEditor } from "../../../ui/editor/note-editor/create-editor";
+import type { SurfaceEditor } from "../../../ui/editor/surfaces/editable/contracts";
+import { createEditableMarkdownSurface } from "../../../ui/editor/surfaces/editable/editable-markdown-surface";
+import { createSessionColumnsController } from "../../../ui/note-actions/columns/session-columns";
+import { getReadingMode } from "../../../ui/note-actions/reading-mode";
+import { buildElement } from "../../../ui/shell/kit/build-element";
+import type { NoteSessionLease } from "../../../ui/shell/note-session/lease";
+import { acquireNoteSession } from "../../../ui/shell/note-session/note-sessions";
+import "./card-editors.css";
+
+export interface CanvasNoteCardEditorProps {
+  readonly noteId: string;
+  readonly title: string;
+  /** Somebody opens a note that links to a block of this one. */
+  readonly onNavigate?: (target: BacklinkTarget) => void;
+  /** Gets the editor once it is there, and null when it goes. */
+  readonly onReady?: (editor: NoteEditorView | null, destroyed?: SurfaceEditor) => void;
+  /** Escape, where the editor has no use for it. */
+  readonly onLeave?: () => void;
+}
+
+/** Edits a note inside its card: the same open text that the note's own pane shows, saved once. */
+export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
+  const { noteId } = props;
+  const host = useRef<HTMLDivElement>(null);
+  const newest = useRef(props);
+  newest.current = props;
+  const [state, setState] = useState<{ readonly isWaiting: boolean; readonly error: string }>({
+    isWaiting: true,
+    error: "",
+  });
+
+  useEffect(() => {
+    const container = host.current;
+    if (!container) return;
+    let isCurrent = true;
+    setState({ isWaiting: true, error: "" });
+    const frontmatter = () => ({ title: newest.current.title, type: "note" });
+    const onOpenBlockBacklink = (target: BacklinkTarget) => newest.current.onNavigate?.(target);
+    let editor: NoteEditorView | null = null;
+    const surface = createEditableMarkdownSurface(container, {
+      target: noteId,
+      acquire: (id, { signal }) => acquireNoteSession(id, { signal }),
+      createPreviewElement: () => buildElement("div", { class: "canvas-card-editor-preview", "aria-hidden": "true" }),
+      previewOptions: { sourceNoteId: noteId },
+      createColumnsController: ({ source, propertyPort }) =>
+        createSessionColumnsController({
+          noteId,
+          session: source as unknown as NoteSessionLease,
+          propertyPort,
+          childEditorOptions: ({ readOnly }) => ({
+            onOpenBlockBacklink,
+            frontmatter: frontmatter(),
+            initialReadOnly: readOnly || getReadingMode(),
+          }),
+        }),
+      createEditor(request) {
+        const { ytext, content, propertyPort, columnsController } = request;
+        editor = createEditor({
+          onOpenBlockBacklink,
+          el: request.container,
+          noteId,
+          ...(ytext ? { ytext } : { content }),
+          frontmatter: frontmatter(),
+          propertyPort,
+          ...(columnsController && { columnsController }),
+          initialReadOnly: request.readOnly || getReadingMode(),
+          isolatedContent: true,
+          onChange: request.onChange,
+        });
+        return editor;
+      },
+      onEditorMounted() {
+        if (!isCurrent) return;
+        setState({ isWaiting: false, error: "" });
+        newest.current.onReady?.(editor);
+      },
+      onEditorDestroyed(destroyed) {
+        if (isCurrent) newest.current.onReady?.(null, destroyed);
+      },
+      onAcquireError(error) {
+        if (isCurrent) setState({ isWaiting: false, error: messageOf(error) });
+      },
+    });
+    // A card that was opened for writing takes the caret at once.
+    void surface.activate().then((active) => isCurrent && active?.focus());
+    return () => {
+      isCurrent = false;
+      newest.current.onReady?.(null);
+      void surface.destroy();
+    };
+  }, [noteId]);
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the editor inside hears the keys first
+    <div
+      ref={host}
+      className="canvas-card-editor-host nodrag nowheel nopan"
+      onKeyDown={(event) => {
+        if (event.key !== "Escape" || event.defaultPrevented) return;
+        event.stopPropagation();
+        props.onLeave?.();
+      }}
+    >
+      {state.isWaiting && <p className="canvas-card-editor-waiting">Preparing live editing…</p>}
+      {state.error && (
+        <p className="canvas-card-editor-error" role="alert">
+          Live editing is unavailable: {state.error}
+        </p>
+      )}
+    </div>
+  );
+}

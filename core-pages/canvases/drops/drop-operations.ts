@@ -1,0 +1,265 @@
+import { messageOf } from "../../../shared/error-message";
+import { asPlainObject } from "../../../shared/json/values";
+import { imageFilesFromTransfer, imageUrlFromTransfer } from "../../../ui/editor/kit/paste/transfers";
+import {
+  filterVaultDragTargets,
+  resolveSavedViewDragWidgets,
+  resolveVaultDragTargets,
+} from "../../../ui/editor/kit/paste/vault-drag-targets";
+import type { ItemTarget } from "../../../ui/item-card/records/targets";
+import type { MarkdownBlock } from "../../../ui/note/structure/markdown-blocks";
+import { showToast } from "../../../ui/shell/kit/toast";
+import {
+  readVaultDragItems,
+  VAULT_DRAG_TYPE,
+  type VaultDragItem,
+} from "../../../ui/shell/navigation-drawer/records/vault-drag";
+import {
+  makeBlockCardNode,
+  makeItemCardNode,
+  makeSearchWidgetNodeFromConfig,
+} from "../../../ui/vault/canvas/records/node-factories";
+import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import type { CanvasEditorInternals, DropOperations } from "../contracts/editor";
+import { withProps } from "../editor/node-operations";
+import { resolveCanvasBlockDropTarget } from "./block-drop-target";
+import { moveCanvasBlockBetweenNotes } from "./block-moves";
+import { createCardSettingsOpener } from "./card-settings";
+import { cleanMarkdownLine } from "./clean-markdown-line";
+import { fetchDroppedImage, saveDroppedImages } from "./dropped-images";
+import "./drops.css";
+
+/** How far the cards of one drop lie apart. */
+const DROP_STEP = { x: 344, y: 244 } as const;
+const DROP_COLUMNS = 4;
+
+/** Types of notes whose cards show a preview when the pointer rests on them. */
+const PREVIEWED_TYPES: readonly string[] = ["note", "task", "journal"];
+
+/** What is dropped on the board, and what its cards show and offer. */
+export function dropOperations(editor: CanvasEditorInternals): DropOperations {
+  const blocks = new BlockDrops(editor);
+  return {
+    handleCanvasDragOver(event) {
+      if (editor.isReadOnly() || !takesDrop(event.dataTransfer)) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = "copy";
+      editor.element()?.classList.add("is-drop-target");
+    },
+    handleCanvasDragLeave(event) {
+      const next = event.relatedTarget;
+      if (!(next instanceof Node && editor.element()?.contains(next))) endDragOver(editor);
+    },
+    handleCanvasDrop: (event) => handleDrop(editor, event),
+    handleCanvasBlockDrag: (event) => blocks.preview(event),
+    handleCanvasBlockDrop: (event) => blocks.drop(event),
+
+    onOpenCardSettings: createCardSettingsOpener(editor),
+    onHoverOpen(target, anchorRect, title = "") {
+      if (target.kind !== "meta") return;
+      const meta = editor.data.getDerivedReadableMetaById(target.id);
+      if (meta?.type && !PREVIEWED_TYPES.includes(meta.type)) return;
+      const lineNumber = "lineNumber" in target ? target.lineNumber : undefined;
+      editor.page.openHoverFloat?.(title || meta?.title || "", anchorRect, {
+        noteId: target.id,
+        ...(lineNumber !== undefined && { lineNumber }),
+        highlightLine: "highlightLine" in target && target.highlightLine === true,
+      });
+    },
+    onHoverWikilink: (title, anchorRect, sourceNoteId) =>
+      editor.page.openHoverFloat?.(title, anchorRect, sourceNoteId ? { sourceNoteId } : {}),
+    onSearchConfigChange: (nodeId, search) => setProp(editor, nodeId, { search }),
+    onAggregateConfigChange: (nodeId, aggregate) => setProp(editor, nodeId, { aggregate }),
+  };
+}
+
+function setProp(editor: CanvasEditorInternals, nodeId: string, patch: Readonly<Record<string, unknown>>): void {
+  editor.edit((nodes) =>
+    nodes.map((node) => (node.id === nodeId ? withProps(node, { ...node.data.props, ...patch }) : node)),
+  );
+}
+
+function takesDrop(transfer: DataTransfer | null): boolean {
+  const types = transfer?.types ?? [];
+  return [VAULT_DRAG_TYPE, "Files", "text/uri-list"].some((type) => types.includes(type));
+}
+
+function endDragOver(editor: CanvasEditorInternals): void {
+  editor.element()?.classList.remove("is-drop-target");
+}
+
+async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Promise<void> {
+  endDragOver(editor);
+  if (editor.isReadOnly()) return;
+  const transfer = event.dataTransfer;
+  const position = editor.screenToFlow({ x: event.clientX, y: event.clientY });
+  const items = filterVaultDragTargets(readVaultDragItems(transfer), { includeSavedViews: true });
+  const take = () => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  if (items.length > 0) {
+    take();
+    return addDraggedItems(editor, items, position);
+  }
+
+  // A transfer is empty once its event is over, so all of it is read before anything else.
+  const files = imageFilesFromTransfer(transfer);
+  const hasPicture = /<img\b/i.test(transfer?.getData("text/html") ?? "");
+  const url = files.length > 0 ? null : imageUrlFromTransfer(transfer, { allowExtensionless: hasPicture });
+  if (files.length === 0 && url === null) {
+    if (!hasPicture) return;
+    take();
+    showToast({ message: "Could not read the dropped image URL." });
+    return;
+  }
+  take();
+  try {
+    const images = url === null ? files : [await fetchDroppedImage(url)];
+    const targets = await saveDroppedImages(images, editor.data);
+    editor.addNodes(
+      targets.map((target, index) => makeItemCardNode(target, dropPosition(position, index))),
+      { select: true },
+    );
+  } catch (error) {
+    showToast({ message: `Could not save dropped image: ${messageOf(error)}` });
+  }
+}
+
+async function addDraggedItems(
+  editor: CanvasEditorInternals,
+  items: readonly VaultDragItem[],
+  position: CanvasPoint,
+): Promise<void> {
+  const { data } = editor;
+  const [found, views] = await Promise.all([
+    resolveVaultDragTargets(items, {
+      getMetaById: (id) => data.getDerivedReadableMetaById(id),
+      getFilePlacements: () => data.getFilePlacements(),
+      statFile: (path) => data.statFile(path),
+    }),
+    resolveSavedViewDragWidgets(items, { getSavedView: (id) => data.getSavedView(id) }),
+  ]);
+  const targets = new Map(found.resolvedItems.map(({ item, target }) => [keyOf(item), target]));
+  const widgets = new Map(views.targets.map((widget) => [widget.id, widget]));
+  const added: CanvasNode[] = [];
+  for (const item of items) {
+    const place = dropPosition(position, added.length);
+    const widget = item.kind === "saved-view" ? widgets.get(item.id) : undefined;
+    const target = targets.get(keyOf(item));
+    if (widget) added.push(makeSearchWidgetNodeFromConfig(widget.config, place, { title: widget.title }));
+    else if (target) added.push(makeItemCardNode(target, place));
+  }
+  if (added.length > 0) editor.addNodes(added, { select: true });
+  const unavailable = found.unavailable + views.unavailable;
+  if (unavailable === 1) showToast({ message: "One dragged item is unavailable." });
+  else if (unavailable > 1) showToast({ message: `${unavailable} dragged items are unavailable.` });
+}
+
+function keyOf(item: VaultDragItem): string {
+  return `${item.kind}:${"path" in item ? item.path : item.id}`;
+}
+
+/** Cards of one drop lie in rows, the first under the pointer. */
+function dropPosition({ x, y }: CanvasPoint, index: number): CanvasPoint {
+  return { x: x + (index % DROP_COLUMNS) * DROP_STEP.x, y: y + Math.floor(index / DROP_COLUMNS) * DROP_STEP.y };
+}
+
+interface DraggedBlock {
+  readonly noteId: string;
+  readonly mode: "paragraph" | "section";
+  readonly sourceText: string;
+  readonly sourceRange: { readonly from: number; readonly to: number } | null;
+  /** Absent while it is still being dragged. */
+  readonly block: MarkdownBlock | null;
+  readonly clientX: number;
+  readonly clientY: number;
+}
+
+/** Blocks that are dragged out of an editor: onto the board, or into the note of a card. */
+class BlockDrops {
+  constructor(private readonly editor: CanvasEditorInternals) {}
+
+  preview(event: CustomEvent): void {
+    const { editor } = this;
+    const dragged = this.read(event);
+    if (!dragged) return;
+    const { clientX, clientY, mode, sourceText } = dragged;
+    const isOnCard = resolveCanvasBlockDropTarget(dragged, sourceText) !== null;
+    editor.view.set({
+      blockDropPreview: isOnCard
+        ? null
+        : {
+            position: editor.screenToFlow({ x: clientX, y: clientY }),
+            mode,
+            text: cleanMarkdownLine(sourceText, mode === "section"),
+          },
+    });
+  }
+
+  async drop(event: CustomEvent): Promise<void> {
+    const { editor } = this;
+    const dragged = this.read(event);
+    if (!dragged?.block || editor.isReadOnly()) return;
+    editor.view.set({ blockDropPreview: null });
+    const { noteId, sourceRange, sourceText } = dragged;
+    const target = resolveCanvasBlockDropTarget(dragged, sourceText);
+    // Moves within a note are its editor's.
+    if (target?.noteId === noteId) return;
+    try {
+      if (target && sourceRange) await this.moveIntoNote(dragged, target, sourceRange);
+      else await this.addCard(dragged, dragged.block);
+    } catch (error) {
+      showToast({ message: `The block could not be dropped here: ${messageOf(error)}` });
+    }
+  }
+
+  private async moveIntoNote(
+    { noteId }: DraggedBlock,
+    target: NonNullable<ReturnType<typeof resolveCanvasBlockDropTarget>>,
+    sourceRange: { readonly from: number; readonly to: number },
+  ): Promise<void> {
+    const outcome = await moveCanvasBlockBetweenNotes({
+      dataApi: this.editor.data,
+      sourceNoteId: noteId,
+      sourceRange,
+      targetNoteId: target.noteId,
+      targetLine: target.blockLine,
+      intent: target.intent,
+    });
+    if (!outcome.changed) return;
+    const message = outcome.partial ? "The block was inserted, but the original could not be removed." : "Block moved.";
+    showToast({ message });
+  }
+
+  private async addCard(dragged: DraggedBlock, block: MarkdownBlock): Promise<void> {
+    const { editor } = this;
+    const { noteId, mode, clientX, clientY } = dragged;
+    const position = editor.screenToFlow({ x: clientX, y: clientY });
+    const blockId = await editor.data.ensureBlockAnchor(noteId, block);
+    const current = await editor.data.resolveBlock(noteId, blockId).catch(() => null);
+    const lastKnownText = cleanMarkdownLine((current ?? block).text, mode === "section");
+    const target: ItemTarget = { kind: "block", id: noteId, blockId };
+    editor.addNodes([makeBlockCardNode(target, position, { mode, lastKnownText })], { select: true });
+  }
+
+  /** Null for an event of another board, or one that names no note. */
+  private read(event: CustomEvent): DraggedBlock | null {
+    const board = this.editor.element();
+    const detail = asPlainObject(event.detail);
+    const { noteId, clientX, clientY, sourceRange } = detail;
+    if (!board || !(event.target instanceof Node && board.contains(event.target))) return null;
+    if (typeof noteId !== "string" || noteId === "") return null;
+    const block = typeof detail["block"] === "object" ? (detail["block"] as MarkdownBlock | null) : null;
+    const isSection = detail["mode"] === "section" || block?.kind === "heading";
+    return {
+      noteId,
+      mode: isSection ? "section" : "paragraph",
+      sourceText: typeof detail["sourceText"] === "string" ? detail["sourceText"] : (block?.text ?? ""),
+      sourceRange: (sourceRange as DraggedBlock["sourceRange"]) ?? null,
+      block,
+      clientX: Number.isFinite(clientX) ? (clientX as number) : window.innerWidth / 2,
+      clientY: Number.isFinite(clientY) ? (clientY as number) : window.innerHeight / 2,
+    };
+  }
+}

@@ -1,0 +1,59 @@
+import type { FetchedImage } from "../../../shared/bridge/native-fetch";
+import { findFreeName } from "../../../ui/editor/kit/paste/insert-images";
+import { getExtensionFromMime } from "../../../ui/editor/kit/paste/transfers";
+import type { ItemTarget } from "../../../ui/item-card/records/targets";
+import type { AssetOperations } from "../../../ui/vault/data-layer/operations/assets";
+
+const UNSAFE_SIGNS = /[^\p{L}\p{M}\p{N} _-]/gu;
+
+/** Stores dropped pictures with the vault's attachments, in their order. None takes the place of a file that is there. */
+export async function saveDroppedImages(
+  files: readonly File[],
+  data: Pick<AssetOperations, "saveAsset" | "resolveAssetPath">,
+): Promise<ItemTarget[]> {
+  const targets: ItemTarget[] = [];
+  for (const file of files) {
+    const base = baseNameOf(file.name) || `image-${Date.now()}`;
+    const name = await findFreeName(`${base}.${getExtensionFromMime(file.type)}`);
+    await data.saveAsset(name, file);
+    // The whole path, by which the card follows the file when it moves.
+    targets.push({ kind: "asset", path: (await data.resolveAssetPath(name)) ?? name });
+  }
+  return targets;
+}
+
+/** Fetches a picture that was dragged from a page of the web. */
+export async function fetchDroppedImage(url: string): Promise<File> {
+  const { bytes, contentType } = await (globalThis.quimbelNative?.fetchImage(url) ?? fetchDirectly(url));
+  const type = contentType.split(";", 1)[0]!.trim().toLowerCase();
+  if (!type.startsWith("image/")) throw new Error("The dropped URL did not return an image.");
+  return new File([bytes as Uint8Array<ArrayBuffer>], imageFileNameForUrl(url, type), { type });
+}
+
+async function fetchDirectly(url: string): Promise<FetchedImage> {
+  const response = await fetch(url, { credentials: "omit" });
+  if (!response.ok) throw new Error(`Image request failed (${response.status}).`);
+  const blob = await response.blob();
+  return {
+    bytes: new Uint8Array(await blob.arrayBuffer()),
+    contentType: blob.type || response.headers.get("content-type") || "",
+  };
+}
+
+export function imageFileNameForUrl(url: string, type: string): string {
+  let base = "";
+  try {
+    base = baseNameOf(decodeURIComponent(new URL(url).pathname.split("/").at(-1) ?? ""));
+  } catch {
+    // An address that can't be read names nothing.
+  }
+  return `${base || "image"}.${getExtensionFromMime(type)}`;
+}
+
+function baseNameOf(name: string): string {
+  return name
+    .trim()
+    .replace(/\.[^.]*$/, "")
+    .replace(UNSAFE_SIGNS, "")
+    .trim();
+}

@@ -1,0 +1,122 @@
+import { jsonEqual } from "../../../shared/json/values";
+import { detachArrowEnds } from "../../../ui/vault/canvas/records/arrows";
+import { ARROW_NODE, FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
+import { frameIdForChild, textIds } from "../../../ui/vault/canvas/records/memberships";
+import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import type { CanvasEditorInternals } from "../contracts/editor";
+import type { CanvasBoardNode } from "../contracts/node-data";
+import { applyArrowToFlowNode, arrowTargetMap } from "../editor/arrow-nodes";
+import { flowNodeToCanvasNode, placeFlowNode } from "../editor/node-forms";
+import { applyNodePatch, frameDropFeedback, mapChanged } from "../editor/node-operations";
+import { type NodeDrag, planNodeDrop } from "./plan-node-drop";
+
+interface Dragging extends NodeDrag {
+  readonly suppressed: boolean;
+  readonly start: CanvasPoint;
+  /** What lies in the dragged frames and goes with them. */
+  readonly carried: ReadonlyMap<string, CanvasPoint>;
+  /** Ends of arrows look for the side that faces their other end. */
+  readonly smartBindings: boolean;
+}
+
+/** Follows the node that is being dragged, whoever drags it: what goes along, what follows, and what becomes of it. */
+export class NodeDragging {
+  private dragging: Dragging | null = null;
+
+  constructor(private readonly editor: CanvasEditorInternals) {}
+
+  start(event: unknown, touched: CanvasBoardNode): void {
+    const { editor } = this;
+    editor.view.set({ draggedId: touched.id, frameDrop: null });
+    if (touched.type === ARROW_NODE) this.letGoOfNodes(touched);
+    const nodes = editor.nodes();
+    const selected = new Set(touched.selected ? editor.selectedIds() : []);
+    const moving = nodes.filter(({ id }) => id === touched.id || selected.has(id));
+    const movingIds = new Set(moving.map(({ id }) => id));
+    const carriedIds = new Set(
+      moving.flatMap(({ type, data }) => (type === FRAME_NODE ? textIds(data.props["childIds"]) : [])),
+    );
+    const carried = new Map(
+      nodes.flatMap(({ id, position }) => (carriedIds.has(id) && !movingIds.has(id) ? [[id, position] as const] : [])),
+    );
+    // What a dragged frame holds stays in it, also when it was selected itself.
+    const origins = new Map(
+      moving.flatMap((node) => {
+        if (node.type === FRAME_NODE || carriedIds.has(node.id)) return [];
+        const { x, y, width, height } = flowNodeToCanvasNode(node);
+        return [[node.id, { x, y, width, height }] as const];
+      }),
+    );
+    const canvasNodes = editor.canvasNodes();
+    this.dragging = {
+      nodeId: touched.id,
+      start: touched.position,
+      origins,
+      startFrameIds: new Map([...origins.keys()].map((id) => [id, frameIdForChild(canvasNodes, id)])),
+      frames: canvasNodes.filter(({ id, type }) => type === FRAME_NODE && !movingIds.has(id)),
+      suppressed: keepsMemberships(event),
+      carried,
+      smartBindings: touched.type !== ARROW_NODE,
+    };
+  }
+
+  step(event: unknown, touched: CanvasBoardNode): void {
+    const { dragging, editor } = this;
+    if (dragging?.nodeId !== touched.id) return;
+    const nodes = this.carryAlong(dragging, touched.position);
+    if (nodes !== editor.nodes()) editor.replaceNodes(editor.normalizeCanvasFlowNodes(nodes, dragging));
+    if (!dragging.origins.has(touched.id)) return;
+    const frameDrop = frameDropFeedback({
+      frames: dragging.frames,
+      node: flowNodeToCanvasNode(touched),
+      originalFrameId: dragging.startFrameIds.get(touched.id) ?? null,
+      suppressed: keepsMemberships(event),
+    });
+    if (!jsonEqual(frameDrop, editor.view.get().frameDrop)) editor.view.set({ frameDrop });
+  }
+
+  stop(event?: unknown, touched?: CanvasBoardNode): void {
+    const { dragging, editor } = this;
+    this.dragging = null;
+    editor.view.set({ draggedId: null, frameDrop: null });
+    if (!dragging || (touched && touched.id !== dragging.nodeId)) return;
+    const position = touched?.position ?? editor.node(dragging.nodeId)?.position;
+    if (!position || (position.x === dragging.start.x && position.y === dragging.start.y)) return;
+
+    const placed = mapChanged(this.carryAlong(dragging, position), (node) =>
+      node.id === dragging.nodeId ? placeFlowNode(node, position) : node,
+    );
+    const patch = planNodeDrop(placed.map(flowNodeToCanvasNode), dragging, {
+      suppressed: event ? keepsMemberships(event) : dragging.suppressed,
+      makesRoom: editor.view.get().snapToGrid,
+    });
+    const dropped = applyNodePatch(placed, patch, editor.nodesFromCanvas);
+    // The places were changed on the way already, so there is something to save also when the drop changes nothing.
+    editor.replaceNodes(editor.normalizeCanvasFlowNodes(dropped, dragging));
+    editor.scheduleSave();
+  }
+
+  private carryAlong({ carried, start }: Dragging, position: CanvasPoint): readonly CanvasBoardNode[] {
+    const nodes = this.editor.nodes();
+    if (carried.size === 0) return nodes;
+    const dx = position.x - start.x;
+    const dy = position.y - start.y;
+    return mapChanged(nodes, (node) => {
+      const from = carried.get(node.id);
+      return from ? placeFlowNode(node, { x: from.x + dx, y: from.y + dy }) : node;
+    });
+  }
+
+  /** An arrow that is dragged by its body leaves the nodes at both ends. */
+  private letGoOfNodes(arrow: CanvasBoardNode): void {
+    const { editor } = this;
+    const nodes = editor.nodes();
+    const free: CanvasNode = detachArrowEnds(flowNodeToCanvasNode(arrow), arrowTargetMap(nodes));
+    editor.replaceNodes(nodes.map((node) => (node.id === arrow.id ? applyArrowToFlowNode(node, free) : node)));
+  }
+}
+
+/** With Alt held, a node can cross frames without joining or leaving any. */
+function keepsMemberships(event: unknown): boolean {
+  return (event as { readonly altKey?: boolean } | null)?.altKey === true;
+}
