@@ -71,9 +71,9 @@ function lockerFs(data: DataLayerInternals): LockerFs {
 
 function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedNotesPort {
   // An editor saves every few words. What it replaces of its own is kept once for each time the notes are opened.
-  let opening = data.createId();
+  let opening = crypto.randomUUID();
   session.onChange(() => {
-    opening = data.createId();
+    opening = crypto.randomUUID();
   });
   const ownTexts = new Map<string, string>();
   return {
