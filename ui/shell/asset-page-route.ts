@@ -1,4 +1,5 @@
 import { assetOpenRoute } from "../../shared/asset-viewer-registry/built-in";
+import { DRAWING_FILE_SUFFIX } from "../vault/drawing/records/constants";
 import { isNotePath } from "../vault/index/path-rules";
 import type { PageRequest } from "./workspace-renderer/records/layout";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
@@ -9,6 +10,7 @@ import { workspaceState } from "./workspace-renderer/records/workspace-state";
  */
 export function assetPageRoute(path: string): PageRequest | null {
   if (isNotePath(path)) return null;
+  if (path.toLowerCase().endsWith(DRAWING_FILE_SUFFIX)) return { pageId: "drawing", params: { path } };
   return assetOpenRoute(path) === "pdf"
     ? { pageId: "pdf", params: { pdfPath: path } }
     : { pageId: "file-preview", params: { path } };

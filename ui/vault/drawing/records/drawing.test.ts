@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { drawingCardLink, readDrawingCardElement, relinkCopiedDrawingCards } from "./card-elements";
 import { drawingElementBounds, isPointInDrawingElement } from "./element-geometry";
+import { mergeExcalidrawDrawing } from "./merge";
 import { normalizeExcalidrawDocument, readDrawingFile } from "./scene";
 
 const CARD = {
@@ -32,6 +33,7 @@ describe("scene files", () => {
       ["elements", elements],
       ["appState", {}],
       ["files", {}],
+      ["more", 1],
     ]);
     expect(scene.elements).toBe(elements);
   });
@@ -44,6 +46,43 @@ describe("scene files", () => {
     [`{"elements":${"[".repeat(100_000)}${"]".repeat(100_000)}}`, "too-deep", expect.any(String)],
   ])("refuses %.40s", (text, problem, message) => {
     expect(readDrawingFile(text)).toEqual({ ok: false, problem, message });
+  });
+});
+
+describe("merging two versions of a drawing", () => {
+  const scene = (elements: readonly object[], more: object = {}) =>
+    new TextEncoder().encode(JSON.stringify({ version: 2, elements, appState: {}, files: {}, ...more }));
+  const at = (id: string, version: number, x = version) => ({ id, version, x });
+  const base = scene([at("a", 1), at("b", 1), at("c", 1)]);
+
+  it("keeps what each side drew, and the newer of two versions", () => {
+    const ours = scene([at("b", 3), at("mine", 1), at("c", 2)], { files: { one: 1 } });
+    const theirs = scene([at("a", 1), at("b", 2), at("theirs", 1)], { files: { two: 2 }, later: true });
+    const outcome = mergeExcalidrawDrawing({ path: "a.excalidraw", base, ours, theirs });
+    expect(outcome).toEqual({ kind: "clean", bytes: expect.any(Uint8Array) });
+    const merged = JSON.parse(new TextDecoder().decode((outcome as { bytes: Uint8Array }).bytes));
+    expect(merged).toEqual({
+      version: 2,
+      // Deleted here and untouched there: gone. Changed here and deleted there: somebody draws on it.
+      elements: [at("b", 3), at("mine", 1), at("c", 2), at("theirs", 1)],
+      appState: {},
+      files: { one: 1, two: 2 },
+      later: true,
+    });
+  });
+
+  it("hands back what gave way, and refuses what it can't join", () => {
+    const theirs = scene([at("a", 3), at("b", 1), at("c", 1)]);
+    const ours = scene([at("a", 2), at("b", 1), at("c", 1)]);
+    const merge = (left: Uint8Array, right: Uint8Array) =>
+      mergeExcalidrawDrawing({ path: "a.excalidraw", base, ours: left, theirs: right });
+    expect(merge(ours, theirs)).toMatchObject({ kind: "clean", localBackup: { bytes: ours } });
+    expect(merge(scene([], { version: 3 }), scene([], { version: 4 }))).toMatchObject({
+      kind: "conflict",
+      reason: 'conflicting excalidraw root key "version"',
+    });
+    expect(merge(scene([at("a", 1), at("a", 1)]), theirs)).toMatchObject({ kind: "conflict" });
+    expect(merge(new Uint8Array([123]), theirs)).toMatchObject({ kind: "conflict", conflictBytes: theirs });
   });
 });
 

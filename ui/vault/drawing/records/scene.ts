@@ -12,6 +12,8 @@ export interface DrawingScene {
   readonly appState: Readonly<PlainObject>;
   /** Embedded images by id. */
   readonly files: Readonly<PlainObject>;
+  /** What a later version of the component writes. */
+  readonly [member: string]: unknown;
 }
 
 /** A scene with all its members. Throws for what is no scene; elements, state and files are passed on as they are. */
@@ -19,7 +21,7 @@ export function normalizeExcalidrawDocument(value: unknown): DrawingScene {
   if (typeof value !== "object" || value === null || Array.isArray(value)) {
     throw new Error("Invalid Excalidraw file: expected a JSON object");
   }
-  const { type, version, source, elements, appState, files } = value as PlainObject;
+  const { type, version, source, elements, appState, files, ...further } = value as PlainObject;
   if (elements !== undefined && !Array.isArray(elements)) {
     throw new Error("Invalid Excalidraw file: elements must be an array");
   }
@@ -33,6 +35,7 @@ export function normalizeExcalidrawDocument(value: unknown): DrawingScene {
     elements: elements ?? [],
     appState: isPlainObject(appState) ? appState : {},
     files: isPlainObject(files) ? files : {},
+    ...further,
   };
 }
 

@@ -1,0 +1,126 @@
+import * as component from "@excalidraw/excalidraw";
+import type { ExcalidrawElement, NonDeletedExcalidrawElement } from "@excalidraw/excalidraw/element/types";
+import type { ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/types";
+import { createRoot } from "react-dom/client";
+import type { StoredItemCard } from "../../ui/item-card/records/item-card";
+import { readDrawingCardElement, relinkCopiedDrawingCards } from "../../ui/vault/drawing/records/card-elements";
+import { DRAWING_CARD_LINK_PREFIX } from "../../ui/vault/drawing/records/constants";
+import type { DrawingScene } from "../../ui/vault/drawing/records/scene";
+import { detectCardClick } from "./card-element";
+import { ComponentSurface, sceneForDrawingComponent } from "./component-surface";
+import { DrawingCard, type DrawingCardPorts } from "./drawing-cards";
+import { DrawingMainMenu } from "./main-menu";
+import { isDrawingCardNearViewport } from "./viewport";
+import "@excalidraw/excalidraw/index.css";
+
+export interface DrawingCanvasPorts {
+  readonly cards: DrawingCardPorts;
+  /** The key that starts placing a note, as it is shown. */
+  readonly placeShortcut: string;
+  onReady(canvas: DrawingCanvas): void;
+  /** Something was drawn. */
+  onChange(): void;
+  openLink(link: string): void;
+  placeNote(): void;
+}
+
+/** The drawing component with one drawing. */
+export interface DrawingCanvas {
+  readonly api: ExcalidrawImperativeAPI;
+  readonly component: typeof component;
+  readonly surface: ComponentSurface;
+}
+
+const DOUBLE_CLICK_MS = 500;
+
+/** Shows a scene in an element, ready to be drawn on. */
+export function mountDrawingCanvas(
+  host: HTMLElement,
+  scene: DrawingScene,
+  ports: DrawingCanvasPorts,
+): { destroy(): void } {
+  const { Excalidraw } = component;
+  const initialData = sceneForDrawingComponent(scene, currentTheme());
+  let canvas: DrawingCanvas | null = null;
+  let before: readonly ExcalidrawElement[] = [];
+  let clicked = { id: "", at: 0 };
+
+  const start = (api: ExcalidrawImperativeAPI) => {
+    canvas = { api, component, surface: new ComponentSurface(component, api, scene) };
+    api.onPointerUp((tool, state) => {
+      const card = detectCardClick(tool, state);
+      const now = performance.now();
+      const isSecond = card !== null && card.id === clicked.id && now - clicked.at < DOUBLE_CLICK_MS;
+      clicked = { id: card?.id ?? "", at: now };
+      if (card && isSecond) ports.cards.open(card.target);
+    });
+    ports.onReady(canvas);
+  };
+
+  const root = createRoot(host);
+  root.render(
+    <Excalidraw
+      excalidrawAPI={start}
+      initialData={initialData}
+      onChange={(elements, appState, files) => {
+        if (!canvas) return;
+        const hasChanged = canvas.surface.hasChanged(elements, appState, files);
+        // Only copies add elements with a card.
+        if (hasChanged && elements.length > before.length) {
+          const relinked = relinkCopiedDrawingCards(elements, before, (element, changes) =>
+            component.newElementWith(element as unknown as ExcalidrawElement, changes),
+          );
+          if (relinked !== elements) {
+            canvas.api.updateScene({ elements: relinked, captureUpdate: component.CaptureUpdateAction.EVENTUALLY });
+          }
+        }
+        before = elements;
+        if (!hasChanged) return;
+        ports.onChange();
+      }}
+      // What others show on the web is a link here: to look at a drawing asks nobody for anything.
+      validateEmbeddable={(link) => link.startsWith(DRAWING_CARD_LINK_PREFIX)}
+      renderEmbeddable={(element, appState) => {
+        const card = cardOf(element);
+        const isNear = isDrawingCardNearViewport(element, appState);
+        return card && <DrawingCard elementId={element.id} card={card} isNear={isNear} ports={ports.cards} />;
+      }}
+      onLinkOpen={(element, event) => {
+        event.preventDefault();
+        const card = cardOf(element);
+        const link = element.link ?? "";
+        if (card) ports.cards.open(card.target);
+        else if (component.isElementLink(link)) canvas?.api.scrollToContent(link, { animate: true });
+        else ports.openLink(link);
+      }}
+    >
+      <DrawingMainMenu component={component} placeShortcut={ports.placeShortcut} onPlaceNote={ports.placeNote} />
+    </Excalidraw>,
+  );
+  const themes = new MutationObserver(() => canvas?.api.updateScene({ appState: { theme: currentTheme() } }));
+  themes.observe(document.documentElement, { attributeFilter: ["data-theme"] });
+  return {
+    destroy() {
+      themes.disconnect();
+      root.unmount();
+    },
+  };
+}
+
+function currentTheme(): "light" | "dark" {
+  return document.documentElement.dataset["theme"] === "light" ? "light" : "dark";
+}
+
+const cards = new WeakMap<object, StoredItemCard | null>();
+
+/** The card of an element. All cards are drawn with every movement, so each record is read once. */
+function cardOf(element: NonDeletedExcalidrawElement): StoredItemCard | null {
+  const { customData } = element;
+  if (!customData) return null;
+  let card = cards.get(customData);
+  if (card === undefined) {
+    card = readDrawingCardElement(element);
+    cards.set(customData, card);
+  }
+  return card;
+}

@@ -1,0 +1,265 @@
+import { messageOf } from "../../shared/error-message";
+import { openExternalLink } from "../../ui/editor/kit/external-links";
+import { followLinks } from "../../ui/editor/kit/interactions/follow-links";
+import { createHoverWikilinkCallback } from "../../ui/editor/kit/interactions/link-hover";
+import { createNoteRename } from "../../ui/editor/pane/vault-pane-data";
+import type { ItemTarget } from "../../ui/item-card/records/targets";
+import { createVaultCardData } from "../../ui/item-card/vault-card-data";
+import { openVaultCardMenu } from "../../ui/item-card/vault-card-menu";
+import { openFromPage } from "../../ui/search/view/page-host";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton, createIconButton } from "../../ui/shell/kit/controls";
+import type { MenuEntry } from "../../ui/shell/kit/menu";
+import { showToast } from "../../ui/shell/kit/toast";
+import {
+  hasVaultDragPayload,
+  readVaultDragItems,
+  type VaultDragItem,
+} from "../../ui/shell/navigation-drawer/records/vault-drag";
+import { revealFileInFilePanel } from "../../ui/shell/navigation-drawer/window-panel";
+import { followOpenDocument } from "../../ui/shell/open-documents";
+import { formatCombo } from "../../ui/shell/shortcuts/combos";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { loadDrawingComponent } from "../../ui/vault/drawing/component";
+import { isNotePath } from "../../ui/vault/index/path-rules";
+import type { DrawingCanvas } from "./drawing-canvas";
+import { DrawingSession, type DrawingStatus } from "./drawing-session";
+import { NotePlacing, type Point } from "./note-placing";
+import { addCards, changeCard, drawingViewportCenter, moveCardTargets } from "./scene-editing";
+import { openSceneFile } from "./scene-file";
+import { DrawingTitleInput } from "./title-input";
+
+export interface DrawingEditorPorts {
+  readonly data: VaultDataLayer;
+  readonly ctx: PageContext;
+  readonly noteId: string;
+  /** There is no such drawing any more. */
+  onGone(): void;
+}
+
+/** One drawing, open to be drawn on. */
+export class DrawingEditor {
+  readonly element: HTMLElement;
+  private readonly canvasHost = buildElement("div", { class: "drawing-canvas" });
+  private readonly status = buildElement("span", { class: "drawing-toolbar__status", role: "status" });
+  private readonly notice = buildElement("div", {
+    class: "drawing-notice kit-notice kit-notice--warning",
+    hidden: true,
+  });
+  private readonly title: DrawingTitleInput;
+  private readonly session: DrawingSession;
+  private readonly placing: NotePlacing;
+  private readonly cards;
+  private readonly endings: (() => void)[] = [];
+  private canvas: DrawingCanvas | null = null;
+  private isOpen = true;
+
+  constructor(private readonly ports: DrawingEditorPorts) {
+    const { data, ctx, noteId } = ports;
+    const rename = createNoteRename(data);
+    this.title = new DrawingTitleInput(this.name, {
+      onPreview: (title) => ctx.setTitle(title),
+      rename: (title) => rename(noteId, title),
+    });
+    this.session = new DrawingSession({
+      file: openSceneFile(data, noteId),
+      onStatus: (status, message) => this.tell(status, message),
+    });
+    this.cards = createVaultCardData(data);
+    const menu = createIconButton({ label: "Drawing menu", icon: "more", onClick: () => this.openMenu(menu) });
+    this.element = buildElement(
+      "div",
+      { class: "drawing-editor" },
+      buildElement("header", { class: "drawing-toolbar" }, this.title.element, this.status, menu),
+      this.notice,
+      this.canvasHost,
+    );
+    this.placing = new NotePlacing({
+      editor: this.canvasHost,
+      findCentre: () => drawingViewportCenter(this.canvasHost, this.canvas),
+      place: (point) => this.createNote(point),
+    });
+    this.endings.push(
+      () => this.placing.dispose(),
+      () => this.cards.destroy(),
+      followLinks(this.canvasHost),
+      data.onVaultChange(({ changes }) => {
+        if (changes.some(({ id }) => id === noteId)) this.followNote();
+      }),
+      this.takeDrops(),
+    );
+    void this.load();
+  }
+
+  focus(): void {
+    this.canvasHost.querySelector<HTMLElement>(".excalidraw-container, .excalidraw")?.focus({ preventScroll: true });
+  }
+
+  /** The last stroke is written after the drawing has gone from the screen. */
+  close(): void {
+    this.isOpen = false;
+    if (this.canvas) {
+      const { api, surface } = this.canvas;
+      const drawn = surface.hasChanged(api.getSceneElementsIncludingDeleted(), api.getAppState(), api.getFiles());
+      if (drawn) this.session.changed();
+    }
+    const release = followOpenDocument(() => this.session.flush());
+    void this.session.close().finally(release);
+    for (const end of this.endings.reverse()) end();
+    this.element.remove();
+  }
+
+  private get name(): string {
+    return this.ports.data.getDerivedReadableMetaById(this.ports.noteId)?.title || "Untitled Drawing";
+  }
+
+  private async load(): Promise<void> {
+    const { data, noteId } = this.ports;
+    this.tell("Loading", "");
+    try {
+      const [scene] = await Promise.all([this.session.load(), loadDrawingComponent()]);
+      const { mountDrawingCanvas } = await import("./drawing-canvas");
+      if (!this.isOpen) return;
+      const openHoverFloat = this.ports.ctx.openHoverFloat?.bind(this.ports.ctx);
+      const mounted = mountDrawingCanvas(this.canvasHost, scene, {
+        placeShortcut: formatCombo("Alt+N"),
+        cards: {
+          data: this.cards,
+          onHoverLink: createHoverWikilinkCallback(openHoverFloat, () => this.ports.ctx.scheduleTopHoverDismiss?.()),
+          open: (target) => this.openItem(target),
+          change: (elementId, changes) => this.canvas && changeCard(this.canvas, elementId, changes),
+          openSettings: (elementId, card, trigger) =>
+            void openVaultCardMenu(data, card, trigger, (changes) => {
+              if (this.canvas) changeCard(this.canvas, elementId, changes);
+            }),
+        },
+        onReady: (canvas) => {
+          this.canvas = canvas;
+          this.session.attach(canvas.surface);
+        },
+        onChange: () => this.session.changed(),
+        openLink: (link) => void openExternalLink(link),
+        placeNote: () => this.placing.start(),
+      });
+      this.endings.push(
+        () => mounted.destroy(),
+        followOpenDocument(() => this.session.flush()),
+        data.registerFileReferenceSourceOwner(noteId, "drawing", {
+          revision: () => this.session.revision,
+          read: () => JSON.stringify(this.session.take()),
+          rewrite: async (edits) => {
+            if (!this.canvas) throw new Error("Drawing is busy; retry reference repair after saving");
+            if (moveCardTargets(this.canvas, edits)) this.session.changed();
+            await this.session.flush();
+          },
+        }),
+      );
+      this.tell("Loaded", "");
+    } catch (error) {
+      if (!this.isOpen) return;
+      this.tell("Error", messageOf(error));
+      if (/note not found/i.test(messageOf(error))) this.ports.onGone();
+    }
+  }
+
+  private tell(status: DrawingStatus, message: string): void {
+    if (!this.isOpen) {
+      if (status === "Save failed") {
+        showToast({ message: `“${this.name}” could not be saved yet. It is tried again until it works. ${message}` });
+      }
+      return;
+    }
+    this.status.textContent = status;
+    this.status.dataset["status"] = status;
+    this.notice.hidden = message === "";
+    if (message === "") return;
+    const isUnsaved = status === "Save failed";
+    this.notice.replaceChildren(
+      buildElement("span", {
+        text: isUnsaved ? `The drawing could not be saved yet, and is tried again by itself. ${message}` : message,
+      }),
+    );
+    if (!isUnsaved) return;
+    const retry = () => void this.session.flush().catch(() => {});
+    this.notice.append(createButton({ label: "Try now", small: true, onClick: retry }));
+  }
+
+  private followNote(): void {
+    const { data, noteId, ctx, onGone } = this.ports;
+    if (!data.getDerivedReadableMetaById(noteId)) {
+      onGone();
+      return;
+    }
+    this.title.follow(this.name);
+    if (document.activeElement !== this.title.element) ctx.setTitle(this.name);
+  }
+
+  private openItem(target: ItemTarget): void {
+    if (target.kind === "meta" || target.kind === "asset") openFromPage(this.ports.ctx, target, { newPane: true });
+  }
+
+  // Notes and files in the drawing
+
+  private createNote(point: Point): void {
+    (this.ports.ctx.openNewFileDialog ?? shellActions.newNoteFromShell)?.({
+      defaultType: "note",
+      onCreated: ({ id }) => this.add([{ kind: "meta", id }], point),
+    });
+  }
+
+  private add(targets: readonly ItemTarget[], point: Point): void {
+    if (this.isOpen && this.canvas && targets.length > 0) addCards(this.canvas, targets, point);
+  }
+
+  /** Takes notes and files that are dropped, before the component looks for a picture in them. */
+  private takeDrops(): () => void {
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    const take = (event: DragEvent) => {
+      if (!hasVaultDragPayload(event.dataTransfer)) return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (event.type !== "drop") return;
+      const point = { x: event.clientX, y: event.clientY };
+      Promise.all(readVaultDragItems(event.dataTransfer).map((item) => this.targetOf(item))).then(
+        (targets) =>
+          this.add(
+            targets.filter((target) => target !== null),
+            point,
+          ),
+        (error: unknown) => showToast({ message: `This could not be added. ${messageOf(error)}` }),
+      );
+    };
+    for (const type of ["dragenter", "dragover", "drop"] as const)
+      this.canvasHost.addEventListener(type, take, options);
+    return () => listening.abort();
+  }
+
+  private async targetOf(item: VaultDragItem): Promise<ItemTarget | null> {
+    if (item.kind === "note") return { kind: "meta", id: item.id };
+    if (item.kind !== "file") return null;
+    // A card names a note by its id, so a file of another program gets one.
+    const bare = isNotePath(item.path) && this.ports.data.resolveBare(item.path);
+    return bare ? { kind: "meta", id: await this.ports.data.adoptAndOpen(bare) } : { kind: "asset", path: item.path };
+  }
+
+  private openMenu(button: HTMLElement): void {
+    const { ctx, noteId, onGone } = this.ports;
+    const { left, bottom } = button.getBoundingClientRect();
+    const surface = { surface: "editor" };
+    const items: MenuEntry[] = [
+      { label: "Show in file browser", onSelect: () => void revealFileInFilePanel(noteId) },
+      ...(ctx.getPluginNoteActions?.(noteId, surface) ?? []).map(({ id, title }) => ({
+        label: title,
+        onSelect: () => {
+          const running = ctx.invokePluginNoteAction?.(id, noteId, { ...surface, userGesture: true });
+          running?.catch(() => showToast({ message: "The plugin note action could not run." }));
+        },
+      })),
+    ];
+    const detail = { kind: "meta", id: noteId, x: left, y: bottom + 4, items, onDeleted: onGone };
+    window.dispatchEvent(new CustomEvent("quimbel:file-contextmenu", { cancelable: true, detail }));
+  }
+}

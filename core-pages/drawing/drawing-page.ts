@@ -1,0 +1,141 @@
+import { messageOf } from "../../shared/error-message";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { showToast } from "../../ui/shell/kit/toast";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { NoteMeta } from "../../ui/vault/index/records";
+import { DrawingEditor } from "./drawing-editor";
+
+/** The list of drawings, or one of them. */
+export class DrawingPage implements Required<PageInstance> {
+  private readonly root = buildElement("div", { class: "drawing-root drawing-page" });
+  private editor: DrawingEditor | null = null;
+  private drawingId: string | null = null;
+  private readonly endings: (() => void)[];
+
+  constructor(
+    container: HTMLElement,
+    private readonly ctx: PageContext,
+    private readonly data: VaultDataLayer,
+  ) {
+    container.replaceChildren(this.root);
+    this.endings = [
+      ctx.onNavigate((params) => void this.receive(params)),
+      data.subscribeWithHints({ types: ["drawing"] }, () => {
+        if (!this.editor) this.showList();
+      }),
+    ];
+    this.showList();
+    void this.receive(ctx.initialParams ?? {});
+  }
+
+  focus(): void {
+    if (this.editor) this.editor.focus();
+    else this.root.querySelector("button")?.focus();
+  }
+
+  destroy(): void {
+    for (const end of this.endings) end();
+    this.closeEditor();
+  }
+
+  private async receive({ drawingId, path }: PageParams): Promise<void> {
+    if (typeof drawingId === "string" && drawingId) this.open(drawingId);
+    else if (typeof path === "string" && path) await this.openFile(path);
+    else if (this.editor) this.leave();
+  }
+
+  private open(id: string): void {
+    if (id === this.drawingId && this.editor) return;
+    const { ctx, data } = this;
+    this.closeEditor();
+    this.drawingId = id;
+    ctx.setTitle(data.getDerivedReadableMetaById(id)?.title || "Untitled Drawing");
+    ctx.setContext({ docId: id, docType: "drawing", selectedText: "" });
+    this.editor = new DrawingEditor({ data, ctx, noteId: id, onGone: () => this.gone(id) });
+    this.root.replaceChildren(this.editor.element);
+  }
+
+  /** A scene file that was chosen by itself. One that no note stands for gets its note now. */
+  private async openFile(path: string): Promise<void> {
+    const { data } = this;
+    try {
+      const drawings = data.listNotesByDeclaredType("drawing").map(({ id }) => id);
+      const paths = await Promise.all(drawings.map((id) => data.resolveDrawingPath(id).catch(() => null)));
+      const known = drawings[paths.indexOf(path)];
+      this.open(known ?? (await data.ingestExcalidraw(path)));
+    } catch (error) {
+      showToast({ message: `This drawing could not be opened. ${messageOf(error)}` });
+    }
+  }
+
+  private async create(): Promise<void> {
+    try {
+      const id = await this.data.createDrawing({ title: "Untitled Drawing" });
+      this.openFromList(id);
+    } catch (error) {
+      showToast({ message: `The drawing could not be created. ${messageOf(error)}` });
+    }
+  }
+
+  private openFromList(id: string): void {
+    this.ctx.pushNav?.({ drawingId: id });
+    this.open(id);
+  }
+
+  private gone(id: string): void {
+    if (id !== this.drawingId) return;
+    this.leave();
+    this.ctx.closeSelf?.();
+  }
+
+  private leave(): void {
+    this.closeEditor();
+    this.showList();
+  }
+
+  private closeEditor(): void {
+    this.editor?.close();
+    this.editor = null;
+    this.drawingId = null;
+  }
+
+  private showList(): void {
+    const drawings = this.data.listNotesByDeclaredType("drawing");
+    this.ctx.setTitle("Drawing");
+    this.ctx.setContext({ docId: null });
+    const create = createButton({ label: "New Drawing", kind: "primary", onClick: () => void this.create() });
+    create.classList.add("drawing-primary-btn");
+    const empty = createEmptyState({
+      icon: "drawing",
+      title: "No drawing selected",
+      text: drawings.length > 0 ? "Choose one, or begin a new one." : "Begin with an empty page.",
+      actions: [create],
+    });
+    empty.classList.add("drawing-empty__inner");
+    this.root.replaceChildren(
+      buildElement(
+        "div",
+        { class: "drawing-empty" },
+        empty,
+        drawings.length > 0 &&
+          buildElement(
+            "div",
+            { class: "drawing-list kit-list" },
+            drawings.map((drawing) => this.createRow(drawing)),
+          ),
+      ),
+    );
+  }
+
+  private createRow({ id, title, subdir }: NoteMeta): HTMLElement {
+    return buildElement(
+      "button",
+      { type: "button", class: "drawing-list-item kit-row", onClick: () => this.openFromList(id) },
+      buildElement("span", { class: "kit-row-label", text: title || "Untitled Drawing" }),
+      buildElement("span", { class: "kit-row-note", text: subdir || "Vault root" }),
+    );
+  }
+}

@@ -1,0 +1,36 @@
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { DrawingFile } from "./drawing-session";
+
+/** The scene file of a drawing note, wherever the note goes. */
+export function openSceneFile(data: VaultDataLayer, noteId: string): DrawingFile {
+  return {
+    read: () => data.getDrawing(noteId),
+    async stamp() {
+      const stat = await data.statFile(await data.resolveDrawingPath(noteId));
+      return stat && `${stat.size} ${stat.modifiedAt}`;
+    },
+    write: (scene) => data.saveDrawingScene(noteId, scene),
+    isGone: () => data.getDerivedReadableMetaById(noteId) === null,
+    watch(listener) {
+      let watched = "";
+      let stopWatching = () => {};
+      let isLive = true;
+      const follow = async () => {
+        const path = await data.resolveDrawingPath(noteId).catch(() => watched);
+        if (!isLive || path === watched) return;
+        stopWatching();
+        watched = path;
+        stopWatching = data.onVaultFileChange(path, listener);
+      };
+      void follow();
+      const stopFollowing = data.onVaultChange(({ changes }) => {
+        if (changes.some(({ id }) => id === noteId)) void follow();
+      });
+      return () => {
+        isLive = false;
+        stopFollowing();
+        stopWatching();
+      };
+    },
+  };
+}

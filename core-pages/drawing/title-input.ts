@@ -1,0 +1,83 @@
+import { messageOf } from "../../shared/error-message";
+import { buildElement } from "../../ui/shell/kit/build-element";
+
+const UNTITLED = "Untitled Drawing";
+const ERROR_CLASS = "drawing-toolbar__title-input--error";
+
+export interface DrawingTitlePorts {
+  /** What stands in the field while somebody types. */
+  onPreview(title: string): void;
+  /** Rejects when the drawing can't have this name. */
+  rename(title: string): Promise<void>;
+}
+
+/** The name of a drawing, to be changed in its place. */
+export class DrawingTitleInput {
+  readonly element: HTMLInputElement;
+  private isRenaming = false;
+  private isCancelled = false;
+
+  constructor(
+    private committed: string,
+    private readonly ports: DrawingTitlePorts,
+  ) {
+    this.element = buildElement("input", {
+      type: "text",
+      class: "drawing-toolbar__title-input",
+      placeholder: UNTITLED,
+      "aria-label": "Drawing name",
+      spellcheck: "false",
+      onInput: () => ports.onPreview(this.element.value.trim() || UNTITLED),
+      onFocus: () => this.tellError(""),
+      onKeydown: (event) => this.pressed(event),
+      onBlur: () => void this.commit(),
+    });
+    this.element.value = committed;
+  }
+
+  /** The drawing was renamed elsewhere. */
+  follow(title: string): void {
+    if (this.isRenaming || document.activeElement === this.element) return;
+    this.committed = title;
+    this.element.value = title;
+  }
+
+  private pressed(event: KeyboardEvent): void {
+    if (event.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+    event.preventDefault();
+    event.stopPropagation();
+    this.isCancelled = event.key === "Escape";
+    this.element.blur();
+    this.isCancelled = false;
+  }
+
+  private async commit(): Promise<void> {
+    const { element, committed, ports } = this;
+    const title = element.value.replace(/\s+/g, " ").trim();
+    if (this.isCancelled || title === "" || title === committed) {
+      element.value = committed;
+      ports.onPreview(committed);
+      return;
+    }
+    this.isRenaming = true;
+    element.disabled = true;
+    try {
+      await ports.rename(title);
+      this.committed = title;
+    } catch (error) {
+      element.value = committed;
+      ports.onPreview(committed);
+      this.tellError(messageOf(error));
+    } finally {
+      element.disabled = false;
+      this.isRenaming = false;
+    }
+  }
+
+  private tellError(message: string): void {
+    this.element.title = message;
+    this.element.classList.toggle(ERROR_CLASS, message !== "");
+    if (message) this.element.setAttribute("aria-invalid", "true");
+    else this.element.removeAttribute("aria-invalid");
+  }
+}

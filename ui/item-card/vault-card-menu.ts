@@ -1,0 +1,40 @@
+import { editProperty } from "../editor/pane/property-flows";
+import { openPropertyConfigPanel } from "../editor/properties/config/property-config-panel";
+import { getPropertyDefinitionStore } from "../note/properties/services";
+import type { PopoverHandle } from "../shell/kit/popover";
+import { showToast } from "../shell/kit/toast";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { openItemCardMenu } from "./card-menu";
+import { CUSTOM_PROPERTY_PREFIX, cardPropertyCandidates } from "./records/card-properties";
+import type { ItemCardLook } from "./records/item-card";
+import type { ItemTarget } from "./records/targets";
+
+let open: PopoverHandle | null = null;
+let latest = 0;
+
+/** Opens the settings of a card for the properties that its note has. Only the last request of all opens a menu. */
+export async function openVaultCardMenu(
+  data: VaultDataLayer,
+  card: ItemCardLook & { readonly target: ItemTarget | null },
+  trigger: HTMLElement,
+  onChange: (changes: Partial<ItemCardLook>) => void,
+): Promise<void> {
+  const request = ++latest;
+  const { target } = card;
+  const store = getPropertyDefinitionStore();
+  const noteId = target?.kind === "meta" ? target.id : null;
+  if (noteId !== null) {
+    await store.loadDefs().catch(() => showToast({ message: "Could not load property definitions." }));
+  }
+  const note = noteId === null ? null : await data.get(noteId).catch(() => null);
+  if (request !== latest || !trigger.isConnected) return;
+  open?.close();
+  open = openItemCardMenu({
+    trigger,
+    card,
+    properties: note ? cardPropertyCandidates({ note, definitions: store.getPropertyDefinitionsSnapshot() }) : [],
+    showSummaryOptions: noteId !== null,
+    onChange,
+    onEditProperty: ({ key }) => void editProperty(key.replace(CUSTOM_PROPERTY_PREFIX, ""), openPropertyConfigPanel),
+  });
+}

@@ -1,0 +1,24 @@
+/** Two versions of a file that changed apart, to be brought together. */
+export interface MergeRequest {
+  readonly path: string;
+  /** What both began with; empty when there is no such version. */
+  readonly base: Uint8Array;
+  readonly ours: Uint8Array;
+  /** What comes from elsewhere. */
+  readonly theirs: Uint8Array;
+  /** `theirs` is what every device will have. */
+  readonly acceptedIncoming?: boolean;
+}
+
+/** A version that a merge leaves behind. It is kept before the merge is written. */
+export interface MergeBackup {
+  readonly bytes: Uint8Array;
+  readonly reason: string;
+  /** The merge may only be written once this was kept. */
+  readonly required?: boolean;
+  readonly additional?: readonly { readonly bytes: Uint8Array; readonly reason: string }[];
+}
+
+export type MergeOutcome =
+  | { readonly kind: "clean"; readonly bytes: Uint8Array; readonly localBackup?: MergeBackup }
+  | { readonly kind: "conflict"; readonly reason: string; readonly conflictBytes: Uint8Array };
