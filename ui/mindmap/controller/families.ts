@@ -1,6 +1,7 @@
 import type { MindmapController } from "../contracts/controller";
 import type { MindmapControllerInternals, MindmapSharedSteps } from "../contracts/internals";
 import { editingOperations } from "./editing";
+import { nodeOperations } from "./nodes";
 import { positionOperations } from "./positions";
 import { readOnlyOperations } from "./read-only";
 import { viewOperations } from "./view";
@@ -11,6 +12,7 @@ export const FAMILIES = [
   viewOperations,
   positionOperations,
   editingOperations,
+  nodeOperations,
 ] as const satisfies readonly ((map: MindmapControllerInternals) => Partial<Operations>)[];
 
 type Operations = MindmapController & MindmapSharedSteps;

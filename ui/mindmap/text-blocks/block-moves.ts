@@ -103,7 +103,8 @@ function moveLines({ lines, blank, join }: TextLines, span: BlockSpan, to: numbe
   const rest = [...lines.slice(0, start), ...lines.slice(end)];
   let at = to >= end ? to - (end - start) : to;
   // A block that stood between blank lines leaves one of them.
-  if (start !== at && isBlankLine(rest[start]) && (start === 0 || isBlankLine(rest[start - 1]))) {
+  const leavesGap = start === 0 || isBlankLine(rest[start - 1]) || (isGap(rest[start - 1]) && !isGap(rest[start + 1]));
+  if (start !== at && isBlankLine(rest[start]) && leavesGap) {
     rest.splice(start, 1);
     if (at > start) at -= 1;
   }
