@@ -1,0 +1,67 @@
+import { createNoteProjection } from "../../ui/editor/surfaces/projection/open-projection";
+import { bindBlockText } from "../../ui/mindmap/block-text/bind-block-text";
+import { openTestMap } from "../../ui/mindmap/controller/test-map";
+import { connectorEnds } from "../../ui/mindmap/routing/geometry";
+import { routeConnectors } from "../../ui/mindmap/routing/route-connectors";
+import { parseHeadingOutline } from "../../ui/note/text/headings";
+import type { Bench } from "./bench";
+
+const HEADINGS = 2_000;
+const KEYS = 200;
+
+/** A key in a heading's label, from the editor to the new drawing, beside reading the outline of the same text once. */
+export default async function measure(bench: Bench): Promise<void> {
+  const text = longNote();
+  const { map, world } = await openTestMap(text);
+  let label = "";
+  let type = (_: string) => {};
+  await bindBlockText({
+    noteId: "n",
+    blockId: "h999",
+    surface: {
+      getText: () => label,
+      setText: (next) => {
+        label = next;
+      },
+      onTextChange(listener) {
+        type = listener;
+        return () => {};
+      },
+    },
+    open: async (_, descriptor, options) => createNoteProjection(await world.open(), descriptor, options),
+  });
+  let paths: readonly string[] = [];
+  map.subscribe(({ model: { nodes, edges }, connector }) => {
+    const boxes = new Map(
+      nodes.map((node) => {
+        const { id, x, y, width, height } = node;
+        return [id, { node, box: { id, left: x, top: y, right: x + width, bottom: y + height } }];
+      }),
+    );
+    const blocks = Array.from(boxes.values(), ({ box }) => box);
+    const routes = edges.map(({ source, target }) => {
+      const [from, to] = [boxes.get(source)!, boxes.get(target)!];
+      return { points: connectorEnds(from.node, to.node), blocks, ends: [from.box, to.box] };
+    });
+    paths = routeConnectors(routes, connector);
+  });
+  const key = () => {
+    label = `${label.trimEnd()}x`;
+    type(label);
+  };
+  const ours = await bench.median(key, KEYS);
+  if (paths.length !== HEADINGS || !map.getSnapshot().source.content.includes(label.trimEnd())) {
+    throw new Error("The map doesn't show what was typed.");
+  }
+  const reference = await bench.median(() => parseHeadingOutline(text), KEYS);
+  bench.row(`a key in a label of a ${HEADINGS.toLocaleString("en")}-heading map`, ours, reference);
+  map.dispose();
+}
+
+function longNote(): string {
+  const words = "Some words in a paragraph that goes on for a while, as paragraphs do in long notes.\n";
+  return Array.from({ length: HEADINGS }, (_, index) => {
+    const anchor = index % 3 === 0 ? ` <!--mm:h${index}-->` : "";
+    return `${"#".repeat(1 + (index % 4))} Heading ${index}${anchor}\n\n${words.repeat(5)}\n`;
+  }).join("");
+}
