@@ -67,6 +67,8 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
         <div
           ref={host}
           className={`canvas-board canvas-board--${tool}`}
+          // A press beside the cards gives the board the keys.
+          tabIndex={-1}
           onKeyDown={(event) => handleBoardKey(editor, event)}
           onPointerDownCapture={(event) => {
             const isTaken =

@@ -93,3 +93,30 @@ it("forgets a word that was typed and deleted in one go, and steps beyond the li
   applied(history.undo(canvasOf(card("a", { x: 2 }))));
   expect(history.state()).toEqual({ canUndo: false, canRedo: true });
 });
+
+it("takes a move back and makes it again, whatever became of the arrow that followed it", () => {
+  const arrow = (label: string, y: number, more: object = {}) => ({
+    id: "arrow",
+    type: "arrow",
+    props: {
+      points: [
+        { x: 0, y: 0 },
+        { x: 9, y },
+      ],
+      bindings: { start: { nodeId: "a", side: "top", ratio: 0 } },
+      ...more,
+    },
+    ...(label && { label }),
+  });
+  // As another program wrote it: short, and in the words of its own that the first save makes ours.
+  const canvas = (x: number, drawn: object) =>
+    ({ version: 1, nodes: [card("a", { x }), drawn], edges: [] }) as unknown as CanvasDocument;
+  const [before, after] = [canvas(0, arrow("", 1)), canvasOf(card("a", { x: 50 }), arrow("", 5))];
+  const history = createCanvasHistory();
+  history.record(before, after);
+  applied(history.undo(after));
+  expect(applied(history.redo(canvasOf(card("a"), arrow("", 2)))).nodes[0]!.x).toBe(50);
+  const labelled = canvasOf(card("a", { x: 50 }), arrow("", 5, { label: "why" }));
+  const undone = applied(history.undo(labelled));
+  expect([undone.nodes[0]!.x, undone.nodes[1]!.props["label"]]).toEqual([0, "why"]);
+});

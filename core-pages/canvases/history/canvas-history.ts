@@ -1,12 +1,6 @@
 import { jsonEqual } from "../../../shared/json/values";
 import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
-import {
-  applyCanvasNodeChanges,
-  type CanvasNodeChange,
-  diffCanvasNodes,
-  isReroutedArrow,
-  isSameNode,
-} from "./node-changes";
+import { applyCanvasNodeChanges, type CanvasNodeChange, diffCanvasNodes, isReroute, isSameNode } from "./node-changes";
 
 const DEFAULT_MAX_ENTRIES = 200;
 /** A pause longer than this between two keys makes two steps of what is typed. */
@@ -129,11 +123,12 @@ function continuesTyping(last: readonly CanvasNodeChange[], next: readonly Canva
 const FOLLOWS = "";
 
 /** The typed text in which alone a node changed, whatever size the node took around it. */
-function typedMember({ before, after }: CanvasNodeChange): string | null {
+function typedMember(change: CanvasNodeChange): string | null {
+  const { before, after } = change;
   if (!before || !after) return null;
   const typed = TYPED_MEMBERS.filter((member) => before.props[member] !== after.props[member]);
   const [member] = typed;
-  if (typed.length !== 1 || !member) return isReroutedArrow(before, after) ? FOLLOWS : null;
+  if (typed.length !== 1 || !member) return isReroute(change) ? FOLLOWS : null;
   return jsonEqual(without(before, member), without(after, member)) ? member : null;
 }
 

@@ -58,7 +58,7 @@ function nodesAfter(
   const fresh = new Map(
     editor
       .nodesFromCanvas(canvas.nodes.filter(({ id }) => changed.has(id) || !present.has(id)))
-      .map((node) => [node.id, node]),
+      .map((node) => [node.id, present.get(node.id)?.selected ? { ...node, selected: true } : node]),
   );
   const known = new Set([...canvas.nodes, ...editor.baseCanvas().nodes].map(({ id }) => id));
   return [

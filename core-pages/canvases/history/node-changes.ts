@@ -1,6 +1,7 @@
 import { asPlainObject, cloneJson, jsonEqual, type PlainObject } from "../../../shared/json/values";
 import { ARROW_NODE, CANVAS_LAYOUT_STAMP_FIELD } from "../../../ui/vault/canvas/records/constants";
 import { contentOf } from "../../../ui/vault/canvas/records/node-layout";
+import { normalizeNode } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
 
 /** What became of one node. It was added when there is no `before`, and removed when there is no `after`. */
@@ -43,14 +44,17 @@ export function applyCanvasNodeChanges(
   applied: ChangeSide,
 ): CanvasDocument | null {
   const places = placesOf(canvas);
-  const isCurrent = changes.every((change) => {
-    const node = canvas.nodes[places.get(change.id) ?? -1] ?? null;
+  const presentOf = (id: string) => canvas.nodes[places.get(id) ?? -1] ?? null;
+  const isCurrent = (change: CanvasNodeChange) => {
+    const present = presentOf(change.id);
     const record = change[expected];
-    return record && node ? isUnchangedSince(record, node) : record === node;
-  });
-  if (!isCurrent) return null;
+    return record && present ? isUnchangedSince(record, present) : record === present;
+  };
+  // Arrows are drawn anew by themselves. One that somebody has changed since doesn't hold up the step.
+  const applicable = changes.filter((change) => !isReroute(change) || isCurrent(change));
+  if (!applicable.every(isCurrent)) return null;
 
-  const byId = new Map(changes.map((change) => [change.id, change]));
+  const byId = new Map(applicable.map((change) => [change.id, change]));
   const nodes = canvas.nodes.flatMap((node) => {
     const change = byId.get(node.id);
     if (!change) return [node];
@@ -58,7 +62,7 @@ export function applyCanvasNodeChanges(
     return record ? [cloneJson(record)] : [];
   });
   const indexOf = (change: CanvasNodeChange) => (applied === "before" ? change.beforeIndex : change.afterIndex);
-  const returning = changes
+  const returning = applicable
     .filter((change) => change[applied] && !places.has(change.id))
     .sort((a, b) => indexOf(a) - indexOf(b));
   for (const change of returning) {
@@ -75,13 +79,21 @@ export function isSameNode(a: CanvasNode, b: CanvasNode): boolean {
   return Object.keys(left).every(sameMember) && Object.keys(right).every((name) => name in left || sameMember(name));
 }
 
-/** Whether a node is still what a step of the history left behind. */
+/** Whether a node is still what a step of the history left behind, in whatever words it is stored by now. */
 function isUnchangedSince(record: CanvasNode, node: CanvasNode): boolean {
-  return isSameNode(record, node) || isReroutedArrow(record, node);
+  if (isSameNode(record, node)) return true;
+  const [left, right] = [normalizeNode(record), normalizeNode(node)];
+  return left !== null && right !== null && (isSameNode(left, right) || isSameCourseApart(left, right));
 }
 
-/** An arrow that holds on to a card is drawn anew whenever the card moves: nothing that anybody chose has changed. */
-export function isReroutedArrow(a: CanvasNode, b: CanvasNode): boolean {
+/** Nothing about the arrow changed but its course, which follows the cards that it holds on to. */
+export function isReroute({ before, after }: CanvasNodeChange): boolean {
+  if (before?.type !== ARROW_NODE || !after) return false;
+  const [left, right] = [normalizeNode(before), normalizeNode(after)];
+  return left !== null && right !== null && isSameCourseApart(left, right);
+}
+
+function isSameCourseApart(a: CanvasNode, b: CanvasNode): boolean {
   return isBoundArrow(a) && isBoundArrow(b) && jsonEqual(contentOf(a), contentOf(b), Object.is);
 }
 
