@@ -8,8 +8,10 @@ export type StoredOverrides = Readonly<Record<string, MindmapPoint>>;
 /** The id under which a heading's position is kept; null when it stands where the layout puts it. */
 export function overrideKeyOf({ anchor }: MindmapHeadingRecord, stored: StoredOverrides): string | null {
   // An anchor may be called "constructor".
-  const isStored = anchor.status === "unique" && anchor.id !== null && Object.hasOwn(stored, anchor.id);
-  return isStored ? anchor.id : null;
+  const isStored = (id: string) => Object.hasOwn(stored, id);
+  if (anchor.status === "unique" && anchor.id !== null && isStored(anchor.id)) return anchor.id;
+  // The heading may have got an anchor for a link after it was moved.
+  return anchor.otherIds.find(isStored) ?? null;
 }
 
 /** Writes on the root and on each heading how many headings below it were moved by hand. */
@@ -52,7 +54,7 @@ export function resetMindmapOverrides(
     scope === "position"
       ? [heading]
       : source.headings.slice(heading.sourceIndex + 1).filter(({ lineStart }) => lineStart <= sectionEnd);
-  const removed = new Set(reset.map((one) => overrideKeyOf(one, stored)));
+  const removed = new Set(reset.flatMap(({ anchor }) => [anchor.status === "unique" && anchor.id, ...anchor.otherIds]));
   const remaining = Object.entries(stored).filter(([id]) => !removed.has(id));
   return remaining.length === Object.keys(stored).length ? {} : { overrides: Object.fromEntries(remaining) };
 }
