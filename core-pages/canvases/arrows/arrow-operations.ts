@@ -58,14 +58,15 @@ export function arrowOperations(editor: CanvasEditorInternals): OwnOperations {
 /** Where arrows are never begun: on what has controls of its own. */
 const CONTROLS = [
   ".canvas-palette",
-  ".canvas-bottom-palette",
-  ".canvas-view-palette",
-  ".canvas-selection-palette",
-  ".canvas-node-hover-palette",
+  ".canvas-floating-palette",
+  ".canvas-finder",
+  ".canvas-connections-dialog",
+  ".canvas-connection-handle",
   ".canvas-annotation-editor",
   ".canvas-annotation-resize-control",
-  ".canvas-arrow-menu",
   ".canvas-arrow-endpoint",
+  ".canvas-card-editor-host",
+  ".react-flow__minimap",
 ].join(",");
 
 interface DrawnArrow {

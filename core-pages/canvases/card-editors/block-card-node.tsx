@@ -230,6 +230,8 @@ function BlockPreview({ text, noteId, isCompact, canScroll }: BlockPreviewProps)
   );
 }
 
+const OWN_EDIT = "canvas-block-card";
+
 /** Edits the block in its note: what is typed stands in the open note at once. */
 function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockReference; readonly onLeave: () => void }) {
   const { noteId, blockId, mode } = reference;
@@ -240,12 +242,13 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
     const opening = new AbortController();
     const { signal } = opening;
     let letGo = () => {};
-    openNoteProjection(noteId, { kind: "anchor", blockId, extent: mode }, { signal }).then(
+    openNoteProjection(noteId, { kind: "anchor", blockId, extent: mode }, { signal, origin: OWN_EDIT }).then(
       (opened) => {
         projection.current = opened;
         letGo = opened.holdRange();
-        opened.subscribe((snapshot) => {
-          if (snapshot.text !== undefined) setText(snapshot.text);
+        opened.subscribe(({ text: found, origin }) => {
+          // What was typed here stands in the editor already, with the blanks that the note puts before its anchor.
+          if (found !== undefined && origin !== OWN_EDIT) setText(found.trimEnd());
         });
       },
       (failure: unknown) => {

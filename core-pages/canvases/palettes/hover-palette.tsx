@@ -1,4 +1,12 @@
-import { type FocusEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import {
+  type FocusEvent as ReactFocusEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import type { Optional, PaletteAction } from "../contracts/palette";
 import { Icon } from "./icon";
 import { CanvasPalette } from "./palette";
@@ -24,11 +32,13 @@ export function NodeHoverPalette({ actions }: { readonly actions: readonly Optio
 
 export interface HoverPaletteVisibility {
   readonly visible: boolean;
+  /** For the node's frame. */
+  readonly frameRef: RefObject<HTMLDivElement>;
   readonly eventHandlers: {
     readonly onMouseEnter: () => void;
     readonly onMouseLeave: () => void;
     readonly onFocus: () => void;
-    readonly onBlur: (event: FocusEvent<HTMLElement>) => void;
+    readonly onBlur: (event: ReactFocusEvent<HTMLElement>) => void;
   };
 }
 
@@ -36,6 +46,7 @@ export interface HoverPaletteVisibility {
 export function useHoverPaletteVisibility(disabled: boolean): HoverPaletteVisibility {
   const [visible, setVisible] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>();
+  const frameRef = useRef<HTMLDivElement>(null);
   const change = useCallback((next: boolean, delay: number) => {
     clearTimeout(timer.current);
     if (delay === 0) setVisible(next);
@@ -50,11 +61,26 @@ export function useHoverPaletteVisibility(disabled: boolean): HoverPaletteVisibi
       onMouseEnter: () => !disabled && change(true, SHOW_DELAY_MS),
       onMouseLeave: () => change(false, HIDE_DELAY_MS),
       onFocus: () => !disabled && change(true, 0),
-      onBlur(event: FocusEvent<HTMLElement>) {
+      onBlur(event: ReactFocusEvent<HTMLElement>) {
         if (!event.currentTarget.contains(event.relatedTarget)) change(false, HIDE_DELAY_MS);
       },
     }),
     [disabled, change],
   );
-  return { visible: visible && !disabled, eventHandlers };
+  // The keyboard chooses the component's element around the frame, and goes on to the toolbar from there.
+  useEffect(() => {
+    const node = frameRef.current?.closest<HTMLElement>(".react-flow__node");
+    if (!node) return;
+    const focus = () => node.matches(":focus-visible") && eventHandlers.onFocus();
+    const blur = ({ relatedTarget }: FocusEvent) => {
+      if (!node.contains(relatedTarget as Node | null)) change(false, HIDE_DELAY_MS);
+    };
+    node.addEventListener("focus", focus);
+    node.addEventListener("blur", blur);
+    return () => {
+      node.removeEventListener("focus", focus);
+      node.removeEventListener("blur", blur);
+    };
+  }, [eventHandlers, change]);
+  return { visible: visible && !disabled, frameRef, eventHandlers };
 }

@@ -1,18 +1,19 @@
 import { NodeResizer } from "@xyflow/react";
-import type { ComponentPropsWithoutRef } from "react";
+import type { ComponentPropsWithoutRef, Ref } from "react";
 
 export interface GenericCanvasNodeProps extends ComponentPropsWithoutRef<"div"> {
   readonly minWidth?: number;
   readonly minHeight?: number;
   readonly locked?: boolean;
+  readonly frameRef?: Ref<HTMLDivElement>;
 }
 
 /** The frame around a card: it can be dragged anywhere, and has handles while it isn't locked. */
 export function GenericCanvasNode(props: GenericCanvasNodeProps) {
-  const { children, className = "", minWidth = 160, minHeight = 100, locked = false, ...attributes } = props;
+  const { children, className = "", minWidth = 160, minHeight = 100, locked = false, frameRef, ...attributes } = props;
   const classes = `generic-canvas-node canvas-node-drag-surface ${className} ${locked ? "is-canvas-locked" : ""}`;
   return (
-    <div {...attributes} className={classes.replace(/\s+/g, " ").trim()}>
+    <div {...attributes} ref={frameRef} className={classes.replace(/\s+/g, " ").trim()}>
       {!locked && (
         <NodeResizer
           minWidth={minWidth}

@@ -18,12 +18,13 @@ export interface CanvasNodeShellProps extends ComponentPropsWithoutRef<"div"> {
 export function CanvasNodeShell(props: CanvasNodeShellProps) {
   const { children, className = "", nodeType, nodeData, actions = [], ...attributes } = props;
   const { locked, suppressCanvasHover } = nodeData;
-  const { visible, eventHandlers } = useHoverPaletteVisibility(suppressCanvasHover);
+  const { visible, frameRef, eventHandlers } = useHoverPaletteVisibility(suppressCanvasHover);
   const minimum = minimumSizeForType(nodeType);
   return (
     <GenericCanvasNode
       {...attributes}
       {...eventHandlers}
+      frameRef={frameRef}
       className={`${className}${visible ? " is-palette-visible" : ""}`}
       minWidth={minimum.width}
       minHeight={minimum.height}
