@@ -3,20 +3,8 @@ import type { MindmapCommand, MindmapCommandPlan } from "../contracts/commands";
 import { MINDMAP_ROOT_ID } from "../contracts/ids";
 import type { MindmapHeadingRecord, MindmapSourceModel } from "../contracts/source";
 import { parseMindmapSource } from "../source/parse-source";
+import { AWKWARD_NOTES } from "./awkward-notes";
 import { planMindmapCommand } from "./plan-command";
-
-const NOTES: readonly (readonly [string, string])[] = [
-  ["blank lines around headings", "intro\n\n# A\n\na\n\n## B\n\nb\n\n## C\n\nc\n\n# D\n\nd\n"],
-  ["no blank lines, and none at the end", "# A\na\n## B\nb\n### C\n# D\nd"],
-  ["Windows line ends", "# A\r\n\r\na\r\n\r\n## B\r\nb\r\n\r\n# D\r\n\r\nd"],
-  ["comments in code", "# A\n```sh\n# no heading\n```\n## B\n~~~\n## nor this\n~~~\n# C\n\n    # x\n"],
-  ["several headings of one name", "# Notes\n\n## Notes\n\n## Notes\n\nn\n\n# Notes\n"],
-  [
-    "anchors of other programs",
-    "# A ^12\n\n## B <!--^=constructor-->\n\nb ^p-1\n\n# C <!--^=__proto__-->\n\n## ^12x\n",
-  ],
-  ["skipped levels", "### A\n# B\n#### C\n###### D\n## E\n"],
-];
 
 /** Every command on every heading, with those of its lines that the command may touch. */
 function* everyCommand({ headings }: MindmapSourceModel): Iterable<MindmapCommand> {
@@ -40,7 +28,7 @@ const words = (text: string) => text.split(/\r?\n/).filter((line) => line.trim()
 /** Moved headings get other levels. */
 const anyLevel = (lines: readonly string[]) => lines.map((line) => line.replace(/^#+ /, "# ")).sort();
 
-describe.each(NOTES)("a note with %s", (_, text) => {
+describe.each(AWKWARD_NOTES)("a note with %s", (_, text) => {
   const source = parseMindmapSource(text, 7);
 
   it("loses no line, keeps its line ends, and gets the structure that was asked for", () => {
