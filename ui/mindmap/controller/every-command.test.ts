@@ -31,7 +31,7 @@ function* everyCommand(map: MindmapController): Iterable<readonly [name: string,
   }
 }
 
-const codeOf = (text: string) => text.match(/^(```|~~~)[^]*?^\1$/gm) ?? [];
+const codeOf = (text: string) => text.match(/^(```|~~~)[\s\S]*?^\1$/gm) ?? [];
 const wordsOf = (text: string) => text.replace(/<!--mm:\w+(?: bg=#\w+)?-->/g, "").match(/[\p{L}\p{N}]+/gu) ?? [];
 
 describe.each(AWKWARD_NOTES)("a map of a note with %s", (_, body) => {
