@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useMemo, useState } from "react";
+import { type KeyboardEvent, useMemo, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
 import { canvasTargetKey } from "../../../ui/item-card/records/targets";
 import { showToast } from "../../../ui/shell/kit/toast";
@@ -22,6 +22,7 @@ function FinderPanel({ editor }: CanvasLayerProps) {
   const [text, setText] = useState("");
   const [selected, setSelected] = useState<ReadonlyMap<string, CanvasFinderResult>>(new Map());
   const [lastToggled, setLastToggled] = useState(0);
+  const panel = useRef<HTMLElement>(null);
   const { results, total, problem, retry } = useFinderSearch(text);
   const readInstances = useMemo(instancesReader, []);
   const instances = useBoardNodes(editor, readInstances);
@@ -48,17 +49,20 @@ function FinderPanel({ editor }: CanvasLayerProps) {
     setLastToggled(index);
   };
   const add = async (chosen: readonly CanvasFinderResult[]) => {
+    // The button goes with the selection; the next word can be typed at once.
+    if (selected.size > 0) focusQuery(panel.current);
     setSelected(new Map());
     await addResults(editor, chosen);
   };
 
   return (
     <section
+      ref={panel}
       className="canvas-finder nodrag nowheel nopan"
       aria-label="Find items"
       onKeyDown={(event) => {
-        // The board's keys would act on its cards.
-        event.stopPropagation();
+        // Delete and the letters of tools would act on the board.
+        if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
         if (event.key === "Escape") close();
         else moveFocus(event);
       }}
@@ -141,6 +145,10 @@ async function addResults(editor: CanvasEditorInternals, chosen: readonly Canvas
   }
 }
 
+function focusQuery(panel: HTMLElement | null): void {
+  panel?.querySelector<HTMLElement>('[contenteditable="true"]')?.focus();
+}
+
 /** Arrows go from the field through the results. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const by = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
@@ -150,6 +158,6 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const at = rows.findIndex((button) => row?.contains(button));
   const next = rows[at + by];
   if (next) next.focus();
-  else if (at === 0) event.currentTarget.querySelector<HTMLElement>('[contenteditable="true"]')?.focus();
+  else if (at === 0) focusQuery(event.currentTarget);
   event.preventDefault();
 }
