@@ -41,10 +41,14 @@ const pdfResources: Plugin = {
 /** The fonts of drawings, which the drawing component loads by their names. Nothing is fetched from elsewhere. */
 const drawingFonts: Plugin = {
   name: "drawing-fonts",
-  // The component falls back to a server of its makers, which would learn of every missing font.
   transform(code, id) {
-    if (!id.includes("/@excalidraw/") || !code.includes("`https://esm.sh/")) return null;
-    return { code: code.replaceAll("`https://esm.sh/", "location.origin+`/"), map: null };
+    if (!id.includes("/@excalidraw/excalidraw/")) return null;
+    const own = code
+      // The component falls back to a server of its makers, which would learn of every missing font.
+      .replaceAll("`https://esm.sh/", "location.origin+`/")
+      // It brings a part of this font under a name by which the whole interface would take it.
+      .replaceAll("Liberation Sans", "Drawing Sans");
+    return own === code ? null : { code: own, map: null };
   },
   generateBundle() {
     const from = path.join(here, "node_modules/@excalidraw/excalidraw/dist/prod/fonts");

@@ -46,8 +46,15 @@ export function installMenu(transport: BridgeTransport): void {
   const forget = () => {
     altAlone = false;
   };
+  // Whoever answers a key may keep it from all others, but then Alt wasn't alone.
+  addEventListener(
+    "keydown",
+    (event) => {
+      altAlone = event.key === "Alt" && !event.repeat && transport.platform !== "darwin";
+    },
+    { capture: true, passive: true },
+  );
   addEventListener("keydown", (event) => {
-    altAlone = event.key === "Alt" && !event.repeat && transport.platform !== "darwin";
     if (event.key !== "F10" || event.shiftKey || event.defaultPrevented) return;
     event.preventDefault();
     toggleByKey();

@@ -14,14 +14,20 @@ export async function drawingSceneSvg(
   signal?: AbortSignal,
 ): Promise<SVGSVGElement | null> {
   if (!scene || scene.elements.length === 0 || signal?.aborted) return null;
-  const { exportToSvg, restoreElements } = await loadDrawingComponent();
+  const { exportToSvg, exportToCanvas, restoreElements } = await loadDrawingComponent();
+  if (signal?.aborted) return null;
+  // Files of other programs lack members that the component counts on.
+  const elements = restoreElements(scene.elements as readonly ExcalidrawElement[], null).filter(
+    (element) => !element.isDeleted,
+  );
+  const texts = elements.filter(({ type }) => type === "text");
+  // Pictures of pixels load their fonts into the window, where the drawing then finds them. To pack fonts into every
+  // drawing would take the component a second each.
+  if (texts.length > 0) await exportToCanvas({ elements: texts, files: null, maxWidthOrHeight: 1 });
   if (signal?.aborted) return null;
   const background = scene.appState["viewBackgroundColor"];
   const svg = await exportToSvg({
-    // Files of other programs lack members that the component counts on.
-    elements: restoreElements(scene.elements as readonly ExcalidrawElement[], null).filter(
-      ({ isDeleted }) => !isDeleted,
-    ),
+    elements,
     appState: {
       ...scene.appState,
       exportBackground: true,
@@ -30,9 +36,19 @@ export async function drawingSceneSvg(
     },
     files: scene.files as BinaryFiles,
     exportPadding: MARGIN,
+    skipInliningFonts: true,
   });
   if (signal?.aborted) return null;
   svg.setAttribute("role", "img");
   svg.setAttribute("aria-label", title || "Drawing");
   return getWorkspaceScope().context.kind === "shared-workspace" ? sanitizeSvgElement(svg) : svg;
+}
+
+/** The picture of a drawing note; null for an empty drawing. Rejects when the drawing can't be read. */
+export async function renderDrawingSvg(
+  drawingId: string,
+  title = "Drawing",
+  signal?: AbortSignal,
+): Promise<SVGSVGElement | null> {
+  return drawingSceneSvg(await getWorkspaceScope().dataLayer?.getDrawing(drawingId), title, signal);
 }

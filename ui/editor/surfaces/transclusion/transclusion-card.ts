@@ -19,6 +19,7 @@ import type { NoteProjection } from "../projection/contracts";
 import { openNoteProjection } from "../projection/open-projection";
 import { showBareFile } from "./bare-file";
 import type { TransclusionRequest } from "./contracts";
+import { embeddedPageOf } from "./embedded-pages";
 import { EmbeddedText, sharedTextOf } from "./embedded-text";
 import { embeddedPartOf } from "./transclusion-message";
 
@@ -119,7 +120,21 @@ export class TransclusionCard {
         return;
       }
       const part = embeddedPartOf(reference);
-      if (findNoteMeta(openLinkData(), noteId)?.locked) {
+      const meta = findNoteMeta(openLinkData(), noteId);
+      const mountPage = embeddedPageOf(meta?.type);
+      element.classList.toggle("cm-transclusion--page", mountPage !== null);
+      if (mountPage) {
+        body.replaceChildren();
+        const page = mountPage(body, {
+          noteId,
+          title: this.title,
+          onOpen: () => this.open(),
+          onResize: () => view.requestMeasure(),
+        });
+        this.endContent = () => page.destroy();
+        return;
+      }
+      if (meta?.locked) {
         const partial = part.kind !== "whole";
         const locked = mountLockedTransclusion(body, { noteId, title: this.title, partial, onOpen: () => this.open() });
         this.endContent = () => locked.destroy();
