@@ -52,6 +52,19 @@ export class ObstacleIndex {
     return found.flatMap((index) => this.all[index] ?? []);
   }
 
+  /** Whether a rectangle lies in an area, except those named. Touching its edge doesn't count. */
+  touches(area: Rect, except: readonly string[]): boolean {
+    const { left, top, right, bottom } = area;
+    return this.visit(
+      left,
+      top,
+      right,
+      bottom,
+      (rect) =>
+        rect.left < right && rect.right > left && rect.top < bottom && rect.bottom > top && !except.includes(rect.id),
+    );
+  }
+
   /** Whether a straight way runs through one of the rectangles, except those of the two nodes it joins. */
   crossedBy(p: Point, q: Point, except: readonly string[]): boolean {
     return this.visit(

@@ -1,5 +1,5 @@
 import { CURVE_MIN_OFFSET, CURVE_SAMPLES, ROUNDED_RADIUS } from "./constants.ts";
-import { type ConnectorEnd, type ConnectorPoints, type Point, pathNumber } from "./geometry.ts";
+import { type ConnectorEnd, type ConnectorPoints, type Point, pathNumber, type Rect } from "./geometry.ts";
 
 /** The drawing of a connector that nothing stands in the way of. */
 export function connectorPath(points: ConnectorPoints, style: string): string {
@@ -71,6 +71,18 @@ export function connectorPolyline(points: ConnectorPoints, style: string): reado
     });
   }
   return line;
+}
+
+/** The area that the plain path stays in, whatever its style. */
+export function connectorArea(points: ConnectorPoints): Rect {
+  const { source, target } = points;
+  const [first, second] = curveControls(points);
+  return {
+    left: Math.min(source.x, first.x, second.x, target.x),
+    top: Math.min(source.y, first.y, second.y, target.y),
+    right: Math.max(source.x, first.x, second.x, target.x),
+    bottom: Math.max(source.y, first.y, second.y, target.y),
+  };
 }
 
 function curveControls({ source, target, axis }: ConnectorPoints): readonly [Point, Point] {

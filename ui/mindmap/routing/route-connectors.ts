@@ -1,7 +1,7 @@
 import { RADIUS_PER_MARGIN, REROUTE_RADII, ROUTE_MARGINS } from "./constants.ts";
 import type { ConnectorPoints, Obstacle, Point } from "./geometry.ts";
 import { ObstacleIndex } from "./obstacle-index.ts";
-import { connectorPath, connectorPolyline } from "./plain-path.ts";
+import { connectorArea, connectorPath, connectorPolyline } from "./plain-path.ts";
 import {
   boxAround,
   ChannelRoom,
@@ -56,8 +56,10 @@ export function routeConnectors(routes: readonly ConnectorRoute[], style: string
 }
 
 function isBlocked(route: ConnectorRoute, index: ObstacleIndex, style: string): boolean {
-  const line = connectorPolyline(route.points, style);
   const own = route.ends.map((rect) => rect.id);
+  // Most connectors have nothing around them. One look tells, and they are thousands for each key that is typed.
+  if (!index.touches(connectorArea(route.points), own)) return false;
+  const line = connectorPolyline(route.points, style);
   return line.some((point, i) => {
     const next = line[i + 1];
     return next !== undefined && index.crossedBy(point, next, own);
