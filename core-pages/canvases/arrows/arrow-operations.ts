@@ -16,6 +16,7 @@ import type { CanvasBoardNode, CanvasPointerEvent } from "../contracts/node-data
 import { applyArrowToFlowNode, arrowTargetMap } from "../editor/arrow-nodes";
 import { flowNodeToCanvasNode } from "../editor/node-forms";
 import { topNodeAtPoint } from "../editor/node-operations";
+import { keepFocusOnBoard } from "../gestures/keep-focus";
 import { MIN_DRAWN_LENGTH } from "./constants";
 
 type OwnOperations = Pick<
@@ -165,6 +166,7 @@ class ArrowDrawing {
     const arrow = makeArrowNode([start, end], { bindings: { start: from, end: to } });
     editor.addNodes([routeArrowToBindings(arrow, arrowTargetMap(editor.nodes()))], { select: true });
     editor.view.set({ tool: "select" });
+    keepFocusOnBoard(editor, arrow.id);
   }
 
   private begin(

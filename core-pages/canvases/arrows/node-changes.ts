@@ -12,6 +12,7 @@ import type { AnnotationChange, AnnotationResize, CanvasBoardNode } from "../con
 import { detachArrowsFromRemoved } from "../editor/arrow-nodes";
 import { flowNodeToCanvasNode, placeFlowNode } from "../editor/node-forms";
 import { removeFrameChildren, removePileMembers, withProps } from "../editor/node-operations";
+import { keepFocusOnBoard } from "../gestures/keep-focus";
 import { type AnnotationControl, resizeAnnotation } from "../palettes/annotation-size";
 
 type OwnOperations = Pick<
@@ -43,6 +44,7 @@ export function nodeChangeOperations(editor: CanvasEditorInternals): OwnOperatio
       },
       { allowEmpty: true },
     );
+    keepFocusOnBoard(editor);
   };
   return {
     removeCanvasNodes,

@@ -4,6 +4,7 @@ import { canvasTargetKey, type ItemTarget } from "../../../ui/item-card/records/
 import type { LinkNeighborhood } from "../../../ui/vault/data-layer/operations/links";
 import { useBoardNodes, useBoardView } from "../board/use-board";
 import type { CanvasEditorInternals, CanvasLayerProps } from "../contracts/editor";
+import { keepFocusOnBoard } from "../gestures/keep-focus";
 import { type ConnectionRow, connectionSections, filterConnectionSections } from "./connection-rows";
 import { MAX_ADDED_CONNECTED_NOTES, MAX_NEIGHBORHOOD_ITEMS } from "./constants";
 import { canvasLinkSubject } from "./link-subjects";
@@ -183,10 +184,7 @@ function OpenConnections({ editor, nodeId }: CanvasLayerProps & { readonly nodeI
   const title = (noteId && editor.data.getDerivedReadableMetaById(noteId)?.title) || "";
   const close = () => {
     editor.view.set({ connectionsOf: null });
-    editor
-      .element()
-      ?.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(nodeId)}"]`)
-      ?.focus();
+    keepFocusOnBoard(editor, nodeId);
   };
   return (
     <CanvasConnectionsDialog

@@ -106,7 +106,7 @@ function displayModes(value: CardSettingsRequest["displayMode"], change: (patch:
   );
   return buildElement(
     "div",
-    { class: "kit-segmented", role: "radiogroup", "aria-label": "What the card shows" },
+    { class: "kit-segmented canvas-card-modes", role: "radiogroup", "aria-label": "What the card shows" },
     buttons,
   );
 }
