@@ -2,6 +2,7 @@ import { createBanner } from "./banner";
 import type { NoteExtraFactory } from "./contracts";
 import { createFlashcardSwitch } from "./flashcard-words";
 import { createHistory } from "./history-panel";
+import { createLock } from "./lock";
 import { createReadableWidth } from "./readable-width";
 import { createReadingSwitch } from "./reading-mode";
 import { createVideo } from "./video/video";
@@ -13,5 +14,6 @@ export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [
   createReadableWidth,
   createVideo,
   createFlashcardSwitch,
+  createLock,
   createBanner,
 ];

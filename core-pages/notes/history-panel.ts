@@ -3,7 +3,6 @@ import { buildElement, type ElementChild } from "../../ui/shell/kit/build-elemen
 import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
 import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
 import type { HistoryVersion } from "../../ui/vault/data-layer/operations/history";
-import { historyVersionPath } from "../../ui/vault/history/records/version-name";
 import type { NoteExtraFactory, NoteScene } from "./contracts";
 import { formatHistoryTime, versionSourceLabel } from "./history-text";
 import "./history-panel.css";
@@ -151,7 +150,7 @@ class HistoryPanel {
     back.focus();
     let text = version.preview;
     try {
-      text = new TextDecoder().decode(await data.readFile(historyVersionPath(noteId, version.filename)));
+      text = await data.readVersionText(noteId, version.filename);
     } catch (error) {
       if (!text) {
         if (view === this.view) this.show(back, meta, alertOf(error, "This version could not be read."));

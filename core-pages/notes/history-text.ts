@@ -11,6 +11,7 @@ export function formatHistoryTime(time: string): string {
 const SOURCES: readonly (readonly [beginning: string, label: string])[] = [
   ["restore", "Before a restore"],
   ["rename", "Before it was renamed"],
+  ["remove-lock", "Before its lock was removed"],
   ["trash", "Before it was deleted"],
   ["user-delete", "Before it was deleted"],
   ["sync", "Before a sync"],

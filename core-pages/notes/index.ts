@@ -1,5 +1,8 @@
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-unlock";
+import { subscribeNoteLockNotices } from "../../ui/shell/locked-notes/lock-notices";
+import { mountLockedNoteView } from "../../ui/shell/locked-notes/locked-note-view";
 import { offerVault } from "../../ui/shell/vault-page";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type {
@@ -9,6 +12,7 @@ import type {
 } from "../../ui/shell/workspace-renderer/records/page-context";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { openVaultData, whenVaultOpens } from "../../ui/shell/workspace-vault";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { type OpenNote, openNote } from "./open-note";
 import "./notes.css";
 
@@ -23,6 +27,7 @@ class NotesPage {
   /** What is asked of a note that isn't there yet. */
   private waiting: PageParams | undefined;
   private note: OpenNote | null = null;
+  private gate: ReturnType<typeof mountLockedNoteView> | null = null;
   private readonly endings: (() => void)[] = [];
   private stopWatching = () => {};
 
@@ -41,11 +46,17 @@ class NotesPage {
     this.endings.push(
       ctx.onNavigate((params) => this.receive(params)),
       whenVaultOpens(() => this.openVault()),
+      subscribeNoteLockNotices(({ noteId, phase }) => {
+        if (noteId !== this.noteId) return;
+        if (phase === "changed") this.show();
+        else this.closeNote();
+      }),
     );
   }
 
   focus(): void {
     if (this.note) this.note.focus();
+    else if (this.gate) this.gate.focus();
     else this.container.querySelector("button")?.focus();
   }
 
@@ -59,12 +70,21 @@ class NotesPage {
     this.show(this.waiting);
     this.stopWatching();
     // A link may lead to a note that the index is only about to meet.
-    this.stopWatching =
-      openVaultData()?.onVaultChange(() => {
-        if (this.noteId && !this.note && openVaultData()?.getDerivedReadableMetaById(this.noteId)) {
+    const data = openVaultData();
+    const stops = [
+      data?.onVaultChange(() => {
+        if (this.noteId && !this.note && !this.gate && data.getDerivedReadableMetaById(this.noteId)) {
           this.show(this.waiting);
         }
-      }) ?? (() => {});
+      }),
+      data?.onLockerChange(({ state }) => {
+        const isLocked = this.note && data.getDerivedReadableMetaById(this.note.noteId)?.locked;
+        if (isLocked && state !== "unlocked") this.show();
+      }),
+    ];
+    this.stopWatching = () => {
+      for (const stop of stops) stop?.();
+    };
   }
 
   private receive(params: PageParams): void {
@@ -102,6 +122,11 @@ class NotesPage {
     this.waiting = undefined;
     ctx.setTitle(meta.title || "Untitled");
     ctx.setContext({ docId: meta.id, docType: "note", selectedText: "" });
+    if (meta.locked && data.getLockerStatus().state !== "unlocked") {
+      this.waiting = params;
+      this.showGate(el, data, meta.id);
+      return;
+    }
     this.note = openNote(meta.id, {
       layout,
       el,
@@ -114,9 +139,38 @@ class NotesPage {
       },
     });
     if (params) this.note.receive(params);
+    if (meta.locked) void this.askForOtherPassword(el, data, meta.id);
+  }
+
+  /** Stands where the note would be until its password is entered. */
+  private showGate(el: HTMLElement, data: VaultDataLayer, noteId: string, otherLocker?: string): void {
+    const biometric = getLockerBiometricUnlock();
+    this.gate = mountLockedNoteView({
+      container: el,
+      noteId,
+      data,
+      onUnlocked: () => this.show(this.waiting),
+      requestUnlock: biometric?.isEnabled() ? () => biometric.unlock() : undefined,
+      ...(otherLocker !== undefined && { message: otherLocker, isOtherLocker: true }),
+    });
+  }
+
+  /** Two devices may each have set a password before they knew of each other. */
+  private async askForOtherPassword(el: HTMLElement, data: VaultDataLayer, noteId: string): Promise<void> {
+    const { note } = this;
+    const code: unknown = await data.readLockedNote(noteId).then(
+      () => null,
+      (error) => (error as { code?: unknown }).code,
+    );
+    if (code !== "wrong-locker" || this.note !== note) return;
+    this.closeNote();
+    el.replaceChildren();
+    this.showGate(el, data, noteId, data.describeLockedNoteError(code) ?? undefined);
   }
 
   private closeNote(): void {
+    this.gate?.destroy();
+    this.gate = null;
     this.note?.close();
     this.note = null;
   }

@@ -22,6 +22,7 @@ import {
 import { createDateFormatControl } from "./date-format";
 import { createDeepLinksSection } from "./deep-links";
 import { createExternalOpenRow } from "./external-open-row";
+import { createLockedNotesSection } from "./locked-notes-section";
 import { createBlockIdRows, createProfileRows, createRetentionRows } from "./maintenance";
 import type { SettingsPagePorts, SettingsTabContent } from "./tab";
 import { fillTemplatesSection } from "./templates-section";
@@ -41,6 +42,7 @@ export const generalTab: SettingsTabContent = {
       templates,
       createDeepLinksSection(),
       createTrustedFoldersSection(),
+      createLockedNotesSection(),
       createSettingsSection("Version history", ...createRetentionRows()),
       createSettingsSection("Import and export", ...createProfileRows(page)),
     );

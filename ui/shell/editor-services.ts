@@ -1,5 +1,6 @@
 import { installPreviewServices } from "../editor/kit/preview/services";
 import { installEditorServices, type SelectionExtraction } from "../editor/kit/services";
+import { editorSourceNoteId } from "../editor/kit/state-values";
 import { formatPropertyDisplayValue } from "../editor/properties/field-values";
 import { scanPropertyTokens } from "../editor/properties/property-tokens";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
@@ -41,6 +42,12 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
         openWhenLoaded(import("./navigation-drawer/placement-picker"), ({ showFolderPickerDialog }) =>
           showFolderPickerDialog({ ...request, getFolderTree: () => vault.listFolderTree() }),
         ),
+      slashActions: {
+        "lock-note": async (view) => {
+          const noteId = view.state.facet(editorSourceNoteId);
+          if (noteId) await (await lockedNoteActions()).lockNoteWithDialogs(noteId);
+        },
+      },
       languageTools: async () => (await import("../ai/translation/language-tools")).languageTools,
       pickItem: (items, options) =>
         openWhenLoaded(import("./dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
@@ -52,6 +59,12 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
       void tags.dispose();
     },
     installPreviewServices({
+      locker: () => ({
+        getLockerStatus: () => vault.getLockerStatus(),
+        onLockerChange: (listener) => vault.onLockerChange(listener),
+        readLockedNoteContent: (noteId) => vault.readLockedNote(noteId),
+        ensureLockerUnlocked: async () => (await lockedNoteActions()).ensureLockerUnlocked(),
+      }),
       propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue },
       createReferencesButton: (path, beforeOpening) =>
         createFileReferencesButton(createVaultReferencePorts(vault), path, beforeOpening),
@@ -61,6 +74,8 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
     for (const end of endings) end();
   };
 }
+
+const lockedNoteActions = () => import("./locked-notes/locked-note-actions");
 
 /** What moves selected text into notes of its own, loaded when somebody first does that. */
 async function loadExtraction(data: VaultDataLayer, templates: NoteTemplates): Promise<SelectionExtraction> {

@@ -16,6 +16,7 @@ import { createButton } from "./kit/controls";
 import { getThemePreset, readStoredTheme, switchTheme, switchThemeMode } from "./kit/theme-presets";
 import { showToast } from "./kit/toast";
 import { installTooltips } from "./kit/tooltip";
+import { provideLockedNoteCommands, startLockedNotesSession } from "./locked-notes/locked-notes-app";
 import { showMissingVaultNotice } from "./missing-vault-notice";
 import { itemFavourites } from "./navigation-drawer/favourites/item-favourites";
 import { FilePanel } from "./navigation-drawer/file-panel";
@@ -102,6 +103,7 @@ async function openShell(): Promise<void> {
     () => workspace?.getActiveParams() ?? {},
     (noteId) => shellActions.navigateToNote?.(noteId),
   );
+  provideLockedNoteCommands(shellCommands);
   listenToTheWindow();
   if (isDesktop()) {
     startupProgress.stage("platform");
@@ -331,6 +333,7 @@ function listenToTheWindow(): void {
   let forgetEditorServices = () => {};
   let forgetCopies = () => {};
   let endReminders = () => {};
+  let endLockedNotes = () => {};
   whenVaultOpens((data) => {
     forgetSchema();
     forgetSchema = installVaultSchema(data);
@@ -340,6 +343,8 @@ function listenToTheWindow(): void {
     forgetCopies = tellOfHiddenCopies({ data, showToast });
     endReminders();
     endReminders = remindOfTasks(data);
+    endLockedNotes();
+    endLockedNotes = startLockedNotesSession(data);
     void followShortcuts(data);
     void followVaultSettings(data);
   });

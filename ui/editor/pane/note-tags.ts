@@ -2,7 +2,7 @@ import type { FrontmatterValue } from "../../note/text/records";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { parseTagListText } from "../kit/tag-list";
 
-export type TagData = Pick<VaultDataLayer, "update" | "getDerivedReadableMetaById">;
+export type TagData = Pick<VaultDataLayer, "update" | "writeLockedNote" | "getDerivedReadableMetaById">;
 
 export interface TagChange {
   readonly added: readonly string[];
@@ -19,16 +19,27 @@ export async function setNoteTags(
   { added, removed }: TagChange,
   source: string,
 ): Promise<void> {
-  if (!data.getDerivedReadableMetaById(noteId)) throw new Error("Note not found");
+  const meta = data.getDerivedReadableMetaById(noteId);
+  if (!meta) throw new Error("Note not found");
+  const revised = (stored: FrontmatterValue | undefined): FrontmatterValue[] | null => {
+    // Other programs also write them as one text.
+    const tags: readonly FrontmatterValue[] = Array.isArray(stored) ? stored : parseTagListText(stored);
+    const kept = tags.filter((tag) => !removed.includes(String(tag)));
+    const next = [...kept, ...added.filter((tag) => !kept.some((each) => String(each) === tag))];
+    const isSame = next.length === tags.length && next.every((tag, index) => tag === tags[index]);
+    return isSame ? null : next;
+  };
+  if (meta.locked) {
+    await data.writeLockedNote(noteId, (note) => {
+      const tags = revised(note.frontmatter["tags"]);
+      return tags ? { ...note, frontmatter: { ...note.frontmatter, tags } } : note;
+    });
+    return;
+  }
   await data.update(noteId, {}, undefined, source, source, {
     revise: ({ frontmatter }) => {
-      const stored = frontmatter["tags"];
-      // Other programs also write them as one text.
-      const tags: readonly FrontmatterValue[] = Array.isArray(stored) ? stored : parseTagListText(stored);
-      const kept = tags.filter((tag) => !removed.includes(String(tag)));
-      const next = [...kept, ...added.filter((tag) => !kept.some((each) => String(each) === tag))];
-      const isSame = next.length === tags.length && next.every((tag, index) => tag === tags[index]);
-      return isSame ? null : { fields: { tags: next } };
+      const tags = revised(frontmatter["tags"]);
+      return tags && { fields: { tags } };
     },
   });
 }

@@ -12,9 +12,12 @@ type OpenVault = VaultDataLayer & Pick<DataLayerInternals, "index">;
 export function createPaneData(vault: VaultDataLayer): PaneData {
   const data = vault as OpenVault;
   return {
-    get: (noteId) => data.get(noteId),
+    get: (noteId) => data.getForEditor(noteId),
     getMeta: (noteId) => data.getDerivedReadableMetaById(noteId) ?? null,
-    update: (noteId, fields, body, source) => data.update(noteId, fields, body, source),
+    update: (noteId, fields, body, source) =>
+      data.index.getNoteMeta(noteId)?.locked
+        ? data.updateFromEditor(noteId, fields, body)
+        : data.update(noteId, fields, body, source),
     addTag: (noteId, tag) => setNoteTags(data, noteId, { added: [tag], removed: [] }, "manual"),
     removeTag: (noteId, tag) => setNoteTags(data, noteId, { added: [], removed: [tag] }, "manual"),
     commitNoteTypeChange: (noteId, plan, options) => data.commitNoteTypeChange(noteId, plan, options),

@@ -33,6 +33,11 @@ export function provideLiveDocs(docs: LiveDocs | null): void {
   liveDocs = docs;
 }
 
+/** Saves the open locked notes, which can't be saved once they are closed. False when one of them isn't. */
+export function flushLockedNoteSessions(): Promise<boolean> {
+  return noteSessions.flushLocked();
+}
+
 let savesWhenHidden = false;
 
 /** A window that goes out of sight may never come back. */

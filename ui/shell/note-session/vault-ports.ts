@@ -2,8 +2,6 @@ import { messageOf } from "../../../shared/error-message";
 import { recordFrom } from "../../note/properties/plain-data";
 import { noteFileText } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
-import type { FileBackedBodySession } from "../../vault/data-layer/notes/body-sessions";
 import type { NoteRecord } from "../../vault/data-layer/operations/notes";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { NoteMeta } from "../../vault/index/records";
@@ -12,7 +10,7 @@ import { showToast } from "../kit/toast";
 import { RUNNER_NOT_READY_CODE } from "./classify-error";
 import { NoteFileChangedError } from "./errors";
 import { HISTORY_INTERVAL_MS, PERSISTENCE_DEBOUNCE_MS, PERSISTENCE_MAX_WAIT_MS } from "./limits";
-import type { FileBackedNote, NoteReferenceBodySource, NoteSessionPorts } from "./ports";
+import type { FileBackedNote, NoteSessionPorts } from "./ports";
 import type { NoteSessionIdentity } from "./records";
 import {
   dataLayerOf,
@@ -21,20 +19,6 @@ import {
   ownDataLayerOf,
   subscribeWorkspaceAuthority,
 } from "./workspace-authority";
-
-/** What a data layer may offer open notes beyond plain reading and writing. Locked notes need the first three. */
-interface EditorOperations {
-  getForEditor(noteId: string): Promise<NoteRecord | null>;
-  updateFromEditor(noteId: string, fields: NoteFrontmatter, body?: string): Promise<void>;
-  watchLockedForEditor(
-    noteId: string,
-    listener: (note: FileBackedNote | null, about?: { readonly internal: boolean }) => void,
-  ): () => void;
-  registerFileBackedReferenceSession(noteId: string, session: FileBackedBodySession): () => void;
-  registerFileReferenceBodySource(noteId: string, source: NoteReferenceBodySource): () => void;
-}
-
-type EditorDataLayer = VaultDataLayer & Partial<EditorOperations>;
 
 const CAPABILITIES = Object.freeze({ wholeBodyEdits: true, scopedEdits: true });
 const nothing = () => {};
@@ -56,8 +40,8 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
   }
 
   async function read(noteId: string, identity: NoteSessionIdentity): Promise<FileBackedNote> {
-    const data: EditorDataLayer = dataLayerOf(identity);
-    const record = await (data.getForEditor ? data.getForEditor(noteId) : data.get(noteId));
+    const data = dataLayerOf(identity);
+    const record = await data.getForEditor(noteId);
     dataLayerOf(identity);
     const meta = data.getDerivedReadableMetaById(noteId);
     if (!record) {
@@ -89,15 +73,15 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
       if (initialContextOf(identity)?.kind !== "shared-workspace") await getLiveDocs()?.liveDocRunnerReady;
     },
     registerFileReferenceBodySource(identity, source) {
-      const data: EditorDataLayer = dataLayerOf(identity);
-      return data.registerFileReferenceBodySource?.(identity.noteId, source) ?? nothing;
+      const data = dataLayerOf(identity);
+      return data.registerFileReferenceBodySource(identity.noteId, source);
     },
     registerFileBackedSession(identity, session) {
-      const data: EditorDataLayer = dataLayerOf(identity);
+      const data = dataLayerOf(identity);
       const kind = initialContextOf(identity)?.kind;
       if (kind === "shared-workspace") return data.registerSharedBodySession(identity.noteId, session);
       if (kind !== "personal") return nothing;
-      return data.registerFileBackedReferenceSession?.(identity.noteId, session) ?? nothing;
+      return data.registerFileBackedReferenceSession(identity.noteId, session);
     },
 
     getAuthority: (identity) => evaluateAuthority(identity),
@@ -113,7 +97,7 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     getFileBackedCapability: () => CAPABILITIES,
     readFileBackedNote: read,
     async updateFileBackedNote(noteId, body, identity, { isKnown, recreate }) {
-      const data: EditorDataLayer = dataLayerOf(identity);
+      const data = dataLayerOf(identity);
       const meta = data.getDerivedReadableMetaById(noteId);
       const seen = lastSeen.get(identity);
       if (!meta && recreate && seen) {
@@ -121,8 +105,11 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
         await data.create(type, { ...seen.values, id: noteId }, body, subdir, origin);
         return;
       }
-      if (meta?.locked && data.updateFromEditor) {
-        await data.updateFromEditor(noteId, {}, body);
+      const precondition = (fileBody: string) => {
+        if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
+      };
+      if (meta?.locked) {
+        await data.updateFromEditor(noteId, {}, body, { precondition });
         return;
       }
       await data.update(
@@ -131,16 +118,12 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
         body,
         "manual",
         { origin, sessionId: historySession(identity) },
-        {
-          precondition(_meta, _frontmatter, fileBody) {
-            if (!isKnown(fileBody)) throw new NoteFileChangedError(fileBody);
-          },
-        },
+        { precondition: (_meta, _frontmatter, fileBody) => precondition(fileBody) },
       );
     },
     watchFileBackedNote(noteId, callback, identity) {
-      const data: EditorDataLayer = dataLayerOf(identity);
-      const stopLocked = data.watchLockedForEditor?.(noteId, (note, about) => note && callback(note, about)) ?? nothing;
+      const data = dataLayerOf(identity);
+      const stopLocked = data.watchLockedForEditor(noteId, (note, about) => note && callback(note, about));
       let lastRequest = 0;
       const stop = data.onVaultChange(({ changes, fullReset }) => {
         const change = changes.findLast(({ id }) => id === noteId);
@@ -168,7 +151,10 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
       };
     },
     async keepNoteVersion(noteId, { content, frontmatter }, identity) {
-      await ownDataLayerOf(identity).keepNoteVersion(noteId, noteFileText(frontmatter, content), "external-change");
+      const data = ownDataLayerOf(identity);
+      // Every text that a locked note had is in its History already, sealed.
+      if (data.getDerivedReadableMetaById(noteId)?.locked) return;
+      await data.keepNoteVersion(noteId, noteFileText(frontmatter, content), "external-change");
     },
     async keepUnsavedText(noteId, { content, frontmatter }, identity, run) {
       const data = ownDataLayerOf(identity);
@@ -195,7 +181,6 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
 
     persistenceDebounceMs: PERSISTENCE_DEBOUNCE_MS,
     persistenceMaxWaitMs: PERSISTENCE_MAX_WAIT_MS,
-    // The system's clock may be set while somebody types.
     // The system's clock may be set while somebody types.
     now: () => performance.now(),
     setTimer: (callback, delayMs) => setTimeout(callback, delayMs),

@@ -196,6 +196,12 @@ export class LockedNoteService {
     });
   }
 
+  /** The note's text in a version of it, which is sealed as the note was then. */
+  async openVersion(text: string): Promise<string> {
+    const locked = parseLockedNoteFile(text);
+    return locked ? (await this.withKey(locked.header.lockedKey, (key) => openLockedNote(locked, key))).markdown : text;
+  }
+
   /** Another device has locked the note: what this one holds of it in the clear goes, too. */
   async handleRemoteLock(noteId: string, path: string): Promise<boolean> {
     try {

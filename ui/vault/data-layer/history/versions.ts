@@ -5,6 +5,7 @@ import { declaredNoteType, noteTypeOf } from "../../../note/types/type-names";
 import { historyVersionPath, parseHistoryVersionName } from "../../history/records/version-name";
 import { listHistoryVersions, pruneAllHistoryVersions, pruneHistoryVersions } from "../../history/versions";
 import { notePath } from "../../index/path-rules";
+import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile, readNoteFile } from "../notes/note-files";
 import { requireNote } from "../notes/note-store";
@@ -106,7 +107,15 @@ async function restoreVersion(data: DataLayerInternals, noteId: string, filename
     if (data.workspace.isPersonal) throw new Error("Invalid History version identity.");
     throw new WorkspacePolicyError("invalid-path", "restore", filename);
   }
-  const bytes = await data.fs.read(historyVersionPath(noteId, filename));
+  let bytes: Uint8Array = await data.fs.read(historyVersionPath(noteId, filename));
+  if (isLockedNoteHeader(parseNoteFile(bytes).frontmatter)) {
+    bytes = new TextEncoder().encode(await data._openVersion(parseNoteFile(bytes).rawText));
+  }
+  if (meta?.locked) {
+    const { frontmatter, content } = parseNoteFile(bytes);
+    await data.writeLockedNote(noteId, { frontmatter, content });
+    return;
+  }
   const sidecar = readSidecar(bytes);
   if (sidecar && parsed.source.startsWith("drawing-")) {
     return data.saveDrawingScene(noteId, sidecar, { source: "restore" });

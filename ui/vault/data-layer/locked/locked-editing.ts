@@ -1,6 +1,7 @@
 import { recordFrom } from "../../../note/properties/plain-data";
 import type { FrontmatterValue } from "../../../note/text/records";
 import type { LockedNoteService } from "../../locked/locked-note-service";
+import type { LockedNoteText } from "../../locked/ports";
 import type { DataLayerInternals } from "../internals";
 import { noteRecordOf, requireNote } from "../notes/note-store";
 import type { LockedNoteOperations } from "../operations/locked";
@@ -9,59 +10,72 @@ type EditingOperations = Pick<LockedNoteOperations, "getForEditor" | "updateFrom
 
 /** Lets editors work on opened locked notes as on any other. */
 export function lockedEditing(data: DataLayerInternals, service: LockedNoteService): EditingOperations {
-  /** What each editor has seen or written last. Its next save is refused when the note holds something else. */
-  const seen = new Map<string, string>();
+  const isLocked = (noteId: string) => data.index.getNoteMeta(noteId)?.locked === true;
   return {
     async getForEditor(noteId) {
-      if (!data.index.getNoteMeta(noteId)?.locked) return data.get(noteId);
-      const { frontmatter, content, revision } = await service.read(noteId);
-      seen.set(noteId, revision);
+      if (!isLocked(noteId)) return data.get(noteId);
+      const { frontmatter, content } = await service.read(noteId);
       return noteRecordOf(frontmatter, content, requireNote(data, noteId));
     },
-    async updateFromEditor(noteId, fields, body) {
-      if (!data.index.getNoteMeta(noteId)?.locked) return data.update(noteId, fields, body, "manual");
-      const { revision } = await service.write(
-        noteId,
-        (current) => {
-          const merged = Object.entries({ ...current.frontmatter, ...fields });
-          const present = merged.filter((entry): entry is [string, FrontmatterValue] => entry[1] !== undefined);
-          return { frontmatter: recordFrom(present), content: body ?? current.content };
-        },
-        { expectedRevision: seen.get(noteId) },
-      );
-      seen.set(noteId, revision);
-    },
-    watchLockedForEditor(noteId, listener) {
-      let isRefreshing = false;
-      let isStale = false;
-      let isWatching = true;
-      const refresh = async () => {
-        isStale = true;
-        if (isRefreshing) return;
-        isRefreshing = true;
-        try {
-          while (isStale && isWatching) {
-            isStale = false;
-            if (!data.index.getNoteMeta(noteId)?.locked || data.getLockerStatus().state !== "unlocked") continue;
-            const note = await service.read(noteId);
-            if (!isWatching || note.revision === seen.get(noteId)) continue;
-            seen.set(noteId, note.revision);
-            listener({ content: note.content, frontmatter: note.frontmatter });
-          }
-        } catch {
-          // Closed or damaged meanwhile: the editor keeps what it shows.
-        } finally {
-          isRefreshing = false;
-        }
-      };
-      const stop = data.onVaultChange(({ changes, fullReset }) => {
-        // That a note is gone, the editor hears as for any other.
-        if (fullReset || changes.some(({ id, kind }) => id === noteId && kind !== "deleted")) void refresh();
+    async updateFromEditor(noteId, fields, body, { precondition } = {}) {
+      if (!isLocked(noteId)) {
+        const options = precondition && { precondition: (_: unknown, __: unknown, text: string) => precondition(text) };
+        return data.update(noteId, fields, body, "manual", undefined, options);
+      }
+      await service.write(noteId, ({ frontmatter, content }) => {
+        precondition?.(content);
+        const merged = Object.entries({ ...frontmatter, ...fields });
+        const present = merged.filter((entry): entry is [string, FrontmatterValue] => entry[1] !== undefined);
+        return { frontmatter: recordFrom(present), content: body ?? content };
       });
-      return () => {
-        isWatching = false;
-        stop();
-      };
     },
+    watchLockedForEditor: (noteId, listener) => new LockedNoteWatch(data, service, noteId, listener).start(),
   };
+}
+
+/** Reads a note again after each change, one reading at a time. */
+class LockedNoteWatch {
+  private state: "idle" | "reading" | "stale" | "ended" = "idle";
+  private revision: string | null = null;
+
+  constructor(
+    private readonly data: DataLayerInternals,
+    private readonly service: LockedNoteService,
+    private readonly noteId: string,
+    private readonly listener: (note: LockedNoteText) => void,
+  ) {}
+
+  start(): () => void {
+    // That a note is gone, its editor hears as for any other.
+    const stop = this.data.onVaultChange(({ changes, fullReset }) => {
+      if (fullReset || changes.some(({ id, kind }) => id === this.noteId && kind !== "deleted")) void this.refresh();
+    });
+    return () => {
+      this.state = "ended";
+      stop();
+    };
+  }
+
+  private async refresh(): Promise<void> {
+    if (this.state !== "idle") {
+      if (this.state === "reading") this.state = "stale";
+      return;
+    }
+    this.state = "reading";
+    await this.read().catch(() => {
+      // Closed or damaged meanwhile: the editor keeps what it shows.
+    });
+    const isStale = this.state === ("stale" as typeof this.state);
+    if (this.state !== ("ended" as typeof this.state)) this.state = "idle";
+    if (isStale) await this.refresh();
+  }
+
+  private async read(): Promise<void> {
+    const { data, noteId } = this;
+    if (!data.index.getNoteMeta(noteId)?.locked || data.getLockerStatus().state !== "unlocked") return;
+    const { content, frontmatter, revision } = await this.service.read(noteId);
+    if (this.state === "ended" || revision === this.revision) return;
+    this.revision = revision;
+    this.listener({ content, frontmatter });
+  }
 }

@@ -102,18 +102,29 @@ it("saves what an editor types, unless the note holds something that the editor 
   const { data, versions } = await open(FILES);
   await data.setupLocker("pass");
   await data.lockNote("d");
-  await data.getForEditor("d");
-  await data.updateFromEditor("d", { mood: undefined }, "One");
-  await data.updateFromEditor("d", {}, "Two");
+  const heard: string[] = [];
+  data.watchLockedForEditor("d", (note) => void (note && heard.push(note.content)));
+  const precondition = (body: string) => {
+    if (body === "Elsewhere") throw new Error("Unseen");
+  };
+  await data.updateFromEditor("d", { mood: undefined }, "One", { precondition });
   await data.rename("d", "Journal");
-  await data.updateFromEditor("d", { weather: "rain" }, "Three");
+  await data.updateFromEditor("d", { weather: "rain" }, "Two", { precondition });
   const note = await data.readLockedNote("d");
-  expect(note).toMatchObject({ content: "Three", frontmatter: { title: "Journal", weather: "rain" } });
+  expect(note).toMatchObject({ content: "Two", frontmatter: { title: "Journal", weather: "rain" } });
   expect(note.frontmatter["mood"]).toBeUndefined();
   await data.writeLockedNote("d", { ...note, content: "Elsewhere" });
-  await expect(data.updateFromEditor("d", {}, "Four")).rejects.toMatchObject({ name: "LockedNoteConflictError" });
+  await expect.poll(() => heard.at(-1)).toBe("Elsewhere");
+  await expect(data.updateFromEditor("d", {}, "Three", { precondition })).rejects.toThrow("Unseen");
+  const stale = data.writeLockedNote("d", { ...note, content: "Four" }, { expectedRevision: note.revision });
+  await expect(stale).rejects.toMatchObject({ name: "LockedNoteConflictError" });
   expect((await data.readLockedNote("d")).content).toBe("Elsewhere");
+
   for (const version of await versions("d")) expect(version).toContain("LOCKED NOTE");
+  const [latest] = await data.getVersions("d");
+  expect(await data.readVersionText("d", latest!.filename)).toContain("Two");
+  await data.restoreVersion("d", latest!.filename);
+  expect((await data.readLockedNote("d")).content).toBe("Two");
 });
 
 it.each([

@@ -1,6 +1,8 @@
 import { messageOf } from "../../../../shared/error-message";
 import { parseLocalLinkDestination } from "../../../note/links/link-destinations";
+import { decodeNoteText } from "../../../note/text/decode-utf8";
 import { collectTemplateTitles } from "../../../note/types/type-names";
+import { historyVersionPath } from "../../history/records/version-name";
 import { notePath } from "../../index/path-rules";
 import { ASSET_MOVES_KEY, readAssetMoves, writeAssetMoves } from "../../locked/asset-moves";
 import { LockedNoteService } from "../../locked/locked-note-service";
@@ -51,6 +53,10 @@ export function lockedNoteOperations(data: DataLayerInternals): LockedNoteOperat
     readLockedNote: (noteId) => service.read(noteId),
     writeLockedNote: (...args) => service.write(...args),
     describeLockedNoteError,
+    async readVersionText(noteId, filename) {
+      return service.openVersion(decodeNoteText(await data.fs.read(historyVersionPath(noteId, filename))));
+    },
+    _openVersion: (text) => service.openVersion(text),
     _handleRemoteLock: (noteId, path) => service.handleRemoteLock(noteId, path),
     ...lockedEditing(data, service),
     _recordLockedAssetMoves: (noteId, moves) => recordAssetMoves(data, noteId, moves),

@@ -36,12 +36,24 @@ export interface LockedNoteOperations {
   /** Removes what this device holds in the clear of a note that another one has locked. */
   _handleRemoteLock(noteId: string, path: string): Promise<boolean>;
 
+  /** What a version of a note in History says; one that was kept of a locked note is opened. */
+  readVersionText(noteId: string, filename: string): Promise<string>;
+  _openVersion(text: string): Promise<string>;
+
   // For editors, which know no difference between an opened locked note and any other.
 
   /** As `get`, but opens a locked note. */
   getForEditor(noteId: string): Promise<NoteRecord | null>;
-  /** As `update`, but seals the text of a locked note. Refused when the note holds something else than the editor saw. */
-  updateFromEditor(noteId: string, fields: NoteFields, body?: string): Promise<void>;
+  /**
+   * As `update`, but seals the text of a locked note. `precondition` gets what the note holds, and throws to call the
+   * change off.
+   */
+  updateFromEditor(
+    noteId: string,
+    fields: NoteFields,
+    body?: string,
+    options?: { readonly precondition?: (body: string) => void },
+  ): Promise<void>;
   /** Hears what a locked note holds after others have changed it, and null when it is gone. */
   watchLockedForEditor(
     noteId: string,

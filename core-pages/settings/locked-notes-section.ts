@@ -1,0 +1,75 @@
+import { createButton } from "../../ui/shell/kit/controls";
+import { getLockerBiometricUnlock } from "../../ui/shell/locked-notes/biometric-unlock";
+import {
+  getLockedNotesSettings,
+  type LockedNotesSettings,
+  MAX_BACKGROUND_MINUTES,
+  MAX_IDLE_MINUTES,
+  MIN_BACKGROUND_MINUTES,
+  MIN_IDLE_MINUTES,
+  setLockedNotesSettings,
+} from "../../ui/shell/locked-notes/locked-notes-settings";
+import {
+  createNumberInput,
+  createSettingsRow,
+  createSettingsSection,
+  createSettingsSwitch,
+  numberWriter,
+} from "../../ui/shell/settings/controls";
+
+/** When this device closes its locked notes, and their password. */
+export function createLockedNotesSection(): HTMLElement {
+  const minutes = (
+    key: "idleMinutes" | "backgroundMinutes",
+    label: string,
+    description: string,
+    range: { readonly min: number; readonly max: number },
+  ) => {
+    const onChange = numberWriter(
+      (value) => void setLockedNotesSettings({ [key]: value } as unknown as Partial<LockedNotesSettings>),
+      () => getLockedNotesSettings()[key],
+    );
+    const input = createNumberInput(getLockedNotesSettings()[key], { ...range, label, onChange });
+    return createSettingsRow(label, description, input, {
+      id: `locked-notes-${key}`,
+      keywords: "password encrypt private auto-lock timeout",
+    });
+  };
+  const change = createButton({
+    label: "Change password…",
+    onClick: async () => {
+      const { changeLockerPasswordWithDialogs } = await import("../../ui/shell/locked-notes/locked-note-actions");
+      await changeLockerPasswordWithDialogs();
+    },
+  });
+  const section = createSettingsSection(
+    "Locked notes",
+    minutes("idleMinutes", "Lock after", "Minutes without a key or a touch.", {
+      min: MIN_IDLE_MINUTES,
+      max: MAX_IDLE_MINUTES,
+    }),
+    minutes("backgroundMinutes", "Lock in the background after", "Minutes with the window out of sight.", {
+      min: MIN_BACKGROUND_MINUTES,
+      max: MAX_BACKGROUND_MINUTES,
+    }),
+    createSettingsRow("Password", "One password opens all locked notes of this vault.", change, {
+      id: "locked-notes-password",
+      keywords: "encrypt private secret change",
+    }),
+  );
+  void addBiometricRow(section);
+  return section;
+}
+
+async function addBiometricRow(section: HTMLElement): Promise<void> {
+  const biometric = getLockerBiometricUnlock();
+  if (!biometric || !(await biometric.isSupported())) return;
+  const toggle = createSettingsSwitch(biometric.isEnabled(), (isOn) =>
+    isOn ? biometric.enable() : biometric.disable(),
+  );
+  section.querySelector(".settings-section-body")?.append(
+    createSettingsRow("Unlock by fingerprint or face", "On this device, in place of the password.", toggle, {
+      id: "locked-notes-biometric",
+    }),
+  );
+}

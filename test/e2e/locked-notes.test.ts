@@ -1,0 +1,62 @@
+import { execFileSync } from "node:child_process";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+it("leaves no word of a locked note on the disk, and gives it back for its password", async () => {
+  const application = await Application.start({
+    files: { "Diary.md": "---\nid: d\ntitle: Diary\nmood: wistful\n---\n# Orchardlane\nAt the [[Harbourside]].\n" },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Diary" }).click();
+  const text = () => application.page.locator(".cm-content").first();
+  await text().click();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("Zanzibarly");
+  await expect.poll(() => application.read("Diary.md")).toContain("Zanzibarly");
+  await page.getByRole("button", { name: "More" }).first().click();
+  await page.getByRole("menuitem", { name: "Lock note…" }).click();
+  await page.getByLabel("Password", { exact: true }).fill("pass");
+  await page.getByLabel("Repeat password").fill("pass");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Lock note", exact: true }).click();
+  await page.getByText("Note locked.").waitFor();
+
+  // It can be written in as before.
+  await text().click();
+  await page.keyboard.press("Control+End");
+  const sealed = await application.read("Diary.md");
+  await page.keyboard.type(" Ypsilantine");
+  await expect.poll(() => application.read("Diary.md")).not.toBe(sealed);
+  await page.getByText("Saved", { exact: true }).waitFor();
+  await application.restart();
+
+  const folders = [application.vault, application.userData];
+  for (const word of ["wistful", "Orchardlane", "Harbourside", "Zanzibarly", "Ypsilantine"]) {
+    expect(filesWith(word, folders), word).toEqual([]);
+  }
+  await application.page.getByLabel("Locked-notes password").fill("no");
+  await application.page.keyboard.press("Enter");
+  await application.page.getByText("Incorrect password.").waitFor();
+  await application.page.getByLabel("Locked-notes password").fill("pass");
+  await application.page.keyboard.press("Enter");
+  await expect.poll(() => text().innerText()).toContain("Zanzibarly Ypsilantine");
+});
+
+/** Also in binary files, in both ways in which the browser stores texts. */
+function filesWith(word: string, folders: readonly string[]): string[] {
+  const pattern = `${word}|${[...word].join("\\x00")}`;
+  try {
+    const found = execFileSync("grep", ["-rlaP", pattern, ...folders], { encoding: "utf8" });
+    return found
+      .trim()
+      .split("\n")
+      .map((file) => path.basename(file));
+  } catch (error) {
+    // It ends with 1 when there is none.
+    if ((error as { status?: number }).status === 1) return [];
+    throw error;
+  }
+}
