@@ -1,5 +1,6 @@
 import type { MindmapController } from "../contracts/controller";
 import type { MindmapControllerInternals, MindmapSharedSteps } from "../contracts/internals";
+import { bulkOperations } from "./bulk/bulk-commands";
 import { editingOperations } from "./editing";
 import { nodeOperations } from "./nodes";
 import { positionOperations } from "./positions";
@@ -13,6 +14,7 @@ export const FAMILIES = [
   positionOperations,
   editingOperations,
   nodeOperations,
+  bulkOperations,
 ] as const satisfies readonly ((map: MindmapControllerInternals) => Partial<Operations>)[];
 
 type Operations = MindmapController & MindmapSharedSteps;

@@ -117,7 +117,7 @@ class MapHistory implements MindmapHistory {
     const refusal = this.refusal();
     if (refusal) return answer("failed", { ...details, ...refusal });
     const body = this.readBody();
-    if (!this.options.bodyHistory || body?.canUndo !== true || body.undoGroupId !== commandId) {
+    if (!this.options.bodyHistory || body?.hasUndo !== true || body.undoGroupId !== commandId) {
       return answer("failed", { ...details, reason: "body-group-unavailable" });
     }
     return this.commit({ type: "body", id: commandId, label: body.undoLabel || label, kind, fields: [] });

@@ -163,17 +163,17 @@ export function mapLinesAfterMove(
   from: LineRange,
   to: LineRange,
 ): (line: number) => number | null {
-  const places = new Map<number, number>();
+  const places = new Int32Array(before.length).fill(-1);
   let next = 0;
   before.forEach((text, line) => {
     if (line >= from.start && line < from.end) {
-      places.set(line, to.start + line - from.start);
+      places[line] = to.start + line - from.start;
       return;
     }
     if (text.trim() === "") return;
     while (next < after.length && (after[next]!.trim() === "" || (next >= to.start && next < to.end))) next += 1;
-    if (next < after.length) places.set(line, next);
+    if (next < after.length) places[line] = next;
     next += 1;
   });
-  return (line) => places.get(line) ?? null;
+  return (line) => ((places[line] ?? -1) < 0 ? null : places[line]!);
 }

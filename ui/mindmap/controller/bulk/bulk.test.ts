@@ -1,0 +1,132 @@
+import { expect, it } from "vitest";
+import { openTestMap } from "../test-map";
+
+/** Opens a note as a map that shows all its text, with some nodes selected by their labels. */
+async function openSelected(body: string, labels: readonly string[], options: Parameters<typeof openTestMap>[1] = {}) {
+  const world = await openTestMap(body, options);
+  await world.map.setShowAllText(true);
+  world.map.selectMany(labels.map(world.idOf));
+  const selected = () => {
+    const { selectionIds, model } = world.map.getSnapshot();
+    return selectionIds.map((id) => model.nodes.find((node) => node.id === id)?.label);
+  };
+  const words = () => world.text().replace(/ <!--mm:\w+-->/g, "");
+  return { ...world, selected, words };
+}
+
+const BODY = "# A\n# B\nb1\n\n- x\n- y\n# C\n## C1\n# D\n";
+
+it.each([
+  ["after", ["A", "B"], "D", "after", "# C\n## C1\n# D\n# A\n# B\nb1\n\n- x\n- y\n"],
+  ["before", ["C", "D"], "A", "before", "# C\n## C1\n# D\n# A\n# B\nb1\n\n- x\n- y\n"],
+  ["into", ["A", "D"], "C", "child-last", "# B\nb1\n\n- x\n- y\n# C\n## C1\n## A\n## D\n"],
+  [
+    "a heading with its own text",
+    ["B", "b1", "- x"],
+    "C1",
+    "child-last",
+    "# A\n# C\n## C1\n### B\nb1\n\n- x\n- y\n# D\n",
+  ],
+  ["text to a heading", ["- x", "- y"], "C1", "child-last", "# A\n# B\nb1\n\n# C\n## C1\n- x\n- y\n# D\n"],
+  ["to the centre", ["C1"], "Plan", "root", "# A\n# B\nb1\n\n- x\n- y\n# C\n# D\n# C1\n"],
+] as const)("moves several nodes and keeps their order: %s", async (_, labels, destination, placement, expected) => {
+  const { map, idOf, text, selected } = await openSelected(BODY, labels);
+  const target = { destination: idOf(destination), placement };
+  expect(map.canBulkMove(target)).toEqual({ ok: true, reason: null });
+  expect(map.bulkMove(target)).toMatchObject({ status: "committed", skipped: 0 });
+  expect(text()).toBe(expected);
+  expect(selected()[0]).toBe(labels[0]);
+  map.undo();
+  expect(text()).toBe(BODY);
+});
+
+it("indents what can be indented, and says why the rest stays", async () => {
+  const { map, text, idOf, selected } = await openSelected(BODY, ["B", "C", "- y"]);
+  // "- y" is below "B" and goes with it.
+  expect(map.bulkIndent()).toMatchObject({ status: "committed", applied: 2, skipped: 0 });
+  expect(text()).toBe("# A\n## B\nb1\n\n- x\n- y\n## C\n### C1\n# D\n");
+  expect(selected()).toEqual(["B", "C"]);
+  expect(map.bulkIndent("outdent")).toMatchObject({ applied: 2 });
+  expect(text()).toBe(BODY);
+  map.selectMany([idOf("A"), idOf("B")]);
+  expect(map.bulkIndent()).toMatchObject({ status: "noop", applied: 0, skipped: 2, reason: "no-target" });
+  map.selectMany([idOf("- y")]);
+  expect(map.bulkIndent()).toMatchObject({ applied: 1 });
+  expect(text()).toContain("- x\n  - y\n");
+});
+
+it("makes headings of text and text of headings", async () => {
+  const { map, text, selected, journal } = await openSelected(BODY, ["b1", "- x", "C"]);
+  expect(map.bulkConvert("heading")).toMatchObject({ status: "committed", applied: 2 });
+  expect(text()).toContain("# B\n# b1\n\n# x\n- y\n");
+  expect(selected()).toEqual(["b1", "x", "C"]);
+  expect(journal.getAvailability().undoLabel).toBe("Make 2 nodes headings");
+  expect(map.bulkConvert("heading", { level: 3 })).toMatchObject({ applied: 3 });
+  expect(text()).toContain("### b1\n\n### x\n- y\n### C\n");
+  expect(map.bulkConvert("text")).toMatchObject({ applied: 3 });
+  expect(text()).toContain("# B\nb1\n\nx\n- y\nC\n## C1\n");
+  expect(selected()).toEqual(["b1", "x", "C"]);
+  expect(map.bulkTurnInto("numbered")).toMatchObject({ applied: 3, skipped: 0 });
+  expect(text()).toContain("# B\n1. b1\n\n1. x\n- y\n1. C\n");
+  expect(map.bulkTurnInto("code")).toMatchObject({ status: "noop", reason: "not-available" });
+});
+
+it("formats all, and takes the format away when all have it", async () => {
+  const { map, text } = await openSelected("# A <!--mm:aa-->\n**b** ^id\n\n- [ ] c\n", ["A", "**b**", "☐ c"]);
+  map.bulkFormat("bold");
+  expect(text()).toBe("# **A** <!--mm:aa-->\n**b** ^id\n\n- [ ] **c**\n");
+  map.bulkFormat("bold");
+  expect(text()).toBe("# A <!--mm:aa-->\nb ^id\n\n- [ ] c\n");
+  map.bulkFormat("italic");
+  expect(map.bulkFormat("clear")).toMatchObject({ applied: 3 });
+  expect(text()).toBe("# A <!--mm:aa-->\nb ^id\n\n- [ ] c\n");
+});
+
+it("colours several branches, each under an id of its own", async () => {
+  const { map, text } = await openSelected(BODY, ["A", "B", "b1", "C"]);
+  expect(map.bulkBranchColor("#00FF00")).toMatchObject({ applied: 3 });
+  const ids = Array.from(text().matchAll(/<!--mm:(\w+) bg=#00ff00-->/g), ([, id]) => id);
+  expect(new Set(ids).size).toBe(3);
+  expect(map.bulkBranchColor("#00ff00")).toMatchObject({ status: "noop" });
+});
+
+it("hands out the text of the selection, and puts a link in its place", async () => {
+  const { map, text, note, idOf } = await openSelected(BODY, ["b1", "C"]);
+  const taken = map.bulkSelectionText()!;
+  expect(taken).toMatchObject({ text: "b1\n\n# C\n## C1", count: 2 });
+  note.replaceRange(0, 0, "new\n");
+  expect(map.bulkReplaceSelection(taken, "[[New]]")).toMatchObject({ status: "failed", reason: "stale-revision" });
+  map.selectMany([idOf("b1"), idOf("C")]);
+  expect(map.bulkReplaceSelection(map.bulkSelectionText(), "[[New]]")).toMatchObject({ status: "committed" });
+  expect(text()).toBe("new\n# A\n# B\n[[New]]\n\n- x\n- y\n# D\n");
+  expect(map.getSnapshot().selectionIds).toEqual([]);
+});
+
+it("deletes several nodes after one question, or none for text alone", async () => {
+  const asked: unknown[] = [];
+  const confirm = ({ count }: { readonly count?: number }) => asked.push(count) > 0;
+  const { map, text, idOf } = await openSelected(BODY, ["- x", "C", "D"], { confirm });
+  expect(await map.bulkDelete()).toMatchObject({ status: "committed", applied: 3 });
+  expect([text(), asked]).toEqual(["# A\n# B\nb1\n\n- y\n", [3]]);
+  map.selectMany([idOf("b1"), idOf("- y")]);
+  await map.bulkDelete();
+  expect([text(), asked.length]).toEqual(["# A\n# B\n", 1]);
+  map.undo();
+  map.undo();
+  expect(text()).toBe(BODY);
+});
+
+it("keeps what was written when a later write fails, as one step of undo", async () => {
+  const { map, text, idOf, note, world } = await openSelected(BODY, ["A", "B"]);
+  const target = { destination: idOf("D"), placement: "after" } as const;
+  const stop = note.subscribe(() => world.setAuthority({ status: "read-only", readOnly: true, reason: "viewer" }), {
+    emitCurrent: false,
+  });
+  expect(map.bulkMove(target)).toMatchObject({ status: "committed", applied: 1, error: expect.any(Error) });
+  expect(text()).toBe("# A\n# C\n## C1\n# D\n# B\nb1\n\n- x\n- y\n");
+  expect(map.getSnapshot()).toMatchObject({ selectionIds: [], error: expect.any(Error) });
+  stop();
+  world.setAuthority({ status: "writable", readOnly: false, reason: null });
+  map.undo();
+  expect(text()).toBe(BODY);
+});

@@ -1,0 +1,136 @@
+import { planMindmapCommand } from "../../commands/plan-command";
+import type { MindmapCommandPlan } from "../../contracts/commands";
+import type { MindmapBulkOperations } from "../../contracts/controller";
+import { MINDMAP_ROOT_ID } from "../../contracts/ids";
+import type { MindmapControllerInternals } from "../../contracts/internals";
+import type { MindmapSourceModel } from "../../contracts/source";
+import { countNodes } from "../../contracts/texts";
+import { blockSubtreeSpan, isMovableBlock, removeLines } from "../../text-blocks/block-moves";
+import { commandResult } from "../commands";
+import { askFirst } from "../heading-commands";
+import { runBulk } from "./run-bulk";
+import { type BulkNode, outermostNodes } from "./selection";
+import { TrackedItems } from "./tracked-items";
+
+type Extraction = Pick<MindmapBulkOperations, "bulkSelectionText" | "bulkReplaceSelection" | "bulkDelete">;
+
+/** Takes the text of many nodes out of the note, or reads it. */
+export function bulkExtraction(map: MindmapControllerInternals): Extraction {
+  return {
+    bulkSelectionText() {
+      const capture = map.capture();
+      if (!capture) return null;
+      const blocks = map.getTextBlocks(new Set());
+      const items = outermostNodes(map)
+        .flatMap((node) => {
+          if (node.kind === "heading") {
+            const resolved = map.resolveHeading(node);
+            if (resolved?.kind !== "heading") return [];
+            const { lineStart, sectionEnd } = resolved.heading;
+            return [{ start: lineStart, end: sectionEnd + 1 }];
+          }
+          const block = blocks.find(({ id }) => id === node.id);
+          if (!block || !isMovableBlock(block)) return [];
+          const { start, end } = blockSubtreeSpan(blocks, block);
+          return [{ start, end }];
+        })
+        .sort((a, b) => a.start - b.start);
+      if (items.length === 0) return null;
+      const lines = capture.text.split(/\r?\n/);
+      const text = items.reduce((joined, { start, end }, index) => {
+        const part = lines.slice(start, end).join("\n").trimEnd();
+        if (index === 0) return part;
+        // What stood together stays together.
+        return joined + (items[index - 1]!.end === start ? "\n" : "\n\n") + part;
+      }, "");
+      return Object.freeze({ text, items: Object.freeze(items), revision: capture.revision, count: items.length });
+    },
+
+    bulkReplaceSelection(selection, replacement = "") {
+      const capture = map.capture();
+      if (!capture || selection?.revision !== capture.revision) {
+        return commandResult("failed", { reason: "stale-revision" });
+      }
+      if (!capture.writable) return commandResult("failed", { reason: "read-only" });
+      return runBulk(map, `Extract ${countNodes(selection.count)}`, ({ write, skip }) => {
+        const now = map.capture();
+        if (now?.revision !== selection.revision) {
+          skip("stale-revision");
+          return;
+        }
+        let content = now.text;
+        selection.items.toReversed().forEach(({ start, end }, index, { length }) => {
+          const isFirst = index === length - 1;
+          content =
+            isFirst && replacement !== ""
+              ? replaceLines(content, start, end, replacement)
+              : removeLines(content, start, end);
+        });
+        write(content, now.revision, undefined, selection.count);
+        map.setState({ selectionIds: [] });
+      });
+    },
+
+    async bulkDelete() {
+      if (map.state.pending) return commandResult("ignored", { reason: "pending" });
+      const nodes = outermostNodes(map).filter(({ capabilities }) => capabilities.delete);
+      if (nodes.length === 0) return commandResult("noop", { reason: "no-selection" });
+      const capture = map.capture();
+      if (!capture) return commandResult("failed", { reason: "stale-revision" });
+      if (!capture.writable) return commandResult("failed", { reason: "read-only" });
+      const plan = planToConfirm(map, capture.source, nodes);
+      if (plan) {
+        const request = { type: "mindmap-delete", plan, source: capture.source, count: nodes.length } as const;
+        const refusal = await askFirst(map, request);
+        if (refusal) return refusal;
+      }
+      return runBulk(map, `Delete ${countNodes(nodes.length)}`, ({ write, skip }) => {
+        const tracked = new TrackedItems(map, nodes);
+        map.setState({ selectedId: nodes[0]!.parentId ?? MINDMAP_ROOT_ID });
+        // From the end, so that nothing shifts the lines of what is still to go.
+        for (const item of [...tracked.items].reverse()) {
+          const now = tracked.find(item);
+          const heading = now && tracked.headingOf(now, item);
+          const { blocks, block } = now && !heading ? tracked.blockOf(now, item) : {};
+          if (heading) {
+            const deletion = planMindmapCommand(now.source, { type: "delete", source: heading });
+            if (deletion.changed) write(deletion.content, now.revision, deletion.mapping);
+            else skip(deletion.reason);
+          } else if (now && blocks && block && isMovableBlock(block)) {
+            const { start, end } = blockSubtreeSpan(blocks, block);
+            write(removeLines(now.text, start, end), now.revision);
+          } else skip(now ? "unsupported-block" : "stale-revision");
+        }
+        map.setState({ selectionIds: [] });
+      });
+    },
+  };
+}
+
+/** The first deletion that the person must agree to. One answer counts for all. */
+function planToConfirm(
+  map: MindmapControllerInternals,
+  source: MindmapSourceModel,
+  nodes: readonly BulkNode[],
+): MindmapCommandPlan | null {
+  for (const node of nodes) {
+    const resolved = node.kind === "heading" ? map.resolveHeading(node) : null;
+    if (resolved?.kind !== "heading") continue;
+    const plan = planMindmapCommand(source, { type: "delete", source: resolved.heading });
+    if (plan.changed && plan.requiresConfirmation) return plan;
+  }
+  return null;
+}
+
+/** Puts a text in the place of some lines. Blank lines at their end go on parting it from what follows. */
+function replaceLines(text: string, start: number, end: number, replacement: string): string {
+  const lines = text.split("\n");
+  let last = end;
+  while (last > start + 1 && lines[last - 1]!.trim() === "") last -= 1;
+  const lineEnd = lines[start]!.endsWith("\r") ? "\r" : "";
+  const added = replacement.split(/\r?\n/).map((line, index, all) => {
+    const isLastOfNote = last === lines.length && index === all.length - 1;
+    return isLastOfNote ? line : line + lineEnd;
+  });
+  return lines.toSpliced(start, last - start, ...added).join("\n");
+}

@@ -1,0 +1,192 @@
+import { clamp } from "../../../../shared/clamp";
+import { toggleInlineMarkup } from "../../../editor/kit/commands/inline-text";
+import { stripInlineMarkup } from "../../../editor/kit/formatting/strip-markup";
+import type { MindmapBulkOperations } from "../../contracts/controller";
+import type { MindmapCapture, MindmapControllerInternals } from "../../contracts/internals";
+import type { MindmapHeadingRecord } from "../../contracts/source";
+import { countNodes } from "../../contracts/texts";
+import { kindPrefix } from "../../text-blocks/block-edits";
+import {
+  type Columns,
+  headingFromBlock,
+  headingWords,
+  normalizeBranchColour,
+  textFromHeading,
+  withBranchColour,
+  withHeadingLevel,
+} from "../../text-blocks/heading-lines";
+import { commandResult } from "../commands";
+import { type BulkSteps, runBulk } from "./run-bulk";
+import { type BulkNode, selectedNodes } from "./selection";
+import { levelAt, selectLines } from "./tracked-items";
+
+type LineCommands = Pick<MindmapBulkOperations, "bulkConvert" | "bulkTurnInto" | "bulkFormat" | "bulkBranchColor">;
+
+/** Changes the lines of many nodes at once, each by itself. */
+export function bulkLineCommands(map: MindmapControllerInternals): LineCommands {
+  const noSelection = commandResult("noop", { reason: "no-selection" });
+
+  return {
+    bulkConvert(kind = "heading", { level } = {}) {
+      const nodes = selectedNodes(map);
+      if (nodes.length === 0) return noSelection;
+      if (kind === "heading" && level !== undefined) {
+        const label = (count: number) => `Make ${countNodes(count)} heading ${level}`;
+        return runBulk(map, label, (steps) =>
+          rewriteLines(map, steps, nodes, (line) => withLevel(line, Number(level))),
+        );
+      }
+      const candidates = nodes.filter((node) =>
+        kind === "heading"
+          ? node.kind === "block" && node.capabilities.editText && node.previewKind !== "callout"
+          : node.kind === "heading" && node.capabilities.editLabel,
+      );
+      if (candidates.length === 0) return commandResult("noop", { reason: "not-available" });
+      const label = (count: number) => `Make ${countNodes(count)} ${kind === "heading" ? "headings" : "text"}`;
+      return runBulk(map, label, (steps) => {
+        const change = kind === "heading" ? asHeading : asText;
+        rewriteLines(map, steps, candidates, change, nodes);
+      });
+    },
+
+    bulkTurnInto(kind) {
+      const nodes = selectedNodes(map);
+      if (nodes.length === 0) return noSelection;
+      return runBulk(
+        map,
+        (count) => `Turn ${countNodes(count)} into ${kind}`,
+        (steps) =>
+          rewriteLines(map, steps, nodes, (line) => {
+            if (line.heading) return { reason: "not-text" };
+            if (!line.words) return { reason: "multiline-block" };
+            const prefix = kindPrefix(line.text.slice(0, line.words.from), kind, line.above());
+            return prefix === null ? { reason: "not-available" } : prefix + line.text.slice(line.words.from);
+          }),
+      );
+    },
+
+    bulkFormat(format) {
+      const nodes = selectedNodes(map);
+      if (nodes.length === 0) return noSelection;
+      return runBulk(
+        map,
+        (count) => `Format ${countNodes(count)}`,
+        (steps) => {
+          const capture = map.capture();
+          const lines = capture ? linesOfNodes(map, capture, nodes) : [];
+          const change = formatChange(lines, format);
+          rewriteLines(map, steps, nodes, ({ text, words, heading }) =>
+            words && words.to > words.from
+              ? text.slice(0, words.from) + change(text.slice(words.from, words.to)) + text.slice(words.to)
+              : { reason: heading ? "empty-heading" : "multiline-block" },
+          );
+        },
+      );
+    },
+
+    bulkBranchColor(color = null) {
+      const headings = selectedNodes(map).filter(({ kind }) => kind === "heading");
+      if (headings.length === 0) return commandResult("noop", { reason: "no-headings" });
+      const wanted = normalizeBranchColour(color);
+      return runBulk(map, `Branch colour for ${countNodes(headings.length)}`, (steps) => {
+        const usedIds = new Set(map.capture()?.source.anchorEvidence.byId.keys());
+        rewriteLines(map, steps, headings, ({ text }) => withBranchColour(text, wanted, usedIds));
+      });
+    },
+  };
+}
+
+/** The line of a selected node. */
+interface NodeLine {
+  readonly node: BulkNode;
+  readonly line: number;
+  /** Without its line end. */
+  readonly text: string;
+  readonly heading: MindmapHeadingRecord | null;
+  /** Where its words stand; null for what isn't written in one line. */
+  readonly words: Columns | null;
+  readonly capture: MindmapCapture;
+  /** The line before it, as the command has left it. */
+  above(): string;
+}
+
+type Rewrite = (line: NodeLine) => string | { readonly reason: string };
+
+/** Rewrites lines in place, all in one write, and selects what stands in them then. */
+function rewriteLines(
+  map: MindmapControllerInternals,
+  { write, skip }: BulkSteps,
+  nodes: readonly BulkNode[],
+  rewrite: Rewrite,
+  selected: readonly BulkNode[] = nodes,
+): void {
+  const capture = map.capture();
+  if (!capture) {
+    skip("stale-revision");
+    return;
+  }
+  const lines = capture.text.split("\n");
+  const places = linesOfNodes(map, capture, selected).map(({ line }) => line);
+  let changed = 0;
+  for (const one of linesOfNodes(map, capture, nodes, lines)) {
+    const rewritten = rewrite(one);
+    if (typeof rewritten !== "string") skip(rewritten.reason);
+    else if (rewritten !== one.text) {
+      lines[one.line] = rewritten + (lines[one.line]!.endsWith("\r") ? "\r" : "");
+      changed += 1;
+    }
+  }
+  if (changed === 0) return;
+  write(lines.join("\n"), capture.revision, undefined, changed);
+  selectLines(map, places);
+}
+
+function linesOfNodes(
+  map: MindmapControllerInternals,
+  capture: MindmapCapture,
+  nodes: readonly BulkNode[],
+  lines: readonly string[] = capture.text.split("\n"),
+): NodeLine[] {
+  const blocks = new Map(map.getTextBlocks(new Set()).map((block) => [block.id, block]));
+  const found = nodes.flatMap((node): NodeLine[] => {
+    const resolved = node.kind === "heading" ? map.resolveHeading(node) : null;
+    const heading = resolved?.kind === "heading" ? resolved.heading : null;
+    const block = blocks.get(node.id);
+    const line = heading?.lineStart ?? block?.displayRange.lineStart;
+    if (line === undefined) return [];
+    const text = (lines[line] ?? "").replace(/\r$/, "");
+    const edit = block?.edit && !block.edit.multiline ? block.edit : null;
+    const words = heading
+      ? headingWords(text)
+      : edit && { from: edit.prefix.length, to: edit.prefix.length + edit.to - edit.from };
+    return [{ node, line, text, heading, words, capture, above: () => lines[line - 1] ?? "" }];
+  });
+  return found.sort((a, b) => a.line - b.line);
+}
+
+const withLevel = ({ heading, text, words, node }: NodeLine, level: number): ReturnType<Rewrite> => {
+  if (heading) return withHeadingLevel(text, level) ?? { reason: "invalid-level" };
+  if (!words || (node.kind === "block" && node.previewKind === "callout")) return { reason: "multiline-block" };
+  return headingFromBlock(text, words, level) ?? { reason: "invalid-level" };
+};
+
+const asHeading: Rewrite = ({ text, words, capture, line }) => {
+  if (!words) return { reason: "unsupported-block" };
+  return headingFromBlock(text, words, clamp(levelAt(capture, line), 1, 6)) ?? { reason: "invalid-level" };
+};
+
+const asText: Rewrite = ({ heading, text }) => {
+  const words = heading && heading.sourceIndex > 0 ? textFromHeading(text) : "";
+  return words === "" ? { reason: "no-heading-above" } : words;
+};
+
+/** Adds a format where it is missing; only when all have it, it is taken away. */
+function formatChange(lines: readonly NodeLine[], format: string): (words: string) => string {
+  if (format === "clear") return stripInlineMarkup;
+  const texts = lines.flatMap(({ text, words }) =>
+    words && words.to > words.from ? text.slice(words.from, words.to) : [],
+  );
+  const hasFormat = (words: string) => toggleInlineMarkup(words, format).length < words.length;
+  if (texts.every(hasFormat)) return (words) => toggleInlineMarkup(words, format);
+  return (words) => (hasFormat(words) ? words : toggleInlineMarkup(words, format));
+}
