@@ -7,8 +7,8 @@ import {
   type MinimapProjection,
   minimapPointToWorld,
   projectMinimap,
-} from "./projection.ts";
-import { atLeastZero, type FrameSize, normalizeMindmapViewport } from "./viewport.ts";
+} from "./projection";
+import { atLeastZero, type FrameSize, normalizeMindmapViewport } from "./viewport";
 import "./minimap.css";
 
 /** Frames of this size, in pixels of the screen, get the minimap in full. */

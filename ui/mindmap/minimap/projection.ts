@@ -6,7 +6,7 @@ import {
   normalizeMindmapViewport,
   type PlacedBox,
   visibleWorldRect,
-} from "./viewport.ts";
+} from "./viewport";
 
 export const MINIMAP_WIDTH = 168;
 export const MINIMAP_HEIGHT = 112;

@@ -13,7 +13,7 @@ export const ROUTE_MARGINS: readonly number[] = [12, 7, 3];
 /** What a turn costs, as a length: fewer corners win over a slightly shorter way. */
 export const BEND_PENALTY = 60;
 /** At most this many obstacles shape the grid in which a way is searched. */
-export const SEARCH_LIMIT = 18;
+export const SEARCH_LIMIT = 12;
 /** Corner radius of rerouted connectors, by style. */
 export const REROUTE_RADII: Readonly<Record<string, number>> = { curved: 16, straight: 8, elbow: 0, rounded: 14 };
 /** A narrow passage gets tighter corners: at most this many pixels of radius for each of its margin. */

@@ -1,15 +1,8 @@
-import { BEND_PENALTY } from "./constants.ts";
-import { crosses, type Point, type Rect } from "./geometry.ts";
+import { BEND_PENALTY, SEARCH_LIMIT } from "./constants";
+import { crosses, type Point, type Rect } from "./geometry";
 
 /** +x, -x, +y, -y. The reverse of a heading differs in its lowest bit. */
 export type Heading = 0 | 1 | 2 | 3;
-
-const STEPS = [
-  [1, 0],
-  [-1, 0],
-  [0, 1],
-  [0, -1],
-] as const;
 
 /**
  * The cheapest way between two points along the edges of the obstacles, or null when there is none. Length and turns
@@ -21,141 +14,190 @@ export function searchGridRoute(
   heading: Heading,
   obstacles: readonly Rect[],
 ): readonly Point[] | null {
-  const columns = distinct([from.x, to.x, ...obstacles.flatMap((rect) => [rect.left, rect.right])]);
-  const rows = distinct([from.y, to.y, ...obstacles.flatMap((rect) => [rect.top, rect.bottom])]);
-  const width = columns.length;
-  const height = rows.length;
-  const state = (column: number, row: number, direction: number) => (row * width + column) * 4 + direction;
-
-  const passable = new StepTests(columns, rows, obstacles);
-  const costs = new Float64Array(width * height * 4).fill(Number.POSITIVE_INFINITY);
-  const before = new Int32Array(width * height * 4).fill(-1);
-  const entered = new Int32Array(width * height * 4).fill(-1);
-  const open = new OpenStates();
-  const start = state(columns.indexOf(from.x), rows.indexOf(from.y), heading);
-  const goal = (rows.indexOf(to.y) * width + columns.indexOf(to.x)) * 4;
+  const grid = new Grid(from, to, obstacles);
+  const start = grid.cellAt(from) * 4 + heading;
+  const goal = grid.cellAt(to);
+  const { costs, before, entered, open } = workspaceFor(grid.size * 4);
   costs[start] = 0;
   entered[start] = 0;
   let entries = 1;
   open.push(0, 0, start);
 
-  for (let next = open.pop(); next; next = open.pop()) {
-    const current = next.state;
-    if (next.cost > (costs[current] ?? 0)) continue; // A cheaper way here was found since.
-    if (current >> 2 === goal >> 2) return trace(current, before, columns, rows);
+  while (open.length > 0) {
+    const current = open.topState;
+    const cost = open.topCost;
+    open.pop();
+    if (cost > costs[current]!) continue; // A cheaper way here was found since.
+    const cell = current >> 2;
+    if (cell === goal) return grid.trace(current, before);
     const direction = current & 3;
-    const column = (current >> 2) % width;
-    const row = Math.floor((current >> 2) / width);
     for (let turn = 0; turn < 4; turn++) {
       if (turn === (direction ^ 1)) continue;
-      const [stepX, stepY] = STEPS[turn as Heading];
-      const toColumn = column + stepX;
-      const toRow = row + stepY;
-      if (toColumn < 0 || toRow < 0 || toColumn >= width || toRow >= height) continue;
-      if (!passable.test(column, row, toColumn, toRow)) continue;
-      const length =
-        Math.abs((columns[toColumn] ?? 0) - (columns[column] ?? 0)) + Math.abs((rows[toRow] ?? 0) - (rows[row] ?? 0));
-      const cost = next.cost + length + (turn === direction ? 0 : BEND_PENALTY);
-      const reached = state(toColumn, toRow, turn);
-      if (cost >= (costs[reached] ?? 0)) continue;
-      costs[reached] = cost;
+      const length = grid.step(cell, turn as Heading);
+      if (length < 0) continue;
+      const reached = grid.neighbour(cell, turn as Heading) * 4 + turn;
+      const total = cost + length + (turn === direction ? 0 : BEND_PENALTY);
+      if (total >= costs[reached]!) continue;
+      costs[reached] = total;
       before[reached] = current;
       if (entered[reached] === -1) entered[reached] = entries++;
-      open.push(cost, entered[reached] ?? 0, reached);
+      open.push(total, entered[reached]!, reached);
     }
   }
   return null;
 }
 
-function trace(end: number, before: Int32Array, columns: readonly number[], rows: readonly number[]): readonly Point[] {
-  const points: Point[] = [];
-  for (let state = end; state !== -1; state = before[state] ?? -1) {
-    const cell = state >> 2;
-    points.push({ x: columns[cell % columns.length] ?? 0, y: rows[Math.floor(cell / columns.length)] ?? 0 });
+/** The lines through all edges and both ends, and the free steps between their crossings. */
+class Grid {
+  readonly size: number;
+  private readonly columns: readonly number[];
+  private readonly rows: readonly number[];
+  /** For each crossing, whether the steps to its right and downwards are free: 0 unknown, 1 free, 2 not. */
+  private readonly known: Uint8Array;
+
+  constructor(
+    from: Point,
+    to: Point,
+    private readonly obstacles: readonly Rect[],
+  ) {
+    this.columns = distinct([from.x, to.x, ...obstacles.flatMap((rect) => [rect.left, rect.right])]);
+    this.rows = distinct([from.y, to.y, ...obstacles.flatMap((rect) => [rect.top, rect.bottom])]);
+    this.size = this.columns.length * this.rows.length;
+    this.known = new Uint8Array(this.size * 2);
   }
-  return points.reverse();
+
+  cellAt(point: Point): number {
+    return this.rows.indexOf(point.y) * this.columns.length + this.columns.indexOf(point.x);
+  }
+
+  neighbour(cell: number, heading: Heading): number {
+    const across = heading < 2 ? 1 : this.columns.length;
+    return heading % 2 === 0 ? cell + across : cell - across;
+  }
+
+  /** The length of the step to the next crossing; -1 when it can't be taken. */
+  step(cell: number, heading: Heading): number {
+    const width = this.columns.length;
+    const column = cell % width;
+    const row = (cell - column) / width;
+    const across = heading < 2;
+    const lines = across ? this.columns : this.rows;
+    const line = across ? column : row;
+    const next = heading % 2 === 0 ? line + 1 : line - 1;
+    if (next < 0 || next >= lines.length) return -1;
+    const first = heading % 2 === 0 ? cell : this.neighbour(cell, heading);
+    const key = first * 2 + (across ? 0 : 1);
+    if (this.known[key] === 0) this.known[key] = this.isFree(first, across) ? 1 : 2;
+    return this.known[key] === 1 ? Math.abs(lines[next]! - lines[line]!) : -1;
+  }
+
+  trace(end: number, before: Int32Array): readonly Point[] {
+    const points: Point[] = [];
+    for (let state = end; state !== -1; state = before[state]!) {
+      const cell = state >> 2;
+      const column = cell % this.columns.length;
+      points.push({ x: this.columns[column]!, y: this.rows[(cell - column) / this.columns.length]! });
+    }
+    return points.reverse();
+  }
+
+  private isFree(cell: number, across: boolean): boolean {
+    const column = cell % this.columns.length;
+    const row = (cell - column) / this.columns.length;
+    const x = this.columns[column]!;
+    const y = this.rows[row]!;
+    const toX = across ? this.columns[column + 1]! : x;
+    const toY = across ? y : this.rows[row + 1]!;
+    return !this.obstacles.some((rect) => crosses(x, y, toX, toY, rect.left, rect.top, rect.right, rect.bottom));
+  }
 }
 
 function distinct(values: readonly number[]): readonly number[] {
   return [...new Set(values)].sort((a, b) => a - b);
 }
 
-/** Tells, and remembers, whether the step between two neighbouring grid points is free. */
-class StepTests {
-  private readonly known: Uint8Array;
-  private readonly columns: readonly number[];
-  private readonly rows: readonly number[];
-  private readonly obstacles: readonly Rect[];
-
-  constructor(columns: readonly number[], rows: readonly number[], obstacles: readonly Rect[]) {
-    this.columns = columns;
-    this.rows = rows;
-    this.obstacles = obstacles;
-    this.known = new Uint8Array(columns.length * rows.length * 2);
-  }
-
-  test(column: number, row: number, toColumn: number, toRow: number): boolean {
-    const left = Math.min(column, toColumn);
-    const top = Math.min(row, toRow);
-    const key = (top * this.columns.length + left) * 2 + (row === toRow ? 0 : 1);
-    if (this.known[key] === 0) this.known[key] = this.measure(left, top, row === toRow) ? 1 : 2;
-    return this.known[key] === 1;
-  }
-
-  private measure(column: number, row: number, across: boolean): boolean {
-    const x = this.columns[column] ?? 0;
-    const y = this.rows[row] ?? 0;
-    const toX = across ? (this.columns[column + 1] ?? 0) : x;
-    const toY = across ? y : (this.rows[row + 1] ?? 0);
-    return !this.obstacles.some((rect) => crosses(x, y, toX, toY, rect.left, rect.top, rect.right, rect.bottom));
-  }
-}
-
-interface OpenState {
-  readonly cost: number;
-  readonly entry: number;
-  readonly state: number;
-}
-
 /** A heap of states: the cheapest first, and of equal ones the one that came first. */
 class OpenStates {
-  private readonly heap: OpenState[] = [];
+  length = 0;
+  private readonly costs: number[] = [];
+  private readonly entries: number[] = [];
+  private readonly states: number[] = [];
 
-  push(cost: number, entry: number, state: number): void {
-    const added = { cost, entry, state };
-    let at = this.heap.push(added) - 1;
-    while (at > 0) {
-      const above = (at - 1) >> 1;
-      const parent = this.heap[above];
-      if (!parent || !precedes(added, parent)) break;
-      this.heap[at] = parent;
-      at = above;
-    }
-    this.heap[at] = added;
+  get topCost(): number {
+    return this.costs[0]!;
   }
 
-  pop(): OpenState | undefined {
-    const first = this.heap[0];
-    const last = this.heap.pop();
-    if (!first || !last || this.heap.length === 0) return first;
+  get topState(): number {
+    return this.states[0]!;
+  }
+
+  push(cost: number, entry: number, state: number): void {
+    let at = this.length++;
+    while (at > 0) {
+      const above = (at - 1) >> 1;
+      if (!this.follows(above, cost, entry)) break;
+      this.copy(above, at);
+      at = above;
+    }
+    this.set(at, cost, entry, state);
+  }
+
+  pop(): void {
+    const last = --this.length;
+    const cost = this.costs[last]!;
+    const entry = this.entries[last]!;
+    const state = this.states[last]!;
     let at = 0;
     for (;;) {
-      let below = at * 2 + 1;
-      let child = this.heap[below];
-      const other = this.heap[below + 1];
-      if (child && other && precedes(other, child)) {
-        below += 1;
-        child = other;
-      }
-      if (!child || !precedes(child, last)) break;
-      this.heap[at] = child;
-      at = below;
+      let child = at * 2 + 1;
+      if (child >= last) break;
+      if (child + 1 < last && this.follows(child, this.costs[child + 1]!, this.entries[child + 1]!)) child += 1;
+      if (this.follows(child, cost, entry)) break;
+      this.copy(child, at);
+      at = child;
     }
-    this.heap[at] = last;
-    return first;
+    this.set(at, cost, entry, state);
+  }
+
+  /** Whether the state at a place comes after one with this cost and entry. */
+  private follows(at: number, cost: number, entry: number): boolean {
+    const own = this.costs[at]!;
+    return own > cost || (own === cost && this.entries[at]! > entry);
+  }
+
+  private copy(from: number, to: number): void {
+    this.set(to, this.costs[from]!, this.entries[from]!, this.states[from]!);
+  }
+
+  private set(at: number, cost: number, entry: number, state: number): void {
+    this.costs[at] = cost;
+    this.entries[at] = entry;
+    this.states[at] = state;
   }
 }
 
-function precedes(a: OpenState, b: OpenState): boolean {
-  return a.cost < b.cost || (a.cost === b.cost && a.entry < b.entry);
+/** Hundreds of searches run in a row: they share their memory. */
+const MOST_STATES = (2 * SEARCH_LIMIT + 2) ** 2 * 4;
+const workspace = {
+  costs: new Float64Array(MOST_STATES),
+  before: new Int32Array(MOST_STATES),
+  entered: new Int32Array(MOST_STATES),
+  open: new OpenStates(),
+};
+
+function workspaceFor(states: number): typeof workspace {
+  const { costs, before, entered, open } = workspace;
+  open.length = 0;
+  if (states > MOST_STATES) {
+    return {
+      costs: new Float64Array(states).fill(Number.POSITIVE_INFINITY),
+      before: new Int32Array(states).fill(-1),
+      entered: new Int32Array(states).fill(-1),
+      open,
+    };
+  }
+  costs.fill(Number.POSITIVE_INFINITY, 0, states);
+  before.fill(-1, 0, states);
+  entered.fill(-1, 0, states);
+  return workspace;
 }

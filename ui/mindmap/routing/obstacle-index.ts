@@ -1,4 +1,4 @@
-import { crosses, type Obstacle, type Point, type Rect } from "./geometry.ts";
+import { crosses, type Obstacle, type Point, type Rect } from "./geometry";
 
 const CELL = 200;
 /** Rectangles larger than this many cells are kept apart and tested every time. */
@@ -41,15 +41,14 @@ export class ObstacleIndex {
     return this.turned;
   }
 
-  /** The rectangles that may touch an area, in their own order. */
-  near(area: Rect): readonly Obstacle[] {
+  /** The rectangles that touch an area, in their own order. */
+  near({ left, top, right, bottom }: Rect): readonly Obstacle[] {
     const found: number[] = [];
-    this.visit(area.left, area.top, area.right, area.bottom, (_, index) => {
-      found.push(index);
+    this.visit(left, top, right, bottom, (rect, index) => {
+      if (rect.left <= right && rect.right >= left && rect.top <= bottom && rect.bottom >= top) found.push(index);
       return false;
     });
-    found.sort((a, b) => a - b);
-    return found.flatMap((index) => this.all[index] ?? []);
+    return found.sort((a, b) => a - b).map((index) => this.all[index]!);
   }
 
   /** Whether a rectangle lies in an area, except those named. Touching its edge doesn't count. */

@@ -1,5 +1,5 @@
-import { CURVE_MIN_OFFSET, CURVE_SAMPLES, ROUNDED_RADIUS } from "./constants.ts";
-import { type ConnectorEnd, type ConnectorPoints, type Point, pathNumber, type Rect } from "./geometry.ts";
+import { CURVE_MIN_OFFSET, CURVE_SAMPLES, ROUNDED_RADIUS } from "./constants";
+import { type ConnectorEnd, type ConnectorPoints, type Point, pathNumber, type Rect } from "./geometry";
 
 /** The drawing of a connector that nothing stands in the way of. */
 export function connectorPath(points: ConnectorPoints, style: string): string {

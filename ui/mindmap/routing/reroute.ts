@@ -1,7 +1,9 @@
-import { ROUTE_MARGINS, SEARCH_LIMIT, STUB_LENGTH } from "./constants.ts";
-import { type ConnectorPoints, type Obstacle, type Point, type Rect, segmentCrossesRect } from "./geometry.ts";
-import { searchGridRoute } from "./grid-search.ts";
-import { type ObstacleIndex, transposeRect } from "./obstacle-index.ts";
+import { ROUTE_MARGINS, SEARCH_LIMIT, STUB_LENGTH } from "./constants";
+import { type ConnectorPoints, type Obstacle, type Point, type Rect, segmentCrossesRect } from "./geometry";
+import { searchGridRoute } from "./grid-search";
+import { type ObstacleIndex, transposeRect } from "./obstacle-index";
+
+const WIDEST_MARGIN = Math.max(...ROUTE_MARGINS);
 
 /** The corners of a way around obstacles, and the room that it leaves beside them. */
 export interface ReroutedConnector {
@@ -25,6 +27,7 @@ export class RoutingFrame {
   readonly ends: readonly Obstacle[];
   private readonly endIds: readonly string[];
   private readonly turned: boolean;
+  private between: readonly Obstacle[] | null = null;
 
   constructor(points: ConnectorPoints, index: ObstacleIndex, ends: readonly Obstacle[]) {
     this.turned = points.axis === "y";
@@ -49,11 +52,15 @@ export class RoutingFrame {
     );
   }
 
-  /** Everything near an area that the connector must not run through: other nodes with their margin, and its own two. */
+  /** Everything between its nodes that the connector must not run through. */
+  obstaclesBetween(margin: number): readonly Rect[] {
+    this.between ??= this.index.near(grow(boxAround(this.stubStart, this.stubEnd), WIDEST_MARGIN));
+    return this.withMargins(this.between, margin);
+  }
+
+  /** The same for any area. */
   obstacles(area: Rect, margin: number): readonly Rect[] {
-    const near = this.index.near(grow(area, margin));
-    const others = near.filter((rect) => !this.endIds.includes(rect.id)).map((rect) => this.withMargin(rect, margin));
-    return [...others, ...this.ends];
+    return this.withMargins(this.index.near(grow(area, margin)), margin);
   }
 
   /** Whether a way keeps clear of everything at a margin. */
@@ -61,7 +68,7 @@ export class RoutingFrame {
     return way.every((point, i) => {
       const next = way[i + 1];
       if (!next) return true;
-      return !this.obstacles(boxAround([point, next]), margin).some((rect) => segmentCrossesRect(point, next, rect));
+      return !this.obstacles(boxAround(point, next), margin).some((rect) => segmentCrossesRect(point, next, rect));
     });
   }
 
@@ -69,6 +76,14 @@ export class RoutingFrame {
   finish(way: readonly Point[], margin: number): ReroutedConnector {
     const points = simplify([this.source, ...way, this.target]).map((point) => this.turn(point));
     return { points, margin };
+  }
+
+  /** Other nodes with room around them, and the connector's own two as they are. */
+  private withMargins(near: readonly Obstacle[], margin: number): readonly Rect[] {
+    const obstacles: Rect[] = [];
+    for (const rect of near) if (!this.endIds.includes(rect.id)) obstacles.push(this.withMargin(rect, margin));
+    obstacles.push(...this.ends);
+    return obstacles;
   }
 
   /** A margin never swallows the places where the connector starts and ends: there it stops at them. */
@@ -109,7 +124,7 @@ export function rerouteConnector(frame: RoutingFrame): ReroutedConnector | null 
 
 /** The way with a single step up or down, at the first place between the nodes where it fits. */
 function findForwardRoute(frame: RoutingFrame, margin: number): readonly Point[] | null {
-  const obstacles = frame.obstacles(boxAround([frame.stubStart, frame.stubEnd]), margin);
+  const obstacles = frame.obstaclesBetween(margin);
   const room = new ChannelRoom(frame, obstacles);
   const x = channelCandidates(frame.stubStart.x, frame.stubEnd.x, obstacles).find((at) => room.admits(at));
   return x === undefined ? null : channelPath(frame, x);
@@ -173,7 +188,7 @@ export function channelCandidates(a: number, b: number, obstacles: readonly Rect
 
 /** The obstacles closest to the room between two nodes, as many as the search takes. */
 function nearestObstacles(frame: RoutingFrame, margin: number): readonly Rect[] {
-  const box = boxAround([frame.stubStart, frame.stubEnd]);
+  const box = boxAround(frame.stubStart, frame.stubEnd);
   const total = frame.index.all.length;
   for (let reach = 100; ; reach *= 2) {
     const found = frame.obstacles(grow(box, reach), margin);
@@ -196,10 +211,13 @@ function distanceBetween(a: Rect, b: Rect): number {
   return across + down;
 }
 
-export function boxAround(points: readonly Point[]): Rect {
-  const xs = points.map((point) => point.x);
-  const ys = points.map((point) => point.y);
-  return { left: Math.min(...xs), top: Math.min(...ys), right: Math.max(...xs), bottom: Math.max(...ys) };
+function boxAround(p: Point, q: Point): Rect {
+  return {
+    left: Math.min(p.x, q.x),
+    top: Math.min(p.y, q.y),
+    right: Math.max(p.x, q.x),
+    bottom: Math.max(p.y, q.y),
+  };
 }
 
 function grow(rect: Rect, by: number): Rect {

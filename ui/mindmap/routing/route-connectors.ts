@@ -1,16 +1,15 @@
-import { RADIUS_PER_MARGIN, REROUTE_RADII, ROUTE_MARGINS } from "./constants.ts";
-import type { ConnectorPoints, Obstacle, Point } from "./geometry.ts";
-import { ObstacleIndex } from "./obstacle-index.ts";
-import { connectorArea, connectorPath, connectorPolyline } from "./plain-path.ts";
+import { RADIUS_PER_MARGIN, REROUTE_RADII, ROUTE_MARGINS } from "./constants";
+import type { ConnectorPoints, Obstacle, Point } from "./geometry";
+import { ObstacleIndex } from "./obstacle-index";
+import { connectorArea, connectorPath, connectorPolyline } from "./plain-path";
 import {
-  boxAround,
   ChannelRoom,
   channelCandidates,
   channelPath,
   type ReroutedConnector,
   RoutingFrame,
   rerouteConnector,
-} from "./reroute.ts";
+} from "./reroute";
 
 export interface ConnectorRoute {
   readonly points: ConnectorPoints;
@@ -94,7 +93,7 @@ function shareChannel(group: readonly ChannelMember[]): ReadonlyMap<ConnectorRou
   if (low > high) return ways;
 
   for (const margin of ROUTE_MARGINS) {
-    const obstacles = members.map(({ frame }) => frame.obstacles(boxAround([frame.stubStart, frame.stubEnd]), margin));
+    const obstacles = members.map(({ frame }) => frame.obstaclesBetween(margin));
     const rooms = members.map(({ frame }, i) => new ChannelRoom(frame, obstacles[i] ?? []));
     const channel = channelCandidates(low, high, obstacles.flat()).find((x) => rooms.every((room) => room.admits(x)));
     if (channel === undefined) continue;

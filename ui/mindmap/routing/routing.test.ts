@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
-import { connectorEnds, type Obstacle, segmentCrossesRect } from "./geometry.ts";
-import { searchGridRoute } from "./grid-search.ts";
-import { connectorPath } from "./plain-path.ts";
-import { type ConnectorRoute, routeConnectors } from "./route-connectors.ts";
+import { connectorEnds, type Obstacle, segmentCrossesRect } from "./geometry";
+import { searchGridRoute } from "./grid-search";
+import { connectorPath } from "./plain-path";
+import { type ConnectorRoute, routeConnectors } from "./route-connectors";
 
 const box = (x: number, y: number, side?: number) => ({ x, y, width: 100, height: 40, ...(side && { side }) });
 
