@@ -92,6 +92,8 @@ async function loadExtraction(data: VaultDataLayer, templates: NoteTemplates): P
         ...request,
         destination: request.destination as ExtractionDestination,
       }),
+    performExtraction: (request) =>
+      extract.performExtraction(ports, { ...request, destination: request.destination as ExtractionDestination }),
     convertLinesToTasks: (request) => convertLinesToTasks(data, request),
   };
 }

@@ -1,3 +1,4 @@
+import type { IconName } from "../../shell/kit/icons";
 import { SLASH_COMMANDS } from "./editor-command-catalog";
 
 export interface ActionItem {
@@ -20,7 +21,7 @@ export const editorKitActions = Object.freeze({
     extract: { label: "Extract", icon: "new-file" },
     delete: { label: "Delete", icon: "delete" },
     clear: { label: "Clear selection", icon: "close" },
-  },
+  } satisfies Readonly<Record<string, { readonly label: string; readonly icon: IconName }>>,
   turnInto: SLASH_COMMANDS.filter(({ value }) => value !== undefined && !String(value).startsWith("callout:")).map(
     ({ value, label }): ActionItem => ({ value: String(value), label }),
   ),

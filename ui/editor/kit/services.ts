@@ -20,6 +20,15 @@ export interface SelectionExtraction<Destination = unknown> {
     readonly selectedText: string;
     readonly destination: Destination;
   }): Promise<unknown>;
+  /** The same for text that stands in no editor. */
+  performExtraction(request: {
+    readonly sourceNoteId: string | null;
+    readonly selectedText: string;
+    readonly destination: Destination;
+    /** Replaces the text in the source. False when that can't be done any more. */
+    readonly removeFromSource: (replacement: string) => boolean | Promise<boolean>;
+    readonly sourceText: () => string;
+  }): Promise<{ readonly status: "extracted" | "copied" | "extracted-with-warning" }>;
   convertLinesToTasks(request: {
     readonly view: EditorView;
     readonly sourceNoteId: string | null;

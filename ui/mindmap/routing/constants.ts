@@ -20,8 +20,8 @@ export const REROUTE_RADII: Readonly<Record<string, number>> = { curved: 16, str
 export const RADIUS_PER_MARGIN = 1.5;
 
 /** What the toggles at a heading's side take up, so that connectors begin beyond them. */
-export const COLLAPSE_TOGGLE_OFFSET = 22;
-export const TEXT_TOGGLE_OFFSET = 22;
+export const COLLAPSE_TOGGLE_OFFSET = 15;
+export const TEXT_TOGGLE_OFFSET = 4;
 
 /** The line down to texts below their heading: how far in it runs, and how it turns. */
 export const STACK_INSET = 14;

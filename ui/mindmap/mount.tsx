@@ -1,0 +1,21 @@
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import type { MindmapSurfaceHandle, MindmapSurfaceProps } from "./contracts/surface";
+import { MindmapSurface } from "./surface/surface";
+
+/** Shows a mind map in an element. Load this module with the first map: it brings React. */
+export function mountMindmapSurface(element: HTMLElement, props: MindmapSurfaceProps): MindmapSurfaceHandle {
+  const root = createRoot(element);
+  const draw = (next: MindmapSurfaceProps) => root.render(<MindmapSurface {...next} />);
+  flushSync(() => draw(props));
+  return {
+    update: draw,
+    focus() {
+      const entry = element.querySelector<HTMLElement>(
+        '.canvas-mindmap-heading[tabindex="0"], .canvas-mindmap-surface',
+      );
+      entry?.focus({ preventScroll: true });
+    },
+    destroy: () => root.unmount(),
+  };
+}

@@ -1,0 +1,92 @@
+import { useLayoutEffect, useRef } from "react";
+import type { MindmapControllerSnapshot } from "../contracts/controller";
+import { NodeEditor } from "./node-editor";
+import { useSurface } from "./surface-context";
+import type { SurfaceSession } from "./surface-session";
+
+type BlockEdit = NonNullable<MindmapControllerSnapshot["blockEdit"]>;
+
+/** The editor of a block of text. Each key stands in the note at once. */
+export function BlockEditor({ blockEdit }: { readonly blockEdit: BlockEdit }) {
+  const { session } = useSurface();
+  const host = useRef<HTMLDivElement>(null);
+  const editor = useRef<NodeEditor | null>(null);
+  const { session: number, text } = blockEdit;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a split or another block gets an editor of its own
+  useLayoutEffect(() => {
+    const { caret, multiline } = blockEdit;
+    const created = new NodeEditor({
+      parent: host.current!,
+      text: blockEdit.text,
+      caret,
+      multiline,
+      name: "Text",
+      noteId: session.props.noteId,
+      onText: (typed) => void session.report(session.controller.setBlockText(typed)),
+      onKey: (event, { state }) => runBlockKey(session, event, state.selection.main.head),
+      onLeave: () => isCurrent(session, number) && session.controller.endBlockEdit(),
+    });
+    editor.current = created;
+    created.focus();
+    return () => created.destroy();
+  }, [session, number]);
+
+  // A mark typed at the beginning becomes part of the line, and leaves the text.
+  useLayoutEffect(() => {
+    const newest = session.snapshot.blockEdit;
+    if (newest?.session === number && newest.text === text) editor.current?.setText(text);
+  }, [session, number, text]);
+
+  return <div ref={host} className="canvas-mindmap-block-editor" />;
+}
+
+function isCurrent(session: SurfaceSession, number: number): boolean {
+  return session.snapshot.blockEdit?.session === number;
+}
+
+function runBlockKey(session: SurfaceSession, event: KeyboardEvent, caret: number): boolean {
+  const { controller } = session;
+  const edit = session.snapshot.blockEdit;
+  if (!edit) return false;
+  const take = (work: () => unknown) => {
+    event.preventDefault();
+    event.stopPropagation();
+    work();
+    return true;
+  };
+  const end = () => {
+    controller.endBlockEdit();
+    session.focusSoon();
+  };
+  const { key, shiftKey } = event;
+  if (event.ctrlKey || event.metaKey) {
+    if (key === "Enter") return take(end);
+    const step = key.toLowerCase() === "y" || (key.toLowerCase() === "z" && shiftKey) ? "redo" : "undo";
+    if (!["z", "y"].includes(key.toLowerCase())) return false;
+    return take(() => {
+      controller[step]();
+      session.focusSoon();
+    });
+  }
+  switch (key) {
+    case "Escape":
+      return take(end);
+    case "Enter":
+      if (edit.multiline) break;
+      if (event.repeat) return take(() => {});
+      return take(() => (edit.text === "" ? end() : controller.splitBlock(caret)));
+    case "Tab":
+      return take(() => controller.indentBlock(shiftKey ? "outdent" : "indent"));
+    case "Backspace":
+      if (edit.text !== "" || edit.multiline) break;
+      return take(() => {
+        controller.removeEmptyBlock();
+        if (!session.snapshot.blockEdit) session.focusSoon();
+      });
+    default:
+  }
+  // The map must not take the node away while a letter of it is deleted.
+  event.stopPropagation();
+  return false;
+}

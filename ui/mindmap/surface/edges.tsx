@@ -1,0 +1,85 @@
+import { memo } from "react";
+import type { MindmapLayoutEdge, MindmapLayoutNode } from "../contracts/layout";
+import { OBSTACLE_PADDING } from "../routing/constants";
+import { type ConnectorPoints, connectorEnds, type Obstacle } from "../routing/geometry";
+import { type ConnectorRoute, routeConnectors } from "../routing/route-connectors";
+import { stackedConnectorPath } from "../routing/stacked-path";
+import { collapseSide, textSide, togglesReach } from "./node-sides";
+
+export interface MindmapEdgesProps {
+  readonly nodes: readonly MindmapLayoutNode[];
+  readonly edges: readonly MindmapLayoutEdge[];
+  readonly connector?: string;
+}
+
+/** The connectors of a map. */
+export const MindmapEdges = memo(function MindmapEdges({ nodes, edges, connector = "curved" }: MindmapEdgesProps) {
+  return (
+    <svg className="canvas-mindmap-edges" aria-hidden="true">
+      {drawEdges(nodes, edges, connector).map(({ id, className, path }) => (
+        <path key={id} className={className} d={path} />
+      ))}
+    </svg>
+  );
+});
+
+interface DrawnEdge {
+  readonly id: string;
+  readonly className: string;
+  readonly path: string;
+}
+
+type UnroutedEdge = Omit<DrawnEdge, "path"> & { readonly path: string | null };
+
+/** What is drawn for each connector whose two nodes are there. */
+export function drawEdges(
+  nodes: readonly MindmapLayoutNode[],
+  edges: readonly MindmapLayoutEdge[],
+  connector: string,
+): readonly DrawnEdge[] {
+  const byId = new Map(nodes.map((node) => [node.id, node]));
+  const blocks = nodes.map(obstacleOf);
+  const blockOf = new Map(blocks.map((block) => [block.id, block]));
+  const routes: ConnectorRoute[] = [];
+  const drawn = edges.flatMap<UnroutedEdge>(({ id, source, target, stacked }) => {
+    const parent = byId.get(source);
+    const child = byId.get(target);
+    if (!parent || !child) return [];
+    if (stacked) return [{ id, className: "is-block is-stacked", path: stackedConnectorPath(parent, child) }];
+    const grandparent = parent.parentId === null ? undefined : byId.get(parent.parentId);
+    const points = beyondToggles(connectorEnds(parent, child), parent, grandparent);
+    routes.push({ points, blocks, ends: [blockOf.get(source)!, blockOf.get(target)!] });
+    return [{ id, className: classOf(child), path: null }];
+  });
+  const paths = routeConnectors(routes, connector).values();
+  return drawn.map((edge) => ({ ...edge, path: edge.path ?? paths.next().value ?? "" }));
+}
+
+function classOf(node: MindmapLayoutNode): string {
+  if (node.kind !== "heading") return "is-block";
+  return `level-${Math.min(6, Math.max(1, Number.isFinite(node.level) ? node.level : 1))}`;
+}
+
+function obstacleOf({ id, x, y, width, height }: MindmapLayoutNode): Obstacle {
+  return {
+    id,
+    left: x - OBSTACLE_PADDING,
+    top: y - OBSTACLE_PADDING,
+    right: x + width + OBSTACLE_PADDING,
+    bottom: y + height + OBSTACLE_PADDING,
+  };
+}
+
+/** The connector begins where the heading's toggles end. */
+function beyondToggles(
+  points: ConnectorPoints,
+  node: MindmapLayoutNode,
+  parent: MindmapLayoutNode | undefined,
+): ConnectorPoints {
+  const { source } = points;
+  const reach = togglesReach(source.side, collapseSide(node, parent), textSide(node, parent));
+  if (reach === 0) return points;
+  const direction = source.side === "left" || source.side === "top" ? -reach : reach;
+  const moved = points.axis === "x" ? { x: source.x + direction } : { y: source.y + direction };
+  return { ...points, source: { ...source, ...moved } };
+}

@@ -1,0 +1,40 @@
+import type { MindmapLayoutNode } from "../contracts/layout";
+
+/** What a change of doesn't show on a node itself: where it stands in the note, and what is connected with it. */
+const UNSEEN: ReadonlySet<string> = new Set([
+  "key",
+  "autoX",
+  "autoY",
+  "children",
+  "parentId",
+  "sourceIndex",
+  "sourceRange",
+  "headingRange",
+  "bodyRange",
+  "fullSectionRange",
+  "displayRange",
+  "lineStart",
+  "lineEnd",
+  "sectionEnd",
+  "openLine",
+  "stackItems",
+  "extent",
+  "recordId",
+  "parentKey",
+]);
+
+/** Whether a node looks as it did. Each key typed lays the map out anew, and only what moved is drawn. */
+export function sameNode(before: MindmapLayoutNode, after: MindmapLayoutNode): boolean {
+  if (before === after) return true;
+  const old = before as unknown as Readonly<Record<string, unknown>>;
+  return Object.entries(after).every(([key, value]) => {
+    if (UNSEEN.has(key) || old[key] === value) return true;
+    return (key === "capabilities" || key === "task") && hasSameMembers(old[key], value);
+  });
+}
+
+function hasSameMembers(before: unknown, after: unknown): boolean {
+  if (!before || !after) return before === after;
+  const old = before as Readonly<Record<string, unknown>>;
+  return Object.entries(after).every(([key, value]) => old[key] === value);
+}

@@ -1,0 +1,201 @@
+import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contracts/controller";
+import { MINDMAP_ROOT_ID } from "../contracts/ids";
+import type { MindmapLayoutNode } from "../contracts/layout";
+import type { MindmapSurfaceProps } from "../contracts/surface";
+import { boundsOfNodes, fitBoundsToFrame } from "../minimap/viewport";
+import type { Point } from "../routing/geometry";
+import { FirstFit } from "./first-fit";
+import { type LabelAction, LabelEdit } from "./label-edit";
+import { MapViewport } from "./map-viewport";
+import { messageForReason } from "./messages";
+import { NodeMeter } from "./node-meter";
+import { Store } from "./store";
+import { FIRST_STATE, type SurfaceState } from "./surface-state";
+
+const NOTICE_MS = 4000;
+
+/** Where a heading stands among those displayed. */
+export interface LabelPlace {
+  readonly id: string;
+  readonly parentId: string | null;
+  readonly previousId: string | null;
+}
+
+export function placeOf(session: SurfaceSession, { id, parentId }: MindmapLayoutNode): LabelPlace {
+  const siblings = session.snapshot.model.nodes.filter((one) => one.kind === "heading" && one.parentId === parentId);
+  const previous = siblings[siblings.findIndex((one) => one.id === id) - 1];
+  return { id, parentId, previousId: previous?.id ?? null };
+}
+
+/** One map on the screen, from its first drawing to its end. Nodes and gestures know the surface as this. */
+export class SurfaceSession {
+  readonly store = new Store<SurfaceState>(FIRST_STATE);
+  readonly viewport: MapViewport;
+  readonly meter = new NodeMeter((sizes) => this.controller.setMeasuredSizes(sizes));
+  /** Set with the first drawing. */
+  root: HTMLElement | null = null;
+  private readonly firstFit: FirstFit;
+  private noticeTimer: ReturnType<typeof setTimeout> | undefined;
+  private nodesOf: { readonly model: unknown; readonly byId: ReadonlyMap<string, MindmapLayoutNode> } | null = null;
+  private isDisposed = false;
+
+  constructor(
+    public props: MindmapSurfaceProps,
+    /** Runs what a key in a label asked for, once the label's edit is over. */
+    private readonly onLabelAction: (session: SurfaceSession, place: LabelPlace, action: LabelAction) => void,
+  ) {
+    const { innerViewport, fitOnFirstUse } = props.transforms;
+    this.viewport = new MapViewport(innerViewport, (viewport) => this.props.onViewportChange?.(viewport));
+    this.firstFit = new FirstFit(!fitOnFirstUse);
+  }
+
+  get controller() {
+    return this.props.controller;
+  }
+
+  get snapshot(): MindmapControllerSnapshot {
+    return this.controller.getSnapshot();
+  }
+
+  get state(): SurfaceState {
+    return this.store.get();
+  }
+
+  get outerZoom(): number {
+    const zoom = this.props.transforms.outerZoom;
+    return zoom !== undefined && zoom > 0 ? zoom : 1;
+  }
+
+  get isWritable(): boolean {
+    return this.props.capabilities.noteWritable;
+  }
+
+  /** The displayed node with an id. */
+  node(id: string | null | undefined): MindmapLayoutNode | undefined {
+    const { model } = this.snapshot;
+    if (this.nodesOf?.model !== model) {
+      this.nodesOf = { model, byId: new Map(model.nodes.map((node) => [node.id, node])) };
+    }
+    return id == null ? undefined : this.nodesOf.byId.get(id);
+  }
+
+  get selected(): MindmapLayoutNode | undefined {
+    return this.node(this.snapshot.selectedId);
+  }
+
+  /** Where a press or a touch is, in the frame's own pixels. */
+  framePoint(event: { readonly clientX: number; readonly clientY: number }): Point {
+    const box = this.root?.getBoundingClientRect();
+    return {
+      x: (event.clientX - (box?.left ?? 0)) / this.outerZoom,
+      y: (event.clientY - (box?.top ?? 0)) / this.outerZoom,
+    };
+  }
+
+  toWorld({ x, y }: Point): Point {
+    const view = this.viewport.get();
+    return { x: (x - view.x) / view.zoom, y: (y - view.y) / view.zoom };
+  }
+
+  select(id: string | null): void {
+    this.controller.select(id);
+  }
+
+  /** Gives the keys to a node, or to the map where there is none. */
+  focusNode(id: string | null = this.snapshot.selectedId): void {
+    const element = id === null ? undefined : this.meter.elementOf(id);
+    (element ?? this.root)?.focus({ preventScroll: true });
+  }
+
+  /** The same once the node has been drawn. */
+  focusSoon(id?: string | null): void {
+    requestAnimationFrame(() => {
+      if (!this.isDisposed && !this.state.edit) this.focusNode(id);
+    });
+  }
+
+  reveal(node: MindmapLayoutNode | undefined): void {
+    if (!node) return;
+    const { x, y, width, height } = node;
+    this.viewport.reveal({ left: x, top: y, right: x + width, bottom: y + height }, this.state.frame);
+  }
+
+  fit(nodes: readonly MindmapLayoutNode[] = this.snapshot.model.nodes): void {
+    const options = { viewport: this.viewport.get(), padding: 48, maxZoom: 1.25 };
+    const { valid, viewport } = fitBoundsToFrame(boundsOfNodes(nodes), this.state.frame, options);
+    if (valid) this.viewport.glideTo(viewport);
+  }
+
+  fitFirst(): void {
+    const { transforms, onFitViewport } = this.props;
+    const { nodes } = this.snapshot.model;
+    const viewport = this.firstFit.attempt(nodes, this.state.frame, this.viewport.get(), transforms.fitPadding);
+    if (!viewport) return;
+    this.viewport.show(viewport);
+    onFitViewport?.(viewport);
+  }
+
+  /** Starts to write in a heading. */
+  editLabel(id: string | null | undefined): void {
+    const node = this.node(id);
+    if (node?.kind !== "heading" || !this.isWritable || !node.capabilities.editLabel) return;
+    const open = this.state.edit;
+    if (open?.matches(node)) return;
+    open?.end({ refocus: false });
+    const { noteId, onBindLabel, onEnsureAnchor } = this.props;
+    let place: LabelPlace = placeOf(this, node);
+    const edit: LabelEdit = new LabelEdit(node, {
+      controller: this.controller,
+      noteId,
+      ...(onBindLabel && { onBindLabel }),
+      ...(onEnsureAnchor && { onEnsureAnchor }),
+      onFailure: (message) => this.notify(message),
+      onEnding: () => {
+        const edited = this.snapshot.model.nodes.find((one) => edit.matches(one));
+        if (edited) place = placeOf(this, edited);
+      },
+      onEnd: ({ refocus, action }) => {
+        if (this.state.edit === edit) this.store.set({ edit: null });
+        if (action) this.onLabelAction(this, place, action);
+        else if (refocus) this.focusSoon();
+      },
+    });
+    this.store.set({ edit });
+  }
+
+  notify(message: string): void {
+    clearTimeout(this.noticeTimer);
+    this.store.set({ notice: message });
+    this.noticeTimer = setTimeout(() => this.store.set({ notice: "" }), NOTICE_MS);
+  }
+
+  /** Tells the person why a command did nothing, where that isn't plain to see. */
+  async report(result: unknown, success = ""): Promise<MindmapCommandResult | null> {
+    try {
+      const answer = (await result) as MindmapCommandResult | undefined;
+      if (!answer || this.isDisposed) return null;
+      if (answer.status === "committed") {
+        if (success) this.notify(success);
+      } else if (answer.reason) {
+        const message = messageForReason(answer.reason);
+        if (message) this.notify(message);
+      }
+      return answer;
+    } catch {
+      return null;
+    }
+  }
+
+  get isRootSelected(): boolean {
+    return this.snapshot.selectedId === MINDMAP_ROOT_ID;
+  }
+
+  dispose(): void {
+    if (this.isDisposed) return;
+    this.state.edit?.end({ refocus: false });
+    this.isDisposed = true;
+    clearTimeout(this.noticeTimer);
+    this.meter.dispose();
+    this.viewport.dispose();
+  }
+}

@@ -1,0 +1,221 @@
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
+import type { MindmapControllerSnapshot } from "../contracts/controller";
+import type { MindmapSurfaceProps } from "../contracts/surface";
+import { MindmapMinimap } from "../minimap/minimap";
+import { MapDisplayToolbar } from "../toolbars/display-toolbar";
+import { MindmapFocusBar } from "../toolbars/focus-bar";
+import { ZoomControls } from "../toolbars/zoom-controls";
+import { BulkActions } from "./bulk-actions";
+import { DropOverlay, LassoOverlay } from "./drop-overlay";
+import { FrameGestures } from "./frame-gestures";
+import { endHierarchyDrag, moveHierarchyDrag } from "./hierarchy-drag";
+import { runLabelAction } from "./label-actions";
+import { MapWorld } from "./map-world";
+import { NodePalette } from "./node-palette";
+import { NodeSelection } from "./node-selection";
+import { SurfaceContext, useSurface, useSurfaceState } from "./surface-context";
+import { runSurfaceKey } from "./surface-keys";
+import { SurfaceSession } from "./surface-session";
+import "./surface.css";
+
+/** A note as a mind map. Another controller needs another surface: give it a key. */
+export function MindmapSurface(props: MindmapSurfaceProps) {
+  const [parts] = useState(() => {
+    const session = new SurfaceSession(props, runLabelAction);
+    return { session, gestures: new FrameGestures(session), selection: new NodeSelection(session) };
+  });
+  const { session, gestures, selection } = parts;
+  session.props = props;
+  const root = useRef<HTMLDivElement>(null);
+  const snapshot = props.controller.getSnapshot();
+  const { innerViewport } = props.transforms;
+  const selectMode = useSurfaceState(session, "selectMode");
+  const isDragging = useSurfaceState(session, "drag") !== null;
+
+  useLayoutEffect(() => {
+    const element = root.current!;
+    session.root = element;
+    const measure = () => {
+      const { clientWidth: width, clientHeight: height } = element;
+      session.store.set({ frame: { width, height } });
+      session.fitFirst();
+    };
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    // React listens to the wheel passively, and couldn't keep the page from scrolling.
+    const wheel = (event: WheelEvent) => gestures.wheel(event);
+    element.addEventListener("wheel", wheel, { passive: false });
+    return () => {
+      observer.disconnect();
+      element.removeEventListener("wheel", wheel);
+      session.dispose();
+    };
+  }, [session, gestures]);
+
+  useLayoutEffect(() => {
+    if (innerViewport) session.viewport.adopt(innerViewport);
+  }, [session, innerViewport]);
+
+  // Nodes get their true sizes in the first moments.
+  const { model, labelEdit } = snapshot;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another layout has other bounds
+  useLayoutEffect(() => session.fitFirst(), [session, model]);
+
+  // A heading that was just created, or typed in a text, is written in at once.
+  useEffect(() => {
+    if (labelEdit && !session.state.edit) session.editLabel(labelEdit.id);
+  }, [session, labelEdit]);
+
+  const classes = ["canvas-mindmap-surface", "nodrag", "nopan", "nokey"];
+  if (selectMode) classes.push("is-selecting");
+  if (isDragging) classes.push("is-dragging");
+  return (
+    <SurfaceContext.Provider value={parts}>
+      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a form's look and meaning. */}
+      <div
+        ref={root}
+        className={classes.join(" ")}
+        role="group"
+        aria-label={`Mind map: ${props.title || "Note"}`}
+        tabIndex={-1}
+        onPointerDownCapture={({ nativeEvent }) => selection.press(nativeEvent)}
+        onClickCapture={({ nativeEvent }) => selection.click(nativeEvent)}
+        onPointerDown={({ nativeEvent }) => {
+          session.store.set({ byKeyboard: false });
+          gestures.press(nativeEvent);
+        }}
+        onPointerMove={({ nativeEvent }) => {
+          gestures.move(nativeEvent);
+          moveHierarchyDrag(session, nativeEvent);
+        }}
+        onPointerUp={({ nativeEvent }) => {
+          gestures.release(nativeEvent);
+          if (session.state.drag) selection.forget();
+          endHierarchyDrag(session, nativeEvent);
+        }}
+        onPointerCancel={({ nativeEvent }) => {
+          gestures.release(nativeEvent, true);
+          endHierarchyDrag(session, nativeEvent, true);
+        }}
+        onContextMenu={(event) => event.preventDefault()}
+        onKeyDown={(event) => hearKey(session, gestures, event)}
+        onKeyUp={(event) => hearKeyUp(session, gestures, event)}
+        onBlur={() => {
+          gestures.isSpaceHeld = false;
+        }}
+      >
+        <MapWorld snapshot={snapshot} title={props.title} />
+        <LassoOverlay />
+        <DropOverlay />
+        <Overlays snapshot={snapshot} title={props.title} />
+      </div>
+    </SurfaceContext.Provider>
+  );
+}
+
+/** Keys are the map's while one of its nodes, or the map itself, has the focus. */
+function isMapKey({ target, currentTarget }: KeyboardEvent<HTMLElement>): boolean {
+  return target === currentTarget || (target instanceof HTMLElement && target.matches("[data-mindmap-node-id]"));
+}
+
+function hearKey(session: SurfaceSession, gestures: FrameGestures, event: KeyboardEvent<HTMLElement>): void {
+  if (event.defaultPrevented || event.nativeEvent.isComposing) return;
+  if (!isMapKey(event)) {
+    const isInToolbar = event.target instanceof Element && !event.target.closest(".cm-editor");
+    if (event.key !== "Escape" || !isInToolbar) return;
+    event.preventDefault();
+    event.stopPropagation();
+    session.focusNode();
+    return;
+  }
+  const isSpace = event.key === " ";
+  if (isSpace && !event.repeat) {
+    gestures.isSpaceHeld = true;
+    gestures.hasPannedWithSpace = false;
+  }
+  if (isSpace || runSurfaceKey(session, gestures, event.nativeEvent)) {
+    event.preventDefault();
+    event.stopPropagation();
+  }
+}
+
+/** The space bar alone folds; together with a drag it moved the map. */
+function hearKeyUp(session: SurfaceSession, gestures: FrameGestures, event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== " " || !gestures.isSpaceHeld) return;
+  gestures.isSpaceHeld = false;
+  if (gestures.hasPannedWithSpace || !isMapKey(event)) return;
+  session.controller.toggleCollapse();
+}
+
+interface OverlaysProps {
+  readonly snapshot: MindmapControllerSnapshot;
+  readonly title: string;
+}
+
+/** What floats over the map. */
+function Overlays({ snapshot, title }: OverlaysProps) {
+  const { session } = useSurface();
+  const { controller, props } = session;
+  const selectMode = useSurfaceState(session, "selectMode");
+  const lasso = useSurfaceState(session, "lasso");
+  const drag = useSurfaceState(session, "drag");
+  const edit = useSurfaceState(session, "edit");
+  const notice = useSurfaceState(session, "notice");
+  const frame = useSurfaceState(session, "frame");
+  const selected = session.selected;
+  const isSeveral = snapshot.selectionIds.length > 1;
+  const isBusy = Boolean(lasso || drag || edit || snapshot.blockEdit);
+  const { focus } = snapshot;
+  const parent = focus?.path.at(-2)?.id ?? null;
+  return (
+    <>
+      {selected && !isSeveral && !isBusy && <NodePalette key={selected.id} node={selected} />}
+      {isSeveral && !isBusy && <BulkActions snapshot={snapshot} />}
+      {focus && (
+        <MindmapFocusBar
+          focus={focus}
+          title={title}
+          onFocus={(id) => controller.focus(id)}
+          onFocusOut={() => controller.focus(parent)}
+          onPointerDown={(event) => event.stopPropagation()}
+        />
+      )}
+      <div className="canvas-mindmap-corner">
+        <MapDisplayToolbar
+          showAllText={snapshot.showAllText}
+          connector={snapshot.connector}
+          disabled={!props.capabilities.layoutWritable}
+          selectMode={selectMode}
+          onSelectMode={(on) => session.store.set({ selectMode: on })}
+          onShowAllText={(on) => session.report(controller.setShowAllText(on))}
+          onConnector={(connector) => session.report(controller.setConnector(connector))}
+        />
+      </div>
+      <ZoomControls
+        viewport={session.viewport}
+        onZoom={(factor) => session.viewport.zoomAt({ x: frame.width / 2, y: frame.height / 2 }, factor)}
+        onFit={() => session.fit()}
+      />
+      <Overview snapshot={snapshot} />
+      <div className="canvas-mindmap-notice" role="status">
+        {notice}
+      </div>
+    </>
+  );
+}
+
+function Overview({ snapshot }: { readonly snapshot: MindmapControllerSnapshot }) {
+  const { session } = useSurface();
+  const viewport = useSyncExternalStore(session.viewport.subscribe, session.viewport.get);
+  const frame = useSurfaceState(session, "frame");
+  return (
+    <MindmapMinimap
+      nodes={snapshot.model.nodes}
+      viewport={viewport}
+      frameSize={frame}
+      outerZoom={session.outerZoom}
+      onViewportChange={(next) => session.viewport.move(next)}
+    />
+  );
+}

@@ -1,0 +1,38 @@
+import { useMemo, useSyncExternalStore } from "react";
+import type { MindmapLayoutNode } from "../contracts/layout";
+import { visibleWorldRect } from "../minimap/viewport";
+import type { SurfaceSession } from "./surface-session";
+
+/** Up to this many nodes are simply all there. */
+const ALL_DRAWN = 600;
+
+/**
+ * The nodes in view and a good way around it. A map of thousands would be slow to draw whole; what is drawn changes only
+ * once the view has moved by a good part of itself.
+ */
+export function useDrawnNodes(
+  session: SurfaceSession,
+  nodes: readonly MindmapLayoutNode[],
+  keep: ReadonlySet<string | null>,
+): readonly MindmapLayoutNode[] {
+  const isWhole = nodes.length <= ALL_DRAWN;
+  const area = useSyncExternalStore(session.viewport.subscribe, () => (isWhole ? "" : areaAround(session)));
+  return useMemo(() => {
+    if (area === "") return nodes;
+    const [left = 0, top = 0, right = 0, bottom = 0] = area.split(" ").map(Number);
+    return nodes.filter(
+      ({ id, x, y, width, height }) =>
+        keep.has(id) || (x < right && y < bottom && x + width > left && y + height > top),
+    );
+  }, [nodes, area, keep]);
+}
+
+/** The view with half of itself around it, in steps. */
+function areaAround(session: SurfaceSession): string {
+  const view = visibleWorldRect(session.viewport.get(), session.state.frame);
+  if (!view) return "0 0 0 0";
+  const step = 2 ** Math.ceil(Math.log2(Math.max(view.maxX - view.minX, view.maxY - view.minY) / 2));
+  const low = (value: number) => (Math.floor(value / step) - 1) * step;
+  const high = (value: number) => (Math.ceil(value / step) + 1) * step;
+  return [low(view.minX), low(view.minY), high(view.maxX), high(view.maxY)].join(" ");
+}
