@@ -31,7 +31,11 @@ export default async function measure(bench: Bench): Promise<void> {
     open: async (_, descriptor, options) => createNoteProjection(await world.open(), descriptor, options),
   });
   let paths: readonly string[] = [];
-  map.subscribe(({ model: { nodes, edges }, connector }) => {
+  let drawn: unknown = null;
+  map.subscribe(({ model, connector }) => {
+    if (model === drawn) return;
+    drawn = model;
+    const { nodes, edges } = model;
     const boxes = new Map(
       nodes.map((node) => {
         const { id, x, y, width, height } = node;

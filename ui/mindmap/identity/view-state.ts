@@ -11,6 +11,8 @@ export function reconcileMindmapState(
   state: MindmapControllerState,
   identity: MindmapIdentity,
 ): Partial<MindmapControllerState> {
+  // Only words have changed, as with nearly every key.
+  if (identity.previousHierarchy === identity.currentHierarchy) return {};
   const rename = (id: string) => presentName(identity, id);
   const renameAll = (ids: ReadonlySet<string>) => new Set([...ids].flatMap((id) => rename(id) ?? []));
   const renameKeys = <Value>(values: ReadonlyMap<string, Value>) =>
