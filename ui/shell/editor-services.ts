@@ -65,6 +65,8 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
         readLockedNoteContent: (noteId) => vault.readLockedNote(noteId),
         ensureLockerUnlocked: async () => (await lockedNoteActions()).ensureLockerUnlocked(),
       }),
+      loadSearchView: () => import("../search/view/mount"),
+      loadAggregateView: () => import("../search/view/aggregate/aggregate-widget"),
       propertyTokens: { scan: scanPropertyTokens, format: formatPropertyDisplayValue },
       createReferencesButton: (path, beforeOpening) =>
         createFileReferencesButton(createVaultReferencePorts(vault), path, beforeOpening),
