@@ -122,7 +122,9 @@ class AggregateWidget {
           },
         }),
     );
-    Object.assign(card.style, sizeOf(config, options.hostKind === "canvas"), lookOf(config.style), { padding: `${config.layout.padding}px` });
+    Object.assign(card.style, sizeOf(config, options.hostKind === "canvas"), lookOf(config.style), {
+      padding: `${config.layout.padding}px`,
+    });
     this.container.replaceChildren(card);
   }
 
