@@ -223,6 +223,8 @@ export interface MindmapLayoutOptions {
   readonly measuredSizes?: ReadonlyMap<string, MindmapMeasuredSize>;
   readonly collapsedIds?: ReadonlySet<string>;
   readonly stackedIds?: ReadonlySet<string>;
+  /** All text is shown, so no node lets a person show or hide its own. */
+  readonly showsAllText?: boolean;
   readonly focusId?: string | null;
   /** The names that the identity reconciler gave the headings, by their keys. */
   readonly displayIds?: ReadonlyMap<string, string>;

@@ -18,13 +18,12 @@ export function buildDisplay({ source, blocks, collapsedIds, state, showAllText 
   const { blockEdit, expandedTextIds } = state;
   const previews = blocks.map((block): MindmapPreviewRecord => {
     const textChildCount = block.children.length;
-    return {
-      ...previewDisplayRecord(block, source.content),
+    return previewDisplayRecord(block, source.content, {
       textChildCount,
       textExpanded: textChildCount > 0 && (showAllText || expandedTextIds.has(block.id)),
       // A new editor for each edit: the last one's may still hold what was typed into it.
       ...(blockEdit?.id === block.id && { renderKey: `map:block-edit:${blockEdit.session}` }),
-    };
+    });
   });
   const records = [
     ...source.headings.map(({ key }) => ({ type: "heading", kind: "heading", key }) as const),

@@ -135,9 +135,14 @@ export class ControllerFrame implements MindmapControllerFrame {
     const { projection, historyPort } = this.options;
     this.note.expect(mapping ?? null);
     try {
-      return projection.replace(content, { expectedRevision: revision, origin: historyPort.bodyHistory.origin });
+      const isChanged = projection.replace(content, {
+        expectedRevision: revision,
+        origin: historyPort.bodyHistory.origin,
+      });
+      this.refresh();
+      return isChanged;
     } finally {
-      // The note publishes while it is written, so the mapping has been used, or never will be.
+      // The new text has been read by now, or never will be.
       this.note.expect(null);
     }
   }

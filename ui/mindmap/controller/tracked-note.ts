@@ -75,17 +75,28 @@ export class TrackedNote {
     this.evidence = evidence;
     const found = sections.flatMap((key) => evidence.recordsOf(key));
     const names = this.reconciler.reconcilePreviews(this.source, found).displayIds;
-    const named = (block: MindmapTextBlock): MindmapTextBlock => ({
-      ...block,
-      id: names.get(block.id) ?? block.id,
-      parentId: names.get(block.parentId) ?? block.parentId,
-      children: block.children.map(named),
-    });
-    this.blocks = { sections: sections.length, records: found.map(named) };
+    this.blocks = { sections: sections.length, records: renameBlocks(found, names) };
     return this.blocks.records;
   }
 
   dispose(): void {
     this.reconciler.dispose();
   }
+}
+
+function renameBlocks(
+  blocks: readonly MindmapTextBlock[],
+  names: ReadonlyMap<string | number, string>,
+): readonly MindmapTextBlock[] {
+  const renamed = new Map<string, MindmapTextBlock>();
+  // From the end, so that what is nested in a block has its name already.
+  for (const block of blocks.toReversed()) {
+    renamed.set(block.id, {
+      ...block,
+      id: names.get(block.id) ?? block.id,
+      parentId: names.get(block.parentId) ?? block.parentId,
+      children: block.children.length === 0 ? block.children : block.children.map(({ id }) => renamed.get(id)!),
+    });
+  }
+  return blocks.map(({ id }) => renamed.get(id)!);
 }

@@ -40,16 +40,19 @@ export function headingCapabilities(facts: {
   };
 }
 
-export function blockCapabilities(facts: {
-  readonly isMovable: boolean;
-  readonly isEditable: boolean;
-  readonly hasChildren: boolean;
-}): MindmapNodeCapabilities {
-  return {
-    ...NOTHING,
-    delete: facts.isMovable,
-    hierarchyDrag: facts.isMovable,
-    stackText: facts.hasChildren,
-    editText: facts.isEditable,
-  };
+/** Blocks share their records: there are only a few kinds of them, and thousands of blocks. */
+export function blockCapabilities(
+  isMovable: boolean,
+  isEditable: boolean,
+  hasHiddenText: boolean,
+): MindmapNodeCapabilities {
+  return BLOCK_CAPABILITIES[(isMovable ? 1 : 0) + (isEditable ? 2 : 0) + (hasHiddenText ? 4 : 0)]!;
 }
+
+const BLOCK_CAPABILITIES: readonly MindmapNodeCapabilities[] = Array.from({ length: 8 }, (_, flags) => ({
+  ...NOTHING,
+  delete: (flags & 1) > 0,
+  hierarchyDrag: (flags & 1) > 0,
+  editText: (flags & 2) > 0,
+  stackText: (flags & 4) > 0,
+}));

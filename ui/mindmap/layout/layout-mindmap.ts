@@ -36,6 +36,8 @@ class MapLayout {
   private readonly root: DraftRoot;
   private readonly headings: DraftHeading[] = [];
   private readonly headingsByKey = new Map<string, DraftHeading>();
+  /** Headings that aren't shown, and the blocks below them: their text isn't shown either. */
+  private readonly hidden = new Set<string>();
 
   constructor(
     private readonly source: MindmapSourceModel,
@@ -57,7 +59,7 @@ class MapLayout {
     const nodes = focus ? this.takeFocus(focus, texts) : [this.root, ...this.headings, ...texts];
     this.setCapabilities(focus);
     for (const heading of this.headings)
-      if (heading.capabilities.stackText && this.isNamedIn(this.options.stackedIds, heading)) stackText(heading);
+      if (heading.children.some(isText) && this.isNamedIn(this.options.stackedIds, heading)) stackText(heading);
 
     centre.x = this.settings.rootX;
     centre.y = this.settings.rootY;
@@ -97,19 +99,19 @@ class MapLayout {
 
   private addHeadings(records: readonly MindmapDisplayRecord[] | undefined): void {
     const shown = records && new Set(records.flatMap((record) => (record.type === "heading" ? record.key : [])));
-    const hidden = new Set<string>();
     const folded = this.options.collapsedIds;
+    const isBelowFold = new Uint8Array(this.source.headings.length);
     for (const heading of this.source.headings) {
-      const { key, parentId } = heading;
+      const { key, sourceIndex, parentIndex } = heading;
       const id = this.takeId(this.headingId(heading));
       const collapsed =
         folded !== undefined && folded.size > 0 && headingNames(heading, id).some((name) => folded.has(name));
-      const isHidden = parentId !== null && hidden.has(parentId);
-      if (isHidden || collapsed) hidden.add(key);
-      if (isHidden || (shown && !shown.has(key))) continue;
-      this.addHeading(heading, id, collapsed);
+      const isHidden = parentIndex !== null && isBelowFold[parentIndex] === 1;
+      if (isHidden || collapsed) isBelowFold[sourceIndex] = 1;
+      if (isHidden || (shown && !shown.has(key))) this.hidden.add(key);
+      else this.addHeading(heading, id, collapsed);
     }
-    if (hidden.size > 0) this.countHidden();
+    if (isBelowFold.includes(1)) this.countHidden();
   }
 
   private addHeading(heading: MindmapHeadingRecord, id: string, collapsed: boolean): void {
@@ -174,6 +176,10 @@ class MapLayout {
     const texts: DraftTextNode[] = [];
     records.forEach((record, index) => {
       if (record.type === "heading") return;
+      if (this.hidden.has(record.parentId)) {
+        this.hidden.add(record.id);
+        return;
+      }
       if (record.type === "preview") {
         texts.push(this.createBlock(record, index));
         return;
@@ -190,18 +196,38 @@ class MapLayout {
     const measured = findMeasuredSize(this.options.measuredSizes, id);
     const editable = Boolean(record.edit);
     const textChildCount = record.textChildCount ?? 0;
+    const { width, height } = measured ?? estimateTextNodeSize(record.label);
+    const { displayRange } = record;
+    // Written out like the headings: a note may show thousands of blocks.
     return {
-      ...textNodeBase(record, id, sourceIndex),
+      id,
+      key: id,
       kind: "block",
       type: "block",
-      ...(measured ? { width: measured.width, height: measured.height } : estimateTextNodeSize(record.label)),
-      capabilities: blockCapabilities({
-        isMovable: record.movable,
-        isEditable: editable,
-        hasChildren: textChildCount > 0,
-      }),
+      label: record.label,
+      text: record.label,
+      level: null,
+      depth: 1,
+      parentId: MINDMAP_ROOT_ID,
+      side: 0,
+      x: 0,
+      y: 0,
+      autoX: 0,
+      autoY: 0,
+      overridden: false,
+      width,
+      height,
+      children: [],
+      capabilities: blockCapabilities(record.movable, editable, textChildCount > 0 && !this.options.showsAllText),
       blockKind: record.blockKind,
+      sourceIndex,
+      sourceRange: displayRange,
+      displayRange,
+      openLine: record.openLine ?? null,
+      parentKey: record.parentId,
+      recordId: record.id,
       omittedCount: 0,
+      stacked: false,
       preview: true,
       previewKind: record.previewKind,
       previewText: record.previewText,
@@ -219,14 +245,32 @@ class MapLayout {
   private createMore(record: MindmapSummaryRecord, sourceIndex: number): DraftTextNode {
     const id = this.takeId(record.id);
     const measured = findMeasuredSize(this.options.measuredSizes, id, record.key);
+    const { width, height } = measured ?? estimateTextNodeSize(record.label);
+    const range = record.displayRange ?? null;
     return {
-      ...textNodeBase(record, id, sourceIndex),
+      id,
+      key: record.key,
       kind: "more",
       type: "more",
-      ...(measured ? { width: measured.width, height: measured.height } : estimateTextNodeSize(record.label)),
+      label: record.label,
+      text: record.label,
+      level: null,
+      depth: 1,
+      parentId: MINDMAP_ROOT_ID,
+      ...UNPLACED,
+      width,
+      height,
+      children: [],
       capabilities: MORE_CAPABILITIES,
       blockKind: "summary",
+      sourceIndex,
+      sourceRange: range,
+      displayRange: range,
+      openLine: record.openLine ?? null,
+      parentKey: record.parentId,
+      recordId: record.id,
       omittedCount: record.omittedCount,
+      stacked: false,
       ...(record.previewSourceText !== undefined && { previewSourceText: record.previewSourceText }),
     };
   }
@@ -276,7 +320,7 @@ class MapLayout {
       node.capabilities = headingCapabilities({
         level: node.level,
         hasHeadings: children.length > 0,
-        hasText: node.children.some(({ kind }) => kind !== "heading") || hasBodyText(content, node.bodyRange),
+        hasText: !this.options.showsAllText && (node.children.some(isText) || hasBodyText(content, node.bodyRange)),
         isFocusRoot: node === focus,
       });
     }
@@ -306,6 +350,10 @@ class MapLayout {
   }
 }
 
+function isText({ kind }: DraftNode): boolean {
+  return kind === "block" || kind === "more";
+}
+
 const UNPLACED = { side: 0, x: 0, y: 0, autoX: 0, autoY: 0, overridden: false } as const;
 
 /** Folds and stacks may name a heading by any of these. */
@@ -314,28 +362,6 @@ function headingNames({ key, id, anchor }: MindmapHeadingRecord, displayId: stri
   if (id !== null && id !== displayId) names.push(id);
   if (anchor.status === "unique" && anchor.id !== null) names.push(anchor.id);
   return names;
-}
-
-function textNodeBase(record: MindmapPreviewRecord | MindmapSummaryRecord, id: string, sourceIndex: number) {
-  const range = record.displayRange ?? null;
-  return {
-    id,
-    key: "key" in record ? record.key : id,
-    label: record.label,
-    text: record.label,
-    level: null,
-    depth: 1,
-    parentId: MINDMAP_ROOT_ID as string | null,
-    ...UNPLACED,
-    children: [] as DraftNode[],
-    sourceIndex,
-    sourceRange: range,
-    displayRange: range,
-    openLine: record.openLine ?? null,
-    parentKey: record.parentId,
-    recordId: record.id,
-    stacked: false,
-  };
 }
 
 function hang(node: DraftNode, parent: DraftNode): void {

@@ -99,6 +99,12 @@ it("hides what is below a folded heading, and counts it", () => {
   expect(find("E")).toMatchObject({ collapsed: false, hiddenCount: 0, capabilities: { collapse: false } });
 });
 
+it("hides the text below hidden headings too", () => {
+  const text = "# A\none\n## B\n- two\n  - three";
+  const options = { displayRecords: withText(text), collapsedIds: new Set(["heading:0"]) };
+  expect(layout(text, {}, options).nodes.map(({ label }) => label)).toEqual(["Note", "A", "one"]);
+});
+
 it("moves a branch as a whole, except for what has a place of its own", () => {
   const text = "# A <!--mm:aa-->\n## B <!--mm:constructor-->\n## C <!--mm:cc-->\n### D";
   const before = layout(text);

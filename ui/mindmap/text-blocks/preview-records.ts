@@ -13,23 +13,37 @@ import { isMovableBlock } from "./block-moves";
 /** Blocks that the map shows by their names. */
 const OPAQUE_KINDS = new Set(["code", "table", "html", "excalidraw", "image", "widget"]);
 
-/** A block of text as a node of the map. */
-export function previewDisplayRecord(block: MindmapTextBlock, text: string): MindmapPreviewRecord {
-  const { children: _, ...record } = block;
-  const opaque = OPAQUE_KINDS.has(block.kind);
-  const { from, to, lineStart } = block.displayRange;
+/** A block of text as a node of the map. `shown` says how much of it the map shows. */
+export function previewDisplayRecord(
+  block: MindmapTextBlock,
+  text: string,
+  shown: Pick<MindmapPreviewRecord, "textChildCount" | "textExpanded" | "renderKey"> = {},
+): MindmapPreviewRecord {
+  const { kind, displayRange } = block;
+  const opaque = OPAQUE_KINDS.has(kind);
+  // Written out: spreading a block takes several times as long, and a note may show thousands of them.
   return {
-    ...record,
     type: "preview",
-    label: opaque ? block.label || block.kind : readableLabel(block),
-    blockKind: block.kind,
-    previewKind: block.kind,
+    id: block.id,
+    kind,
+    label: opaque ? block.label || kind : readableLabel(block),
+    text: block.text,
+    parentId: block.parentId,
+    displayRange,
+    marker: block.marker ?? "",
+    task: block.task ?? null,
+    edit: block.edit ?? null,
+    blockKind: kind,
+    previewKind: kind,
     preview: true,
     previewText: block.text,
-    previewSourceText: text.slice(from, to),
+    previewSourceText: text.slice(displayRange.from, displayRange.to),
     opaque,
     movable: isMovableBlock(block),
-    openLine: lineStart,
+    openLine: displayRange.lineStart,
+    textChildCount: shown.textChildCount ?? 0,
+    textExpanded: shown.textExpanded ?? false,
+    ...(shown.renderKey !== undefined && { renderKey: shown.renderKey }),
   };
 }
 
