@@ -5,6 +5,7 @@ import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasPointerEvent } from "../contracts/node-data";
 import { flowNodeToCanvasNode } from "../editor/node-forms";
 import { LONG_PRESS_MS, MIN_DIVIDING_ZOOM, NODE_DRAG_THRESHOLD, PAN_THRESHOLD } from "./constants";
+import "./gestures.css";
 
 interface GestureStart {
   /** Both from the corner of the board's element. */
