@@ -27,6 +27,7 @@ export function publishActiveNote(noteId: string, pane: EditorPane, floatingPane
     runSlashCommand: (command) => pane.getEditor()?.runSlashCommand(command) ?? false,
     isAlive: () => !signal.aborted && pane.getEditor() !== null,
     ownsEventTarget: (node) => node instanceof Node && root.contains(node),
+    hasViews: !floatingPane?.isPreview,
     ...(floatingPane && { holdOpen: () => floatingPane.holdOpen() }),
   };
   const publish = () => {

@@ -1,5 +1,6 @@
 import type { EditorPane } from "../../ui/editor/pane/contracts";
 import type { IconName } from "../../ui/shell/kit/icons";
+import type { MenuEntry } from "../../ui/shell/kit/menu";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
@@ -33,8 +34,17 @@ export interface NoteAction {
 /** One of the things that the page hangs around a note. */
 export interface NoteExtra {
   readonly actions?: readonly NoteAction[];
+  /** Stands first in the bar. Where there is no room for it, the menu begins with its entries. */
+  readonly barElement?: HTMLElement;
+  readonly menuEntries?: () => readonly MenuEntry[];
   /** Hears what a command or a link asks of the open note. */
   receive?(params: PageParams): void;
+  /** Brings the text into view before it is scrolled; null when it is there already. */
+  showText?(): Promise<unknown> | null;
+  /** Whether something else is shown in the text's place. */
+  hidesText?(): boolean;
+  /** Takes the keys in the place of the text. False when the text has them. */
+  focus?(): boolean;
   /** Called before the pane goes. */
   dispose(): void;
 }

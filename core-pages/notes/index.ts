@@ -40,8 +40,8 @@ class NotesPage {
     this.waiting = initialParams;
     offerVault(container, "Notes");
     ctx.setNavSnapshotProvider?.(() => {
-      const lineNumber = this.note?.pane.getTopVisibleLine();
-      return this.note && Number.isInteger(lineNumber) ? { noteId: this.note.noteId, lineNumber: lineNumber! } : null;
+      const lineNumber = this.note?.getTopLine() ?? null;
+      return this.note && lineNumber !== null ? { noteId: this.note.noteId, lineNumber } : null;
     });
     this.endings.push(
       ctx.onNavigate((params) => this.receive(params)),

@@ -2,7 +2,7 @@ import type { EditorPane } from "../../ui/editor/pane/contracts";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createIconButton } from "../../ui/shell/kit/controls";
 import { type MenuEntry, openMenu } from "../../ui/shell/kit/menu";
-import type { NoteAction } from "./contracts";
+import type { NoteAction, NoteExtra } from "./contracts";
 
 /** Puts the title and what can be done with a note into the bar above it. */
 export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
@@ -27,6 +27,7 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
   if (heading) sight.observe(heading);
 
   let actions: readonly NoteAction[] = [];
+  let extras: readonly NoteExtra[] = [];
 
   function refresh(): void {
     for (const [action, button] of buttons) {
@@ -36,7 +37,10 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
   }
 
   function showMenu(): void {
-    const entries = actions
+    const entries: MenuEntry[] = extras.flatMap(({ barElement, menuEntries }) =>
+      menuEntries && !isInSight(barElement) ? [...menuEntries(), "separator"] : [],
+    );
+    const own = actions
       .filter((action) => action.isAvailable?.() !== false && !isInSight(buttons.get(action)))
       .map(
         ({ label, icon, isOn, run }): MenuEntry => ({
@@ -46,6 +50,7 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
           onSelect: run,
         }),
       );
+    entries.push(...own);
     const { left, bottom } = more.getBoundingClientRect();
     // The tree of files knows what can be done with a file; the note's own entries come first.
     const request = new CustomEvent("quimbel:file-contextmenu", {
@@ -60,9 +65,11 @@ export function createNoteBar(noteId: string, pane: EditorPane, title: string) {
     setTitle(text: string) {
       titleElement.textContent = text;
     },
-    setActions(list: readonly NoteAction[]) {
-      actions = list;
-      for (const action of list) {
+    setExtras(list: readonly NoteExtra[]) {
+      extras = list;
+      actions = list.flatMap((extra) => extra.actions ?? []);
+      actionsElement.prepend(...list.flatMap(({ barElement }) => barElement ?? []));
+      for (const action of actions) {
         const { label, icon, inBar, isOn, run } = action;
         if (!inBar || !icon) continue;
         const button = createIconButton({ label, icon, pressed: isOn?.(), onClick: run });

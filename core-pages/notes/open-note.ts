@@ -14,6 +14,7 @@ import { workspaceState } from "../../ui/shell/workspace-renderer/records/worksp
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { publishActiveNote } from "./active-note";
 import { NOTE_EXTRAS } from "./extras";
+import { createHeadingMoves } from "./heading-moves";
 import { createJournalDays } from "./journal-days";
 import { createNoteBar } from "./note-bar";
 
@@ -22,7 +23,8 @@ const WIDTH_KEY = "quimbel-left-panel-width";
 
 export interface OpenNote {
   readonly noteId: string;
-  readonly pane: EditorPane;
+  /** The line at which the text is read; null while something else is shown. */
+  getTopLine(): number | null;
   focus(): void;
   /** Shows the line or the properties that a link or a search leads to, and passes the rest on to the extras. */
   receive(params: PageParams): void;
@@ -77,6 +79,11 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
       inlineProperties: true,
       fileWatch: true,
     },
+    showText() {
+      const waits = extras.flatMap((extra) => extra.showText?.() ?? []);
+      return waits.length > 0 ? Promise.all(waits) : null;
+    },
+    tocActions: createHeadingMoves(() => pane),
     mountBacklinks: (container, id, onOpen) => mountBacklinksWidget(data, { el: container, noteId: id, onOpen }),
     createJournalNavigation: (container, date) => createJournalDays(data, container, date, whileOpen(openNoteId)),
     ...(canAsk && {
@@ -117,7 +124,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
   const bar = createNoteBar(noteId, pane, meta?.title || "Untitled");
   const scene = { noteId, data, pane, ctx, layout, refreshActions: () => bar.refresh(), reopen: ports.reopen };
   const extras = NOTE_EXTRAS.map((create) => create(scene));
-  bar.setActions(extras.flatMap(({ actions = [] }) => actions));
+  bar.setExtras(extras);
   const retire = publishActiveNote(noteId, pane, ctx.floatingPane);
   // Another program, another tab or the tree of files may rename the note.
   const stopFollowing = data.onVaultChange(({ changes }) => {
@@ -138,8 +145,10 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
   }
   return {
     noteId,
-    pane,
-    focus: () => pane.focus(),
+    getTopLine: () => (extras.some((extra) => extra.hidesText?.()) ? null : pane.getTopVisibleLine()),
+    focus() {
+      if (!extras.some((extra) => extra.focus?.())) pane.focus();
+    },
     receive(params) {
       const { lineNumber, highlightLine, zoomLine, propertiesOpen } = params;
       if (typeof lineNumber === "number") {

@@ -21,7 +21,11 @@ export function linkedNoteDialogOptions(
   return {
     defaultType,
     ...(defaultType === "task" && { defaultTitle: `Review ${title}` }),
-    excludeTypes: ["canvas", "drawing", "ink"],
-    firstLine: `[[${path}${alias && `|${alias}`}]]`,
+    ...beginningWith(`${path}${alias && `|${alias}`}`),
   };
+}
+
+/** What the new-note dialog is to offer for a note that begins with a link: `inner` is what stands in its brackets. */
+export function beginningWith(inner: string): NewFileDialogOptions {
+  return { excludeTypes: ["canvas", "drawing", "ink"], firstLine: `[[${inner}]]` };
 }

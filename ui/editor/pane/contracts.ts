@@ -142,6 +142,8 @@ export interface EditorPaneOptions {
     where: { readonly editor: NoteEditorView; readonly noteId: string },
   ) => void;
 
+  /** Asked before a place in the text is shown. A page that shows something else there brings the text back. */
+  readonly showText?: () => Promise<unknown> | null;
   readonly tocActions?: HeadingMoves;
   /** Takes the status line, in place of the pane's own bar. */
   readonly topbarEl?: HTMLElement;

@@ -275,14 +275,27 @@ class NotePane implements EditorPane {
   }
 
   refreshProperties = (): void => this.properties.refresh();
-  showProperties = (): void => void this.around.focusProperties();
+  showProperties = (): void => void this.inText(() => this.around.focusProperties());
 
   updateProperty(key: string, value: unknown): void {
     this.properties.takeValue(key, value);
     this.takeChangedValues([key], false);
   }
 
-  scrollToLine(line: number, options: ScrollToLineOptions = {}): boolean {
+  scrollToLine = (line: number, options: ScrollToLineOptions = {}): boolean =>
+    this.inText(() => this.scrollText(line, options)) ?? true;
+
+  /** Acts at once while the text is in view, so that nobody sees it jump. Undefined when it has to be brought back. */
+  private inText<Result>(act: () => Result): Result | undefined {
+    const shown = this.options.showText?.();
+    if (!shown) return act();
+    void shown.then(() => {
+      if (!this.isDestroyed) act();
+    });
+    return undefined;
+  }
+
+  private scrollText(line: number, options: ScrollToLineOptions): boolean {
     // Going back to a note asks for its line before the text is there.
     if (options.highlight || !this.editor) {
       clearTimeout(this.highlightTimer);
@@ -485,7 +498,7 @@ class NotePane implements EditorPane {
       const { line, options: how } = this.highlight;
       if (!how.highlight) this.highlight = null;
       requestAnimationFrame(() => {
-        if (!this.isDestroyed && this.session === session) this.scrollToLine(line, how);
+        if (!this.isDestroyed && this.session === session) this.scrollText(line, how);
       });
     } else if (this.wantsFocus()) editor.focus();
     this.find.scheduleRefresh();
@@ -695,7 +708,7 @@ class NotePane implements EditorPane {
     if (!isFind && !isClose) return;
     event.preventDefault();
     event.stopPropagation();
-    if (isFind) this.find.open();
+    if (isFind) this.inText(() => this.find.open());
     else this.find.close({ focusEditor: true });
   };
 }

@@ -1,7 +1,8 @@
 import { headingPlainText } from "../../note/text/heading-plain-text";
 import { type HeadingOutlineNode, parseHeadingOutline } from "../../note/text/headings";
 import { buildElement } from "../../shell/kit/build-element";
-import { createIcon } from "../../shell/kit/icons";
+import { createIcon, type IconName } from "../../shell/kit/icons";
+import { openMenu } from "../../shell/kit/menu";
 import { remapCollapsedHeadings } from "./heading-identity";
 import "./table-of-contents.css";
 
@@ -26,6 +27,8 @@ export interface HeadingMoves {
     target: HeadingOutlineNode,
     position: HeadingDropPosition,
   ) => unknown;
+  /** Raises (-1) or lowers a heading with all below it. */
+  readonly onShiftHeading?: (heading: HeadingOutlineNode, step: 1 | -1) => unknown;
 }
 
 export interface TableOfContentsOptions extends HeadingMoves {
@@ -163,6 +166,7 @@ class ContentsView implements TableOfContents {
         title: level > 6 && `H${level}`,
         onClick: () => this.choose(node),
         onKeydown: (event: KeyboardEvent) => this.handleKey(event, node),
+        onContextmenu: (event: MouseEvent) => this.showMenu(event, node),
         onMousedown: (event: MouseEvent) => this.startSelecting(event, lineStart),
         onMouseenter: () => this.extendSelection(lineStart),
         onDragover: (event: DragEvent) => this.dragOver(event, node),
@@ -224,6 +228,25 @@ class ContentsView implements TableOfContents {
       this.toggle(node.lineStart);
     else return;
     event.preventDefault();
+  }
+
+  private showMenu(event: MouseEvent, node: HeadingOutlineNode): void {
+    const { onShiftHeading } = this.options;
+    if (!onShiftHeading || node.type !== "heading") return;
+    event.preventDefault();
+    const entryOf = (label: string, icon: IconName, step: 1 | -1) => ({
+      label,
+      icon,
+      disabled: node.level + step < 1 || node.level + step > 6,
+      onSelect: () => {
+        if (onShiftHeading(node, step) !== false) this.refresh();
+      },
+    });
+    openMenu({
+      anchor: { x: event.clientX, y: event.clientY },
+      label: "Heading",
+      entries: [entryOf("Raise level", "arrow-left", -1), entryOf("Lower level", "arrow-right", 1)],
+    });
   }
 
   private moveFocus(line: number, step: 1 | -1): void {

@@ -24,6 +24,7 @@ import { TrackedNote } from "./tracked-note";
 export class ControllerFrame implements MindmapControllerFrame {
   private current: MindmapControllerState;
   private latest!: MindmapControllerSnapshot;
+  private isOutdated = false;
   private disposed = false;
   private keeping = 0;
   private readonly note: TrackedNote;
@@ -36,7 +37,11 @@ export class ControllerFrame implements MindmapControllerFrame {
     this.current = initialState(options.layoutPort.getCurrent());
     this.note = new TrackedNote(options.projection);
     this.snapshots = new SnapshotBuilder(options);
-    const refresh = () => void this.publish();
+    const refresh = () => {
+      // While nobody looks at the map, typing in the note costs nothing here.
+      if (this.listeners.size === 0 && !this.current.blockEdit) this.isOutdated = true;
+      else this.publish();
+    };
     this.endings = [
       options.projection.subscribe(refresh, { emitCurrent: false }),
       options.historyPort.journal.subscribe(refresh, { emitCurrent: false }),
@@ -64,13 +69,14 @@ export class ControllerFrame implements MindmapControllerFrame {
   }
 
   getLatest(): MindmapControllerSnapshot {
-    return this.latest;
+    return this.isOutdated ? this.publish() : this.latest;
   }
 
   publish(): MindmapControllerSnapshot {
     this.refresh();
     // A command on many nodes writes once for each, and shows what it has made of them at its end.
     if (this.disposed || this.keeping > 0) return this.latest;
+    this.isOutdated = false;
     this.map.revalidateBlockEdit();
     const snapshot = this.snapshots.build(this.map, this.note);
     this.latest = snapshot;

@@ -107,7 +107,8 @@ export class SnapshotBuilder {
       stackedIds,
       focusId: state.focusId,
       displayIds,
-      displayRecords: display.records,
+      // Without text there is nothing to choose from: all headings are shown that no fold hides.
+      ...(display.previews.length > 0 && { displayRecords: display.records }),
       temporaryOverrides: state.previewPositions,
     });
     const model = showAllText ? { ...drawn, nodes: drawn.nodes.map(withoutTextSwitch) } : drawn;

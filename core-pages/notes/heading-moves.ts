@@ -1,0 +1,58 @@
+import type { EditorPane } from "../../ui/editor/pane/contracts";
+import type { HeadingMoves } from "../../ui/editor/pane/table-of-contents";
+import { moveHeadingSections } from "../../ui/mindmap/commands/move-sections";
+import { parseMindmapSource } from "../../ui/mindmap/source/parse-source";
+import { rewriteHeadingLevel, scanFencesAndHeadings } from "../../ui/note/text/headings";
+import { showToast } from "../../ui/shell/kit/toast";
+
+const DEEPEST_LEVEL = 6;
+
+/** What the contents of a note can do with its headings. Each change is one step of the editor's undo. */
+export function createHeadingMoves(getPane: () => EditorPane): HeadingMoves {
+  const edit = (change: (text: string) => string | null): boolean => {
+    const pane = getPane();
+    const editor = pane.isReadOnly() ? null : pane.getEditor();
+    const text = editor?.getContent();
+    const next = text === undefined ? null : change(text);
+    if (!editor || next === null || next === text) return false;
+    editor.setContent(next, { preserveHeadingFolds: true, minimalChange: true });
+    pane.refresh();
+    return true;
+  };
+
+  return {
+    onMoveHeadings: (sources, target, placement) =>
+      edit((text) => {
+        const lines = sources.map(({ lineStart }) => lineStart);
+        const moved = moveHeadingSections(parseMindmapSource(text, 0), {
+          sources: lines,
+          target: target.lineStart,
+          placement,
+        });
+        if (!("reason" in moved)) return moved.content;
+        if (moved.reason === "over-depth") showToast({ message: "That move would place a heading below H6." });
+        return null;
+      }),
+    onShiftHeading: (heading, step) => edit((text) => shiftHeadingLevels(text, heading, step)),
+  };
+}
+
+/** Raises or lowers a heading with all below it. Null when the heading itself can't go there. */
+export function shiftHeadingLevels(
+  text: string,
+  { level, lineStart }: { readonly level: number; readonly lineStart: number },
+  step: 1 | -1,
+): string | null {
+  if (level + step < 1 || level + step > DEEPEST_LEVEL) return null;
+  const lines = text.split("\n");
+  // Comments in code begin like headings.
+  const { headings } = scanFencesAndHeadings(lines);
+  const below = headings.filter((heading) => heading.lineStart >= lineStart);
+  const end = below.find((heading) => heading.lineStart > lineStart && heading.level <= level)?.lineStart;
+  for (const heading of below) {
+    if (end !== undefined && heading.lineStart >= end) break;
+    const shifted = Math.min(Math.max(heading.level + step, 1), DEEPEST_LEVEL);
+    lines[heading.lineStart] = rewriteHeadingLevel(lines[heading.lineStart]!, shifted) ?? lines[heading.lineStart]!;
+  }
+  return lines.join("\n");
+}

@@ -1,0 +1,124 @@
+import type { EditorPane } from "../../../ui/editor/pane/contracts";
+import type { NoteView } from "../../../ui/mindmap/contracts/view-state";
+import type { OpenedMap, OpenMapPorts } from "../../../ui/mindmap/host/open-map";
+import { buildElement } from "../../../ui/shell/kit/build-element";
+import type { MindmapPaneState } from "./pane-state";
+import type { MindmapHost } from "./view-controller";
+import "./mindmap-pane.css";
+
+export interface MindmapPaneHostOptions extends Omit<OpenMapPorts, "host" | "state" | "signal"> {
+  /** What the map takes the place of. The map stands beside it. */
+  readonly textHost: HTMLElement;
+  readonly editorPane: Pick<EditorPane, "focus">;
+  readonly state: MindmapPaneState;
+  readonly onModeChange: (mode: "text" | "mindmap") => void;
+  /** Loads what draws maps, and opens the note as one. */
+  readonly openMap: (ports: OpenMapPorts) => Promise<OpenedMap | null>;
+}
+
+/** The place of a note's map. The map is opened when it is first looked at, and then stays open beside the text. */
+export class MindmapPaneHost implements MindmapHost {
+  readonly ready: MindmapHost["ready"];
+  private readonly element = buildElement("div", { class: "mindmap-pane-host", hidden: true, inert: true });
+  private readonly closing = new AbortController();
+  private mode: "text" | "mindmap" = "text";
+  private changes = 0;
+  private mayRestore = true;
+  private opening: Promise<OpenedMap | null> | null = null;
+  private map: OpenedMap | null = null;
+
+  constructor(private readonly options: MindmapPaneHostOptions) {
+    options.textHost.after(this.element);
+    this.ready = this.restore();
+  }
+
+  getMode(): "text" | "mindmap" {
+    return this.mode;
+  }
+
+  cancelPendingRestore(): void {
+    this.mayRestore = false;
+  }
+
+  async setMode(
+    mode: "text" | "mindmap",
+    { persist, focus }: { readonly persist: boolean; readonly focus: boolean },
+  ): Promise<"text" | "mindmap"> {
+    this.changes += 1;
+    const change = this.changes;
+    if (mode === "mindmap") this.map = await this.open();
+    if (this.closing.signal.aborted || change !== this.changes) return this.mode;
+    this.mode = mode;
+    this.show(focus);
+    this.options.onModeChange(mode);
+    if (persist) void this.persistMode(mode);
+    return mode;
+  }
+
+  async persistMode(mode: NoteView): Promise<boolean> {
+    if (this.closing.signal.aborted) return false;
+    await this.options.state.update({ mode });
+    return true;
+  }
+
+  /** Gives the keys to the map. */
+  focus(): boolean {
+    this.map?.focus();
+    return true;
+  }
+
+  destroy(): void {
+    if (this.closing.signal.aborted) return;
+    // Its note is let go by the signal, and it listens to the note until then.
+    this.map?.dispose();
+    this.closing.abort();
+    void this.options.state.close();
+    this.element.remove();
+  }
+
+  private async restore(): ReturnType<typeof this.load> {
+    const state = await this.load();
+    if (state?.mode === "mindmap" && this.mayRestore && this.changes === 0) {
+      await this.setMode("mindmap", { persist: false, focus: false }).catch((error: unknown) => {
+        console.error("The stored mind map could not be shown:", error);
+      });
+    }
+    return state;
+  }
+
+  private async load(): Promise<{ readonly mode: NoteView } | null> {
+    const state = await this.options.state.load();
+    return this.closing.signal.aborted ? null : state;
+  }
+
+  /** Several requests share one opening. After a failure, the next request tries again. */
+  private open(): Promise<OpenedMap | null> {
+    this.opening ??= this.options.openMap({ ...this.options, host: this.element, signal: this.closing.signal }).then(
+      (map) => {
+        if (!this.closing.signal.aborted) return map;
+        map?.dispose();
+        return null;
+      },
+      (error: unknown) => {
+        this.opening = null;
+        throw error;
+      },
+    );
+    return this.opening;
+  }
+
+  private show(focus: boolean): void {
+    const { textHost, editorPane } = this.options;
+    const isMap = this.mode === "mindmap";
+    // A note that opens as a map has given the keys to its text already.
+    const takesFocus = focus || (isMap && textHost.contains(document.activeElement));
+    textHost.hidden = isMap;
+    textHost.inert = isMap;
+    this.element.hidden = !isMap;
+    this.element.inert = !isMap;
+    this.map?.setShown(isMap);
+    // The map is drawn by the next frame.
+    if (takesFocus && isMap) requestAnimationFrame(() => this.map?.focus());
+    else if (takesFocus) editorPane.focus();
+  }
+}

@@ -1,0 +1,89 @@
+import { messageOf } from "../../../shared/error-message";
+import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions/link-hover";
+import { NOTE_VIEWS, type NoteView } from "../../../ui/mindmap/contracts/view-state";
+import { getReadingMode, onReadingModeChange, setReadingMode } from "../../../ui/note-actions/reading-mode";
+import { showToast } from "../../../ui/shell/kit/toast";
+import type { NoteExtra, NoteScene } from "../contracts";
+import { MindmapPaneHost } from "./mindmap-host";
+import { createMindmapPaneState } from "./pane-state";
+import { createPaneViewController } from "./view-controller";
+import { createPaneViewMenu } from "./view-menu";
+
+/** The same note as text, as an outline, and as a map. */
+export function createNoteViews(scene: NoteScene): NoteExtra {
+  const { noteId, data, pane, ctx } = scene;
+  // A preview is for the text.
+  if (ctx.floatingPane?.isPreview) return { dispose() {} };
+
+  const titleOf = () => data.getDerivedReadableMetaById(noteId)?.title || "Untitled";
+  const host = new MindmapPaneHost({
+    noteId,
+    data,
+    textHost: pane.getMainEl(),
+    editorPane: pane,
+    state: createMindmapPaneState({
+      data,
+      noteId,
+      onWriteError: (error) => showToast({ message: `The map's layout could not be saved. ${messageOf(error)}` }),
+    }),
+    getTitle: titleOf,
+    onTitleChange: (listener) =>
+      data.onVaultChange(({ changes }) => {
+        if (changes.some(({ id }) => id === noteId)) listener();
+      }),
+    isReading: () => getReadingMode(noteId),
+    onReadingChange: (listener) => onReadingModeChange(listener, noteId),
+    onHoverWikilink: createHoverWikilinkCallback(ctx.openHoverFloat, ctx.scheduleTopHoverDismiss),
+    open({ id, lineNumber, highlightLine, zoomLine }) {
+      const type = data.getDerivedReadableMetaById(id)?.type;
+      if (type === "drawing") ctx.navigate("drawing", { drawingId: id });
+      else if (type === "canvas") ctx.navigate("canvases", { canvasId: id });
+      else ctx.navigate("notes", { noteId: id, lineNumber, highlightLine, zoomLine });
+    },
+    async showText({ lineNumber, highlightLine }) {
+      await views.setMode("text", { focus: lineNumber === undefined });
+      if (lineNumber !== undefined) pane.scrollToLine(lineNumber, { highlight: highlightLine === true });
+    },
+    onModeChange: (mode) => views.hostModeChanged(mode),
+    openMap: async (ports) => (await import("../../../ui/mindmap/host/open-map")).openMap(ports),
+  });
+  const views = createPaneViewController({
+    editorPane: pane,
+    mindmapHost: host,
+    // The editor has no outline of its own yet.
+    isOutlineAvailable: () => false,
+    onModeChange: () => menu.update(),
+    onError: (error) => showToast({ message: `This view could not be opened. ${messageOf(error)}` }),
+  });
+  const menu = createPaneViewMenu({
+    getMode: () => views.getMode(),
+    getModes: () => views.getAvailableModes(),
+    setMode: (mode) => void views.setMode(mode),
+    getReading: () => getReadingMode(noteId),
+    setReading: (isReading) => setReadingMode(isReading, noteId),
+  });
+  // Another tab may show the same note.
+  const stopReading = onReadingModeChange(() => menu.update(), noteId);
+
+  return {
+    barElement: menu.element,
+    menuEntries: menu.entries,
+    receive({ noteView, cycleNoteView }) {
+      const view = NOTE_VIEWS.find((one): one is NoteView => one === noteView);
+      if (view) void views.setMode(view);
+      else if (cycleNoteView) void views.cycle();
+    },
+    showText() {
+      // Who comes for a line doesn't want the map that the note was left with.
+      host.cancelPendingRestore();
+      return views.isTextHidden() ? views.prepareForLineNavigation() : null;
+    },
+    hidesText: () => views.isTextHidden(),
+    focus: () => views.isTextHidden() && host.focus(),
+    dispose() {
+      stopReading();
+      views.destroy();
+      host.destroy();
+    },
+  };
+}

@@ -1,0 +1,173 @@
+import { asPlainObject, cloneJson, isPlainObject, jsonEqual } from "../../../shared/json/values";
+import type { LayoutFieldWrite } from "../../../ui/mindmap/contracts/history";
+import { type MindmapViewState, NOTE_VIEWS } from "../../../ui/mindmap/contracts/view-state";
+import type { MindmapStateStore } from "../../../ui/mindmap/host/open-map";
+import { DEFAULT_MINDMAP_VIEWPORT, normalizeMindmapViewport } from "../../../ui/mindmap/minimap/viewport";
+import { withLayoutFields } from "../../../ui/mindmap/view-state/layout-fields";
+import { normalizeMindmapProps } from "../../../ui/vault/canvas/records/mindmap-state";
+import type { SidecarOperations } from "../../../ui/vault/data-layer/operations/sidecars";
+
+/** How long the map must rest before the place at which it is looked at is written down, in milliseconds. */
+const VIEWPORT_SAVE_DELAY = 120;
+
+export type PaneMindmapState = Required<MindmapViewState>;
+
+export interface MindmapPaneStateOptions {
+  readonly data: Pick<SidecarOperations, "getViewState" | "updateViewState">;
+  readonly noteId: string;
+  readonly viewportSaveDelay?: number;
+  /** Hears of the first change that couldn't be kept. */
+  readonly onWriteError?: (error: unknown) => void;
+}
+
+export function createMindmapPaneState(options: MindmapPaneStateOptions): MindmapPaneState {
+  return new MindmapPaneState(options);
+}
+
+/** How one note is looked at: its view, and how its map is drawn. Kept with the note's view state, under "mindmap". */
+export class MindmapPaneState implements MindmapStateStore {
+  private state = normalizeState({});
+  /** The fields that were changed here. */
+  private changed: Partial<PaneMindmapState> = {};
+  private isViewportKnown = false;
+  /** What can't be read is never written over. */
+  private isSessionOnly = false;
+  private isClosed = false;
+  private hasFailed = false;
+  private viewportTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly writes = new Set<Promise<unknown>>();
+  private readonly listeners = new Set<() => void>();
+
+  constructor(private readonly options: MindmapPaneStateOptions) {}
+
+  /** Reads what is stored. Null when the note was closed meanwhile. */
+  async load(): Promise<PaneMindmapState | null> {
+    try {
+      const stored = asPlainObject(await this.options.data.getViewState(this.options.noteId))["mindmap"];
+      if (this.isClosed) return null;
+      // What was changed while this was read counts.
+      this.state = { ...normalizeState(stored), ...this.changed };
+      const { viewport } = asPlainObject(stored);
+      this.isViewportKnown = isPlainObject(viewport) && !jsonEqual(viewport, DEFAULT_MINDMAP_VIEWPORT);
+    } catch {
+      this.isSessionOnly = true;
+    }
+    return this.isClosed ? null : this.getState();
+  }
+
+  getState(): PaneMindmapState {
+    return cloneJson(this.state);
+  }
+
+  hasSavedViewport(): boolean {
+    return this.isViewportKnown;
+  }
+
+  /** Hears of all changes but those of the viewport, which are many. */
+  onChange(listener: () => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  /** Changes fields of the state, and settles once they are written. False when they couldn't be. */
+  async update(patch: MindmapViewState): Promise<boolean> {
+    if (this.isClosed) return false;
+    const fields = normalizePatch(patch, this.state);
+    const names = Object.keys(fields);
+    if (names.length === 0) return true;
+    this.state = { ...this.state, ...fields };
+    this.changed = { ...this.changed, ...fields };
+    if (fields.viewport) this.isViewportKnown = true;
+    const isMoved = names.length === 1 && fields.viewport !== undefined;
+    if (!isMoved) for (const listener of [...this.listeners]) listener();
+    if (this.isSessionOnly) return true;
+    if (!isMoved) return this.write(names);
+    clearTimeout(this.viewportTimer);
+    const delay = Math.max(this.options.viewportSaveDelay ?? VIEWPORT_SAVE_DELAY, 0);
+    this.viewportTimer = setTimeout(() => this.writeViewport(), delay);
+    return true;
+  }
+
+  /** Writes fields back that undo or redo of the map gives their former values. */
+  applyFields(fields: readonly LayoutFieldWrite[]): void {
+    const known = fields.filter(({ path }) => DRAWN_FIELDS.some((name) => path.split(".", 1)[0] === name));
+    const next = withLayoutFields(this.state, known);
+    const names = DRAWN_FIELDS.filter((name) => !jsonEqual(next[name], this.state[name]));
+    void this.update(Object.fromEntries(names.map((name) => [name, next[name]])));
+  }
+
+  /** Settles once everything is written. */
+  async flush(): Promise<void> {
+    if (this.viewportTimer !== undefined) this.writeViewport();
+    await Promise.all(this.writes);
+  }
+
+  close(): Promise<void> {
+    const flushed = this.flush();
+    this.isClosed = true;
+    this.listeners.clear();
+    return flushed;
+  }
+
+  private writeViewport(): void {
+    clearTimeout(this.viewportTimer);
+    this.viewportTimer = undefined;
+    void this.write(["viewport"]);
+  }
+
+  private async write(names: readonly string[]): Promise<boolean> {
+    const { data, noteId, onWriteError } = this.options;
+    const writing = data.updateViewState(noteId, (record) => {
+      // The latest values: a write that had to wait must not bring back what was there when it was asked for.
+      const latest = Object.fromEntries(names.map((name) => [name, this.state[name as keyof PaneMindmapState]]));
+      return { ...record, mindmap: { ...normalizeState(record["mindmap"]), ...latest } };
+    });
+    this.writes.add(writing);
+    try {
+      await writing;
+      return true;
+    } catch (error) {
+      if (!this.hasFailed) onWriteError?.(error);
+      this.hasFailed = true;
+      return false;
+    } finally {
+      this.writes.delete(writing);
+    }
+  }
+}
+
+const DRAWN_FIELDS: readonly (keyof PaneMindmapState & string)[] = ["layout", "overrides", "showBlocks", "viewport"];
+
+function normalizeState(stored: unknown): PaneMindmapState {
+  const { mode, layout, overrides, showBlocks, viewport, collapsed, stacked, focus } = asPlainObject(stored);
+  return {
+    mode: NOTE_VIEWS.find((view) => view === mode) ?? "text",
+    ...normalizeDrawing({ layout, overrides, showBlocks }),
+    viewport: normalizeMindmapViewport(viewport),
+    collapsed: textsOf(collapsed),
+    stacked: textsOf(stacked),
+    focus: typeof focus === "string" && focus ? focus : null,
+  };
+}
+
+/** The fields of a change that mean something, as they are kept. */
+function normalizePatch(patch: MindmapViewState, state: PaneMindmapState): Partial<PaneMindmapState> {
+  const merged = normalizeState({
+    ...state,
+    ...patch,
+    ...(isPlainObject(patch.layout) && { layout: { ...state.layout, ...patch.layout } }),
+    ...(isPlainObject(patch.viewport) && { viewport: { ...state.viewport, ...patch.viewport } }),
+  });
+  return Object.fromEntries(
+    Object.entries(merged).filter(([name]) => patch[name as keyof MindmapViewState] !== undefined),
+  );
+}
+
+function normalizeDrawing(props: Readonly<Record<string, unknown>>) {
+  const { layout, overrides, showBlocks } = normalizeMindmapProps(props);
+  return { layout, overrides, showBlocks } as Pick<PaneMindmapState, "layout" | "overrides" | "showBlocks">;
+}
+
+function textsOf(value: unknown): readonly string[] {
+  return Array.isArray(value) ? value.filter((one) => typeof one === "string") : [];
+}

@@ -1,0 +1,207 @@
+import type { HoverCallback } from "../../editor/kit/contracts/link-hover";
+import { openNoteProjection } from "../../editor/surfaces/projection/open-projection";
+import { showConfirmDialog } from "../../shell/kit/dialogs";
+import { showToast } from "../../shell/kit/toast";
+import type { NoteBodyHistory } from "../../shell/note-session/lease";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { createMindmapAnchorService } from "../anchors/anchor-service";
+import { bindBlockText } from "../block-text/bind-block-text";
+import { mindmapDeleteConfirmation } from "../commands/delete-confirmation";
+import type { MindmapAnchorService } from "../contracts/anchors";
+import type {
+  MindmapCommandResult,
+  MindmapConfirmRequest,
+  MindmapController,
+  MindmapTextTarget,
+} from "../contracts/controller";
+import type { LayoutFieldWrite } from "../contracts/history";
+import type { MindmapLayoutNode } from "../contracts/layout";
+import type { MindmapSurfaceHandle, MindmapSurfaceProps } from "../contracts/surface";
+import type { MindmapViewport, MindmapViewState } from "../contracts/view-state";
+import { createMindmapController } from "../controller/create-controller";
+import { createMindmapHistory } from "../history/mindmap-history";
+import { normalizeMindmapViewport } from "../minimap/viewport";
+import { mountMindmapSurface } from "../mount";
+import { type MindmapOpenTarget, resolveMindmapOpenAction } from "../view-state/open-action";
+
+/** Where a host keeps how the map is drawn. */
+export interface MindmapStateStore {
+  getState(): MindmapViewState;
+  /** Whether somebody has looked at the map before: it isn't fitted into its frame then. */
+  hasSavedViewport(): boolean;
+  /** False when the change couldn't be kept. */
+  update(patch: MindmapViewState): Promise<boolean>;
+  /** Gives fields back the values that undo or redo names, before it returns. */
+  applyFields(fields: readonly LayoutFieldWrite[]): void;
+  /** Hears of all changes but those of the viewport. */
+  onChange(listener: () => void): () => void;
+}
+
+export interface OpenMapPorts {
+  readonly noteId: string;
+  readonly data: VaultDataLayer;
+  readonly host: HTMLElement;
+  readonly state: MindmapStateStore;
+  /** Ends an opening that nobody waits for any more. */
+  readonly signal: AbortSignal;
+  getTitle(): string;
+  onTitleChange(listener: () => void): () => void;
+  readonly onHoverWikilink: HoverCallback | null;
+  /** Whether the note is only to be read, as this device has it. */
+  isReading(): boolean;
+  onReadingChange(listener: () => void): () => void;
+  /** Opens another note. */
+  open(target: MindmapOpenTarget): void;
+  /** Shows a line of this note's text. */
+  showText(target: MindmapTextTarget): void;
+}
+
+/** A note that is open as a map. */
+export interface OpenedMap {
+  readonly controller: MindmapController;
+  /** Only a map that is seen is drawn. */
+  setShown(isShown: boolean): void;
+  focus(): void;
+  dispose(): void;
+}
+
+/** Opens a note as a map in an element. Null when it was closed meanwhile. */
+export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
+  const { noteId, data, state, signal } = ports;
+  const projection = await openNoteProjection(noteId, { kind: "whole" }, { signal });
+  if (signal.aborted) {
+    await projection.release();
+    return null;
+  }
+  const bodyHistory = projection.createBodyHistory();
+  const journal = createMindmapHistory({
+    bodyHistory,
+    readLayout: () => state.getState(),
+    applyLayout: (fields) => state.applyFields(fields),
+  });
+  const anchors = createMindmapAnchorService({
+    noteId,
+    projection,
+    ensureBlockAnchor: (...request) => data.ensureBlockAnchor(...request),
+  });
+  const controller = createMindmapController({
+    projection,
+    anchorPort: anchors,
+    historyPort: { bodyHistory, journal },
+    layoutPort: {
+      getCurrent: () => state.getState(),
+      update: (next) => state.update(next),
+      subscribe: (listener) => state.onChange(listener),
+    },
+    foldPort: { update: (folds) => state.update(folds) },
+    metadataPort: { getTitle: ports.getTitle, subscribe: ports.onTitleChange },
+    confirm: confirmDeletion,
+    navigationPort: { emitIntent: ({ viewport }) => void state.update({ viewport }) },
+    onStatus: ({ message }) => showToast({ message }),
+  });
+
+  const shown = new ShownMap({ ...ports, controller, bodyHistory, anchors });
+  const stopReading = ports.onReadingChange(() => shown.update());
+  return {
+    controller,
+    setShown: (isShown) => (isShown ? shown.show() : shown.hide()),
+    focus: () => shown.focus(),
+    dispose() {
+      shown.hide();
+      stopReading();
+      anchors.dispose();
+      controller.dispose();
+      journal.dispose();
+      void projection.release();
+    },
+  };
+}
+
+interface ShownMapParts extends OpenMapPorts {
+  readonly controller: MindmapController;
+  readonly bodyHistory: NoteBodyHistory;
+  readonly anchors: MindmapAnchorService;
+}
+
+/** The map as it is drawn while somebody looks at it. */
+class ShownMap {
+  private surface: MindmapSurfaceHandle | null = null;
+  private stopFollowing = () => {};
+  private readonly isFitted: boolean;
+
+  constructor(private readonly parts: ShownMapParts) {
+    // Fitting the map changes its viewport, which is no reason to stop fitting it.
+    this.isFitted = !parts.state.hasSavedViewport();
+  }
+
+  show(): void {
+    if (this.surface) return;
+    this.surface = mountMindmapSurface(this.parts.host, this.props());
+    this.stopFollowing = this.parts.controller.subscribe(() => this.update());
+  }
+
+  update(): void {
+    this.surface?.update(this.props());
+  }
+
+  hide(): void {
+    this.stopFollowing();
+    this.surface?.destroy();
+    this.surface = null;
+    this.parts.controller.endLabelEdit();
+  }
+
+  focus(): void {
+    this.surface?.focus();
+  }
+
+  private props(): MindmapSurfaceProps {
+    const { controller, noteId, state, getTitle, bodyHistory, anchors, onHoverWikilink, isReading } = this.parts;
+    const { model, capabilities, viewport } = controller.getSnapshot();
+    const keepViewport = (moved: MindmapViewport) => {
+      const next = normalizeMindmapViewport(moved);
+      controller.updateViewport(next);
+      void state.update({ viewport: next });
+    };
+    return {
+      model,
+      capabilities: { ...capabilities, noteWritable: capabilities.noteWritable && !isReading() },
+      controller,
+      noteId,
+      title: getTitle(),
+      transforms: {
+        innerViewport: viewport ?? state.getState().viewport,
+        fitOnFirstUse: this.isFitted,
+      },
+      onBindLabel: (request) => bindBlockText({ ...request, history: bodyHistory }),
+      async onEnsureAnchor(heading) {
+        const { source } = controller.getSnapshot();
+        const record = source.headings[heading.sourceIndex];
+        return record ? (await anchors.ensureHeadingAnchor(source, record)).blockId : "";
+      },
+      onMove: (node, position) => controller.commitPosition(node.id, position),
+      onHierarchyMove: (source, destination, placement, expectedRevision) =>
+        controller.move({ source, destination, placement, expectedRevision }),
+      onCreateHeading: (node, relation, newBlockId) =>
+        controller.create({ source: node.id, destination: node.id, relation, title: "", newBlockId }),
+      onResetPosition: (node) => controller.resetPosition("position", node.id),
+      onAutoArrange: (node) => controller.resetPosition(node.kind === "root" ? "all" : "subtree", node.id),
+      onViewportChange: keepViewport,
+      onFitViewport: keepViewport,
+      onOpenHeading: (node) => this.openNode(node),
+      onHoverWikilink,
+    };
+  }
+
+  private openNode(node: MindmapLayoutNode): MindmapCommandResult | null {
+    const { controller, data, noteId, open, showText } = this.parts;
+    if (resolveMindmapOpenAction(node, { sourceNoteId: noteId, dataModule: data, open })) return null;
+    const result = controller.openText(node);
+    if (result.ok) showText(result.target ?? {});
+    return result;
+  }
+}
+
+async function confirmDeletion({ plan, count }: MindmapConfirmRequest): Promise<boolean> {
+  return showConfirmDialog({ ...mindmapDeleteConfirmation(plan.changed ? plan : {}, count), danger: true });
+}
