@@ -16,6 +16,7 @@ import { CanvasLassoOverlay } from "../palettes/lasso";
 import { handleBoardKey, MAX_ZOOM, MIN_ZOOM } from "./board-keys";
 import { BoardNode } from "./board-node";
 import { EditorContext } from "./editor-context";
+import { useKeptFocus } from "./keep-focus";
 import { BOARD_LAYERS } from "./layers";
 import { useBoardNodes, useBoardView } from "./use-board";
 import "@xyflow/react/dist/base.css";
@@ -39,6 +40,7 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
   const announcer = useRef<HTMLDivElement>(null);
   const tool = useBoardView(editor, (view) => view.tool);
   useEffect(() => () => editor.attach(null), [editor]);
+  useKeptFocus(editor, host);
 
   const onInit: OnInit<CanvasBoardNode> = useCallback(
     (flow) => {

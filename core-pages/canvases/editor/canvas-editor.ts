@@ -32,6 +32,7 @@ import type {
 } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasNodeCallbacks } from "../contracts/node-data";
 import type { CanvasPatch } from "../contracts/patch";
+import { PendingSteps, savedSteps } from "../history/pending-steps";
 import { arrowLayer, rebindArrows } from "./arrow-nodes";
 import { BoardFile } from "./board-file";
 import { createBoardView } from "./board-view";
@@ -81,6 +82,7 @@ export class CanvasEditor implements CanvasEditorCore {
   readonly changes;
   private readonly file: BoardFile;
   private readonly saves: SaveScheduler;
+  private readonly steps = new PendingSteps();
   private readonly listeners = new Set<() => void>();
   private readonly endings: (() => void)[] = [];
   private operations!: CanvasEditorOperations;
@@ -111,6 +113,8 @@ export class CanvasEditor implements CanvasEditorCore {
       onForeignChange: (change) => {
         const make = (nodes: readonly CanvasNode[]) => this.nodesFromCanvas(nodes);
         this.replaceNodes(this.normalizeCanvasFlowNodes(takeInForeignChange(this.list, change, make)));
+        // The boards from before don't know what others added: between them it would look like our doing.
+        this.steps.take(this.list);
       },
       onContested: () => {
         showToast({
@@ -123,6 +127,7 @@ export class CanvasEditor implements CanvasEditorCore {
     this.saves = new SaveScheduler({
       save: (options) => this.guardedCanvasSave(this.list, options),
       onFailure: (error) => this.sayFailure(error),
+      isBusy: () => this.view.get().draggedId !== null,
     });
   }
 
@@ -363,7 +368,9 @@ export class CanvasEditor implements CanvasEditorCore {
   }
 
   scheduleSave(options?: CanvasSaveOptions): void {
-    if (!this.isReadOnly()) this.saves.schedule(options);
+    if (this.isReadOnly()) return;
+    this.steps.add(this.list);
+    this.saves.schedule(options);
   }
 
   flushSaves(): Promise<void> {
@@ -375,11 +382,12 @@ export class CanvasEditor implements CanvasEditorCore {
     { allowEmpty, record = true }: CanvasSaveOptions = {},
   ): Promise<boolean> {
     if (this.isReadOnly()) return false;
+    const between = this.steps.take(nodes);
     const saved = await this.file.save(nodes, { ...(allowEmpty !== undefined && { allowEmpty }) });
     this.failure?.();
     this.failure = null;
     if (saved.status !== "saved") return false;
-    if (record) this.operations.recordCanvasChange(saved.before, saved.after);
+    if (record) for (const step of savedSteps(saved, between)) this.operations.recordCanvasChange(...step);
     return true;
   }
 

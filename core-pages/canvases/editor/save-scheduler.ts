@@ -1,11 +1,15 @@
 import type { CanvasSaveOptions } from "../contracts/editor";
 
 const SAVE_DELAY_MS = 400;
+/** Who holds a card for longer than this gets it saved where it is. */
+const MAX_POSTPONED_MS = 10_000;
 
 export interface SaveSchedulerPorts {
   /** Saves the newest state of the board. */
   save(options: Required<CanvasSaveOptions>): Promise<unknown>;
   onFailure(error: unknown): void;
+  /** Something is on its way to another place: half of the way is nothing to keep. */
+  isBusy(): boolean;
 }
 
 /**
@@ -26,8 +30,15 @@ export class SaveScheduler {
 
   schedule(options: CanvasSaveOptions = {}): void {
     this.owe({ allowEmpty: options.allowEmpty === true, record: options.record !== false });
+    this.wait();
+  }
+
+  private wait(postponed = 0): void {
     clearTimeout(this.timer);
-    this.timer = setTimeout(() => void this.flush().catch(() => {}), SAVE_DELAY_MS);
+    this.timer = setTimeout(() => {
+      if (postponed < MAX_POSTPONED_MS && this.ports.isBusy()) this.wait(postponed + SAVE_DELAY_MS);
+      else void this.flush().catch(() => {});
+    }, SAVE_DELAY_MS);
   }
 
   /** Waits until nothing is left to save. Rejects when a save fails. */

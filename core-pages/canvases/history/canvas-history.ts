@@ -1,6 +1,6 @@
-import { jsonEqual } from "../../../shared/json/values";
-import type { CanvasDocument, CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { CanvasDocument } from "../../../ui/vault/canvas/records/types";
 import { applyCanvasNodeChanges, type CanvasNodeChange, diffCanvasNodes, isReroute, isSameNode } from "./node-changes";
+import { typedMember } from "./typing";
 
 const DEFAULT_MAX_ENTRIES = 200;
 /** A pause longer than this between two keys makes two steps of what is typed. */
@@ -106,14 +106,11 @@ export function createCanvasHistory(options?: CanvasHistoryOptions): CanvasHisto
   return new CanvasHistory(options);
 }
 
-/** What people type into a node. The saves between two pauses are one step; everything else is a step each. */
-const TYPED_MEMBERS = ["text", "title", "label"] as const;
-
 function continuesTyping(last: readonly CanvasNodeChange[], next: readonly CanvasNodeChange[]): boolean {
   if (last.length !== next.length) return false;
-  const members = new Map(last.map((change) => [change.id, typedMember(change)]));
+  const members = new Map(last.map((change) => [change.id, typedIn(change)]));
   const isSame = next.every((change) => {
-    const member = typedMember(change);
+    const member = typedIn(change);
     return member !== null && member === members.get(change.id);
   });
   return isSame && [...members.values()].some((member) => member !== FOLLOWS);
@@ -123,17 +120,10 @@ function continuesTyping(last: readonly CanvasNodeChange[], next: readonly Canva
 const FOLLOWS = "";
 
 /** The typed text in which alone a node changed, whatever size the node took around it. */
-function typedMember(change: CanvasNodeChange): string | null {
+function typedIn(change: CanvasNodeChange): string | null {
   const { before, after } = change;
   if (!before || !after) return null;
-  const typed = TYPED_MEMBERS.filter((member) => before.props[member] !== after.props[member]);
-  const [member] = typed;
-  if (typed.length !== 1 || !member) return isReroute(change) ? FOLLOWS : null;
-  return jsonEqual(without(before, member), without(after, member)) ? member : null;
-}
-
-function without(node: CanvasNode, member: string): object {
-  return { ...node.props, [member]: null };
+  return typedMember(before.props, after.props) ?? (isReroute(change) ? FOLLOWS : null);
 }
 
 function mergeChanges(last: readonly CanvasNodeChange[], next: readonly CanvasNodeChange[]): CanvasNodeChange[] {

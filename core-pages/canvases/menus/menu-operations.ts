@@ -38,7 +38,8 @@ export function createMenuOperations(editor: CanvasEditorInternals): MenuOperati
     runCanvasAction(actionId, position) {
       if (editor.isReadOnly()) return;
       const run = ACTIONS[actionId];
-      Promise.resolve(run?.(editor, position)).catch((error: unknown) => {
+      const corner = { x: Math.round(position.x), y: Math.round(position.y) };
+      Promise.resolve(run?.(editor, corner)).catch((error: unknown) => {
         showToast({ message: `Couldn't add that to the canvas: ${messageOf(error)}` });
       });
     },

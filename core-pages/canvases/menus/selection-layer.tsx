@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo } from "react";
+import { useMemo } from "react";
 import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasPoint } from "../../../ui/vault/canvas/records/types";
 import { ARRANGE_REASONS, type ArrangeMenuEntry } from "../arrange/arrange-commands";
@@ -29,14 +29,6 @@ function Palette({ editor, selected }: CanvasLayerProps & { readonly selected: C
   const ids = useMemo(() => selected.map(({ id }) => id), [selected]);
   const pileReason = useMemo(() => pileBlockedReason(editor.canvasNodes(), ids), [editor, ids]);
   const bounds = useMemo(() => flowNodesBounds(selected), [selected]);
-  useLayoutEffect(
-    () => () => {
-      // A button that piled or removed its selection goes with it. The board's keys still have to be heard.
-      if (document.activeElement?.closest(".canvas-selection-palette"))
-        editor.element()?.focus({ preventScroll: true });
-    },
-    [editor],
-  );
   if (!bounds) return null;
   const { x, y } = withinBoard(editor, {
     x: (bounds.x + bounds.width / 2) * viewport.zoom + viewport.x,

@@ -1,0 +1,32 @@
+import { type RefObject, useEffect } from "react";
+import type { CanvasEditorInternals } from "../contracts/editor";
+
+/**
+ * Gives the keys back to the board when what had them is gone, as a card that was just deleted: who undoes that by key
+ * shouldn't have to click first.
+ */
+export function useKeptFocus(editor: CanvasEditorInternals, host: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const listeners = new AbortController();
+    const options = { capture: true, signal: listeners.signal };
+    let isOurs = false;
+    let frame = 0;
+    const follow = ({ target }: Event) => {
+      isOurs = target instanceof Node && host.current?.contains(target) === true;
+    };
+    document.addEventListener("focusin", follow, options);
+    document.addEventListener("pointerdown", follow, options);
+    const stop = editor.subscribeNodes(() => {
+      cancelAnimationFrame(frame);
+      // Once the nodes are drawn.
+      frame = requestAnimationFrame(() => {
+        if (isOurs && document.activeElement === document.body) host.current?.focus({ preventScroll: true });
+      });
+    });
+    return () => {
+      listeners.abort();
+      cancelAnimationFrame(frame);
+      stop();
+    };
+  }, [editor, host]);
+}
