@@ -4,6 +4,7 @@ import { createFlashcardSwitch } from "./flashcard-words";
 import { createHistory } from "./history-panel";
 import { createLinkedNote } from "./linked-note";
 import { createLock } from "./lock";
+import { createMerge } from "./merge";
 import { createReadableWidth } from "./readable-width";
 import { createVideo } from "./video/video";
 import { createNoteViews } from "./views/note-views";
@@ -15,6 +16,7 @@ export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [
   createReadableWidth,
   createVideo,
   createFlashcardSwitch,
+  createMerge,
   createLock,
   createBanner,
   createLinkedNote,

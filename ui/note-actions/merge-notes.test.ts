@@ -1,0 +1,51 @@
+import { expect, it } from "vitest";
+import { openTestVault } from "../vault/data-layer/test-vault";
+import { appendMergedBody, mergeNotes } from "./merge-notes";
+
+const note = (id: string, header: string, body: string) => `---\nid: ${id}\ntitle: ${id}\n${header}---\n${body}`;
+
+it("joins text, tags and what only one of them says, and keeps the first in the trash", async () => {
+  const { data, text } = await openTestVault({
+    "a.md": note("a", "tags: [b, c]\ndue: 2026-01-02\nstatus: done\nmood: good\nplace: Rome\n", "From a\n"),
+    "b.md": note("b", 'tags: [a, b]\nstatus: ""\nmood: bad\n', "From b\n\n"),
+  });
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  const merged = (await data.get("b"))!;
+  expect(merged.content).toBe("From b\n\nFrom a\n");
+  expect(merged.frontmatter).toMatchObject({
+    tags: ["a", "b", "c"],
+    status: "",
+    due: "2026-01-02",
+    mood: "bad",
+    place: "Rome",
+  });
+  expect(await text("a.md")).toBeNull();
+  const [trashed] = await data.listTrash();
+  await data.restoreTrashEntry(trashed!);
+  expect((await data.get("a"))?.content).toBe("From a\n");
+});
+
+it("keeps a note that goes on being written while it is merged", async () => {
+  const { data, fs, text } = await openTestVault({ "a.md": note("a", "", "One"), "b.md": note("b", "", "") });
+  fs.beforeStep = ({ operation, path }) => {
+    if (operation !== "rename" || !path.includes("b.md")) return undefined;
+    fs.beforeStep = null;
+    return data.update("a", {}, "One two");
+  };
+  await expect(mergeNotes({ data, sourceId: "a", targetId: "b" })).rejects.toMatchObject({ mergeTargetSaved: true });
+  expect(await text("a.md")).toContain("One two");
+});
+
+it.each([
+  ["a", "a", "Choose a different destination file."],
+  ["gone", "a", "The source file could not be found."],
+  ["a", "board", "Only note files can be merged."],
+])("refuses %s into %s", async (sourceId, targetId, message) => {
+  const { data } = await openTestVault({ "a.md": note("a", "", "x"), "board.md": note("board", "type: canvas\n", "") });
+  await expect(mergeNotes({ data, sourceId, targetId })).rejects.toThrow(message);
+});
+
+it.each([
+  ["text\n", "  \n", "text\n"],
+  ["", "\nnew\n\n", "new\n"],
+])("puts %j and %j together", (target, source, merged) => expect(appendMergedBody(target, source)).toBe(merged));

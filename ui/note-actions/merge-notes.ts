@@ -1,0 +1,161 @@
+import { messageOf } from "../../shared/error-message";
+import { cloneJson } from "../../shared/json/values";
+import { copyNoteBlocksForText } from "../editor/records/block-anchors";
+import { recordFrom } from "../note/properties/plain-data";
+import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
+import { isBuiltinNoteType } from "../note/types/builtins";
+import { showConfirmDialog } from "../shell/kit/dialogs";
+import { openWhenLoaded } from "../shell/kit/keep-typing";
+import { showToast } from "../shell/kit/toast";
+import type { VaultDataLayer } from "../vault/data-layer/internals";
+import type { NoteRecord } from "../vault/data-layer/operations/notes";
+import { notePath } from "../vault/index/path-rules";
+import type { NoteMeta } from "../vault/index/records";
+
+const SOURCE = "note-merge";
+/** Notes of these types are more than their text. */
+const OWN_FILES: ReadonlySet<string> = new Set(["canvas", "drawing", "ink"]);
+
+/** What goes over to a note that doesn't say it yet, beside the properties of the person's own. */
+const MOVED_FIELDS = [
+  "private",
+  "status",
+  "priority",
+  "due",
+  "date",
+  "start",
+  "end",
+  "allDay",
+  "attendees",
+  "habitQuantity",
+  "habitUnit",
+  "habitMode",
+  "habitSchedule",
+  "habitTimezone",
+  "habitPausedUntil",
+  "habitLifecycle",
+] as const;
+
+/** The text arrived, but the first note is still there. */
+class SourceKeptError extends Error {
+  readonly mergeTargetSaved = true;
+}
+
+export function isMergeableNote({ id, type, locked }: Pick<NoteMeta, "id" | "type" | "locked">): boolean {
+  return id !== "" && !locked && isBuiltinNoteType(type) && !OWN_FILES.has(type);
+}
+
+export function mergeNoteTitle({
+  title,
+  filename,
+}: {
+  readonly title?: string | undefined;
+  readonly filename?: string;
+}) {
+  return (title || filename || "").trim() || "Untitled";
+}
+
+/** A body with another one below it. */
+export function appendMergedBody(target: string, source: string): string {
+  const added = source.trim();
+  if (added === "") return target;
+  const before = target.trimEnd();
+  return `${before}${before === "" ? "" : "\n\n"}${added}\n`;
+}
+
+/** The tags of both notes, and what only the source says of itself. */
+export function mergeNoteFields(
+  target: NoteFrontmatter,
+  source: Pick<NoteRecord, "tags" | "customProperties" | "frontmatter">,
+): NoteFrontmatter {
+  const fields: [string, FrontmatterValue][] = [];
+  const own = target["tags"];
+  const tags = [...new Set([...(Array.isArray(own) ? own : own ? [own] : []), ...source.tags])];
+  if (tags.length > 0 || Object.hasOwn(target, "tags") || Object.hasOwn(source.frontmatter, "tags")) {
+    fields.push(["tags", tags]);
+  }
+  const custom = Object.keys(source.customProperties).filter((key) => key !== "type");
+  for (const key of [...custom, ...MOVED_FIELDS]) {
+    const value = Object.hasOwn(source.frontmatter, key) ? source.frontmatter[key] : undefined;
+    if (value !== undefined && value !== null && !Object.hasOwn(target, key)) fields.push([key, cloneJson(value)]);
+  }
+  return recordFrom(fields);
+}
+
+export interface MergeRequest {
+  readonly data: VaultDataLayer;
+  readonly sourceId: string;
+  readonly targetId: string;
+}
+
+/** Appends one note to another, with what is being typed in both, and puts it into the trash. */
+export async function mergeNotes({
+  data,
+  sourceId,
+  targetId,
+}: MergeRequest): Promise<{ readonly targetTitle: string }> {
+  if (!sourceId || !targetId || sourceId === targetId) throw new Error("Choose a different destination file.");
+  const [source, target] = await Promise.all([data.get(sourceId), data.get(targetId)]);
+  if (!source) throw new Error("The source file could not be found.");
+  if (!target) throw new Error("The destination file could not be found.");
+  if (![source, target].every(isMergeableNote)) throw new Error("Only note files can be merged.");
+  const textOf = async () => data.getOpenBody(sourceId) ?? (await data.get(sourceId))?.content;
+  const text = data.getOpenBody(sourceId) ?? source.content;
+  const blocks = copyNoteBlocksForText(await data.getNoteBlocks(sourceId), await data.getNoteBlocks(targetId), text);
+  if (blocks.changed) await data.putNoteBlocks(targetId, blocks.targetBlocks, { source: SOURCE });
+  await data.reviseNote(targetId, SOURCE, (body, frontmatter) => ({
+    body: appendMergedBody(body, text),
+    fields: mergeNoteFields(frontmatter, source),
+  }));
+  try {
+    // What was typed meanwhile isn't in the other note.
+    if ((await textOf()) !== text) throw new Error("The original changed while it was merged.");
+    await data.delete_(sourceId, SOURCE);
+  } catch (error) {
+    throw new SourceKeptError(messageOf(error));
+  }
+  return { targetTitle: mergeNoteTitle(target) };
+}
+
+/** Asks for a destination and merges the note into it. Gives the destination's id, or null when nothing was merged. */
+export async function mergeOpenNote(data: VaultDataLayer, sourceId: string): Promise<string | null> {
+  const source = data.getDerivedReadableMetaById(sourceId);
+  if (!source) return null;
+  const target = await chooseMergeTarget(source, data.listAllMeta());
+  if (!target) return null;
+  const targetTitle = mergeNoteTitle(target);
+  const isSure = await showConfirmDialog({
+    heading: `Merge “${mergeNoteTitle(source)}” into “${targetTitle}”?`,
+    message:
+      "The source content will be appended to the destination. The original source file will then be moved to Trash.",
+    confirmText: "Merge and move to Trash",
+    cancelText: "Cancel",
+    danger: true,
+  });
+  if (!isSure) return null;
+  try {
+    await mergeNotes({ data, sourceId, targetId: target.id });
+  } catch (error) {
+    showToast({
+      message:
+        error instanceof SourceKeptError
+          ? "The destination was updated, but the original could not be moved to Trash."
+          : `Could not merge files: ${messageOf(error)}`,
+      ...(error instanceof SourceKeptError && { detail: { label: "Why?", text: error.message } }),
+    });
+    return null;
+  }
+  showToast({ message: `Merged into “${targetTitle}”; the original is in Trash.` });
+  return target.id;
+}
+
+async function chooseMergeTarget(source: NoteMeta, notes: readonly NoteMeta[]): Promise<NoteMeta | null> {
+  const items = notes
+    .filter((note) => note.id !== source.id && isMergeableNote(note))
+    .map((note) => ({ title: mergeNoteTitle(note), detail: notePath(note), note }))
+    .sort((a, b) => a.title.localeCompare(b.title));
+  const chosen = await openWhenLoaded(import("../shell/dialogs/template-picker"), ({ showTemplatePickerDialog }) =>
+    showTemplatePickerDialog(items, { heading: "Merge into…", placeholder: "Find a note…" }),
+  );
+  return chosen?.note ?? null;
+}
