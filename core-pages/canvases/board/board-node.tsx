@@ -6,22 +6,23 @@ import { textIds } from "../../../ui/vault/canvas/records/memberships";
 import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
 import { canvasSortKeyOf } from "../arrange/sort-keys";
 import type { CanvasEditorInternals } from "../contracts/editor";
-import type { CanvasBoardNode, CanvasNodeData } from "../contracts/node-data";
+import type { CanvasBoardNode, CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
+import { nodeIndex } from "../editor/node-index";
 import { useCanvasEditor } from "./editor-context";
 import { NODE_COMPONENTS } from "./node-types";
-import { pileIndexOf } from "./pile-index";
 import { PlainNode } from "./plain-node";
 import { steppedZoom } from "./presentation";
 import { useBoardNodes, useBoardView } from "./use-board";
 
 /** Draws a node by its type, with what the board adds to its data. */
-export const BoardNode = memo(function BoardNode({ data, ...node }: NodeProps<CanvasBoardNode>) {
+export const BoardNode = memo(function BoardNode(props: NodeProps<CanvasBoardNode>) {
+  // Where a node lies is the board's matter: its content isn't drawn again while it is dragged.
+  const { data, positionAbsoluteX: _x, positionAbsoluteY: _y, ...node } = props;
   const editor = useCanvasEditor();
   const { id } = node;
   // The component calls a type that it doesn't know "default"; ours is the one of the file.
   const type = data.canvasNodeType;
-  const Component = (Object.hasOwn(NODE_COMPONENTS, type) && NODE_COMPONENTS[type]) || PlainNode;
-  const pileId = useBoardNodes(editor, (nodes) => pileIndexOf(nodes).get(id) ?? null);
+  const pileId = useBoardNodes(editor, (nodes) => nodeIndex(nodes).pileOf.get(id) ?? null);
   const suppressCanvasHover = useBoardView(editor, (view) => view.draggedId !== null || view.marquee !== null);
   const viewportZoom = useBoardView(editor, (view) => steppedZoom(view.viewport.zoom));
   const frameDropLabel = useBoardView(editor, ({ frameDrop }) => (frameDrop?.frameId === id ? frameDrop.label : ""));
@@ -36,7 +37,13 @@ export const BoardNode = memo(function BoardNode({ data, ...node }: NodeProps<Ca
       ...(type === PILE_NODE ? topOfPile(editor, data) : NO_TOP),
     };
   }, [data, editor, type, pileId, suppressCanvasHover, viewportZoom, frameDropLabel]);
-  return <Component {...node} type={type} data={shown} />;
+  return <NodeContent {...node} type={type} data={shown} />;
+});
+
+const NodeContent = memo(function NodeContent(props: CanvasNodeComponentProps) {
+  const { type } = props;
+  const Component = (Object.hasOwn(NODE_COMPONENTS, type) && NODE_COMPONENTS[type]) || PlainNode;
+  return <Component {...props} />;
 });
 
 const NO_TOP = { pileTopLabel: "", pileTopNoteId: null };

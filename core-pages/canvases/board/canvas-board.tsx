@@ -1,5 +1,6 @@
 import {
   Background,
+  getViewportForBounds,
   type OnInit,
   type OnNodesChange,
   ReactFlow,
@@ -17,8 +18,10 @@ import { handleBoardKey, MAX_ZOOM, MIN_ZOOM } from "./board-keys";
 import { BoardNode } from "./board-node";
 import { EditorContext } from "./editor-context";
 import { useKeptFocus } from "./keep-focus";
+import { type ElementSize, useElementSize } from "./element-size";
 import { BOARD_LAYERS } from "./layers";
-import { useBoardNodes, useBoardView } from "./use-board";
+import { useNodesInView } from "./nodes-in-view";
+import { useBoardView } from "./use-board";
 import "@xyflow/react/dist/base.css";
 
 const GRID: SnapGrid = [20, 20];
@@ -39,6 +42,7 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
   const host = useRef<HTMLDivElement>(null);
   const announcer = useRef<HTMLDivElement>(null);
   const tool = useBoardView(editor, (view) => view.tool);
+  const size = useElementSize(host);
   useEffect(() => () => editor.attach(null), [editor]);
   useKeptFocus(editor, host);
 
@@ -48,8 +52,10 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
         element: host.current!,
         getViewport: () => flow.getViewport(),
         setViewport: (viewport, options) => void flow.setViewport(viewport, options),
-        fitView: ({ ids, ...options }) =>
-          flow.fitView({ ...options, maxZoom: 1, ...(ids && { nodes: ids.map((id) => ({ id })) }) }),
+        fitBounds(bounds, { padding, duration }) {
+          const { width, height } = host.current!.getBoundingClientRect();
+          return flow.setViewport(getViewportForBounds(bounds, width, height, MIN_ZOOM, 1, padding), { duration });
+        },
         screenToFlow: (point) => flow.screenToFlowPosition(point, { snapToGrid: false }),
         flowToScreen: (point) => flow.flowToScreenPosition(point),
         announce(text) {
@@ -96,7 +102,7 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
           onDragLeave={(event) => editor.handleCanvasDragLeave(event.nativeEvent)}
           onDrop={(event) => void editor.handleCanvasDrop(event.nativeEvent)}
         >
-          <BoardNodes editor={editor} onInit={onInit} />
+          <BoardNodes editor={editor} onInit={onInit} size={size} />
           <CanvasLassoOverlay
             containerRef={host}
             screenToFlow={(point) => editor.screenToFlow(point)}
@@ -118,10 +124,11 @@ const BoardLayers = memo(function BoardLayers({ editor }: CanvasBoardProps) {
 
 interface BoardNodesProps extends CanvasBoardProps {
   readonly onInit: OnInit<CanvasBoardNode>;
+  readonly size: ElementSize;
 }
 
-const BoardNodes = memo(function BoardNodes({ editor, onInit }: BoardNodesProps) {
-  const nodes = useBoardNodes(editor);
+const BoardNodes = memo(function BoardNodes({ editor, onInit, size }: BoardNodesProps) {
+  const nodes = useNodesInView(editor, size);
   const tool = useBoardView(editor, (view) => view.tool);
   const snapToGrid = useBoardView(editor, (view) => view.snapToGrid);
   const isReadOnly = useBoardView(editor, (view) => view.status !== "ready");

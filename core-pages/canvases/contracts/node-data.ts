@@ -181,4 +181,7 @@ export type CanvasBoardNode = Node<CanvasStoredNodeData, string>;
 export type CanvasBoardEdge = Edge;
 
 /** What every node component takes. */
-export type CanvasNodeComponentProps = Omit<NodeProps<CanvasBoardNode>, "data"> & { readonly data: CanvasNodeData };
+export type CanvasNodeComponentProps = Omit<
+  NodeProps<CanvasBoardNode>,
+  "data" | "positionAbsoluteX" | "positionAbsoluteY"
+> & { readonly data: CanvasNodeData };

@@ -55,42 +55,6 @@ export function rebindArrowNode(node: CanvasBoardNode, targets: ArrowTargetMap, 
   return sameRect(routed, now) && jsonEqual(routed.props, now.props) ? node : applyArrowToFlowNode(node, routed);
 }
 
-interface Ends {
-  readonly start: CanvasNode | undefined;
-  readonly end: CanvasNode | undefined;
-}
-
-/** Where the nodes at its ends lay when an arrow was last routed. Most arrows don't move in most steps. */
-const routedFor = new WeakMap<CanvasBoardNode, Ends>();
-
-/** Every arrow of the list bound anew, but for those whose nodes lie where they lay. */
-export function rebindArrows(nodes: CanvasNodeList, smartBindings = false): CanvasNodeList {
-  if (!nodes.some((node) => node.type === ARROW_NODE)) return nodes;
-  const targets = arrowTargetMap(nodes);
-  let hasChanged = false;
-  const next = nodes.map((node) => {
-    if (node.type !== ARROW_NODE) return node;
-    const ends = endsOf(node, targets);
-    const before = routedFor.get(node);
-    if (before && sameEnd(before.start, ends.start) && sameEnd(before.end, ends.end)) return node;
-    const bound = rebindArrowNode(node, targets, smartBindings);
-    routedFor.set(bound, ends);
-    if (bound !== node) hasChanged = true;
-    return bound;
-  });
-  return hasChanged ? next : nodes;
-}
-
-function endsOf(node: CanvasBoardNode, targets: ArrowTargetMap): Ends {
-  const bindings = asPlainObject(node.data.props["bindings"]);
-  const targetOf = (end: "start" | "end") => targets.get(asPlainObject(bindings[end])["nodeId"] as string);
-  return { start: targetOf("start"), end: targetOf("end") };
-}
-
-function sameEnd(a: CanvasNode | undefined, b: CanvasNode | undefined): boolean {
-  return a === b || (a !== undefined && b !== undefined && sameRect(a, b));
-}
-
 /** Lets go of nodes that are about to be removed. The arrows' ends stay where the nodes were. */
 export function detachArrowsFromRemoved(nodes: CanvasNodeList, removed: ReadonlySet<string>): CanvasNodeList {
   const isBound = (node: CanvasBoardNode) => {

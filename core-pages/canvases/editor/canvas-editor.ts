@@ -6,9 +6,8 @@ import { followOpenDocument } from "../../../ui/shell/open-documents";
 import type { PageContext } from "../../../ui/shell/workspace-renderer/records/page-context";
 import { ARROW_NODE, DEFAULT_ITEM_CARD_SIZE } from "../../../ui/vault/canvas/records/constants";
 import { type CanvasFlowNodeOfFile, canvasNodesToFlow, canvasToFlow } from "../../../ui/vault/canvas/records/flow";
-import { collapsedPileMemberIds } from "../../../ui/vault/canvas/records/memberships";
 import { normalizeViewport } from "../../../ui/vault/canvas/records/normalize";
-import type { CanvasNode, CanvasPoint, CanvasViewport } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNode, CanvasPoint, CanvasRect, CanvasViewport } from "../../../ui/vault/canvas/records/types";
 import {
   type CanvasViewStatePatch,
   canvasLayoutActorFromViewState,
@@ -33,18 +32,19 @@ import type {
 import type { CanvasBoardNode, CanvasNodeCallbacks } from "../contracts/node-data";
 import type { CanvasPatch } from "../contracts/patch";
 import { PendingSteps, savedSteps } from "../history/pending-steps";
-import { arrowLayer, rebindArrows } from "./arrow-nodes";
 import { BoardFile } from "./board-file";
 import { createBoardView } from "./board-view";
 import { editorOperations } from "./families";
 import { nodeCallbacks } from "./node-callbacks";
-import { flowNodeToCanvasNode } from "./node-forms";
+import { flowNodesBounds, flowNodeToCanvasNode } from "./node-forms";
 import { addNodesWithFrameMembership, applyNodePatch, mapChanged } from "./node-operations";
+import { NodeOrder } from "./node-order";
 import { ownCanvasReferences } from "./reference-owner";
 import { SaveScheduler } from "./save-scheduler";
 import { takeInForeignChange } from "./take-in";
 
 const FIT_PADDING = 0.16;
+const FIT_DURATION_MS = 200;
 const VIEW_SAVE_DELAY_MS = 600;
 /** Several words of one write come together. */
 const REFRESH_DELAY_MS = 120;
@@ -55,11 +55,8 @@ export interface BoardScreen {
   readonly element: HTMLElement;
   getViewport(): CanvasViewport;
   setViewport(viewport: CanvasViewport, options?: { readonly duration?: number }): void;
-  fitView(options: {
-    readonly ids?: readonly string[];
-    readonly padding: number;
-    readonly duration?: number;
-  }): Promise<unknown>;
+  /** Shows a part of the board whole. */
+  fitBounds(bounds: CanvasRect, options: { readonly padding: number; readonly duration: number }): Promise<unknown>;
   screenToFlow(point: CanvasPoint): CanvasPoint;
   flowToScreen(point: CanvasPoint): CanvasPoint;
   announce(text: string): void;
@@ -83,6 +80,7 @@ export class CanvasEditor implements CanvasEditorCore {
   private readonly file: BoardFile;
   private readonly saves: SaveScheduler;
   private readonly steps = new PendingSteps();
+  private readonly order = new NodeOrder();
   private readonly listeners = new Set<() => void>();
   private readonly endings: (() => void)[] = [];
   private operations!: CanvasEditorOperations;
@@ -226,9 +224,9 @@ export class CanvasEditor implements CanvasEditorCore {
     this.startViewport = null;
     if (startViewport !== "fit") {
       screen.setViewport(startViewport, { duration: 0 });
-    } else if (this.list.length > 0) {
+    } else {
       const readBack = () => this.view.set({ viewport: screen.getViewport() });
-      screen.fitView({ padding: FIT_PADDING, duration: 0 }).then(readBack, readBack);
+      this.fit(this.list, 0).then(readBack, readBack);
     }
   }
 
@@ -296,14 +294,7 @@ export class CanvasEditor implements CanvasEditorCore {
     nodes: CanvasNodeList,
     { smartBindings = false }: { readonly smartBindings?: boolean } = {},
   ): CanvasNodeList {
-    const hidden = collapsedPileMemberIds(nodes.map(({ type, data }) => ({ type: type ?? "", data })));
-    const shown = mapChanged(nodes, (node) => {
-      const isHidden = hidden.has(node.id);
-      const zIndex = node.type === ARROW_NODE ? arrowLayer(node) : node.zIndex;
-      if ((node.hidden ?? false) === isHidden && zIndex === node.zIndex) return node;
-      return { ...node, hidden: isHidden, ...(zIndex !== undefined && { zIndex }) };
-    });
-    return rebindArrows(shown, smartBindings);
+    return this.order.apply(nodes, smartBindings);
   }
 
   nodesFromCanvas(nodes: readonly CanvasNode[]): CanvasNodeList {
@@ -420,7 +411,13 @@ export class CanvasEditor implements CanvasEditorCore {
   }
 
   fitNodes(ids?: readonly string[]): void {
-    void this.screen?.fitView({ ...(ids && { ids }), padding: FIT_PADDING, duration: 200 });
+    const wanted = ids && new Set(ids);
+    void this.fit(wanted ? this.list.filter((node) => wanted.has(node.id)) : this.list, FIT_DURATION_MS);
+  }
+
+  private async fit(nodes: CanvasNodeList, duration: number): Promise<void> {
+    const bounds = flowNodesBounds(nodes.filter((node) => !node.hidden));
+    if (bounds) await this.screen?.fitBounds(bounds, { padding: FIT_PADDING, duration });
   }
 
   /** The person looks elsewhere. */

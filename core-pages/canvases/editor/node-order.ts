@@ -1,0 +1,127 @@
+import { asPlainObject } from "../../../shared/json/values";
+import { ARROW_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
+import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
+import type { CanvasNodeList } from "../contracts/editor";
+import type { CanvasBoardNode } from "../contracts/node-data";
+import { type ArrowTargetMap, arrowLayer, arrowTargetMap, rebindArrowNode } from "./arrow-nodes";
+import { flowNodeToCanvasNode, sameRect } from "./node-forms";
+import { nodeIndex } from "./node-index";
+
+/**
+ * Keeps a list of nodes in order after each change: arrows hold on to their nodes, selected ones lie above the cards,
+ * and what lies in a collapsed pile is hidden. Only what changed since the last list is looked at, since a drag asks for
+ * this at every step.
+ */
+export class NodeOrder {
+  private last: CanvasNodeList = [];
+  private places: ReadonlyMap<string, number> = new Map();
+
+  /** With `smartBindings`, arrows whose nodes moved leave them on the sides that face each other. */
+  apply(nodes: CanvasNodeList, smartBindings: boolean): CanvasNodeList {
+    const changed = this.changedSince(nodes);
+    const next = changed ? this.applyTo(nodes, changed, smartBindings) : this.applyToAll(nodes, smartBindings);
+    this.last = next;
+    return next;
+  }
+
+  /** The places of the nodes that are others than in the last list; null when all have to be looked at. */
+  private changedSince(nodes: CanvasNodeList): readonly number[] | null {
+    const { last } = this;
+    const changed: number[] = [];
+    for (let place = 0; place < nodes.length; place += 1) {
+      const [node, before] = [nodes[place]!, last[place]];
+      if (node === before) continue;
+      if (node.id !== before?.id || node.type === PILE_NODE) return this.remember(nodes);
+      changed.push(place);
+    }
+    return nodes.length === last.length ? changed : this.remember(nodes);
+  }
+
+  private remember(nodes: CanvasNodeList): null {
+    this.places = new Map(nodes.map((node, place) => [node.id, place]));
+    return null;
+  }
+
+  private applyToAll(nodes: CanvasNodeList, smartBindings: boolean): CanvasNodeList {
+    const { hiddenIds } = nodeIndex(nodes);
+    const targets = arrowTargetMap(nodes);
+    return mapSome(nodes, nodes.keys(), (node) => bindArrow(inLayer(node, hiddenIds), targets, smartBindings));
+  }
+
+  private applyTo(nodes: CanvasNodeList, changed: readonly number[], smartBindings: boolean): CanvasNodeList {
+    if (changed.length === 0) return nodes;
+    const { arrows, hiddenIds, pileOf } = nodeIndex(nodes);
+    const ids = new Set(changed.map((place) => nodes[place]!.id));
+    const isAffected = (arrow: CanvasBoardNode) => ids.has(arrow.id) || endIds(arrow).some((id) => ids.has(id));
+    const bound = arrows.filter(isAffected);
+    // Hidden cards lend their arrows the place of their pile.
+    const targets = pileOf.size > 0 && bound.length > 0 ? arrowTargetMap(nodes) : this.targetsOf(nodes, bound);
+    const places = new Set([...changed, ...bound.map((arrow) => this.places.get(arrow.id)!)]);
+    return mapSome(nodes, places, (node) => bindArrow(inLayer(node, hiddenIds), targets, smartBindings));
+  }
+
+  private targetsOf(nodes: CanvasNodeList, arrows: CanvasNodeList): ArrowTargetMap {
+    const targets = new Map<string, CanvasNode>();
+    for (const id of arrows.flatMap(endIds)) {
+      const node = nodes[this.places.get(id) ?? -1];
+      if (node && node.type !== ARROW_NODE) targets.set(id, flowNodeToCanvasNode(node));
+    }
+    return targets;
+  }
+}
+
+interface Ends {
+  readonly start: CanvasNode | undefined;
+  readonly end: CanvasNode | undefined;
+}
+
+/** Where the nodes at its ends lay when an arrow was last bound. One whose nodes lie there still keeps its sides. */
+const boundFor = new WeakMap<CanvasBoardNode, Ends>();
+
+function bindArrow(node: CanvasBoardNode, targets: ArrowTargetMap, smartBindings: boolean): CanvasBoardNode {
+  if (node.type !== ARROW_NODE) return node;
+  const { start, end } = asPlainObject(node.data.props["bindings"]);
+  const ends = { start: targets.get(nodeIdOf(start)), end: targets.get(nodeIdOf(end)) };
+  const before = boundFor.get(node);
+  if (before && sameEnd(before.start, ends.start) && sameEnd(before.end, ends.end)) return node;
+  const bound = rebindArrowNode(node, targets, smartBindings);
+  boundFor.set(bound, ends);
+  return bound;
+}
+
+function inLayer(node: CanvasBoardNode, hiddenIds: ReadonlySet<string>): CanvasBoardNode {
+  const hidden = hiddenIds.has(node.id);
+  const zIndex = node.type === ARROW_NODE ? arrowLayer(node) : node.zIndex;
+  if ((node.hidden ?? false) === hidden && zIndex === node.zIndex) return node;
+  return { ...node, hidden, ...(zIndex !== undefined && { zIndex }) };
+}
+
+function mapSome(
+  nodes: CanvasNodeList,
+  places: Iterable<number>,
+  change: (node: CanvasBoardNode) => CanvasBoardNode,
+): CanvasNodeList {
+  let next: CanvasBoardNode[] | null = null;
+  for (const place of places) {
+    const node = nodes[place]!;
+    const changed = change(node);
+    if (changed === node) continue;
+    next ??= [...nodes];
+    next[place] = changed;
+  }
+  return next ?? nodes;
+}
+
+function endIds(arrow: CanvasBoardNode): string[] {
+  const { start, end } = asPlainObject(arrow.data.props["bindings"]);
+  return [nodeIdOf(start), nodeIdOf(end)].filter((id) => id !== "");
+}
+
+function nodeIdOf(anchor: unknown): string {
+  const { nodeId } = asPlainObject(anchor);
+  return typeof nodeId === "string" ? nodeId : "";
+}
+
+function sameEnd(a: CanvasNode | undefined, b: CanvasNode | undefined): boolean {
+  return a === b || (a !== undefined && b !== undefined && sameRect(a, b));
+}
