@@ -2,13 +2,13 @@ import {
   Background,
   getViewportForBounds,
   type OnInit,
-  type OnNodesChange,
   ReactFlow,
+  type ReactFlowProps,
   ReactFlowProvider,
   SelectionMode,
   type SnapGrid,
 } from "@xyflow/react";
-import { memo, useCallback, useEffect, useRef } from "react";
+import { memo, useCallback, useEffect, useMemo, useRef } from "react";
 import { CANVAS_NODE_TYPES } from "../../../ui/vault/canvas/records/constants";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
@@ -100,7 +100,10 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
           }}
           onDragOver={(event) => editor.handleCanvasDragOver(event.nativeEvent)}
           onDragLeave={(event) => editor.handleCanvasDragLeave(event.nativeEvent)}
-          onDrop={(event) => void editor.handleCanvasDrop(event.nativeEvent)}
+          onDrop={(event) => {
+            host.current?.focus({ preventScroll: true });
+            void editor.handleCanvasDrop(event.nativeEvent);
+          }}
         >
           <BoardNodes editor={editor} onInit={onInit} size={size} />
           <CanvasLassoOverlay
@@ -132,22 +135,14 @@ const BoardNodes = memo(function BoardNodes({ editor, onInit, size }: BoardNodes
   const tool = useBoardView(editor, (view) => view.tool);
   const snapToGrid = useBoardView(editor, (view) => view.snapToGrid);
   const isReadOnly = useBoardView(editor, (view) => view.status !== "ready");
-  const onNodesChange: OnNodesChange<CanvasBoardNode> = useCallback(
-    (changes) => editor.receiveNodeChanges(changes),
-    [editor],
-  );
+  const handlers = useMemo(() => flowHandlers(editor), [editor]);
   const isPanning = tool === "pan";
   return (
     <ReactFlow<CanvasBoardNode>
+      {...handlers}
       nodes={mutable(nodes)}
       nodeTypes={NODE_TYPES}
       onInit={onInit}
-      onNodesChange={onNodesChange}
-      onNodeDragStart={(event, node) => editor.handleCanvasNodeDragStart(event, node)}
-      onNodeDrag={(event, node) => editor.handleCanvasNodeDrag(event, node)}
-      onNodeDragStop={(event, node) => editor.handleCanvasNodeDragStop(event, node)}
-      onPaneContextMenu={(event) => editor.onCanvasContextMenu(event)}
-      onMove={(_, viewport) => editor.viewportMoved(viewport)}
       onError={ignoreUnknownTypes}
       onlyRenderVisibleElements
       elevateNodesOnSelect={false}
@@ -172,6 +167,18 @@ const BoardNodes = memo(function BoardNodes({ editor, onInit, size }: BoardNodes
     </ReactFlow>
   );
 });
+
+/** The same functions at every step of a drag: the component takes others for new settings. */
+function flowHandlers(editor: CanvasBoardProps["editor"]) {
+  return {
+    onNodesChange: (changes) => editor.receiveNodeChanges(changes),
+    onNodeDragStart: (event, node) => editor.handleCanvasNodeDragStart(event, node),
+    onNodeDrag: (event, node) => editor.handleCanvasNodeDrag(event, node),
+    onNodeDragStop: (event, node) => editor.handleCanvasNodeDragStop(event, node),
+    onPaneContextMenu: (event) => editor.onCanvasContextMenu(event),
+    onMove: (_, viewport) => editor.viewportMoved(viewport),
+  } satisfies Partial<ReactFlowProps<CanvasBoardNode>>;
+}
 
 /** The component takes a list that it never changes. */
 function mutable(nodes: CanvasNodeList): CanvasBoardNode[] {

@@ -3,13 +3,14 @@ import { normalizeNode } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals, CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasPointerEvent } from "../contracts/node-data";
-import { rebindArrows } from "../editor/arrow-nodes";
 import { createBoardView } from "../editor/board-view";
 import { flowNodeToCanvasNode } from "../editor/node-forms";
 import { addNodesWithFrameMembership, applyNodePatch } from "../editor/node-operations";
+import { NodeOrder } from "../editor/node-order";
 
 /** A board without a file and a screen: one canvas unit is one pixel. */
 export function createTestBoard(stored: readonly Partial<CanvasNode>[], operations: object = {}) {
+  const order = new NodeOrder();
   const make = (nodes: readonly CanvasNode[]) => canvasNodesToFlow(nodes) as unknown as CanvasNodeList;
   let list = make(stored.map((node) => normalizeNode({ type: "item-card", width: 160, height: 100, ...node })!));
   let saves = 0;
@@ -23,7 +24,7 @@ export function createTestBoard(stored: readonly Partial<CanvasNode>[], operatio
     node: (id: string) => list.find((node) => node.id === id),
     canvasNodes: () => list.map(flowNodeToCanvasNode),
     normalizeCanvasFlowNodes: (nodes: CanvasNodeList, options: { smartBindings?: boolean } = {}) =>
-      rebindArrows(nodes, options.smartBindings),
+      order.apply(nodes, options.smartBindings === true),
     nodesFromCanvas: make,
     replaceNodes: (nodes: CanvasNodeList) => {
       list = nodes;
