@@ -1,4 +1,5 @@
 import { createBanner } from "./banner";
+import { createContentFilter } from "./content-filter/content-filter";
 import type { NoteExtraFactory } from "./contracts";
 import { createFlashcardSwitch } from "./flashcard-words";
 import { createHistory } from "./history-panel";
@@ -12,6 +13,7 @@ import { createNoteViews } from "./views/note-views";
 /** What the page hangs around each note, in the order of its buttons. */
 export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [
   createNoteViews,
+  createContentFilter,
   createHistory,
   createReadableWidth,
   createVideo,

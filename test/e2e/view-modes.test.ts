@@ -3,7 +3,7 @@ import { Application } from "./application";
 
 const header = "---\nid: plan\ntitle: Plan\ncreated: 2024-01-01T00:00:00Z\n---\n";
 const body =
-  "Before\n\n# Garden\n\n- Beds\n    - Beans\n- Paths\n\n## Tools\n\nSpade\n\n## Water\n\nBarrel\n\n# House\n\nWalls\n";
+  "Before\n\n# Garden\n\n- Beds\n    - Beans\n- Paths\n\n## Tools\n\nSpade\n\n## Water\n\nBarrel\n\n# House\n\nWalls #wood\n";
 
 it("folds and focuses parts of a note, and edits lists and headings by keys", async () => {
   const application = await Application.start({ files: { "Plan.md": header + body } });
@@ -31,6 +31,15 @@ it("folds and focuses parts of a note, and edits lists and headings by keys", as
   expect(await line("Walls").count()).toBe(0);
   await page.keyboard.press("Escape");
   await line("Walls").waitFor();
+
+  await page.getByRole("button", { name: "Filter content" }).click();
+  await page.getByRole("dialog", { name: "Filter content" }).getByRole("button", { name: "#wood" }).click();
+  await page.keyboard.press("Escape");
+  await page.getByText("1 match", { exact: true }).waitFor();
+  await line("Walls").waitFor();
+  expect(await line("Spade").count()).toBe(0);
+  await page.getByRole("button", { name: "Clear content filter" }).click();
+  await line("Spade").waitFor();
   expect(await bodyOnDisk(), "Looking changes nothing").toBe(body);
 
   await line("Paths").click();

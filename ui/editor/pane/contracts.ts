@@ -232,6 +232,8 @@ export interface EditorPane {
   getContentFilterState(): ContentFilterSnapshot | null;
   setContentFilter(filter: ContentFilterCriterion | null): ContentFilterSnapshot | null;
   clearContentFilter(): ContentFilterSnapshot | null;
+  /** Whether headings above what the filter shows are shown, too. */
+  setContentFilterHeadingContext(isShown: boolean): void;
   onContentFilterChange(listener: (state: ContentFilterSnapshot) => void): () => void;
   setOutlinePresentation(on: boolean): boolean;
   canPresentOutline(): boolean;

@@ -21,6 +21,7 @@ import { followLinks } from "../kit/interactions/follow-links";
 import { uploadImageAsset } from "../kit/paste/insert-images";
 import { createNotePropertyPort } from "../kit/property-port";
 import { contentFilterReader } from "../kit/state-values";
+import { setFilterHeadingContext } from "../kit/view-effects";
 import type { NoteEditorView, ScrollToLineOptions } from "../note-editor/contracts";
 import { createEditor } from "../note-editor/create-editor";
 import type { PropertyControlOptions, PropertyDialogRequest, PropertyEditorHost } from "../properties/contracts";
@@ -323,6 +324,10 @@ class NotePane implements EditorPane {
 
   clearContentFilter(): ContentFilterSnapshot | null {
     return this.editor?.clearContentFilter() ?? null;
+  }
+
+  setContentFilterHeadingContext(isShown: boolean): void {
+    this.editor?.getView().dispatch({ effects: setFilterHeadingContext.of(isShown) });
   }
 
   onContentFilterChange(listener: (state: ContentFilterSnapshot) => void): () => void {
