@@ -1,6 +1,7 @@
 import { nextTurn } from "../../../shared/fs/next-turn";
 import type { DeviceStore } from "../../vault/startup/device-keys";
 import { buildElement } from "../kit/build-element";
+import { CanvasOutlines } from "./canvas-outline/canvas-outlines";
 import { FolderSorting } from "./folder-sorting";
 import { createNameField, type NameCommit } from "./name-field";
 import type { FileItem, PanelItem } from "./panel-items";
@@ -45,6 +46,8 @@ export class FileTree {
     tabindex: "0",
   });
   readonly rows: VirtualRows<TreeRow>;
+  /** The canvases that are unfolded. */
+  readonly outlines = new CanvasOutlines(() => this.render());
   private vault: PanelVault | null = null;
   private source: TreeSource | null = null;
   private placements: PlacementSource | null = null;
@@ -63,14 +66,15 @@ export class FileTree {
     private readonly store: DeviceStore = localStorage,
   ) {
     this.sorting = new FolderSorting(store, "");
+    const ports = { ...options, lookOfNote: (id: string) => this.vault?.getDerivedReadableMetaById(id) ?? null };
     this.rows = new VirtualRows<TreeRow>({
       container: this.element,
       createRow: (row) => {
-        const element = createRowElement(row, options);
+        const element = createRowElement(row, ports);
         if (row.item.kind === "new-folder") this.fillNewFolder(element);
         return element;
       },
-      updateRow: (element, row, previous) => updateRowElement(element, row, previous, options),
+      updateRow: (element, row, previous) => updateRowElement(element, row, previous, ports),
     });
     this.element.addEventListener("focusin", ({ target }) => {
       const row = this.rowAt(target);
@@ -84,9 +88,11 @@ export class FileTree {
     this.source?.dispose();
     this.placements?.dispose();
     this.vault = vault;
+    this.outlines.setVault(vault);
     this.sorting = new FolderSorting(this.store, vaultKey);
     const showsUpdated = () => this.sorting.usesField("updated");
     const onTree = (tree: VaultTree) => {
+      this.outlines.vaultChanged();
       this.render();
       this.preparing?.abort();
       this.preparing = new AbortController();
@@ -126,6 +132,7 @@ export class FileTree {
   }
 
   set view(view: FilePanelViewState) {
+    if (view !== this.state) this.outlines.clear();
     this.state = view;
     this.render();
   }
@@ -159,6 +166,7 @@ export class FileTree {
       newFolderIn: this.newFolder?.parent,
       currentKey: this.currentKey,
       listedKey: this.listedKey,
+      outlines: this.outlines,
     });
     const hadFocus = this.element.contains(document.activeElement);
     const activeAt = this.activeKey === null ? -1 : this.rows.indexOf(this.activeKey);
@@ -348,7 +356,7 @@ export class FileTree {
   /** What an act on a row is about: the whole selection when the row belongs to it, else the row alone. */
   itemsFor(row: TreeRow): (PanelItem | PlacedItem)[] {
     if (row.selected) return this.selectedItems();
-    return row.item.kind === "new-folder" ? [] : [row.item];
+    return row.item.kind === "new-folder" || row.item.kind === "outline" ? [] : [row.item];
   }
 
   select(keys: Iterable<string>): void {
@@ -388,7 +396,8 @@ export class FileTree {
   editName(key: string, label: string, commit: NameCommit, typed?: string): boolean {
     const row = this.rows.at(this.rows.indexOf(key));
     const element = this.rows.reveal(key);
-    if (!row || !element || row.item.kind === "new-folder" || isPlaced(row.item)) return false;
+    if (!row || !element || isPlaced(row.item)) return false;
+    if (row.item.kind === "new-folder" || row.item.kind === "outline") return false;
     const slot = nameSlot(element);
     const { name } = row.item;
     const end = (shown: string) => {

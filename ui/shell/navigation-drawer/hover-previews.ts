@@ -31,12 +31,21 @@ export function listenForHovers(
   }
 
   function show(key: string): void {
-    const item = tree.tree?.file(key);
     const row = tree.rows.elementOf(key);
+    const line = tree.rows.at(tree.rows.indexOf(key))?.item;
+    if (row && line?.kind === "outline") {
+      const target = line.row?.target;
+      if (target?.kind !== "meta" && target?.kind !== "block") return;
+      const { id: noteId } = target;
+      const options = { noteId, ...(target.kind === "block" && { blockId: target.blockId }) };
+      shell.openHoverFloat?.(line.name, row.getBoundingClientRect(), null, options);
+      return;
+    }
+    const item = tree.tree?.file(key);
     // A Markdown file of another program would have to become a note first.
     if (!item || !row || item.kind === "bare" || !canOpen(item)) return;
     // What is open needs no preview.
-    if (row.hasAttribute("aria-current")) return;
+    if (row.hasAttribute("aria-current") || row.classList.contains("fp-file--canvas-expanded")) return;
     const target = item.kind === "note" ? { noteId: item.meta.id } : { filePath: item.path };
     shell.openHoverFloat?.(item.name, row.getBoundingClientRect(), null, target);
   }

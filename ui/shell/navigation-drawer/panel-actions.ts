@@ -14,6 +14,7 @@ import { showFileReferences } from "../references-panel/show-references";
 import { createVaultReferencePorts } from "../references-panel/vault-ports";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import { openVaultData } from "../workspace-vault";
+import type { FlatOutlineRow } from "./canvas-outline/project-outline";
 import type { FileTree } from "./file-tree";
 import { moveInto } from "./moves";
 import { newSurfaceEntries } from "./new-surfaces";
@@ -67,6 +68,17 @@ export class PanelActions {
     else if (how === "right" && target) shell.openItemToRight?.(target);
     else if (how === "floating") shell.openFloat?.(page.pageId, page.params, item.name);
     else shell.shellNavigate?.(page.pageId, page.params);
+  }
+
+  /** Shows a thing that lies on a canvas: its note in a pane of its own, or its place on the canvas. */
+  openOnCanvas(canvas: NoteItem, { nodeId, target, label }: FlatOutlineRow, onCanvas: boolean): void {
+    if (nodeId === null) return;
+    const { shell } = this.ports;
+    this.ports.closeTemporary();
+    if (!onCanvas && (target?.kind === "meta" || target?.kind === "block")) {
+      const params = { noteId: target.id, ...(target.kind === "block" && { blockId: target.blockId }) };
+      shell.openFloat?.("notes", params, label);
+    } else shell.shellNavigate?.("canvases", { canvasId: canvas.meta.id, canvasNodeId: nodeId });
   }
 
   /** Gives a Markdown file of another program an id. Nothing else in it changes. */

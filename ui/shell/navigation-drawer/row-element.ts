@@ -2,6 +2,7 @@ import { ArrowUpRight } from "lucide";
 import { itemTypePresentation, type PresentableItem } from "../../note/types/presentation";
 import { buildElement } from "../kit/build-element";
 import { createIcon, type IconName } from "../kit/icons";
+import { type TargetLook, updateOutlineElement, updateOutlineToggle } from "./canvas-outline/outline-element";
 import type { FileItem, PanelItem } from "./panel-items";
 import { UNPLACED_KEY } from "./placed-items";
 import type { LeafItem } from "./search-scope";
@@ -12,19 +13,26 @@ const ICON_SIZE = 14;
 export interface RowElementPorts {
   /** Whether a click can show the file. */
   canOpen(item: PanelItem): boolean;
+  /** The note of an id, if the vault has it. */
+  readonly lookOfNote?: TargetLook;
 }
 
 /** The element of a row. What it shows is filled in by `updateRowElement`. */
 export function createRowElement(row: TreeRow, ports: RowElementPorts): HTMLElement {
   const { shape } = row;
-  const isFile = shape === "file";
+  const isFile = shape === "file" || shape === "outline";
   const classes = isFile
-    ? "fp-row fp-file"
+    ? `fp-row ${shape === "outline" ? "fp-canvas-outline-row" : "fp-file"}`
     : `fp-row fp-folder-header${shape === "collection" ? " fp-collection-header" : ""}`;
   const element = buildElement(
     "div",
-    { class: classes, role: "treeitem", tabindex: "-1", draggable: shape !== "new-folder" && "true" },
-    buildElement("span", { class: "fp-arrow" }, !isFile && createIcon("chevron-right", 12)),
+    {
+      class: classes,
+      role: "treeitem",
+      tabindex: "-1",
+      draggable: shape !== "new-folder" && shape !== "outline" && "true",
+    },
+    buildElement("span", { class: "fp-arrow" }, shape !== "file" && createIcon("chevron-right", 12)),
     buildElement("span", { class: isFile ? "fp-file-icon" : "fp-folder-icon" }),
     buildElement("span", { class: isFile ? "fp-file-name" : "fp-folder-name" }),
     shape === "folder" &&
@@ -59,7 +67,14 @@ export function updateRowElement(
 
   if (item.kind === "new-folder") showIcon(element, "folder");
   else if (isContainer(item)) updateContainer(element, row);
-  else element.setAttribute("aria-selected", String(selected));
+  else if (item.kind !== "outline") {
+    element.setAttribute("aria-selected", String(selected));
+    updateOutlineToggle(element, item, row.expanded);
+  }
+  if (item.kind === "outline") {
+    if (previous?.item !== item) updateOutlineElement(element, item, ports.lookOfNote);
+    return;
+  }
   if (previous?.item === item || item.kind === "new-folder") return;
 
   const name = element.querySelector(".fp-folder-name, .fp-file-name")!;

@@ -1,3 +1,4 @@
+import { isCanvas } from "./canvas-outline/outline-items";
 import type { FileTree } from "./file-tree";
 import type { PanelActions } from "./panel-actions";
 import type { PanelMenus } from "./panel-menus";
@@ -43,13 +44,31 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
       menus.openNew(row.item.path, button);
       return;
     }
-    if (isFileItem(row.item) && (event.ctrlKey || event.metaKey)) tree.toggleSelected(row, { withAnchor: true });
+    if (isCanvas(row.item) && (event.target as Element).closest(".fp-canvas-outline-toggle")) {
+      tree.outlines.toggle(row.item);
+      return;
+    }
+    if (row.item.kind === "outline") openLine(row, event.ctrlKey || event.metaKey);
+    else if (isFileItem(row.item) && (event.ctrlKey || event.metaKey)) tree.toggleSelected(row, { withAnchor: true });
     else if (event.shiftKey) tree.selectTo(row);
     else act(row, event.detail === 2);
   }
 
+  /** What lies on a canvas is shown beside it; with a modifier, or where there is no note to show, in its place there. */
+  function openLine({ item }: TreeRow, onCanvas = false): void {
+    if (item.kind !== "outline") return;
+    const { canvas, state, expanded } = item;
+    if (state === "error") void tree.outlines.load(canvas.meta.id);
+    else if (expanded !== undefined && !onCanvas) tree.outlines.toggleFrame(item);
+    else if (item.row) actions.openOnCanvas(canvas, item.row, onCanvas);
+  }
+
   function act(row: TreeRow, again = false): void {
     const { item } = row;
+    if (item.kind === "outline") {
+      openLine(row);
+      return;
+    }
     tree.setAnchor(row.key);
     if (item.kind === "folder") {
       tree.clearSelection();
@@ -87,6 +106,7 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
       return;
     }
     tree.focusRow(row.key);
+    if (row.item.kind === "outline") return;
     // A menu on a row beside the selection is about that row alone.
     if (!row.selected) tree.select([row.key]);
     if (isPlaced(row.item)) placements.openMenuFor(row.item, at);
@@ -152,12 +172,12 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
         tree.clearSelection();
         return true;
       case "F2":
-        if (row.item.kind === "new-folder") return true;
+        if (row.item.kind === "new-folder" || row.item.kind === "outline") return true;
         if (isPlaced(row.item)) placements.rename(row.item);
         else actions.rename(row.item);
         return true;
       case "Delete":
-        if (row.item.kind === "new-folder") return true;
+        if (row.item.kind === "new-folder" || row.item.kind === "outline") return true;
         if (isPlaced(row.item)) placements.delete(row.item);
         else if (row.item.kind !== "folder") void actions.delete(tree.itemsFor(row).filter(isFileItem));
         else if (actions.isEmpty(row.item)) void actions.deleteFolder(row.item);
@@ -175,15 +195,23 @@ export function listenToTree({ tree, actions, menus, placements, listFolder }: T
   }
 
   function closeOrLeave(row: TreeRow): boolean {
-    if (isContainer(row.item) && row.expanded) tree.toggle(row.item, false);
-    else goTo(rows.at(rows.indexOf(tree.containerOf(row)?.key ?? "")), row);
-    return true;
+    if (row.expanded && setOpen(row, false)) return true;
+    let above = rows.indexOf(row.key) - 1;
+    while (above >= 0 && rows.at(above)!.level >= row.level) above -= 1;
+    return goTo(rows.at(above) ?? rows.at(rows.indexOf(tree.root?.key ?? "")), row);
   }
 
   function openOrEnter(row: TreeRow, next: TreeRow | undefined): boolean {
-    if (!isContainer(row.item)) return true;
-    if (!row.expanded) tree.toggle(row.item, true);
+    if (!row.expanded) setOpen(row, true);
     else if (next && next.level > row.level) goTo(next, row);
+    return true;
+  }
+
+  function setOpen({ item }: TreeRow, wanted: boolean): boolean {
+    if (isContainer(item)) tree.toggle(item, wanted);
+    else if (isCanvas(item)) tree.outlines.toggle(item, wanted);
+    else if (item.kind === "outline" && item.expanded !== undefined) tree.outlines.toggleFrame(item, wanted);
+    else return false;
     return true;
   }
 

@@ -1,3 +1,4 @@
+import { isCanvas, type OutlineItem, type OutlineRows } from "./canvas-outline/outline-items";
 import { type FolderSorting, foldersIn } from "./folder-sorting";
 import type { FileItem, PanelItem } from "./panel-items";
 import { type PlacedItem, type PlacedItems, UNPLACED_KEY } from "./placed-items";
@@ -5,9 +6,9 @@ import type { ContainerItem, LeafItem, SearchScope } from "./search-scope";
 import type { FilePanelViewState } from "./view-state";
 import type { RowList, VirtualRow } from "./virtual-rows";
 
-/** One line of the tree: an item, or the field in which a new folder gets its name. */
+/** One line of the tree: an item, a thing on an open canvas, or the field in which a new folder gets its name. */
 export interface TreeRow extends VirtualRow {
-  readonly item: PanelItem | PlacedItem | NewFolder;
+  readonly item: PanelItem | PlacedItem | NewFolder | OutlineItem;
   /** 1 for what lies in the folder that the tree shows. */
   readonly level: number;
   /** Its place among the things of its folder, from 1. */
@@ -37,6 +38,7 @@ export interface TreeRowsOptions {
   /** Given, only what it finds is shown. */
   readonly search?: SearchScope | null;
   readonly newFolderIn?: string | null;
+  readonly outlines?: OutlineRows;
   /** The key of the file in the workspace's active pane. */
   readonly currentKey?: string | null;
   /** The key of the folder whose notes are listed beside the tree. */
@@ -54,7 +56,7 @@ interface Run extends Pick<TreeRow, "level" | "siblings" | "expanded" | "filled"
  * click draws the tree anew, so only the lines that are asked for are made.
  */
 export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
-  const { root, view, sorting, placed, search, newFolderIn, currentKey, listedKey } = options;
+  const { root, view, sorting, placed, search, newFolderIn, currentKey, listedKey, outlines } = options;
   const { selectedFiles } = view;
   const items: TreeRow["item"][] = [];
   const runs: Run[] = [];
@@ -83,7 +85,23 @@ export function treeRows(options: TreeRowsOptions): RowList<TreeRow> {
       const inside = found?.containers.get(child.key) === "match" ? null : found;
       if (expanded) add(child, level + 1, inside, child.kind === "collection" ? [...above, child.key] : above);
     }
-    push(leaves);
+    if (!outlines?.hasOpen) {
+      push(leaves);
+      return;
+    }
+    for (const leaf of leaves) {
+      const isOpen = isCanvas(leaf) && outlines.isOpen(leaf.meta.id);
+      push([leaf], isOpen, isOpen);
+      if (isOpen) addOutline(outlines.itemsOf(leaf), level + 1);
+    }
+  }
+
+  function addOutline(lines: readonly OutlineItem[], level: number): void {
+    for (const item of lines) {
+      const { depth, siblings, position, expanded = false } = item;
+      runs.push({ level: level + depth, siblings, expanded, filled: expanded, offset: position - items.length });
+      items.push(item);
+    }
   }
 
   function keyAt(index: number): string {
@@ -149,9 +167,11 @@ function isExpanded(view: FilePanelViewState, item: ContainerItem, search: Searc
   return item.key === UNPLACED_KEY || view.expandedCollections.has(item.collection?.id ?? "");
 }
 
+const SHAPES: ReadonlySet<string> = new Set(["folder", "collection", "new-folder", "outline"]);
+
 /** The field of a new folder is never used for anything else. */
 function shapeOf({ kind }: TreeRow["item"]): string {
-  return kind === "folder" || kind === "collection" || kind === "new-folder" ? kind : "file";
+  return SHAPES.has(kind) ? kind : "file";
 }
 
 export const isFileItem = (item: TreeRow["item"]): item is FileItem =>
