@@ -71,10 +71,21 @@ export function finishBlockEdit(map: MindmapControllerInternals): void {
   if (!blockEdit) return;
   map.setState({ blockEdit: null });
   const isLeftEmpty = context?.session.from === blockEdit.from && blockEdit.text === "" && !blockEdit.multiline;
-  // Nothing is lost if the empty line stays.
-  if (context && isLeftEmpty && context.capture.writable)
-    writeEdit(map, context.capture, withoutEditedLine(context), null);
+  if (context && isLeftEmpty && context.capture.writable) {
+    const next = blockBefore(map, context.session);
+    // Nothing is lost if the empty line stays.
+    const failure = writeEdit(map, context.capture, withoutEditedLine(context), null);
+    if (!failure && map.state.selectedId === blockEdit.id) map.setState({ selectedId: next });
+  }
   map.closeGroup(blockEdit.groupId);
+}
+
+/** What is selected in place of a block that was left empty: the one before it, or what both are below. */
+function blockBefore(map: MindmapControllerInternals, { parentId, from }: BlockEditSession): string | null {
+  const beside = map
+    .getTextBlocks(new Set())
+    .filter((block) => block.parentId === parentId && block.displayRange.to < from);
+  return beside.at(-1)?.id ?? map.getIdentity().displayIds.get(parentId ?? "") ?? parentId;
 }
 
 /** Lets the open edit follow the note. Where its text is gone, so is the edit, and the person hears of it. */

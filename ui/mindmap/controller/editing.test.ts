@@ -112,3 +112,17 @@ it("refuses to write into a note that can only be read, and keeps what was typed
   expect(map.getSnapshot().blockEdit!.text).toBe("Why we go.");
   expect(map.createBlock(AIMS)).toMatchObject({ reason: "read-only-or-not-heading" });
 });
+
+it("goes back to what was written before when a new text stays empty", async () => {
+  const { map, idOf } = await openTestMap(BODY);
+  map.createBlock(AIMS);
+  map.endBlockEdit();
+  expect(map.getSnapshot().selectedId).toBe(idOf("- Sea"));
+  map.createBlock("anchor:ways");
+  map.setBlockText("-");
+  expect(map.getSnapshot().blockEdit!.text).toBe("-");
+  map.setBlockText("- ");
+  expect(map.getSnapshot().blockEdit!.text).toBe("");
+  map.endBlockEdit();
+  expect(map.getSnapshot().selectedId).toBe("anchor:ways");
+});

@@ -1,10 +1,11 @@
+import { MINDMAP_ROOT_ID } from "../contracts/ids";
 import type { MindmapControllerState } from "../contracts/internals";
 import type { MindmapViewState } from "../contracts/view-state";
 
 /** A map as it opens: folded as it was left, and with its centre selected. */
 export function initialState({ collapsed, stacked, focus }: MindmapViewState): MindmapControllerState {
   return Object.freeze({
-    selectedId: focus ?? null,
+    selectedId: focus ?? MINDMAP_ROOT_ID,
     selectionIds: [],
     focusId: focus ?? null,
     collapsedIds: new Set(collapsed),

@@ -17,7 +17,7 @@ export const LINE_HEIGHT = 20;
 
 /** What a heading's box adds to the width of its text. */
 export const HEADING_MARGIN = 32;
-export const HEADING_MIN_WIDTH = 72;
+export const HEADING_MIN_WIDTH = 48;
 export const HEADING_MAX_WIDTH = 300;
 export const HEADING_MAX_LINES = 8;
 /** A character's width by the heading's level, the title first; the last counts for all deeper ones. */

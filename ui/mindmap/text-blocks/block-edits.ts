@@ -63,7 +63,8 @@ export function followPrefixChange<Edit extends MindmapBlockEdit>(
   const own = grown?.edit;
   if (!own || own.multiline) return null;
   const added = own.prefix.slice(edit.prefix.length);
-  if (!own.prefix.startsWith(edit.prefix) || !edit.text.startsWith(added)) return null;
+  // A sign without a blank behind it is a letter like others, until the blank is typed.
+  if (!own.prefix.startsWith(edit.prefix) || !edit.text.startsWith(added) || !/\s$/.test(added)) return null;
   return { ...edit, from: own.from, prefix: own.prefix, text: edit.text.slice(added.length) };
 }
 
