@@ -1,0 +1,121 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const note = (id: string, title: string, type = "note") =>
+  `---\nid: ${id}\ntype: ${type}\ntitle: ${title}\n---\nText\n`;
+const card = (id: string, noteId: string, x: number) => ({
+  id,
+  type: "item-card",
+  x,
+  y: 0,
+  width: 200,
+  height: 120,
+  props: { target: { kind: "meta", id: noteId }, displayMode: "preview" },
+});
+const FILES = {
+  "Plan.md": note("plan", "Plan"),
+  "Road.md": note("road", "Road"),
+  "Board.md": note("board", "Board", "canvas"),
+  "Board.canvas.json": JSON.stringify({ version: 1, nodes: [card("a", "plan", 0), card("b", "road", 300)], edges: [] }),
+};
+
+interface StoredNode {
+  readonly id: string;
+  readonly type: string;
+  readonly x: number;
+  readonly props: {
+    readonly target?: unknown;
+    readonly bindings?: Readonly<Record<"start" | "end", { readonly nodeId: string } | null>>;
+  };
+}
+
+async function openVault(files: Record<string, string>) {
+  const application = await Application.start({ files });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  const stored = async (path = "Board.canvas.json"): Promise<readonly StoredNode[]> =>
+    JSON.parse((await application.read(path)) || '{"nodes":[]}').nodes;
+  return { application, page, stored };
+}
+
+const nodeOf = (page: Page, id: string, pane = 0) =>
+  page.locator(".canvas-board").nth(pane).locator(`.react-flow__node[data-id="${id}"]`);
+
+async function dragBy(page: Page, id: string, [x, y]: readonly [number, number], pane = 0) {
+  const box = (await nodeOf(page, id, pane).boundingBox())!;
+  await page.mouse.move(box.x + 60, box.y + 12);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 60 + x, box.y + 12 + y, { steps: 4 });
+  await page.mouse.up();
+}
+
+it("joins two notes on a new canvas by an arrow that follows them, also after the application was killed", async () => {
+  const { application, page, stored } = await openVault({ "Plan.md": FILES["Plan.md"], "Road.md": FILES["Road.md"] });
+  const tree = page.getByRole("tree").first();
+  await tree.getByRole("treeitem", { name: "Plan" }).waitFor();
+  await tree.click({ button: "right", position: { x: 100, y: 400 } });
+  await page.getByRole("menuitem", { name: "New canvas" }).click();
+  const board = page.locator(".canvas-board");
+  await board.waitFor();
+  for (const [name, x] of [
+    ["Plan", 40],
+    ["Road", 480],
+  ] as const) {
+    await tree.getByRole("treeitem", { name }).dragTo(board, { targetPosition: { x, y: 80 } });
+  }
+  const cards = board.locator(".react-flow__node-item-card");
+  await expect.poll(() => cards.count()).toBe(2);
+  const [plan, road] = [cards.filter({ hasText: "Plan" }), cards.filter({ hasText: "Road" })];
+  await plan.hover();
+  await plan.locator(".canvas-connection-handle--right").hover();
+  await page.mouse.down();
+  const target = (await road.boundingBox())!;
+  await page.mouse.move(target.x + 30, target.y + 60, { steps: 4 });
+  await page.mouse.up();
+
+  const path = "Untitled Canvas.canvas.json";
+  const arrow = async () => (await stored(path)).find((node) => node.type === "arrow");
+  await expect.poll(async () => (await arrow())?.props.bindings?.end?.nodeId).toBeTruthy();
+  const before = (await arrow())!;
+  const roadId = before.props.bindings!.end!.nodeId;
+  await page.keyboard.press("Escape");
+  await dragBy(page, roadId, [0, 200]);
+  await expect.poll(async () => JSON.stringify(await arrow())).not.toBe(JSON.stringify(before));
+
+  await page.keyboard.press("Delete");
+  await expect.poll(async () => (await stored(path)).map(({ type }) => type)).toEqual(["item-card", "arrow"]);
+  expect((await arrow())!.props.bindings!.end).toBeNull();
+  await page.keyboard.press("ControlOrMeta+Z");
+  await expect.poll(async () => (await arrow())?.props.bindings?.end?.nodeId).toBe(roadId);
+  const whole = await stored(path);
+  await application.kill();
+  await application.open();
+  await expect.poll(() => application.page.locator(".canvas-board .react-flow__node").count()).toBe(3);
+  expect(await stored(path)).toEqual(whole);
+});
+
+it("shows one canvas in two panes that both change it, and writes all of it when its file was deleted", async () => {
+  const { application, page, stored } = await openVault(FILES);
+  const places = async () => Object.fromEntries((await stored()).map(({ id, x }) => [id, x]));
+  await page.getByRole("treeitem", { name: "Board" }).first().click();
+  await nodeOf(page, "a").waitFor();
+  await page.keyboard.press("ControlOrMeta+\\");
+  await expect.poll(() => page.locator(".canvas-board").count()).toBe(2);
+  await nodeOf(page, "a", 1).waitFor();
+
+  await dragBy(page, "a", [0, 60]);
+  const left = async () => (await nodeOf(page, "a", 0).getAttribute("style")) ?? "";
+  await expect.poll(async () => nodeOf(page, "a", 1).getAttribute("style")).toBe(await left());
+  await dragBy(page, "b", [-40, 0], 1);
+  await expect.poll(async () => (await places())["b"]).toBeLessThan(300);
+  await dragBy(page, "a", [-30, 0], 1);
+  await expect.poll(async () => (await places())["a"]).toBeLessThan(0);
+
+  await rm(join(application.vault, "Board.canvas.json"));
+  await dragBy(page, "a", [0, 90]);
+  await expect.poll(async () => Object.keys(await places())).toEqual(["a", "b"]);
+});
