@@ -23,7 +23,10 @@ export const BoardNode = memo(function BoardNode(props: NodeProps<CanvasBoardNod
   // The component calls a type that it doesn't know "default"; ours is the one of the file.
   const type = data.canvasNodeType;
   const pileId = useBoardNodes(editor, (nodes) => nodeIndex(nodes).pileOf.get(id) ?? null);
-  const suppressCanvasHover = useBoardView(editor, (view) => view.draggedId !== null || view.marquee !== null);
+  const suppressCanvasHover = useBoardView(
+    editor,
+    (view) => view.draggedId !== null || view.marquee !== null || view.editingId === id,
+  );
   const viewportZoom = useBoardView(editor, (view) => steppedZoom(view.viewport.zoom));
   const frameDropLabel = useBoardView(editor, ({ frameDrop }) => (frameDrop?.frameId === id ? frameDrop.label : ""));
   const shown = useMemo((): CanvasNodeData => {

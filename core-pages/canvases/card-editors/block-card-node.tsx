@@ -277,7 +277,5 @@ function BlockTextEditor({ reference, onLeave }: { readonly reference: BlockRefe
     );
   }
   if (text === null) return <p className="canvas-card-editor-waiting">Preparing live editing…</p>;
-  return (
-    <CanvasBlockCardEditor content={text} noteId={noteId} onContentChange={write} onBlur={onLeave} onLeave={onLeave} />
-  );
+  return <CanvasBlockCardEditor content={text} noteId={noteId} onContentChange={write} onLeave={onLeave} />;
 }

@@ -1,15 +1,14 @@
 import { useEffect, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
 import type { BacklinkTarget } from "../../../ui/editor/kit/contracts/block-backlinks";
-import type { NoteEditorView } from "../../../ui/editor/note-editor/contracts";
 import { createEditor } from "../../../ui/editor/note-editor/create-editor";
-import type { SurfaceEditor } from "../../../ui/editor/surfaces/editable/contracts";
 import { createEditableMarkdownSurface } from "../../../ui/editor/surfaces/editable/editable-markdown-surface";
 import { createSessionColumnsController } from "../../../ui/note-actions/columns/session-columns";
 import { getReadingMode } from "../../../ui/note-actions/reading-mode";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import type { NoteSessionLease } from "../../../ui/shell/note-session/lease";
 import { acquireNoteSession } from "../../../ui/shell/note-session/note-sessions";
+import { useLeaveOnPress } from "./leave-on-press";
 import "./card-editors.css";
 
 export interface CanvasNoteCardEditorProps {
@@ -17,10 +16,8 @@ export interface CanvasNoteCardEditorProps {
   readonly title: string;
   /** Somebody opens a note that links to a block of this one. */
   readonly onNavigate?: (target: BacklinkTarget) => void;
-  /** Gets the editor once it is there, and null when it goes. */
-  readonly onReady?: (editor: NoteEditorView | null, destroyed?: SurfaceEditor) => void;
-  /** Escape, where the editor has no use for it. */
-  readonly onLeave?: () => void;
+  /** The person is done: Escape, where the editor has no use for it, or a press on the board. */
+  readonly onLeave: () => void;
 }
 
 /** Edits a note inside its card: the same open text that the note's own pane shows, saved once. */
@@ -41,7 +38,6 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
     setState({ isWaiting: true, error: "" });
     const frontmatter = () => ({ title: newest.current.title, type: "note" });
     const onOpenBlockBacklink = (target: BacklinkTarget) => newest.current.onNavigate?.(target);
-    let editor: NoteEditorView | null = null;
     const surface = createEditableMarkdownSurface(container, {
       target: noteId,
       acquire: (id, { signal }) => acquireNoteSession(id, { signal }),
@@ -60,7 +56,7 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
         }),
       createEditor(request) {
         const { ytext, content, propertyPort, columnsController } = request;
-        editor = createEditor({
+        return createEditor({
           onOpenBlockBacklink,
           el: request.container,
           noteId,
@@ -72,15 +68,9 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
           isolatedContent: true,
           onChange: request.onChange,
         });
-        return editor;
       },
       onEditorMounted() {
-        if (!isCurrent) return;
-        setState({ isWaiting: false, error: "" });
-        newest.current.onReady?.(editor);
-      },
-      onEditorDestroyed(destroyed) {
-        if (isCurrent) newest.current.onReady?.(null, destroyed);
+        if (isCurrent) setState({ isWaiting: false, error: "" });
       },
       onAcquireError(error) {
         if (isCurrent) setState({ isWaiting: false, error: messageOf(error) });
@@ -90,10 +80,11 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
     void surface.activate().then((active) => isCurrent && active?.focus());
     return () => {
       isCurrent = false;
-      newest.current.onReady?.(null);
       void surface.destroy();
     };
   }, [noteId]);
+
+  useLeaveOnPress(host, props.onLeave);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the editor inside hears the keys first
@@ -103,7 +94,8 @@ export function CanvasNoteCardEditor(props: CanvasNoteCardEditorProps) {
       onKeyDown={(event) => {
         if (event.key !== "Escape" || event.defaultPrevented) return;
         event.stopPropagation();
-        props.onLeave?.();
+        event.currentTarget.closest<HTMLElement>(".react-flow__node")?.focus({ preventScroll: true });
+        props.onLeave();
       }}
     >
       {state.isWaiting && <p className="canvas-card-editor-waiting">Preparing live editing…</p>}
