@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from "vitest";
-import { classifyMediaUrl, isVaultImagePath } from "./media-url";
+import { classifyMediaUrl, isVaultImagePath } from "../note/links/media-url";
 import { getReadingMode, onReadingModeChange, setReadingMode } from "./reading-mode";
 
 it.each([

@@ -1,7 +1,7 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { openExternalLink } from "../../../ui/editor/kit/external-links";
 import { filterUntrustedAddress, normalizeLinkAddress } from "../../../ui/note/links/link-addresses";
-import { parseYouTubeUrl } from "../../../ui/note-actions/media-url";
+import { parseYouTubeUrl } from "../../../ui/note/links/media-url";
 import { VIDEO_EMBED_ORIGIN } from "../../../ui/search/view/media/origins";
 import { LINK_CARD_NODE } from "../../../ui/vault/canvas/records/constants";
 import { providerForUrl } from "../../../ui/vault/canvas/records/link-card";

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { getTranscriptSources } from "../../../shared/transcript-sources/registry";
 import { editorServices } from "../../../ui/editor/kit/services";
-import { parseYouTubeUrl } from "../../../ui/note-actions/media-url";
+import { parseYouTubeUrl } from "../../../ui/note/links/media-url";
 import { showToast } from "../../../ui/shell/kit/toast";
 import type { NoteExtraFactory, NoteScene } from "../contracts";
 import type { WatchMode } from "./watch-mode";

@@ -1,5 +1,5 @@
 import type { EditorView } from "@codemirror/view";
-import { parseYouTubeUrl } from "../../../ui/note-actions/media-url";
+import { parseYouTubeUrl } from "../../../ui/note/links/media-url";
 import { buildElement } from "../../../ui/shell/kit/build-element";
 import { findTranscriptLinks, type TranscriptEntry } from "../../../ui/viewers/transcripts/transcript-text";
 import { createVideoEmbedPlayer, type VideoEmbedPlayer } from "./embed-player";

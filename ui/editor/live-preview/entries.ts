@@ -6,7 +6,9 @@ import { inlineDecorations } from "./inline-decorations";
 import { lineDecorations } from "./line-decorations";
 import { listGuides } from "./list-guides";
 import { mathPreview } from "./math";
+import { mediaEmbeds } from "./media-embeds";
 import { mermaidBlocks } from "./mermaid-blocks";
+import { readOnlySelection } from "./read-only-selection";
 import "./live-preview.css";
 
 // What draws Markdown as a finished page while it is edited.
@@ -19,5 +21,5 @@ export const kitEntries: KitEntries = {
 
 export const noteEntries: NoteEditorEntries = {
   livePreview: lineDecorations,
-  diagrams: [mermaidBlocks, htmlEmbeds],
+  diagrams: [mermaidBlocks, htmlEmbeds, mediaEmbeds, readOnlySelection],
 };

@@ -16,7 +16,7 @@ import { findNoteMeta } from "../kit/preview/task-links";
 import { editorSourceNoteId } from "../kit/state-values";
 import { sharedWorkspaceHtmlNotice } from "../surfaces/shared-html-notice";
 import { blockReplacements } from "./block-replacements";
-import { findHtmlEmbeds, type HtmlEmbedEntry, mapHtmlEmbedEntries } from "./html-embed-entries";
+import { lineEntries } from "./line-entries";
 import { loadHtmlEmbed } from "./load-html-embed";
 import "./html-embeds.css";
 
@@ -221,9 +221,16 @@ async function showHtmlEmbedSource(fileName: string, path: string, text: string)
   });
 }
 
-export const htmlEmbedField = blockReplacements<HtmlEmbedEntry>({
-  find: findHtmlEmbeds,
-  follow: mapHtmlEmbedEntries,
+const EMBED = /^\s*!\[\[([^[\]|#^]+\.html?)(?:\|(\d{1,5}))?\]\]\s*$/i;
+
+/** An HTML file of the vault that a note shows in place: `![[page.html]]` or `![[page.html|600]]` on a line alone. */
+const embedLines = lineEntries((line) => {
+  const match = line.includes("![[") ? EMBED.exec(line) : null;
+  return match && { path: match[1]!.trim(), height: match[2] === undefined ? null : Number(match[2]) };
+});
+
+export const htmlEmbedField = blockReplacements({
+  ...embedLines,
   isRevealed: (state, { from, to }) => selectionTouches(state, from, to),
   createWidget: (state, { path, height }) =>
     new HtmlEmbedWidget(path, height, state.readOnly, getWorkspaceContext().kind),

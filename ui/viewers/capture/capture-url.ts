@@ -1,4 +1,4 @@
-import { parseYouTubeUrl } from "../../note-actions/media-url";
+import { parseYouTubeUrl } from "../../note/links/media-url";
 import { watchUrlOf } from "../transcripts/transcript-text";
 
 export interface CaptureClassification {

@@ -1,6 +1,6 @@
 import type { TranscriptSource } from "../../../shared/transcript-sources/types";
+import { parseYouTubeUrl } from "../../note/links/media-url";
 import { normalizeLanguageCode } from "../../note/locale/languages";
-import { parseYouTubeUrl } from "../../note-actions/media-url";
 import type { TrackChoice } from "./track-groups";
 import { appendTranscriptText, findTranscriptLinks, groupTranscriptParagraphs, watchUrlOf } from "./transcript-text";
 

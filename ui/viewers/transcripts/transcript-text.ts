@@ -1,6 +1,6 @@
 import { VIDEO_PLATFORM_ORIGIN } from "../../../shared/transcript-sources/player-request";
 import type { TranscriptSegment } from "../../../shared/transcript-sources/types";
-import { parseYouTubeUrl } from "../../note-actions/media-url";
+import { parseYouTubeUrl } from "../../note/links/media-url";
 
 /** A place in a text that leads to a moment of a video, with all that is said until the next. */
 export interface TranscriptEntry {

@@ -1,7 +1,7 @@
+import { classifyMediaUrl } from "../../../note/links/media-url";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { ownValue } from "../../../note/properties/plain-data";
 import { BANNER_KEY } from "../../../note/types/builtins";
-import { classifyMediaUrl } from "../../../note-actions/media-url";
 import { normalizeCardImage } from "../../records/view-options";
 import type { CardCover, ViewRow } from "../../view/contract/columns";
 import { VIDEO_THUMBNAIL_ORIGIN } from "../../view/media/origins";

@@ -1,4 +1,4 @@
-import { classifyMediaUrl } from "../../../note-actions/media-url";
+import { classifyMediaUrl } from "../../../note/links/media-url";
 import { buildElement } from "../../../shell/kit/build-element";
 import { CARD_DRAG_TYPE } from "../../view/constants";
 import type { CardCover, ViewRow } from "../../view/contract/columns";

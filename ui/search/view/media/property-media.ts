@@ -1,7 +1,7 @@
 import { fileNameOf } from "../../../../shared/fs/paths";
 import { imageValuePath } from "../../../editor/properties/reference-candidates";
 import { createImageReferenceDisplay } from "../../../editor/properties/reference-display";
-import { classifyMediaUrl, isVaultImagePath, type MediaUrl } from "../../../note-actions/media-url";
+import { classifyMediaUrl, isVaultImagePath, type MediaUrl } from "../../../note/links/media-url";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
 import { isSharedWorkspace, type MediaData } from "./cover-image";

@@ -1,4 +1,4 @@
-import { fileNameOf } from "../../shared/fs/paths";
+import { fileNameOf } from "../../../shared/fs/paths";
 
 export type MediaUrl =
   | {
