@@ -11,10 +11,8 @@ export function mountMindmapSurface(element: HTMLElement, props: MindmapSurfaceP
   return {
     update: draw,
     focus() {
-      const entry = element.querySelector<HTMLElement>(
-        '.canvas-mindmap-heading[tabindex="0"], .canvas-mindmap-surface',
-      );
-      entry?.focus({ preventScroll: true });
+      const entry = element.querySelector<HTMLElement>('[data-mindmap-node-id][tabindex="0"]');
+      (entry ?? element.querySelector<HTMLElement>(".canvas-mindmap-surface"))?.focus({ preventScroll: true });
     },
     destroy: () => root.unmount(),
   };

@@ -1,4 +1,4 @@
-import { type PointerEvent, useMemo, useRef } from "react";
+import { memo, type PointerEvent, useMemo, useRef } from "react";
 import type { MindmapViewport } from "../contracts/view-state";
 import {
   MINIMAP_HEIGHT,
@@ -32,6 +32,27 @@ export interface MindmapMinimapProps {
 }
 
 const NO_NODES: readonly MinimapNode[] = [];
+
+type Rectangles = MinimapProjection["rectangles"];
+
+/** Moving the view moves none of them, as long as it stays within the map. */
+const MinimapNodes = memo(
+  function MinimapNodes({ rectangles }: { readonly rectangles: Rectangles }) {
+    return rectangles.map(({ id, kind = "node", ...box }) => (
+      <rect key={id} className={`canvas-mindmap-minimap-node is-${kind}`} {...box} rx={1} />
+    ));
+  },
+  (before, after) => isSameDrawing(before.rectangles, after.rectangles),
+);
+
+function isSameDrawing(before: Rectangles, after: Rectangles): boolean {
+  if (before.length !== after.length) return false;
+  return before.every((rect, i) => {
+    const { id, kind, x, y, width, height } = after[i]!;
+    const isSameNode = rect.id === id && rect.kind === kind;
+    return isSameNode && rect.x === x && rect.y === y && rect.width === width && rect.height === height;
+  });
+}
 
 /** The whole map in a corner of its frame, with the part in view marked. A press or a drag on it moves the view. */
 export function MindmapMinimap(props: MindmapMinimapProps) {
@@ -106,17 +127,7 @@ export function MindmapMinimap(props: MindmapMinimapProps) {
         onPointerUp={release}
         onPointerCancel={release}
       >
-        {projection.rectangles.map((rect) => (
-          <rect
-            key={rect.id}
-            className={`canvas-mindmap-minimap-node is-${rect.kind ?? "node"}`}
-            x={rect.x}
-            y={rect.y}
-            width={rect.width}
-            height={rect.height}
-            rx={1}
-          />
-        ))}
+        <MinimapNodes rectangles={projection.rectangles} />
         {projection.indicator && <rect className="canvas-mindmap-minimap-indicator" {...projection.indicator} rx={1} />}
         {projection.truncated && (
           <text className="canvas-mindmap-minimap-omission" x={4} y={12}>

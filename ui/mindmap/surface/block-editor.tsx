@@ -23,7 +23,13 @@ export function BlockEditor({ blockEdit }: { readonly blockEdit: BlockEdit }) {
       multiline,
       name: "Text",
       noteId: session.props.noteId,
-      onText: (typed) => void session.report(session.controller.setBlockText(typed)),
+      onText: (typed) => {
+        void session.report(session.controller.setBlockText(typed));
+        const newest = session.snapshot.blockEdit;
+        // A mark typed at the beginning has become part of the line: the next key must not find it in the text.
+        const isTaken = newest?.session === number && typed.endsWith(newest.text);
+        if (isTaken && newest.text !== typed) editor.current?.setText(newest.text);
+      },
       onKey: (event, { state }) => runBlockKey(session, event, state.selection.main.head),
       onLeave: () => isCurrent(session, number) && session.controller.endBlockEdit(),
     });
@@ -32,7 +38,7 @@ export function BlockEditor({ blockEdit }: { readonly blockEdit: BlockEdit }) {
     return () => created.destroy();
   }, [session, number]);
 
-  // A mark typed at the beginning becomes part of the line, and leaves the text.
+  // The text was changed elsewhere.
   useLayoutEffect(() => {
     const newest = session.snapshot.blockEdit;
     if (newest?.session === number && newest.text === text) editor.current?.setText(text);
@@ -57,6 +63,8 @@ function runBlockKey(session: SurfaceSession, event: KeyboardEvent, caret: numbe
   };
   const end = () => {
     controller.endBlockEdit();
+    // A text that was left empty is gone.
+    session.selectNearest();
     session.focusSoon();
   };
   const { key, shiftKey } = event;
@@ -66,6 +74,7 @@ function runBlockKey(session: SurfaceSession, event: KeyboardEvent, caret: numbe
     if (!["z", "y"].includes(key.toLowerCase())) return false;
     return take(() => {
       controller[step]();
+      session.selectNearest();
       session.focusSoon();
     });
   }

@@ -5,6 +5,7 @@ import { type ConnectorPoints, connectorEnds, type Obstacle } from "../routing/g
 import { type ConnectorRoute, routeConnectors } from "../routing/route-connectors";
 import { stackedConnectorPath } from "../routing/stacked-path";
 import { collapseSide, textSide, togglesReach } from "./node-sides";
+import { isSameList, standsTheSame } from "./same-node";
 
 export interface MindmapEdgesProps {
   readonly nodes: readonly MindmapLayoutNode[];
@@ -12,7 +13,7 @@ export interface MindmapEdgesProps {
   readonly connector?: string;
 }
 
-/** The connectors of a map. */
+/** The connectors of a map. Most keys in a label move nothing, and nothing is routed anew. */
 export const MindmapEdges = memo(function MindmapEdges({ nodes, edges, connector = "curved" }: MindmapEdgesProps) {
   return (
     <svg className="canvas-mindmap-edges" aria-hidden="true">
@@ -21,7 +22,15 @@ export const MindmapEdges = memo(function MindmapEdges({ nodes, edges, connector
       ))}
     </svg>
   );
-});
+}, isSamePicture);
+
+function isSamePicture(before: MindmapEdgesProps, after: MindmapEdgesProps): boolean {
+  return (
+    before.connector === after.connector &&
+    isSameList(before.edges, after.edges, (a, b) => a.id === b.id && a.stacked === b.stacked) &&
+    isSameList(before.nodes, after.nodes, standsTheSame)
+  );
+}
 
 interface DrawnEdge {
   readonly id: string;

@@ -9,7 +9,7 @@ import { resolveHiddenSelection } from "./hidden-selection";
 import { collapseSide, textSide } from "./node-sides";
 import { useSurface, useSurfaceState } from "./surface-context";
 import { TextNode } from "./text-node";
-import { useDrawnNodes } from "./use-drawn-nodes";
+import { useDrawnMap } from "./use-drawn-map";
 
 export interface MapWorldProps {
   readonly snapshot: MindmapControllerSnapshot;
@@ -20,7 +20,7 @@ export interface MapWorldProps {
 export const MapWorld = memo(function MapWorld({ snapshot, title }: MapWorldProps) {
   const { session } = useSurface();
   const { model, blockEdit, connector } = snapshot;
-  const { nodes, edges } = model;
+  const { nodes } = model;
   const colorPreview = useSurfaceState(session, "colorPreview");
   const edit = useSurfaceState(session, "edit");
   const lasso = useSurfaceState(session, "lasso");
@@ -31,15 +31,15 @@ export const MapWorld = memo(function MapWorld({ snapshot, title }: MapWorldProp
   const entryId = selectedId ?? model.focusId ?? MINDMAP_ROOT_ID;
   const editedId = edit ? (nodes.find((node) => node.kind === "heading" && edit.matches(node))?.id ?? null) : null;
   const kept = useMemo(() => new Set([entryId, editedId]), [entryId, editedId]);
-  const drawn = useDrawnNodes(session, nodes, kept);
+  const drawn = useDrawnMap(session, model, kept);
   const multi = lasso?.hits ?? new Set(snapshot.selectionIds);
 
   return (
     <World>
       <MindmapBranches regions={regions} />
-      <MindmapEdges nodes={nodes} edges={edges} connector={connector} />
+      <MindmapEdges nodes={nodes} edges={drawn.edges} connector={connector} />
       <div role="tree" aria-label={`Mind map of ${title || "this note"}`} aria-multiselectable>
-        {drawn.map((node) => {
+        {drawn.nodes.map((node) => {
           const shared = {
             selected: node.id === selectedId,
             multiSelected: multi.has(node.id),

@@ -79,11 +79,11 @@ export class NodeMeter {
 function sizeOf(id: string, element: HTMLElement, natural: number | null): [string, MindmapMeasuredSize][] {
   const { offsetWidth, offsetHeight } = element;
   if (offsetWidth === 0 || offsetHeight === 0) return [];
-  if (element.matches(".canvas-mindmap-preview")) {
-    const width = natural === null ? offsetWidth : clamp(natural, TEXT_MIN_WIDTH, TEXT_MAX_WIDTH);
-    return [[id, { width, height: offsetHeight }]];
-  }
   const isTyping = element.matches(".is-editing");
   const textWidth = natural !== null && isTyping ? Math.ceil((natural + 8) / TYPING_STEP) * TYPING_STEP : natural;
+  if (element.matches(".canvas-mindmap-preview")) {
+    const width = textWidth === null ? offsetWidth : clamp(textWidth, TEXT_MIN_WIDTH, TEXT_MAX_WIDTH);
+    return [[id, { width, height: offsetHeight }]];
+  }
   return [[id, { width: offsetWidth, height: offsetHeight, ...(textWidth !== null && { textWidth }) }]];
 }

@@ -38,3 +38,19 @@ function hasSameMembers(before: unknown, after: unknown): boolean {
   const old = before as Readonly<Record<string, unknown>>;
   return Object.entries(after).every(([key, value]) => old[key] === value);
 }
+
+/** Whether a node takes up the same room, whatever it says. */
+export function standsTheSame(a: MindmapLayoutNode, b: MindmapLayoutNode): boolean {
+  const isSameBox = a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
+  const hasSameToggles =
+    a.capabilities.collapse === b.capabilities.collapse && a.capabilities.stackText === b.capabilities.stackText;
+  return isSameBox && hasSameToggles && a.id === b.id && a.level === b.level && a.parentId === b.parentId;
+}
+
+export function isSameList<Item>(
+  a: readonly Item[],
+  b: readonly Item[],
+  isSame: (a: Item, b: Item) => boolean,
+): boolean {
+  return a === b || (a.length === b.length && a.every((item, i) => isSame(item, b[i]!)));
+}

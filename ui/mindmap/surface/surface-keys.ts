@@ -167,6 +167,7 @@ export function editText(session: SurfaceSession, node: MindmapLayoutNode): void
 
 function stepBack(session: SurfaceSession, direction: "undo" | "redo"): void {
   session.controller[direction]();
+  session.selectNearest();
   session.focusSoon();
 }
 

@@ -1,5 +1,4 @@
 import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contracts/controller";
-import { MINDMAP_ROOT_ID } from "../contracts/ids";
 import type { MindmapLayoutNode } from "../contracts/layout";
 import type { MindmapSurfaceProps } from "../contracts/surface";
 import { boundsOfNodes, fitBoundsToFrame } from "../minimap/viewport";
@@ -37,6 +36,7 @@ export class SurfaceSession {
   private readonly firstFit: FirstFit;
   private noticeTimer: ReturnType<typeof setTimeout> | undefined;
   private nodesOf: { readonly model: unknown; readonly byId: ReadonlyMap<string, MindmapLayoutNode> } | null = null;
+  private selectedPath: readonly string[] = [];
   private isDisposed = false;
 
   constructor(
@@ -95,6 +95,24 @@ export class SurfaceSession {
   toWorld({ x, y }: Point): Point {
     const view = this.viewport.get();
     return { x: (x - view.x) / view.zoom, y: (y - view.y) / view.zoom };
+  }
+
+  /** Where the selected node stood goes on being known when undo takes the node away. */
+  rememberSelected(): void {
+    if (!this.selected) return;
+    const path: string[] = [];
+    for (let node = this.selected; node; ) {
+      path.push(node.id);
+      const parent = this.node(node.parentId);
+      if (!parent) break;
+      node = parent;
+    }
+    this.selectedPath = path;
+  }
+
+  /** Selects what is left of the way to a node that is gone. */
+  selectNearest(): void {
+    if (!this.selected) this.select(this.selectedPath.find((id) => this.node(id)) ?? null);
   }
 
   select(id: string | null): void {
@@ -184,10 +202,6 @@ export class SurfaceSession {
     } catch {
       return null;
     }
-  }
-
-  get isRootSelected(): boolean {
-    return this.snapshot.selectedId === MINDMAP_ROOT_ID;
   }
 
   dispose(): void {

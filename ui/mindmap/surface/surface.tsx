@@ -13,6 +13,7 @@ import { runLabelAction } from "./label-actions";
 import { MapWorld } from "./map-world";
 import { NodePalette } from "./node-palette";
 import { NodeSelection } from "./node-selection";
+import { isSameList, standsTheSame } from "./same-node";
 import { SurfaceContext, useSurface, useSurfaceState } from "./surface-context";
 import { runSurfaceKey } from "./surface-keys";
 import { SurfaceSession } from "./surface-session";
@@ -61,6 +62,17 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
   const { model, labelEdit } = snapshot;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another layout has other bounds
   useLayoutEffect(() => session.fitFirst(), [session, model]);
+
+  useLayoutEffect(() => session.rememberSelected());
+
+  // Another part of the map is shown, and may lie out of view.
+  const { focusId } = model;
+  const shownFocus = useRef(focusId);
+  useEffect(() => {
+    if (shownFocus.current === focusId) return;
+    shownFocus.current = focusId;
+    session.fit();
+  }, [session, focusId]);
 
   // A heading that was just created, or typed in a text, is written in at once.
   useEffect(() => {
@@ -209,9 +221,13 @@ function Overview({ snapshot }: { readonly snapshot: MindmapControllerSnapshot }
   const { session } = useSurface();
   const viewport = useSyncExternalStore(session.viewport.subscribe, session.viewport.get);
   const frame = useSurfaceState(session, "frame");
+  const { nodes } = snapshot.model;
+  const placed = useRef(nodes);
+  // Typing seldom moves anything, and a thousand small rectangles take their time.
+  if (!isSameList(placed.current, nodes, standsTheSame)) placed.current = nodes;
   return (
     <MindmapMinimap
-      nodes={snapshot.model.nodes}
+      nodes={placed.current}
       viewport={viewport}
       frameSize={frame}
       outerZoom={session.outerZoom}

@@ -90,9 +90,14 @@ const BULLETS: ReadonlySet<string> = new Set(["-", "*", "+"]);
 function Content({ node, blockEdit, labelId }: TextNodeProps & { readonly labelId: string }): ReactNode {
   if (blockEdit) {
     return (
-      <div className="canvas-mindmap-preview-content is-editing nodrag nokey" onPointerDown={keepToItself}>
-        <BlockEditor blockEdit={blockEdit} />
-      </div>
+      <>
+        <div className="canvas-mindmap-preview-content is-measure" aria-hidden="true">
+          {blockEdit.text}
+        </div>
+        <div className="canvas-mindmap-preview-content is-editing nodrag nokey" onPointerDown={keepToItself}>
+          <BlockEditor blockEdit={blockEdit} />
+        </div>
+      </>
     );
   }
   return (

@@ -1,6 +1,6 @@
 import {
+  CornerLeftUp,
   Focus,
-  FolderTree,
   type IconNode,
   Lasso,
   ListPlus,
@@ -23,7 +23,7 @@ const TOOLBAR_ICONS = {
   arrange: Workflow,
   fit: Scan,
   focus: Focus,
-  focusOut: FolderTree,
+  focusOut: CornerLeftUp,
   lasso: Lasso,
   open: SquareArrowOutUpRight,
   resetPosition: Undo2,

@@ -1,30 +1,43 @@
 import { useMemo, useSyncExternalStore } from "react";
-import type { MindmapLayoutNode } from "../contracts/layout";
+import type { MindmapLayout, MindmapLayoutEdge, MindmapLayoutNode } from "../contracts/layout";
 import { visibleWorldRect } from "../minimap/viewport";
 import type { SurfaceSession } from "./surface-session";
 
 /** Up to this many nodes are simply all there. */
 const ALL_DRAWN = 600;
 
+export interface DrawnMap {
+  readonly nodes: readonly MindmapLayoutNode[];
+  readonly edges: readonly MindmapLayoutEdge[];
+}
+
 /**
- * The nodes in view and a good way around it. A map of thousands would be slow to draw whole; what is drawn changes only
+ * What is in view and a good way around it. A map of thousands would be slow to draw whole; what is drawn changes only
  * once the view has moved by a good part of itself.
  */
-export function useDrawnNodes(
+export function useDrawnMap(
   session: SurfaceSession,
-  nodes: readonly MindmapLayoutNode[],
+  { nodes, edges }: MindmapLayout,
   keep: ReadonlySet<string | null>,
-): readonly MindmapLayoutNode[] {
+): DrawnMap {
   const isWhole = nodes.length <= ALL_DRAWN;
   const area = useSyncExternalStore(session.viewport.subscribe, () => (isWhole ? "" : areaAround(session)));
   return useMemo(() => {
-    if (area === "") return nodes;
+    if (area === "") return { nodes, edges };
     const [left = 0, top = 0, right = 0, bottom = 0] = area.split(" ").map(Number);
-    return nodes.filter(
+    const drawn = nodes.filter(
       ({ id, x, y, width, height }) =>
         keep.has(id) || (x < right && y < bottom && x + width > left && y + height > top),
     );
-  }, [nodes, area, keep]);
+    // All connectors of a heading go together: they share their way.
+    const ids = new Set(drawn.map(({ id }) => id));
+    const parents = new Set(edges.filter(({ source, target }) => ids.has(source) || ids.has(target)).map(sourceOf));
+    return { nodes: drawn, edges: edges.filter(({ source }) => parents.has(source)) };
+  }, [nodes, edges, area, keep]);
+}
+
+function sourceOf({ source }: MindmapLayoutEdge): string {
+  return source;
 }
 
 /** The view with half of itself around it, in steps. */
