@@ -34,6 +34,8 @@ export const HeadingNode = memo(function HeadingNode(props: HeadingNodeProps) {
   const isFolded = kind === "heading" && heading.collapsed;
 
   useLayoutEffect(() => session.meter.register(id, element.current!), [session, id]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new element can take over the keys
+  useLayoutEffect(() => passKeysOn(element.current!, selected), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these changes the room that the label takes
   useLayoutEffect(() => session.meter.request(id), [session, id, label, level, edit]);
 
@@ -96,6 +98,20 @@ function isSame(before: HeadingNodeProps, after: HeadingNodeProps): boolean {
   const { heading, ...rest } = after;
   const isRestSame = Object.entries(rest).every(([key, value]) => before[key as keyof HeadingNodeProps] === value);
   return isRestSame && sameNode(before.heading, heading);
+}
+
+let hasLostKeys = false;
+
+/** A heading gets another id with its first anchor, and with it another element. The keys stay with the heading. */
+function passKeysOn(element: HTMLElement, isSelected: boolean): () => void {
+  if (hasLostKeys && isSelected) {
+    if (document.activeElement === document.body) element.focus({ preventScroll: true });
+    hasLostKeys = false;
+  }
+  return () => {
+    // Others may go with it.
+    if (document.activeElement === element) hasLostKeys = true;
+  };
 }
 
 function LabelEditorHost({ edit }: { readonly edit: LabelEdit }) {
