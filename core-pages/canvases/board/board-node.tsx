@@ -4,10 +4,10 @@ import { asPlainObject } from "../../../shared/json/values";
 import { PILE_NODE } from "../../../ui/vault/canvas/records/constants";
 import { textIds } from "../../../ui/vault/canvas/records/memberships";
 import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
-import { canvasSortKeyOf } from "../arrange/sort-keys";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import { nodeIndex } from "../editor/node-index";
+import { canvasCardLabel } from "../piles/card-label";
 import { useCanvasEditor } from "./editor-context";
 import { NODE_COMPONENTS } from "./node-types";
 import { PlainNode } from "./plain-node";
@@ -58,7 +58,7 @@ function topOfPile(editor: CanvasEditorInternals, data: CanvasBoardNode["data"])
   const target = asPlainObject(top.data.props["target"]);
   const node = { id: top.id, type: top.type ?? "", x: 0, y: 0, width: 0, height: 0, props: top.data.props };
   return {
-    pileTopLabel: String(canvasSortKeyOf("title", (id) => editor.data.getDerivedReadableMetaById(id))(node) ?? ""),
+    pileTopLabel: canvasCardLabel(node, (id) => editor.data.getDerivedReadableMetaById(id)),
     pileTopNoteId: target["kind"] === "meta" ? String(target["id"]) : null,
   };
 }

@@ -6,6 +6,7 @@ import { DerivedConnectionsLayer } from "../connections/derived-connections-over
 import type { CanvasLayerProps } from "../contracts/editor";
 import { CanvasFinder } from "../finder/canvas-finder";
 import { FinderHighlights } from "../finder/finder-highlights";
+import { CanvasMinimap } from "../menus/canvas-minimap";
 import { CanvasMenus, CanvasPalettes } from "../menus/canvas-palettes";
 import { PlacementLayer } from "../menus/placement-layer";
 import { SelectionLayer } from "../menus/selection-layer";
@@ -16,6 +17,7 @@ export const BOARD_LAYERS: readonly ComponentType<CanvasLayerProps>[] = [
   ArrowPreviewLayer,
   FinderHighlights,
   PlacementLayer,
+  CanvasMinimap,
   CanvasPalettes,
   SelectionLayer,
   CanvasMenus,

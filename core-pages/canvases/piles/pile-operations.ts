@@ -8,8 +8,6 @@ import { framesByChild, inReadingOrder } from "../arrange/selection";
 import type { CanvasNodeChange, CanvasPatch, CanvasPlan, PileReason } from "../contracts/patch";
 import { PILE_GRID_GAP, PILE_GRID_OFFSET, PILE_REGION_PADDING, PILL_GAP, PILL_HEIGHT, PILL_MAX_WIDTH } from "./limits";
 
-export { canvasCardLabel } from "./card-label";
-
 // Each operation works out a change of the canvas and leaves the nodes as they are.
 
 type PilePlan<Reason extends PileReason, More extends object = object> = CanvasPlan<Reason, More>;
