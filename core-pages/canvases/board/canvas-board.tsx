@@ -74,7 +74,7 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the board hears keys for the cards in it */}
         <div
           ref={host}
-          className={`canvas-board canvas-board--${tool}`}
+          className={`canvas-board canvas-flow canvas-board--${tool}`}
           // A press beside the cards gives the board the keys.
           tabIndex={-1}
           onKeyDown={(event) => handleBoardKey(editor, event)}

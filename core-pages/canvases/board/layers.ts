@@ -4,6 +4,7 @@ import { ReconnectLayer } from "../card-editors/reconnect-layer";
 import { ConnectionsDialogLayer } from "../connections/connections-dialog";
 import { DerivedConnectionsLayer } from "../connections/derived-connections-overlay";
 import type { CanvasLayerProps } from "../contracts/editor";
+import { BlockDropLayer } from "../drops/block-drop-layer";
 import { CanvasFinder } from "../finder/canvas-finder";
 import { FinderHighlights } from "../finder/finder-highlights";
 import { CanvasMinimap } from "../menus/canvas-minimap";
@@ -24,4 +25,5 @@ export const BOARD_LAYERS: readonly ComponentType<CanvasLayerProps>[] = [
   CanvasFinder,
   ConnectionsDialogLayer,
   ReconnectLayer,
+  BlockDropLayer,
 ];

@@ -2,6 +2,7 @@ import { type CSSProperties, useEffect, useMemo, useRef, useState, useSyncExtern
 import { createPortal } from "react-dom";
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
+import type { HoverCallback } from "../../../ui/editor/kit/contracts/link-hover";
 import { mountMarkdownPreviewSurface } from "../../../ui/editor/surfaces/preview/markdown-preview-surface";
 import type { NoteProjection } from "../../../ui/editor/surfaces/projection/contracts";
 import { openNoteProjection } from "../../../ui/editor/surfaces/projection/open-projection";
@@ -116,6 +117,7 @@ export function BlockCardNode({ id, data, height, selected }: CanvasNodeComponen
           <BlockPreview
             text={block.text}
             noteId={noteId}
+            onHoverLink={data.onHoverWikilink}
             isCompact={mode === "block" && (height ?? COMPACT_HEIGHT) < COMPACT_HEIGHT}
             canScroll={selected === true}
           />
@@ -186,12 +188,13 @@ function MissingBlock({ text, reason, onReconnect }: MissingBlockProps) {
 interface BlockPreviewProps {
   readonly text: string;
   readonly noteId: string;
+  readonly onHoverLink: HoverCallback;
   readonly isCompact: boolean;
   /** The wheel turns the board until a card is chosen. */
   readonly canScroll: boolean;
 }
 
-function BlockPreview({ text, noteId, isCompact, canScroll }: BlockPreviewProps) {
+function BlockPreview({ text, noteId, onHoverLink, isCompact, canScroll }: BlockPreviewProps) {
   const card = useRef<HTMLDivElement>(null);
   const preview = useRef<HTMLDivElement>(null);
   const { data } = useCanvasEditor();
@@ -203,11 +206,12 @@ function BlockPreview({ text, noteId, isCompact, canScroll }: BlockPreviewProps)
       sourceNoteId: noteId,
       hideBlockAnchors: true,
       installInteractions: true,
+      onHoverWikilink: onHoverLink,
       dataApi: data,
       onRendered: ({ container }) => markInteractiveNoDrag(container),
     });
     return () => mounted.destroy();
-  }, [text, noteId, data]);
+  }, [text, noteId, data, onHoverLink]);
   useEffect(
     () => (isCompact && card.current ? bindCompactBlockPreview(card.current, setTooltip) : undefined),
     [isCompact],

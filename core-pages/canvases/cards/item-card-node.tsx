@@ -11,6 +11,7 @@ import { useBoardView } from "../board/use-board";
 import { CanvasNoteCardEditor } from "../card-editors/note-card-editor";
 import type { CanvasNodeComponentProps, CanvasNodeData } from "../contracts/node-data";
 import type { Optional, PaletteAction } from "../contracts/palette";
+import { useHoverPreview } from "../drops/hover-preview";
 import { Icon } from "../palettes/icon";
 import { CanvasNodeShell } from "../palettes/node-shell";
 import { itemCardApi } from "./card-api";
@@ -22,12 +23,16 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
   const { titleOnly } = canvasCardPresentationForViewport({ width, height, zoom: data.viewportZoom });
   const api = itemCardApi(editor, data);
   const isEditing = useBoardView(editor, (view) => view.editingId === id);
+  const showsText = !titleOnly && (card.displayMode === "preview" || card.previewParagraphs > 0);
+  const hover = useHoverPreview(data, card.target, !showsText && !isEditing);
   return (
     <CanvasNodeShell
       nodeType={ITEM_CARD_NODE}
       nodeData={data}
       className={`canvas-item-node${titleOnly ? " is-card-title-only" : ""}`}
       actions={itemCardActions(id, card, data)}
+      {...hover}
+      data-canvas-note-id={showsText && card.target?.kind === "meta" ? card.target.id : undefined}
       onContextMenu={(event) => data.onCanvasFileContextMenu(id, event)}
       onDoubleClick={(event) => data.onCardDoubleClick(id, event)}
     >
@@ -48,7 +53,12 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
       ) : titleOnly ? (
         <CardTitle target={card.target} data={data} />
       ) : (
-        <ItemCard card={card} api={api} actions={(loaded) => <CardSettingsButton {...{ id, card, data, loaded }} />} />
+        <ItemCard
+          card={card}
+          api={api}
+          onHoverLink={data.onHoverWikilink}
+          actions={(loaded) => <CardSettingsButton {...{ id, card, data, loaded }} />}
+        />
       )}
     </CanvasNodeShell>
   );

@@ -1,4 +1,5 @@
 import type { Edge, Node, NodeProps } from "@xyflow/react";
+import type { HoverCallback } from "../../../ui/editor/kit/contracts/link-hover";
 import type { ItemCardChangeHub } from "../../../ui/item-card/records/change-hub";
 import type { ItemTarget } from "../../../ui/item-card/records/targets";
 import type { AnchorRect, OpenTarget } from "../../../ui/shell/workspace-renderer/records/page-context";
@@ -99,7 +100,7 @@ export type CanvasNodeCallbacks = {
   readonly onCardEditEnd: (nodeId: string) => void;
   readonly onHoverOpen: (target: ItemTarget | OpenTarget, anchorRect: AnchorRect, title?: string) => void;
   readonly onHoverLeave: () => void;
-  readonly onHoverWikilink: (title: string, anchorRect: AnchorRect, sourceNoteId?: string) => void;
+  readonly onHoverWikilink: HoverCallback;
   readonly onOpenCardSettings: (nodeId: string, request: CardSettingsRequest) => void;
   readonly onOpenConnections: (nodeId: string) => void;
 

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { asPlainObject } from "../../../shared/json/values";
+import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions/link-hover";
 import { imageFilesFromTransfer, imageUrlFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import {
   filterVaultDragTargets,
@@ -15,15 +16,17 @@ import {
   type VaultDragItem,
 } from "../../../ui/shell/navigation-drawer/records/vault-drag";
 import {
+  makeAnnotationNode,
   makeBlockCardNode,
   makeItemCardNode,
+  makeLinkCardNode,
   makeSearchWidgetNodeFromConfig,
 } from "../../../ui/vault/canvas/records/node-factories";
 import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals, DropOperations } from "../contracts/editor";
 import { withProps } from "../editor/node-operations";
 import { resolveCanvasBlockDropTarget } from "./block-drop-target";
-import { moveCanvasBlockBetweenNotes } from "./block-moves";
+import { dropTextIntoCanvasNote, moveCanvasBlockBetweenNotes } from "./block-moves";
 import { createCardSettingsOpener } from "./card-settings";
 import { cleanMarkdownLine } from "./clean-markdown-line";
 import { fetchDroppedImage, saveDroppedImages } from "./dropped-images";
@@ -41,7 +44,7 @@ export function dropOperations(editor: CanvasEditorInternals): DropOperations {
   const blocks = new BlockDrops(editor);
   return {
     handleCanvasDragOver(event) {
-      if (editor.isReadOnly() || !takesDrop(event.dataTransfer)) return;
+      if (editor.isReadOnly() || isForEditor(event) || !takesDrop(event.dataTransfer)) return;
       event.preventDefault();
       if (event.dataTransfer) event.dataTransfer.dropEffect = "copy";
       editor.element()?.classList.add("is-drop-target");
@@ -66,8 +69,10 @@ export function dropOperations(editor: CanvasEditorInternals): DropOperations {
         highlightLine: "highlightLine" in target && target.highlightLine === true,
       });
     },
-    onHoverWikilink: (title, anchorRect, sourceNoteId) =>
-      editor.page.openHoverFloat?.(title, anchorRect, sourceNoteId ? { sourceNoteId } : {}),
+    onHoverWikilink: createHoverWikilinkCallback(
+      (...request) => editor.page.openHoverFloat?.(...request),
+      () => editor.page.scheduleTopHoverDismiss?.(),
+    )!,
     onSearchConfigChange: (nodeId, search) => setProp(editor, nodeId, { search }),
     onAggregateConfigChange: (nodeId, aggregate) => setProp(editor, nodeId, { aggregate }),
   };
@@ -81,7 +86,12 @@ function setProp(editor: CanvasEditorInternals, nodeId: string, patch: Readonly<
 
 function takesDrop(transfer: DataTransfer | null): boolean {
   const types = transfer?.types ?? [];
-  return [VAULT_DRAG_TYPE, "Files", "text/uri-list"].some((type) => types.includes(type));
+  return [VAULT_DRAG_TYPE, "Files", "text/uri-list", "text/plain"].some((type) => types.includes(type));
+}
+
+/** The text that is being written in a card takes drops itself. */
+function isForEditor({ target, defaultPrevented }: DragEvent): boolean {
+  return defaultPrevented || (target instanceof Element && target.closest(".cm-editor") !== null);
 }
 
 function endDragOver(editor: CanvasEditorInternals): void {
@@ -90,7 +100,7 @@ function endDragOver(editor: CanvasEditorInternals): void {
 
 async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Promise<void> {
   endDragOver(editor);
-  if (editor.isReadOnly()) return;
+  if (editor.isReadOnly() || isForEditor(event)) return;
   const transfer = event.dataTransfer;
   const position = editor.screenToFlow({ x: event.clientX, y: event.clientY });
   const items = filterVaultDragTargets(readVaultDragItems(transfer), { includeSavedViews: true });
@@ -107,10 +117,12 @@ async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Prom
   const files = imageFilesFromTransfer(transfer);
   const hasPicture = /<img\b/i.test(transfer?.getData("text/html") ?? "");
   const url = files.length > 0 ? null : imageUrlFromTransfer(transfer, { allowExtensionless: hasPicture });
+  const text = transfer?.getData("text/plain") ?? "";
   if (files.length === 0 && url === null) {
-    if (!hasPicture) return;
+    if (!hasPicture && text.trim() === "") return;
     take();
-    showToast({ message: "Could not read the dropped image URL." });
+    if (hasPicture) showToast({ message: "Could not read the dropped image URL." });
+    else await addDroppedText(editor, event, text);
     return;
   }
   take();
@@ -123,6 +135,26 @@ async function handleDrop(editor: CanvasEditorInternals, event: DragEvent): Prom
     );
   } catch (error) {
     showToast({ message: `Could not save dropped image: ${messageOf(error)}` });
+  }
+}
+
+/** Words that are dropped on a note's card go into the note, an address becomes a card, and all else stands on the board. */
+async function addDroppedText(editor: CanvasEditorInternals, event: DragEvent, text: string): Promise<void> {
+  const position = editor.screenToFlow({ x: event.clientX, y: event.clientY });
+  const target = resolveCanvasBlockDropTarget(event, text);
+  const address = text.trim();
+  if (!target) {
+    const isAddress = /^https?:\/\/\S+$/i.test(address) && URL.canParse(address);
+    const node = isAddress ? makeLinkCardNode(address, position) : makeAnnotationNode(position, { text: address });
+    editor.addNodes([node], { select: true });
+    return;
+  }
+  const drop = { targetNoteId: target.noteId, targetLine: target.blockLine, intent: target.intent };
+  try {
+    const outcome = await dropTextIntoCanvasNote({ ...drop, dataApi: editor.data, sourceText: text });
+    showToast({ message: outcome.changed ? "Text added to the note." : "The text can't go there." });
+  } catch (error) {
+    showToast({ message: `The text could not be added: ${messageOf(error)}` });
   }
 }
 

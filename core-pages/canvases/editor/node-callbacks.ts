@@ -38,7 +38,7 @@ export function nodeCallbacks(editor: CanvasEditorInternals): CanvasNodeCallback
     },
     onHoverOpen: (target, anchorRect, title) => editor.onHoverOpen(target, anchorRect, title),
     onHoverLeave: () => page.scheduleTopHoverDismiss?.(),
-    onHoverWikilink: (title, anchorRect, sourceNoteId) => editor.onHoverWikilink(title, anchorRect, sourceNoteId),
+    onHoverWikilink: editor.onHoverWikilink,
     onOpenCardSettings: (nodeId, request) => editor.onOpenCardSettings(nodeId, request),
     onOpenConnections: (nodeId) => editor.view.set({ connectionsOf: nodeId }),
 
