@@ -53,9 +53,24 @@ it("gives a heading an anchor once, and proves that it names this heading", asyn
   expect(writes()).toBe(1);
 });
 
+it.each([
+  [
+    "a section was copied",
+    "# A <!--mm:ab bg=#aa00ff-->\n# A <!--mm:ab bg=#aa00ff-->\n",
+    "# A <!--mm:ID bg=#aa00ff-->\n# A <!--mm:ab bg=#aa00ff-->\n",
+  ],
+  ["a text has a link's anchor too", "# A ^x\n\ntext ^x\n", "# A <!--mm:ID--> ^x\n\ntext ^x\n"],
+  ["a heading has no name yet", "#\n", "# <!--mm:ID-->\n"],
+])("also anchors where %s", async (_, text, expected) => {
+  const { service, read, lease } = await openMap(text);
+  const source = read();
+  const { blockId, heading } = await service.ensureHeadingAnchor(source, source.headings[0]!);
+  expect(heading.id).toBe(`anchor:${blockId}`);
+  expect(lease.getCurrent().body).toBe(expected.replace("ID", blockId));
+});
+
 it.each<[string, string, (map: Awaited<ReturnType<typeof openMap>>) => void]>([
   ["stale-source", "# A\n", ({ lease }) => lease.replaceRange(0, 0, "x\n")],
-  ["ambiguous-anchor", "# A ^x\n\ntext ^x\n", () => {}],
   ["read-only", "# A\n", ({ world }) => world.setAuthority({ status: "read-only", readOnly: true, reason: "viewer" })],
   ["released", "# A\n", ({ service }) => service.dispose()],
 ])("refuses with %s, and writes nothing", async (code, text, meanwhile) => {

@@ -1,13 +1,19 @@
 import type { NoteProjection } from "../../editor/surfaces/projection/contracts";
-import type { BlockLocation, EnsureAnchorOptions } from "../../note/structure/ensure-block-anchor";
+import { BLOCK_ANCHOR_ORIGIN } from "../../note/structure/block-anchor-port";
+import {
+  type BlockLocation,
+  type EnsureAnchorOptions,
+  newNodeAnchorId,
+} from "../../note/structure/ensure-block-anchor";
 import type { HeadingAnchorResult, MindmapAnchorService } from "../contracts/anchors";
 import type { MindmapHeadingRecord, MindmapSourceModel } from "../contracts/source";
 import { parseMindmapSource } from "../source/parse-source";
+import { withMapAnchor } from "../text-blocks/heading-lines";
 
 export interface AnchorServiceOptions {
   readonly noteId: string;
   /** Of the whole note. */
-  readonly projection: Pick<NoteProjection, "getCurrent" | "descriptor">;
+  readonly projection: Pick<NoteProjection, "getCurrent" | "descriptor" | "replace">;
   /** The data layer's. Rejects when the note has changed since. */
   ensureBlockAnchor(noteId: string, block: BlockLocation, options: EnsureAnchorOptions): Promise<string>;
 }
@@ -54,6 +60,22 @@ export function createMindmapAnchorService(options: AnchorServiceOptions): Mindm
     return Object.freeze({ blockId: id, heading, source });
   }
 
+  /**
+   * Writes the anchor where the data layer adds none. Anchors are hidden where notes are written, so whoever copies a
+   * section copies them too: the heading that is used next gets one of its own, and the other is the only one of its id
+   * again. A heading without a name gets one so that it can be named.
+   */
+  function writeOwn({ content, revision, anchorEvidence }: MindmapSourceModel, heading: MindmapHeadingRecord) {
+    const { from, to } = heading.headingRange;
+    const line = withMapAnchor(
+      content.slice(from, to),
+      newNodeAnchorId((id) => anchorEvidence.byId.has(id)),
+    );
+    const text = content.slice(0, from) + line + content.slice(to);
+    projection.replace(text, { expectedRevision: revision, origin: BLOCK_ANCHOR_ORIGIN });
+    return confirm(heading);
+  }
+
   async function write(source: MindmapSourceModel, heading: MindmapHeadingRecord): Promise<HeadingAnchorResult> {
     const { lineStart, headingRange } = heading;
     const { from, to, lineEnd } = headingRange;
@@ -82,8 +104,8 @@ export function createMindmapAnchorService(options: AnchorServiceOptions): Mindm
       if (source.headings[heading.sourceIndex] !== heading) throw new MindmapAnchorError("heading-mismatch");
       const { status, id } = heading.anchor;
       if (status === "unique" && id !== null) return Object.freeze({ blockId: id, heading, source });
-      if (status === "ambiguous") throw new MindmapAnchorError("ambiguous-anchor");
       if (readOnly) throw new MindmapAnchorError("read-only");
+      if (status === "ambiguous" || heading.text === "") return writeOwn(source, heading);
       const known = underway.get(heading);
       if (known) return known;
       const work = write(source, heading).finally(() => underway.delete(heading));

@@ -47,7 +47,7 @@ export function headingWords(line: string): Columns | null {
   return to > from && behind.trim() === "" ? { from, to } : null;
 }
 
-const MAP_ANCHOR = /<!--mm:([A-Za-z\d]{2,16})(?: bg=#[\dA-Fa-f]{6})?-->/;
+const MAP_ANCHOR = /<!--mm:([A-Za-z\d]{2,16})( bg=#[\dA-Fa-f]{6})?-->/;
 /** A link's anchor at the end of a line, which other programs look for only there. */
 const LAST_ANCHOR = /[ \t]*(?:<!--\^=[\w-]{8,}-->|(?<=^|[ \t])\^[A-Za-z\d-]+)[ \t]*$/;
 
@@ -57,13 +57,22 @@ const LAST_ANCHOR = /[ \t]*(?:<!--\^=[\w-]{8,}-->|(?<=^|[ \t])\^[A-Za-z\d-]+)[ \
  */
 export function withBranchColour(line: string, colour: string | null, usedIds: Set<string>): string {
   const own = MAP_ANCHOR.exec(line);
-  const marker = (id: string) => `<!--mm:${id}${colour === null ? "" : ` bg=${colour}`}-->`;
-  if (own) return line.replace(own[0], marker(own[1]!));
+  if (own) return line.replace(own[0], `<!--mm:${own[1]}${colour === null ? "" : ` bg=${colour}`}-->`);
   if (colour === null) return line;
   const id = newNodeAnchorId((candidate) => usedIds.has(candidate));
   usedIds.add(id);
+  return insertAnchor(line, `<!--mm:${id} bg=${colour}-->`);
+}
+
+/** Gives a heading's line an anchor of the map with this id, in place of the one it has. The colour stays. */
+export function withMapAnchor(line: string, id: string): string {
+  const own = MAP_ANCHOR.exec(line);
+  return own ? line.replace(own[0], `<!--mm:${id}${own[2] ?? ""}-->`) : insertAnchor(line, `<!--mm:${id}-->`);
+}
+
+function insertAnchor(line: string, anchor: string): string {
   const at = LAST_ANCHOR.exec(line)?.index;
-  return at === undefined ? `${line.trimEnd()} ${marker(id)}` : `${line.slice(0, at)} ${marker(id)}${line.slice(at)}`;
+  return at === undefined ? `${line.trimEnd()} ${anchor}` : `${line.slice(0, at)} ${anchor}${line.slice(at)}`;
 }
 
 /** "#rrggbb" in small letters; null for anything else. */
