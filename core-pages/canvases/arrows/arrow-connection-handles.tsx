@@ -1,4 +1,4 @@
-import type { MouseEvent } from "react";
+import type { CSSProperties, MouseEvent } from "react";
 import type { ArrowSide } from "../../../ui/vault/canvas/records/types";
 import type { CanvasNodeCallbacks } from "../contracts/node-data";
 import "./arrows.css";
@@ -7,6 +7,8 @@ export interface ArrowConnectionHandlesProps {
   /** The card. Without it there are no handles. */
   readonly nodeId?: string;
   readonly onArrowConnectionStart?: CanvasNodeCallbacks["onArrowConnectionStart"];
+  /** Of the board. The handles are as large at every zoom. */
+  readonly zoom?: number;
   /** Keep the card's hover palette open while the pointer is on a handle. */
   readonly onMouseEnter?: (event: MouseEvent) => void;
   readonly onMouseLeave?: (event: MouseEvent) => void;
@@ -21,7 +23,7 @@ const SIDES: readonly (readonly [side: ArrowSide, label: string])[] = [
 
 /** The knobs on the sides of a card from which arrows are drawn. */
 export function ArrowConnectionHandles(props: ArrowConnectionHandlesProps) {
-  const { nodeId, onArrowConnectionStart, onMouseEnter, onMouseLeave } = props;
+  const { nodeId, onArrowConnectionStart, zoom = 1, onMouseEnter, onMouseLeave } = props;
   if (!nodeId || !onArrowConnectionStart) return null;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame of its own
@@ -29,6 +31,7 @@ export function ArrowConnectionHandles(props: ArrowConnectionHandlesProps) {
       className="canvas-connection-handles"
       role="group"
       aria-label="Create arrow connection"
+      style={{ "--arrow-handle-scale": 1 / (zoom || 1) } as CSSProperties}
       onMouseEnter={onMouseEnter}
       onMouseLeave={onMouseLeave}
     >

@@ -28,13 +28,14 @@ export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, he
     const label = text.trim();
     if (label !== props.label) data.onArrowStyleChange(id, { label });
   };
+  const zoom = data.viewportZoom || 1;
   const handle = {
     arrowId: id,
     onArrowEndpointDrag: data.onArrowEndpointDrag,
     onArrowEndpointNudge: data.onArrowEndpointNudge,
   };
   return (
-    <div className="canvas-arrow-node">
+    <div className="canvas-arrow-node" style={{ "--arrow-handle-scale": 1 / zoom } as CSSProperties}>
       <svg
         className="canvas-arrow-svg"
         width={Math.max(1, width ?? 1)}
@@ -42,7 +43,7 @@ export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, he
         aria-hidden="true"
         focusable="false"
       >
-        <ArrowPath props={props} geometry={geometry} onDoubleClick={edit} />
+        <ArrowPath props={props} geometry={geometry} zoom={zoom} onDoubleClick={edit} />
       </svg>
       <ArrowLabel props={props} midpoint={geometry.midpoint} isEditing={isEditing} onEdit={edit} onCommit={commit} />
       {selected && (
@@ -55,7 +56,6 @@ export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, he
         <ArrowMenuOfOne
           props={props}
           midpoint={geometry.midpoint}
-          zoom={data.viewportZoom}
           onChange={(patch) => data.onArrowStyleChange(id, patch)}
           onEditLabel={edit}
           onRemove={() => data.onArrowRemove(id)}
@@ -68,7 +68,6 @@ export const ArrowNode = memo(function ArrowNode({ id, data, selected, width, he
 interface ArrowMenuProps extends ArrowMenuPorts {
   readonly props: ArrowProps;
   readonly midpoint: CanvasPoint;
-  readonly zoom: number;
 }
 
 /** Several selected arrows would hide the board under their menus. */
@@ -82,9 +81,9 @@ function hasOneSelected(nodes: CanvasNodeList): boolean {
 }
 
 /** The palette of a selected arrow, as large at every zoom. */
-export function ArrowMenu({ props, midpoint, zoom, ...ports }: ArrowMenuProps) {
+export function ArrowMenu({ props, midpoint, ...ports }: ArrowMenuProps) {
   const top = Math.min(...props.points.map(({ y }) => y), midpoint.y);
-  const style = { left: midpoint.x, top, "--arrow-menu-scale": 1 / (zoom || 1) } as CSSProperties;
+  const style = { left: midpoint.x, top };
   const stop = (event: { stopPropagation(): void }) => event.stopPropagation();
   return (
     <CanvasPalette

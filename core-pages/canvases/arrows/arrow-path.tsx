@@ -14,6 +14,8 @@ export interface ArrowPathProps {
   readonly geometry?: ArrowGeometry;
   /** Adds the wide invisible line that takes the pointer. */
   readonly interactive?: boolean;
+  /** Of the board: seen from afar, an arrow can still be grasped. */
+  readonly zoom?: number;
   readonly onDoubleClick?: (event: MouseEvent) => void;
 }
 
@@ -22,6 +24,7 @@ export function ArrowPath({
   props,
   geometry = arrowGeometry(props),
   interactive = true,
+  zoom = 1,
   onDoubleClick,
 }: ArrowPathProps) {
   const { strokeColor, strokeWidth, strokeStyle } = props;
@@ -36,7 +39,7 @@ export function ArrowPath({
           fill="none"
           stroke="transparent"
           strokeLinecap="round"
-          strokeWidth={Math.max(MIN_ARROW_HIT_WIDTH, strokeWidth + ARROW_HIT_MARGIN)}
+          strokeWidth={Math.max(MIN_ARROW_HIT_WIDTH / Math.min(1, zoom), strokeWidth + ARROW_HIT_MARGIN)}
           onDoubleClick={onDoubleClick}
         />
       )}

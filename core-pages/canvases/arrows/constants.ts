@@ -1,4 +1,4 @@
-/** How wide an arrow can be grasped at least, in canvas units. */
+/** How wide an arrow can be grasped at least, in pixels from afar and in canvas units from near. */
 export const MIN_ARROW_HIT_WIDTH = 18;
 
 /** How far beyond its line a thick arrow can be grasped. */

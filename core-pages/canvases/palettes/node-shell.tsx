@@ -36,6 +36,7 @@ export function CanvasNodeShell(props: CanvasNodeShellProps) {
           <ArrowConnectionHandles
             nodeId={nodeData.canvasNodeId}
             onArrowConnectionStart={nodeData.onArrowConnectionStart}
+            zoom={nodeData.viewportZoom}
           />
         </>
       )}
