@@ -46,6 +46,8 @@ export type ReplacementRules =
       readonly placement: "first-line" | "last-line";
       /** The blanks between the text and the anchor. */
       readonly separator: string;
+      /** What follows the anchor on its line, as another anchor that has to stay the last. */
+      readonly behind: string;
     };
 
 export type ProjectionFailure =

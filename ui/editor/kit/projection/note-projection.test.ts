@@ -38,6 +38,7 @@ it.each([
   ["a paragraph", `one\ntwo ${anchor}`, "x\ny", `x\ny ${anchor}`],
   ["a list item keeps it on its first line", `- one ${anchor}`, "- x\n- y", `- x ${anchor}\n- y`],
   ["an empty last line", `one ${anchor}`, "x\n", `x\n${anchor}`],
+  ["another anchor stays the last", `# A ${anchor} ^x`, "# B  ^x", `# B ${anchor} ^x`],
   ["nothing changed", `one  ${anchor}`, "one  ", `one  ${anchor}`],
 ])("puts a new text back with the block's anchor: %s", (_, body, text, expected) => {
   const resolution = resolveNoteProjection(body, block);

@@ -77,8 +77,10 @@ export function applyReplacementRules(resolution: ProjectionResolution, text: un
   }
   const lines = text.split("\n");
   const target = rules.placement === "last-line" ? lines.length - 1 : 0;
-  const line = lines[target]!.replace(/[ \t]+$/, "");
-  lines[target] = line === "" ? rules.token : line + (rules.separator || " ") + rules.token;
+  const whole = lines[target]!;
+  const behind = whole.endsWith(rules.behind) ? rules.behind : "";
+  const line = whole.slice(0, whole.length - behind.length).replace(/[ \t]+$/, "");
+  lines[target] = (line === "" ? rules.token : line + (rules.separator || " ") + rules.token) + behind;
   return lines.join("\n");
 }
 
@@ -164,6 +166,7 @@ function resolveAnchor(
   const range = lineRange(index, block.lineStart, lineEnd);
   const before = index.source.slice(index.lineStarts[anchor.line], anchor.from);
   const blanks = /[ \t]*$/.exec(before)![0];
+  const behind = index.source.slice(anchor.to, lineRange(index, anchor.line, anchor.line).to);
   const rules: ReplacementRules = Object.freeze({
     kind: "preserve-anchor",
     token: anchor.token,
@@ -172,6 +175,7 @@ function resolveAnchor(
     lineOffset: anchor.line - block.lineStart,
     placement: block.kind === "heading" || block.kind === "listItem" ? "first-line" : "last-line",
     separator: before.trim() === "" ? "" : blanks || " ",
+    behind: behind.trim() === "" ? "" : behind,
   });
   const matched = {
     format: anchor.format,
