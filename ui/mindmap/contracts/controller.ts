@@ -32,6 +32,8 @@ export interface MindmapControllerOptions {
   readonly confirm?: (request: MindmapConfirmRequest) => boolean | Promise<boolean>;
   readonly navigationPort?: { emitIntent(intent: MindmapIntent): void };
   readonly onStatus?: (notice: MindmapNotice) => void;
+  /** Runs something once the window has drawn the present change. Without it, the map follows others at once. */
+  readonly afterPaint?: (work: () => void) => void;
 }
 
 export interface MindmapLayoutPort {

@@ -80,7 +80,8 @@ it("follows a note that is changed elsewhere", async () => {
   expect(map.openText(shown)).toMatchObject({ target: { lineNumber: 6, highlightLine: true } });
   note.replaceBody("No headings.\n");
   expect(map.openText(shown)).toMatchObject({ status: "failed", reason: "stale-heading" });
-  expect(labels()).toEqual(["Plan"]);
+  // Without headings, the text itself is the map.
+  expect(labels()).toEqual(["Plan", "No headings."]);
 });
 
 it("moves the selection as the arrows point", async () => {

@@ -24,7 +24,11 @@ import { TrackedNote } from "./tracked-note";
 export class ControllerFrame implements MindmapControllerFrame {
   private current: MindmapControllerState;
   private latest!: MindmapControllerSnapshot;
+  /** Nobody has looked since the note changed. */
   private isOutdated = false;
+  /** The map follows a change as soon as the window has drawn it. */
+  private isDue = false;
+  private isWriting = false;
   private disposed = false;
   private keeping = 0;
   private readonly note: TrackedNote;
@@ -37,11 +41,7 @@ export class ControllerFrame implements MindmapControllerFrame {
     this.current = initialState(options.layoutPort.getCurrent());
     this.note = new TrackedNote(options.projection);
     this.snapshots = new SnapshotBuilder(options);
-    const refresh = () => {
-      // While nobody looks at the map, typing in the note costs nothing here.
-      if (this.listeners.size === 0 && !this.current.blockEdit) this.isOutdated = true;
-      else this.publish();
-    };
+    const refresh = () => this.follow();
     this.endings = [
       options.projection.subscribe(refresh, { emitCurrent: false }),
       options.historyPort.journal.subscribe(refresh, { emitCurrent: false }),
@@ -77,6 +77,7 @@ export class ControllerFrame implements MindmapControllerFrame {
     // A command on many nodes writes once for each, and shows what it has made of them at its end.
     if (this.disposed || this.keeping > 0) return this.latest;
     this.isOutdated = false;
+    this.isDue = false;
     this.map.revalidateBlockEdit();
     const snapshot = this.snapshots.build(this.map, this.note);
     this.latest = snapshot;
@@ -140,6 +141,7 @@ export class ControllerFrame implements MindmapControllerFrame {
   write(content: string, revision: number, mapping?: MindmapCommandMapping): boolean {
     const { projection, historyPort } = this.options;
     this.note.expect(mapping ?? null);
+    this.isWriting = true;
     try {
       const isChanged = projection.replace(content, {
         expectedRevision: revision,
@@ -203,6 +205,21 @@ export class ControllerFrame implements MindmapControllerFrame {
     this.note.dispose();
     this.listeners.clear();
     this.setState({ measuredSizes: new Map(), previewPositions: new Map() });
+  }
+
+  /** Something has changed that the map shows. */
+  private follow(): void {
+    const { afterPaint } = this.options;
+    // While nobody looks at the map, typing in the note costs nothing here.
+    if (this.listeners.size === 0 && !this.current.blockEdit) this.isOutdated = true;
+    else if (this.isWriting || !afterPaint) this.publish();
+    else if (!this.isDue) {
+      this.isDue = true;
+      // Whoever types sees the letter first, and then what it does to the map.
+      afterPaint(() => {
+        if (this.isDue) this.publish();
+      });
+    }
   }
 
   /** Takes in the note's present text, and lets selection, folds and sizes follow their headings. */

@@ -11,6 +11,9 @@ import { layoutMindmap } from "../layout/layout-mindmap";
 import { buildDisplay } from "./display";
 import type { TrackedNote } from "./tracked-note";
 
+/** A note without headings shows its text, unless it is longer than this: thousands of paragraphs are no map. */
+const MAX_SHOWN_TEXT = 20_000;
+
 /** What a drawing of the map depends on. Many changes, such as another selection, leave it as it was. */
 interface Drawing {
   readonly inputs: readonly unknown[];
@@ -146,7 +149,8 @@ function visibleBlocks(
   const { displayIds } = note.identity;
   const shown = new Set<string>();
   for (const { key } of note.source.headings) if (stackedIds.has(displayIds.get(key) ?? key)) shown.add(key);
-  if (showAllText) shown.add(MINDMAP_ROOT_ID);
+  const { headings, content } = note.source;
+  if (showAllText || (headings.length === 0 && content.length <= MAX_SHOWN_TEXT)) shown.add(MINDMAP_ROOT_ID);
   if (shown.size === 0) return [];
   const { expandedTextIds } = map.state;
   const visible = new Set(shown);

@@ -98,6 +98,7 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
     confirm: confirmDeletion,
     navigationPort: { emitIntent: ({ viewport }) => void state.update({ viewport }) },
     onStatus: ({ message }) => showToast({ message }),
+    afterPaint: (work) => requestAnimationFrame(() => setTimeout(work)),
   });
 
   const shown = new ShownMap({ ...ports, controller, bodyHistory, anchors });

@@ -1,0 +1,89 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+/** Of another program: Windows line ends, a header of its own, code that begins like a heading, two headings of one name. */
+const BODY = "# Aims\r\nWhy we go.\r\n```sh\r\n# no heading\r\n```\r\n## Near\r\n# Ways ^ways\r\n## Near\r\n";
+const PLAN = `---\r\nid: plan\r\nauthor: Ada\r\n---\r\n${BODY}`;
+
+async function openMap(): Promise<Application> {
+  const application = await Application.start({ files: { "Plan.md": PLAN } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.getByRole("textbox", { name: "Note text" }).waitFor();
+  await page.getByRole("button", { name: "Note view: Text" }).click();
+  await page.getByRole("menuitemcheckbox", { name: "Mind map" }).click();
+  await heading(page, "Aims").waitFor();
+  return application;
+}
+
+const heading = (page: Page, label: string) => page.locator(".canvas-mindmap-heading", { hasText: label }).first();
+
+async function readBody(application: Application): Promise<string> {
+  return (await application.read("Plan.md"))?.replace(/^---[\s\S]*?\r\n---\r\n/, "") ?? "";
+}
+
+it("writes a plan as a map without the mouse, and undo gives back every byte", async () => {
+  const application = await openMap();
+  const { page } = application;
+  expect(await page.locator(".canvas-mindmap-heading").allInnerTexts()).toEqual([
+    "Plan",
+    "Aims",
+    "Near",
+    "Ways",
+    "Near",
+  ]);
+
+  // From the centre to the first branch.
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Shift+Enter");
+  const editor = page.locator(".canvas-mindmap-heading [contenteditable=true]");
+  await editor.waitFor();
+  await page.keyboard.type("Far");
+  await page.keyboard.press("Enter");
+  await editor.waitFor({ state: "detached" });
+  await expect.poll(() => readBody(application)).toMatch(/^## Far <!--mm:\w+-->\r$/m);
+  const written = await readBody(application);
+  expect(written.replace(/## Far <!--mm:\w+-->\r\n/, "")).toBe(BODY);
+
+  // Tab puts it below the heading before it.
+  await page.keyboard.press("Tab");
+  await expect.poll(() => readBody(application)).toBe(written.replace("## Far", "### Far"));
+  await page.keyboard.press("Control+z");
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => readBody(application)).toBe(BODY);
+
+  await page.keyboard.press("Alt+v");
+  await page.getByRole("textbox", { name: "Note text" }).waitFor();
+});
+
+it("keeps where a heading was dragged to and what is folded, also when another program renames it", async () => {
+  const application = await openMap();
+  const { page } = application;
+  const { x, y } = (await heading(page, "Aims").boundingBox())!;
+  await page.keyboard.down("Alt");
+  await page.mouse.move(x + 6, y + 6);
+  await page.mouse.down();
+  await page.mouse.move(x + 46, y - 94, { steps: 5 });
+  await page.mouse.up();
+  await page.keyboard.up("Alt");
+  await expect.poll(() => readBody(application)).toMatch(/^# Aims <!--mm:\w+-->\r\n/);
+  await expect.poll(() => application.read(".quimbel/view-state/plan.json")).toMatch(/"overrides":\{"\w+":/);
+  await page.getByRole("button", { name: "Fold", exact: true }).first().click();
+  await expect.poll(() => application.read(".quimbel/view-state/plan.json")).toMatch(/"collapsed":\["anchor:\w+"\]/);
+  const place = await heading(page, "Aims").boundingBox();
+
+  await application.restart();
+  await heading(application.page, "Aims").waitFor();
+  const text = (await application.read("Plan.md"))!;
+  await writeFile(path.join(application.vault, "Plan.md"), text.replace("# Aims", "# Goals"));
+  await heading(application.page, "Goals").waitFor();
+  expect(await application.page.locator(".canvas-mindmap-heading").allInnerTexts()).toHaveLength(4);
+  const { x: left, y: top } = (await heading(application.page, "Goals").boundingBox())!;
+  expect([Math.round(left), Math.round(top)]).toEqual([Math.round(place!.x), Math.round(place!.y)]);
+});
