@@ -13,7 +13,14 @@ const ZOOM_PER_LINE = 0.08;
 const CLICK_REACH = 4;
 
 type Gesture =
-  | { readonly kind: "pan"; readonly start: Point; readonly view: MindmapViewport; readonly isBackground: boolean }
+  | {
+      readonly kind: "pan";
+      readonly start: Point;
+      readonly view: MindmapViewport;
+      readonly isBackground: boolean;
+      /** The node that was pressed with the secondary button. */
+      readonly asked: string | null;
+    }
   | { readonly kind: "lasso"; readonly start: Point; readonly isAdding: boolean };
 
 /** Panning, zooming and drawing lassos: what presses on the map's ground mean, and those that nodes pass on. */
@@ -55,7 +62,9 @@ export class FrameGestures {
     if (isPrimary && !wantsPan && (session.state.selectMode || isFine)) {
       this.gesture = { ...base, kind: "lasso", isAdding: event.shiftKey };
     } else {
-      this.gesture = { ...base, kind: "pan", view: session.viewport.get(), isBackground: isPrimary && !wantsPan };
+      const asked = event.button === 2 ? nodeIdAt(target) : null;
+      const isBackground = isPrimary && !wantsPan;
+      this.gesture = { ...base, kind: "pan", view: session.viewport.get(), isBackground, asked };
     }
     session.root?.setPointerCapture(event.pointerId);
     session.root?.focus({ preventScroll: true });
@@ -93,7 +102,11 @@ export class FrameGestures {
     const { lasso } = session.state;
     this.abandon();
     if (isCancelled) return;
-    if (lasso) selectNodes(session, [...lasso.hits]);
+    if (gesture.kind === "pan" && gesture.asked !== null && !gesture.hasMoved) {
+      session.select(gesture.asked);
+      session.store.set({ wantsPalette: true });
+      session.focusSoon();
+    } else if (lasso) selectNodes(session, [...lasso.hits]);
     else if (!gesture.hasMoved && (gesture.kind === "lasso" || gesture.isBackground)) {
       if (session.snapshot.selectionIds.length > 0) session.controller.selectMany([]);
       session.select(null);
@@ -136,6 +149,10 @@ export class FrameGestures {
     if (this.pinch !== null) this.session.viewport.zoomAt(middle, distance / this.pinch);
     this.pinch = distance;
   }
+}
+
+function nodeIdAt(target: Element | null): string | null {
+  return target?.closest<HTMLElement>("[data-mindmap-node-id]")?.dataset["mindmapNodeId"] ?? null;
 }
 
 /** One node is simply selected; several are a selection with a toolbar of its own. */

@@ -26,6 +26,6 @@ export function splitHeadingLine(line: string): HeadingLine {
 /** The line with another label. */
 export function joinHeadingLine({ before, after }: HeadingLine, label: string): string {
   const opened = before.trimStart() !== "" && !/[ \t]$/.test(before) ? `${before} ` : before;
-  const closed = after !== "" && !/^[ \t]/.test(after) ? ` ${after}` : after;
+  const closed = label !== "" && after !== "" && !/^[ \t]/.test(after) ? ` ${after}` : after;
   return `${opened}${label}${closed}`;
 }

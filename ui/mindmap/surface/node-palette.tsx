@@ -1,4 +1,12 @@
-import { type ReactNode, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
+import {
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import type { MindmapHeadingNode, MindmapLayoutNode } from "../contracts/layout";
 import { Separator } from "../toolbars/bulk-toolbar";
 import { keepToItself } from "../toolbars/events";
@@ -10,14 +18,19 @@ import { useSurface, useSurfaceState } from "./surface-context";
 import { deleteSelected, editText } from "./surface-keys";
 import type { SurfaceSession } from "./surface-session";
 
-/** What can be done with the selected node, beside it. Whoever moves by keys has it out of the way. */
+/** The pointer must rest on a node for its actions to appear: they cover what lies beside it. */
+const SHOW_AFTER_MS = 350;
+const HIDE_AFTER_MS = 280;
+
+/** What can be done with the selected node, beside it. */
 export function NodePalette({ node }: { readonly node: MindmapLayoutNode }) {
   const { session } = useSurface();
   const element = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState<{ readonly width: number; readonly height: number } | null>(null);
   const viewport = useSyncExternalStore(session.viewport.subscribe, session.viewport.get);
   const frame = useSurfaceState(session, "frame");
-  const byKeyboard = useSurfaceState(session, "byKeyboard");
+  const wantsPalette = useSurfaceState(session, "wantsPalette");
+  const isPointed = useRestingPointer(session, node.id, element);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: other nodes have other buttons
   useLayoutEffect(() => {
@@ -38,7 +51,7 @@ export function NodePalette({ node }: { readonly node: MindmapLayoutNode }) {
   return (
     <div
       ref={element}
-      className={`canvas-mindmap-overlay-palette nodrag nowheel${byKeyboard ? " is-quiet" : ""}`}
+      className={`canvas-mindmap-overlay-palette nodrag nowheel${isPointed || wantsPalette ? "" : " is-quiet"}`}
       role="toolbar"
       aria-label="Actions for the selected node"
       hidden={size !== null && !place}
@@ -52,6 +65,35 @@ export function NodePalette({ node }: { readonly node: MindmapLayoutNode }) {
       {node.kind === "more" && <OpenAction session={session} node={node} />}
     </div>
   );
+}
+
+/** Whether the pointer is on a node, or on its palette, and has come to rest there. */
+function useRestingPointer(session: SurfaceSession, id: string, palette: RefObject<HTMLElement | null>): boolean {
+  const [isResting, setResting] = useState(false);
+  useEffect(() => {
+    const listening = new AbortController();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let isOn = false;
+    const aim = (next: boolean) => {
+      if (next === isOn) return;
+      isOn = next;
+      clearTimeout(timer);
+      timer = setTimeout(() => setResting(next), next ? SHOW_AFTER_MS : HIDE_AFTER_MS);
+    };
+    const hear = ({ target }: Event) => {
+      const element = target as Node;
+      aim(Boolean(session.meter.elementOf(id)?.contains(element) || palette.current?.contains(element)));
+    };
+    const { signal } = listening;
+    document.addEventListener("pointerover", hear, { signal });
+    // The press that selected the node came before this palette.
+    if (session.meter.elementOf(id)?.matches(":hover")) aim(true);
+    return () => {
+      listening.abort();
+      clearTimeout(timer);
+    };
+  }, [session, id, palette]);
+  return isResting;
 }
 
 interface ActionsProps<Node extends MindmapLayoutNode = MindmapLayoutNode> {

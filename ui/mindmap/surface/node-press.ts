@@ -17,7 +17,6 @@ export function pressNode(
   if (event.button !== 0 || (event.target instanceof Element && event.target.closest(OWN_CONTROLS))) return false;
   const node = session.node(id);
   if (!node) return false;
-  session.store.set({ byKeyboard: false });
   if (gestures.isSpaceHeld) {
     gestures.press(event, { isFromNode: true });
     return true;

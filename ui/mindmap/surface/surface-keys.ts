@@ -53,9 +53,21 @@ function runNodeKey(session: SurfaceSession, node: MindmapLayoutNode, { key, shi
     case "Delete":
     case "Backspace":
       return done(() => deleteSelected(session));
+    case "F10":
+      return shiftKey && done(() => openPalette(session));
+    case "ContextMenu":
+      return done(() => openPalette(session));
     default:
       return false;
   }
+}
+
+/** Shows the actions of the selected node, and gives them the keys. */
+function openPalette(session: SurfaceSession): void {
+  session.store.set({ wantsPalette: true });
+  requestAnimationFrame(() => {
+    session.root?.querySelector<HTMLElement>(".canvas-mindmap-overlay-palette button")?.focus({ preventScroll: true });
+  });
 }
 
 function runCommandKey(session: SurfaceSession, event: KeyboardEvent): boolean {
@@ -177,7 +189,6 @@ function goTo(session: SurfaceSession, id: string): void {
 }
 
 function showSelected(session: SurfaceSession): void {
-  session.store.set({ byKeyboard: true });
   requestAnimationFrame(() => {
     session.focusNode();
     session.reveal(session.selected);

@@ -116,6 +116,7 @@ export class SurfaceSession {
   }
 
   select(id: string | null): void {
+    this.store.set({ wantsPalette: false });
     this.controller.select(id);
   }
 

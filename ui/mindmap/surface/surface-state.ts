@@ -40,8 +40,8 @@ export interface SurfaceState {
   readonly drag: HierarchyDrag | null;
   readonly edit: LabelEdit | null;
   readonly colorPreview: BranchColorPreview | null;
-  /** The person moves by keys now: what would only be in the way of the map stays away. */
-  readonly byKeyboard: boolean;
+  /** The person asked for the selected node's actions. Otherwise they wait until the pointer rests on it. */
+  readonly wantsPalette: boolean;
   readonly notice: string;
 }
 
@@ -53,6 +53,6 @@ export const FIRST_STATE: SurfaceState = {
   drag: null,
   edit: null,
   colorPreview: null,
-  byKeyboard: false,
+  wantsPalette: false,
   notice: "",
 };

@@ -93,10 +93,7 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
         tabIndex={-1}
         onPointerDownCapture={({ nativeEvent }) => selection.press(nativeEvent)}
         onClickCapture={({ nativeEvent }) => selection.click(nativeEvent)}
-        onPointerDown={({ nativeEvent }) => {
-          session.store.set({ byKeyboard: false });
-          gestures.press(nativeEvent);
-        }}
+        onPointerDown={({ nativeEvent }) => gestures.press(nativeEvent)}
         onPointerMove={({ nativeEvent }) => {
           gestures.move(nativeEvent);
           moveHierarchyDrag(session, nativeEvent);
