@@ -11,7 +11,7 @@ import { polylineHitElements } from "./lasso-hits";
 import { placePalette, selectionOutlineStyle } from "./place-palette";
 
 const PLAN = "# Aims <!--mm:aims bg=#0000ff-->\n## Sea <!--mm:sea bg=#ff0000-->\n# Ways\ntext\n";
-const map = (text = PLAN) => layoutMindmap(parseMindmapSource(text), {}, { title: "Plan" });
+const map = (text = PLAN) => layoutMindmap(parseMindmapSource(text, 0), {}, { title: "Plan" });
 
 describe("a heading's line", () => {
   it.each([
