@@ -9,6 +9,7 @@ import type { CanvasBoardNode, CanvasNodeComponentProps, CanvasNodeData } from "
 import { nodeIndex } from "../editor/node-index";
 import { canvasCardLabel } from "../piles/card-label";
 import { useCanvasEditor } from "./editor-context";
+import { NodeName } from "./node-name";
 import { NODE_COMPONENTS } from "./node-types";
 import { PlainNode } from "./plain-node";
 import { steppedZoom } from "./presentation";
@@ -40,7 +41,12 @@ export const BoardNode = memo(function BoardNode(props: NodeProps<CanvasBoardNod
       ...(type === PILE_NODE ? topOfPile(editor, data) : NO_TOP),
     };
   }, [data, editor, type, pileId, suppressCanvasHover, viewportZoom, frameDropLabel]);
-  return <NodeContent {...node} type={type} data={shown} />;
+  return (
+    <>
+      <NodeName data={data} />
+      <NodeContent {...node} type={type} data={shown} />
+    </>
+  );
 });
 
 const NodeContent = memo(function NodeContent(props: CanvasNodeComponentProps) {
@@ -56,9 +62,8 @@ function topOfPile(editor: CanvasEditorInternals, data: CanvasBoardNode["data"])
   const top = topId && editor.node(topId);
   if (!top) return NO_TOP;
   const target = asPlainObject(top.data.props["target"]);
-  const node = { id: top.id, type: top.type ?? "", x: 0, y: 0, width: 0, height: 0, props: top.data.props };
   return {
-    pileTopLabel: canvasCardLabel(node, (id) => editor.data.getDerivedReadableMetaById(id)),
+    pileTopLabel: canvasCardLabel(top.data, (id) => editor.data.getDerivedReadableMetaById(id)),
     pileTopNoteId: target["kind"] === "meta" ? String(target["id"]) : null,
   };
 }

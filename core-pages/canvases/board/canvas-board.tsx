@@ -31,6 +31,8 @@ const MULTI_SELECTION_KEYS = ["Shift", "Control", "Meta"];
 const PAN_BUTTONS = [1];
 /** A type of a later version is no fault. */
 const ignoreUnknownTypes = () => {};
+/** The palettes at the lower edge cover this much of the board, in pixels. */
+const PALETTE_ROOM = 64;
 const HIDE_ATTRIBUTION = { hideAttribution: true };
 
 export interface CanvasBoardProps {
@@ -54,7 +56,8 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
         setViewport: (viewport, options) => void flow.setViewport(viewport, options),
         fitBounds(bounds, { padding, duration }) {
           const { width, height } = host.current!.getBoundingClientRect();
-          return flow.setViewport(getViewportForBounds(bounds, width, height, MIN_ZOOM, 1, padding), { duration });
+          const room = Math.max(height - PALETTE_ROOM, height / 2);
+          return flow.setViewport(getViewportForBounds(bounds, width, room, MIN_ZOOM, 1, padding), { duration });
         },
         screenToFlow: (point) => flow.screenToFlowPosition(point, { snapToGrid: false }),
         flowToScreen: (point) => flow.flowToScreenPosition(point),

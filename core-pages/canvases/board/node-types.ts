@@ -6,6 +6,7 @@ import {
   FRAME_NODE,
   ITEM_CARD_NODE,
   LINK_CARD_NODE,
+  MINDMAP_NODE,
   NOTE_CARD_NODE,
   PILE_NODE,
   SEARCH_WIDGET_NODE,
@@ -13,6 +14,7 @@ import {
 import { ArrowNode } from "../arrows/arrow-node";
 import { BlockCardNode } from "../card-editors/block-card-node";
 import { ItemCardNode, NoteCardNode } from "../cards/item-card-node";
+import { MindmapNode } from "../cards/mindmap-node";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
 import { FrameNode } from "../nodes/frame-node";
 import { LinkCardNode } from "../nodes/link-card-node";
@@ -27,6 +29,7 @@ export const NODE_COMPONENTS: Readonly<Record<string, ComponentType<CanvasNodeCo
   [FRAME_NODE]: FrameNode,
   [ITEM_CARD_NODE]: ItemCardNode,
   [LINK_CARD_NODE]: LinkCardNode,
+  [MINDMAP_NODE]: MindmapNode,
   [NOTE_CARD_NODE]: NoteCardNode,
   [PILE_NODE]: PileNode,
   [SEARCH_WIDGET_NODE]: SearchWidgetNode,

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useReducer, useRef } from "react";
 import { fileNameOf } from "../../../shared/fs/paths";
+import { asPlainObject, isPlainObject } from "../../../shared/json/values";
 import type { ItemCardData } from "../../../ui/item-card/contracts";
 import { ItemCard } from "../../../ui/item-card/item-card";
 import { type ItemCardSettings, normalizeItemCard } from "../../../ui/item-card/records/item-card";
@@ -15,6 +16,7 @@ import { useHoverPreview } from "../drops/hover-preview";
 import { Icon } from "../palettes/icon";
 import { CanvasNodeShell } from "../palettes/node-shell";
 import { itemCardApi } from "./card-api";
+import { NoteMap } from "./note-map";
 
 /** A note or file of the vault on the board. */
 export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComponentProps) {
@@ -22,6 +24,7 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
   const card = useMemo(() => normalizeItemCard(data.props), [data.props]);
   const { titleOnly } = canvasCardPresentationForViewport({ width, height, zoom: data.viewportZoom });
   const api = itemCardApi(editor, data);
+  const mapState = data.props["mindmapState"];
   const isEditing = useBoardView(editor, (view) => view.editingId === id);
   const showsText = !titleOnly && (card.displayMode === "preview" || card.previewParagraphs > 0);
   const hover = useHoverPreview(data, card.target, !showsText && !isEditing);
@@ -52,6 +55,23 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
         />
       ) : titleOnly ? (
         <CardTitle target={card.target} data={data} />
+      ) : card.target?.kind === "meta" && isPlainObject(mapState) ? (
+        <div className="canvas-map-card">
+          <header className="canvas-map-title">
+            {editor.data.getDerivedReadableMetaById(card.target.id)?.title ?? "Missing note"}
+          </header>
+          <NoteMap
+            nodeId={id}
+            noteId={card.target.id}
+            data={data}
+            read={() => editor.node(id)?.data.props["mindmapState"]}
+            write={(change) =>
+              data.onNodePropsChange(id, {
+                mindmapState: { ...asPlainObject(editor.node(id)?.data.props["mindmapState"]), ...change },
+              })
+            }
+          />
+        </div>
       ) : (
         <ItemCard
           card={card}
@@ -84,6 +104,14 @@ function itemCardActions(id: string, card: ItemCardSettings, data: CanvasNodeDat
       title: "Open to the right",
       icon: <Icon name="panel-right" />,
       onClick: () => data.onOpenToRight(opens),
+    },
+    target?.kind === "meta" && {
+      key: "map",
+      title: isPlainObject(data.props["mindmapState"]) ? "Show as card" : "Show as mind map",
+      icon: <Icon name="canvas" />,
+      pressed: isPlainObject(data.props["mindmapState"]),
+      onClick: () =>
+        isPlainObject(data.props["mindmapState"]) ? data.onCollapseMindmap(id) : data.onExpandAsMindmap(id),
     },
     target?.kind === "meta" && {
       key: "connections",

@@ -313,6 +313,7 @@ export class CanvasEditor implements CanvasEditorCore {
       // As if it had been measured, so that what is out of view needn't be drawn for that.
       measured: { width, height },
       handles: [],
+      domAttributes: { "aria-labelledby": nodeNameId(this.canvasId, node.id) },
       ...(node.type === ARROW_NODE && { dragHandle: ".canvas-arrow-body-drag-surface" }),
       data: {
         ...this.callbacks,
@@ -467,6 +468,11 @@ export class CanvasEditor implements CanvasEditorCore {
     for (const end of this.endings) end();
     this.flushSaves().then(this.stopFollowing, () => {});
   }
+}
+
+/** The id of the element that says a node's name. A canvas that is open twice says the same in both places. */
+export function nodeNameId(canvasId: string, nodeId: string): string {
+  return `canvas-node-name-${canvasId}-${nodeId}`.replace(/\s/g, "_");
 }
 
 /** A damaged file may name a card twice. The board shows it once, and writes nothing. */

@@ -1,10 +1,12 @@
-import { FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
+import { asPlainObject } from "../../../shared/json/values";
+import { DEFAULT_MINDMAP_SIZE, FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
 import { fitFrameBoundsToChildren } from "../../../ui/vault/canvas/records/frames";
 import { textIds } from "../../../ui/vault/canvas/records/memberships";
+import { normalizeMindmapProps } from "../../../ui/vault/canvas/records/mindmap-state";
 import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
 import { mergeMindmapViewportViewState } from "../../../ui/vault/canvas/records/view-state";
 import type { CanvasEditorInternals } from "../contracts/editor";
-import type { CanvasNodeCallbacks } from "../contracts/node-data";
+import type { CanvasBoardNode, CanvasNodeCallbacks } from "../contracts/node-data";
 import { flowNodeToCanvasNode, placeFlowNode } from "./node-forms";
 import { mapChanged, withProps } from "./node-operations";
 
@@ -63,8 +65,8 @@ export function nodeCallbacks(editor: CanvasEditorInternals): CanvasNodeCallback
     onSearchConfigChange: (...args) => editor.onSearchConfigChange(...args),
     onAggregateConfigChange: (...args) => editor.onAggregateConfigChange(...args),
 
-    onExpandAsMindmap: () => {},
-    onCollapseMindmap: () => {},
+    onExpandAsMindmap: (nodeId) => expandAsMindmap(editor, nodeId),
+    onCollapseMindmap: (nodeId) => collapseMindmap(editor, nodeId),
     onMindmapContainerChange: (...args) => editor.onMindmapContainerChange(...args),
     onMindmapViewportChange(nodeId, viewport) {
       const merge = (state: unknown) => mergeMindmapViewportViewState(state, nodeId, viewport);
@@ -81,6 +83,39 @@ function changeProps(editor: CanvasEditorInternals, nodeId: string, patch: Canva
       return withProps(node, Object.fromEntries(props));
     }),
   );
+}
+
+/** A map needs more room than a card. The card takes its old size back afterwards. */
+function expandAsMindmap(editor: CanvasEditorInternals, nodeId: string): void {
+  changeNode(editor, nodeId, (node) => {
+    const { width, height } = flowNodeToCanvasNode(node);
+    const mindmapState = normalizeMindmapProps({ target: node.data.props["target"], cardSize: { width, height } });
+    const size = {
+      width: Math.max(width, DEFAULT_MINDMAP_SIZE.width),
+      height: Math.max(height, DEFAULT_MINDMAP_SIZE.height),
+    };
+    return withProps(placeFlowNode(node, size), { ...node.data.props, mindmapState });
+  });
+}
+
+function collapseMindmap(editor: CanvasEditorInternals, nodeId: string): void {
+  changeNode(editor, nodeId, (node) => {
+    const { mindmapState, ...props } = node.data.props;
+    const { width, height } = asPlainObject(asPlainObject(mindmapState)["cardSize"]);
+    const hasSize = Number.isFinite(width) && Number.isFinite(height);
+    const placed = hasSize ? placeFlowNode(node, { width: width as number, height: height as number }) : node;
+    return withProps(placed, props);
+  });
+}
+
+function changeNode(
+  editor: CanvasEditorInternals,
+  nodeId: string,
+  change: (node: CanvasBoardNode) => CanvasBoardNode,
+): void {
+  editor.edit((nodes) => mapChanged(nodes, (node) => (node.id === nodeId ? change(node) : node)), {
+    smartBindings: true,
+  });
 }
 
 function fitFrame(editor: CanvasEditorInternals, frameId: string): void {

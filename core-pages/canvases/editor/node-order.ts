@@ -1,5 +1,6 @@
 import { asPlainObject } from "../../../shared/json/values";
 import { ARROW_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
+import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasNodeList } from "../contracts/editor";
 import type { CanvasBoardNode } from "../contracts/node-data";
@@ -9,7 +10,7 @@ import { nodeIndex } from "./node-index";
 
 /**
  * Keeps a list of nodes in order after each change: arrows hold on to their nodes, selected ones lie above the cards,
- * and what lies in a collapsed pile is hidden. Only what changed since the last list is looked at, since a drag asks for
+ * locked nodes can't be dragged, and what lies in a collapsed pile is hidden. Only what changed since the last list is looked at, since a drag asks for
  * this at every step.
  */
 export class NodeOrder {
@@ -92,8 +93,11 @@ function bindArrow(node: CanvasBoardNode, targets: ArrowTargetMap, smartBindings
 function inLayer(node: CanvasBoardNode, hiddenIds: ReadonlySet<string>): CanvasBoardNode {
   const hidden = hiddenIds.has(node.id);
   const zIndex = node.type === ARROW_NODE ? arrowLayer(node) : node.zIndex;
-  if ((node.hidden ?? false) === hidden && zIndex === node.zIndex) return node;
-  return { ...node, hidden, ...(zIndex !== undefined && { zIndex }) };
+  const isLocked = isCanvasNodeLocked(node.data);
+  const isSame = (node.hidden ?? false) === hidden && zIndex === node.zIndex && (node.draggable === false) === isLocked;
+  if (isSame) return node;
+  const { draggable: _, ...others } = node;
+  return { ...others, hidden, ...(zIndex !== undefined && { zIndex }), ...(isLocked && { draggable: false }) };
 }
 
 function mapSome(

@@ -3,10 +3,13 @@ import {
   type RefObject,
   useCallback,
   useEffect,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
 } from "react";
+import { useCanvasEditor } from "../board/editor-context";
+import { useBoardView } from "../board/use-board";
 import type { Optional, PaletteAction } from "../contracts/palette";
 import { Icon } from "./icon";
 import { CanvasPalette } from "./palette";
@@ -14,10 +17,22 @@ import { CanvasPalette } from "./palette";
 const SHOW_DELAY_MS = 120;
 const HIDE_DELAY_MS = 260;
 
+/** Between the toolbar and the edge of the board, in pixels of the screen. */
+const EDGE_MARGIN = 8;
+
 /** The toolbar over a node, with the handle to drag it by. */
 export function NodeHoverPalette({ actions }: { readonly actions: readonly Optional<PaletteAction>[] }) {
+  const palette = useRef<HTMLDivElement>(null);
+  const editor = useCanvasEditor();
+  const viewport = useBoardView(editor, (view) => view.viewport);
+  useLayoutEffect(() => keepInView(palette.current, viewport.zoom), [viewport]);
   return (
-    <CanvasPalette className="canvas-node-hover-palette" ariaLabel="Canvas item actions" actions={actions}>
+    <CanvasPalette
+      paletteRef={palette}
+      className="canvas-node-hover-palette"
+      ariaLabel="Canvas item actions"
+      actions={actions}
+    >
       <button
         type="button"
         className="canvas-node-palette-btn canvas-node-drag-handle"
@@ -28,6 +43,22 @@ export function NodeHoverPalette({ actions }: { readonly actions: readonly Optio
       </button>
     </CanvasPalette>
   );
+}
+
+/** As large as everywhere, whatever the zoom, and never cut off where the board ends. */
+function keepInView(palette: HTMLElement | null, zoom: number): void {
+  const board = palette?.closest(".canvas-board")?.getBoundingClientRect();
+  if (!palette || !board) return;
+  const move = (x: number, y: number) => {
+    palette.style.setProperty("--palette-x", `${x / zoom}px`);
+    palette.style.setProperty("--palette-y", `${y / zoom}px`);
+  };
+  palette.style.setProperty("--palette-scale", String(1 / zoom));
+  move(0, 0);
+  const box = palette.getBoundingClientRect();
+  const fromLeft = Math.max(0, board.left + EDGE_MARGIN - box.left);
+  const fromRight = Math.min(0, board.right - EDGE_MARGIN - box.right);
+  move(fromLeft || fromRight, Math.max(0, board.top + EDGE_MARGIN - box.top));
 }
 
 export interface HoverPaletteVisibility {

@@ -1,4 +1,4 @@
-import { type ComponentPropsWithoutRef, type ReactNode, useRef } from "react";
+import { type ComponentPropsWithoutRef, type ReactNode, type Ref, useRef } from "react";
 import { CardPaletteIcon } from "../../../ui/item-card/action-icons";
 import type { Optional, PaletteAction, PaletteButton, PaletteColor } from "../contracts/palette";
 import { HiddenColorInput, keepToItself, pressColorInput } from "./color-input";
@@ -7,15 +7,18 @@ import { PalettePopoverButton } from "./popover";
 export interface CanvasPaletteProps extends ComponentPropsWithoutRef<"div"> {
   readonly actions: readonly Optional<PaletteAction>[];
   readonly ariaLabel: string;
+  readonly paletteRef?: Ref<HTMLDivElement>;
   /** Stands before the actions. */
   readonly children?: ReactNode;
 }
 
 /** A small toolbar made from a list of actions. */
-export function CanvasPalette({ actions, ariaLabel, className = "", children, ...attributes }: CanvasPaletteProps) {
+export function CanvasPalette(props: CanvasPaletteProps) {
+  const { actions, ariaLabel, paletteRef, className = "", children, ...attributes } = props;
   return (
     <div
       {...attributes}
+      ref={paletteRef}
       role="toolbar"
       aria-label={ariaLabel}
       className={`canvas-palette nowheel ${className}`.trim()}

@@ -47,6 +47,8 @@ export interface OpenMapPorts {
   getTitle(): string;
   onTitleChange(listener: () => void): () => void;
   readonly onHoverWikilink: HoverCallback | null;
+  /** How large the host draws the map, where that isn't its own size. Call `redraw` when it changes. */
+  outerZoom?(): number;
   /** Whether the note is only to be read, as this device has it. */
   isReading(): boolean;
   onReadingChange(listener: () => void): () => void;
@@ -61,6 +63,7 @@ export interface OpenedMap {
   readonly controller: MindmapController;
   /** Only a map that is seen is drawn. */
   setShown(isShown: boolean): void;
+  redraw(): void;
   focus(): void;
   dispose(): void;
 }
@@ -106,6 +109,7 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
   return {
     controller,
     setShown: (isShown) => (isShown ? shown.show() : shown.hide()),
+    redraw: () => shown.update(),
     focus: () => shown.focus(),
     dispose() {
       shown.hide();
@@ -173,6 +177,7 @@ class ShownMap {
       transforms: {
         innerViewport: viewport ?? state.getState().viewport,
         fitOnFirstUse: this.isFitted,
+        outerZoom: this.parts.outerZoom?.() ?? 1,
       },
       onBindLabel: (request) => bindBlockText({ ...request, history: bodyHistory }),
       async onEnsureAnchor(heading) {
