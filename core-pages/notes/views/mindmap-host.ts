@@ -19,6 +19,7 @@ export interface MindmapPaneHostOptions extends Omit<OpenMapPorts, "host" | "sta
 /** The place of a note's map. The map is opened when it is first looked at, and then stays open beside the text. */
 export class MindmapPaneHost implements MindmapHost {
   readonly ready: MindmapHost["ready"];
+  private readonly loaded: MindmapHost["ready"];
   private readonly element = buildElement("div", { class: "mindmap-pane-host", hidden: true, inert: true });
   private readonly closing = new AbortController();
   private mode: "text" | "mindmap" = "text";
@@ -29,6 +30,7 @@ export class MindmapPaneHost implements MindmapHost {
 
   constructor(private readonly options: MindmapPaneHostOptions) {
     options.textHost.after(this.element);
+    this.loaded = this.load();
     this.ready = this.restore();
   }
 
@@ -76,8 +78,8 @@ export class MindmapPaneHost implements MindmapHost {
     this.element.remove();
   }
 
-  private async restore(): ReturnType<typeof this.load> {
-    const state = await this.load();
+  private async restore(): MindmapHost["ready"] {
+    const state = await this.loaded;
     if (state?.mode === "mindmap" && this.mayRestore && this.changes === 0) {
       await this.setMode("mindmap", { persist: false, focus: false }).catch((error: unknown) => {
         console.error("The stored mind map could not be shown:", error);
@@ -93,7 +95,10 @@ export class MindmapPaneHost implements MindmapHost {
 
   /** Several requests share one opening. After a failure, the next request tries again. */
   private open(): Promise<OpenedMap | null> {
-    this.opening ??= this.options.openMap({ ...this.options, host: this.element, signal: this.closing.signal }).then(
+    const { signal } = this.closing;
+    // A map that opened before its positions are known would take them for none.
+    const open = () => this.options.openMap({ ...this.options, host: this.element, signal });
+    this.opening ??= this.loaded.then(open).then(
       (map) => {
         if (!this.closing.signal.aborted) return map;
         map?.dispose();

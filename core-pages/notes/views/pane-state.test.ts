@@ -39,6 +39,20 @@ it("keeps how a map is drawn beside what others keep of the note, whatever its a
   expect(Object.entries(again.getState().overrides)).toEqual([["constructor", { x: 1, y: 2 }]]);
 });
 
+it("leaves alone what another pane, or a later version, has written", async () => {
+  const { file, open } = setUp({
+    mindmap: { overrides: { a: { x: 1, y: 1 }, b: { x: 1, y: 1 } }, layout: { grid: 8 } },
+  });
+  const [one, two] = [open(), open()];
+  await Promise.all([one.load(), two.load()]);
+  await one.update({ overrides: { a: { x: 5, y: 5 }, b: { x: 1, y: 1 } }, layout: { connector: "elbow" } });
+  await two.update({ overrides: { a: { x: 1, y: 1 } } });
+  expect(file.record).toMatchObject({
+    mindmap: { overrides: { a: { x: 5, y: 5 } }, layout: { grid: 8, connector: "elbow" } },
+  });
+  expect(file.record).not.toHaveProperty("mindmap.overrides.b");
+});
+
 it("writes the viewport once the map rests, and at the latest when the note is closed", async () => {
   const { file, open } = setUp();
   const state = open();

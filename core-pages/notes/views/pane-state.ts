@@ -27,6 +27,8 @@ export function createMindmapPaneState(options: MindmapPaneStateOptions): Mindma
 /** How one note is looked at: its view, and how its map is drawn. Kept with the note's view state, under "mindmap". */
 export class MindmapPaneState implements MindmapStateStore {
   private state = normalizeState({});
+  /** The state as it was last read or written here. What others have changed since then stays. */
+  private kept = this.state;
   /** The fields that were changed here. */
   private changed: Partial<PaneMindmapState> = {};
   private isViewportKnown = false;
@@ -46,7 +48,8 @@ export class MindmapPaneState implements MindmapStateStore {
       const stored = asPlainObject(await this.options.data.getViewState(this.options.noteId))["mindmap"];
       if (this.isClosed) return null;
       // What was changed while this was read counts.
-      this.state = { ...normalizeState(stored), ...this.changed };
+      this.kept = normalizeState(stored);
+      this.state = { ...this.kept, ...this.changed };
       const { viewport } = asPlainObject(stored);
       this.isViewportKnown = isPlainObject(viewport) && !jsonEqual(viewport, DEFAULT_MINDMAP_VIEWPORT);
     } catch {
@@ -73,7 +76,7 @@ export class MindmapPaneState implements MindmapStateStore {
   async update(patch: MindmapViewState): Promise<boolean> {
     if (this.isClosed) return false;
     const fields = normalizePatch(patch, this.state);
-    const names = Object.keys(fields);
+    const names = Object.keys(fields) as (keyof PaneMindmapState)[];
     if (names.length === 0) return true;
     this.state = { ...this.state, ...fields };
     this.changed = { ...this.changed, ...fields };
@@ -115,16 +118,19 @@ export class MindmapPaneState implements MindmapStateStore {
     void this.write(["viewport"]);
   }
 
-  private async write(names: readonly string[]): Promise<boolean> {
+  private async write(names: readonly (keyof PaneMindmapState)[]): Promise<boolean> {
     const { data, noteId, onWriteError } = this.options;
+    let written = this.state;
     const writing = data.updateViewState(noteId, (record) => {
       // The latest values: a write that had to wait must not bring back what was there when it was asked for.
-      const latest = Object.fromEntries(names.map((name) => [name, this.state[name as keyof PaneMindmapState]]));
-      return { ...record, mindmap: { ...normalizeState(record["mindmap"]), ...latest } };
+      written = this.state;
+      const fields = fieldsBetween(this.kept, written, names);
+      return { ...record, mindmap: withLayoutFields(asPlainObject(record["mindmap"]), fields) };
     });
     this.writes.add(writing);
     try {
       await writing;
+      this.kept = { ...this.kept, ...Object.fromEntries(names.map((name) => [name, written[name]])) };
       return true;
     } catch (error) {
       if (!this.hasFailed) onWriteError?.(error);
@@ -134,6 +140,17 @@ export class MindmapPaneState implements MindmapStateStore {
       this.writes.delete(writing);
     }
   }
+}
+
+/** What changed between two states, member by member where several may have changed different ones. */
+function fieldsBetween(before: PaneMindmapState, after: PaneMindmapState, names: readonly (keyof PaneMindmapState)[]) {
+  return names.flatMap((name) => {
+    if (name !== "layout" && name !== "overrides") return { path: [name], value: after[name], exists: true };
+    const [from, to] = [asPlainObject(before[name]), asPlainObject(after[name])];
+    return [...new Set([...Object.keys(from), ...Object.keys(to)])]
+      .filter((key) => Object.hasOwn(from, key) !== Object.hasOwn(to, key) || !jsonEqual(from[key], to[key]))
+      .map((key) => ({ path: [name, key], value: to[key], exists: Object.hasOwn(to, key) }));
+  });
 }
 
 const DRAWN_FIELDS: readonly (keyof PaneMindmapState & string)[] = ["layout", "overrides", "showBlocks", "viewport"];
