@@ -9,6 +9,7 @@ import { SceneWatch } from "./scene-watch";
 /** A drawing in the drawing component, as its session sees it. */
 export class ComponentSurface implements DrawingSurface {
   private readonly watch = new SceneWatch();
+  private readonly copies = new WeakMap<ExcalidrawElement, ExcalidrawElement>();
   /** Elements of kinds that only a later version of the component knows; null until the component has its scene. */
   private foreign: readonly unknown[] | null = null;
 
@@ -33,8 +34,7 @@ export class ComponentSurface implements DrawingSurface {
     const header = JSON.parse(component.serializeAsJSON([], appState, {}, "local")) as DrawingScene;
     // The component goes on changing its elements. Copies of their outermost members do: it replaces all others.
     const elements = api.getSceneElements().flatMap((element) => {
-      if (component.isInvisiblySmallElement(element)) return [];
-      return { ...element, ...("lastCommittedPoint" in element && { lastCommittedPoint: null }) };
+      return component.isInvisiblySmallElement(element) ? [] : this.copyOf(element);
     });
     const { scrollX, scrollY, zoom } = appState;
     return {
@@ -45,6 +45,15 @@ export class ComponentSurface implements DrawingSurface {
       appState: { ...saved.appState, ...header.appState, scrollX, scrollY, zoom: { value: zoom.value } },
       files: this.takeFiles(elements, saved),
     };
+  }
+
+  /** The same copy until the element changes, so that a large drawing is compared and written in no time. */
+  private copyOf(element: ExcalidrawElement): ExcalidrawElement {
+    const known = this.copies.get(element);
+    if (known?.version === element.version && known.versionNonce === element.versionNonce) return known;
+    const copy = { ...element, ...("lastCommittedPoint" in element && { lastCommittedPoint: null }) };
+    this.copies.set(element, copy);
+    return copy;
   }
 
   show(scene: DrawingScene): void {

@@ -23,6 +23,8 @@ import type { PageContext } from "../../ui/shell/workspace-renderer/records/page
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { loadDrawingComponent } from "../../ui/vault/drawing/component";
+import { readDrawingCardElement } from "../../ui/vault/drawing/records/card-elements";
+import type { DrawingScene } from "../../ui/vault/drawing/records/scene";
 import { isNotePath } from "../../ui/vault/index/path-rules";
 import type { DrawingCanvas } from "./drawing-canvas";
 import { DrawingSession, type DrawingStatus } from "./drawing-session";
@@ -148,7 +150,7 @@ export class DrawingEditor {
         followOpenDocument(() => this.session.flush()),
         data.registerFileReferenceSourceOwner(noteId, "drawing", {
           revision: () => this.session.revision,
-          read: () => JSON.stringify(this.session.take()),
+          read: () => referencesOf(this.session.take()),
           rewrite: async (edits) => {
             if (!this.canvas) throw new Error("Drawing is busy; retry reference repair after saving");
             if (moveCardTargets(this.canvas, edits)) this.session.changed();
@@ -262,4 +264,9 @@ export class DrawingEditor {
     const detail = { kind: "meta", id: noteId, x: left, y: bottom + 4, items, onDeleted: onGone };
     window.dispatchEvent(new CustomEvent("quimbel:file-contextmenu", { cancelable: true, detail }));
   }
+}
+
+/** All in a drawing that can refer to something. Its strokes and pictures may be as large as a film. */
+function referencesOf(scene: DrawingScene): string {
+  return JSON.stringify({ ...scene, elements: scene.elements.filter(readDrawingCardElement), files: {} });
 }

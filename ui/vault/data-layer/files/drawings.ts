@@ -1,6 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { normalizeVaultPath, splitPath } from "../../../../shared/fs/paths";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
+import { encodeDrawingScene } from "../../drawing/records/encode-scene";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../drawing/records/scene";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
@@ -29,7 +30,7 @@ export function drawingOperations(data: DataLayerInternals, runs: WritingRuns): 
 }
 
 async function createDrawing(data: DataLayerInternals, { title, subdir, scene, tags }: DrawingInput): Promise<string> {
-  const bytes = encodeScene(normalizeExcalidrawDocument(scene ?? {}));
+  const bytes = encodeDrawingScene(normalizeExcalidrawDocument(scene ?? {}));
   const id = await data.create("drawing", { title, ...(tags?.length && { tags: [...tags] }) }, "", subdir);
   const wanted = data._drawingPathOf(requireNote(data, id));
   const path = await writeSceneBeside(data, wanted, bytes);
@@ -102,7 +103,7 @@ async function saveScene(
   const path = resolveDrawingPath(data, noteId);
   data._assertNoteMutation(requireNote(data, noteId), "sidecar");
   data.workspace.policy.assertCanMutate(path, "sidecar");
-  await runs.write(path, encodeScene(normalizeExcalidrawDocument(scene)), source, async () => {
+  await runs.write(path, encodeDrawingScene(normalizeExcalidrawDocument(scene)), source, async () => {
     const text = new TextDecoder().decode(await data.fs.read(path));
     await data.history.writeHistorySnapshot(noteId, text, source, {
       dedupKey: `${noteId}:${DRAWING_FILE_SUFFIX}`,
@@ -120,8 +121,4 @@ function parseScene(path: string, bytes: Uint8Array): DrawingScene {
     throw new Error(`Invalid Excalidraw JSON: ${path}`);
   }
   return normalizeExcalidrawDocument(value);
-}
-
-function encodeScene(scene: DrawingScene): Uint8Array {
-  return new TextEncoder().encode(JSON.stringify(scene, null, 2));
 }

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { drawingCardLink, readDrawingCardElement, relinkCopiedDrawingCards } from "./card-elements";
 import { drawingElementBounds, isPointInDrawingElement } from "./element-geometry";
+import { encodeDrawingScene } from "./encode-scene";
 import { mergeExcalidrawDrawing } from "./merge";
 import { normalizeExcalidrawDocument, readDrawingFile } from "./scene";
 
@@ -36,6 +37,18 @@ describe("scene files", () => {
       ["more", 1],
     ]);
     expect(scene.elements).toBe(elements);
+  });
+
+  it("writes the same text for a scene with pictures, however often", () => {
+    const picture = { id: "a", dataURL: "data:image/png;base64,AA==" };
+    for (const files of [{}, { a: picture }, { a: picture, 'b"': { nested: { list: [1] } } }]) {
+      for (const later of [{}, { later: { nested: [1] } }]) {
+        const scene = normalizeExcalidrawDocument({ elements: [ELEMENT], files, ...later });
+        for (const _ of [1, 2]) {
+          expect(new TextDecoder().decode(encodeDrawingScene(scene))).toBe(JSON.stringify(scene, null, 2));
+        }
+      }
+    }
   });
 
   it.each([

@@ -25,7 +25,7 @@ export function normalizeExcalidrawDocument(value: unknown): DrawingScene {
   if (elements !== undefined && !Array.isArray(elements)) {
     throw new Error("Invalid Excalidraw file: elements must be an array");
   }
-  if (nestsDeeperThan(value, DRAWING_FILE_BOUNDS.maxDepth)) {
+  if (nestsTooDeep(value as PlainObject)) {
     throw new Error("Invalid Excalidraw file: values are nested too deeply");
   }
   return {
@@ -37,6 +37,19 @@ export function normalizeExcalidrawDocument(value: unknown): DrawingScene {
     files: isPlainObject(files) ? files : {},
     ...further,
   };
+}
+
+const soundElements = new WeakSet<object>();
+
+/** Most elements of a drawing that is saved again were looked at before. */
+function nestsTooDeep({ elements, ...others }: PlainObject): boolean {
+  const { maxDepth } = DRAWING_FILE_BOUNDS;
+  for (const element of Array.isArray(elements) ? (elements as unknown[]) : []) {
+    if (typeof element !== "object" || element === null || soundElements.has(element)) continue;
+    if (nestsDeeperThan(element, maxDepth - 2)) return true;
+    soundElements.add(element);
+  }
+  return nestsDeeperThan(others, maxDepth);
 }
 
 export type DrawingFile =

@@ -1,0 +1,100 @@
+import { writeFile } from "node:fs/promises";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const drawing = (id: string) => `---\nid: ${id}\ntype: drawing\ntitle: ${id}\n---\n`;
+/** As another program writes it, with what only a later version knows. */
+const box = {
+  id: "box",
+  type: "rectangle",
+  x: 900,
+  y: 60,
+  width: 80,
+  height: 60,
+  version: 1,
+  versionNonce: 1,
+  isDeleted: false,
+  later: "stays",
+};
+const scene = (...elements: object[]) =>
+  JSON.stringify({ type: "excalidraw", version: 2, elements, appState: { scrollX: 0, scrollY: 0 }, later: [1] });
+
+async function openVault(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+}
+
+async function drawStroke(page: Page, x: number, y: number): Promise<void> {
+  const canvas = page.locator(".excalidraw__canvas.interactive");
+  await canvas.waitFor();
+  const place = (await canvas.boundingBox())!;
+  await page.locator(".excalidraw").first().focus();
+  await page.keyboard.press("7");
+  await page.mouse.move(place.x + x, place.y + y);
+  await page.mouse.down();
+  await page.mouse.move(place.x + x + 80, place.y + y + 40, { steps: 5 });
+  await page.mouse.up();
+}
+
+it("writes the last stroke after its tab is closed, beside what another program drew meanwhile", async () => {
+  const files = { "Sketch.md": drawing("Sketch"), "Sketch.excalidraw": scene(box) };
+  const application = await Application.start({ files });
+  const { page } = application;
+  const outside: string[] = [];
+  const own = new Set(["blob:", "data:", new URL(page.url()).protocol]);
+  page.on("request", (request) => {
+    const { protocol, hostname } = new URL(request.url());
+    if (!own.has(protocol) || (hostname && hostname !== new URL(page.url()).hostname)) outside.push(request.url());
+  });
+  const stored = async () => JSON.parse((await application.read("Sketch.excalidraw"))!);
+  const types = async () => (await stored()).elements.map(({ type }: { type: string }) => type);
+  await openVault(page);
+  await page.getByRole("treeitem", { name: "Sketch" }).first().click();
+
+  await drawStroke(page, 400, 300);
+  await expect.poll(types).toEqual(["rectangle", "freedraw"]);
+  expect(await stored()).toMatchObject({ later: [1], elements: [{ later: "stays" }, {}] });
+
+  await drawStroke(page, 400, 400);
+  const { elements } = await stored();
+  await writeFile(
+    `${application.vault}/Sketch.excalidraw`,
+    scene(...elements, { ...box, id: "other", type: "ellipse", y: 300 }),
+  );
+  await page.keyboard.press("Alt+Shift+W");
+  await expect.poll(types).toEqual(["rectangle", "freedraw", "freedraw", "ellipse"]);
+  expect(outside).toEqual([]);
+});
+
+it("shows a note as a card in a drawing, and the drawing in a note", async () => {
+  const application = await Application.start({
+    files: {
+      "Plan.md": "---\nid: plan\ntitle: Plan\n---\nBuy a boat\n",
+      "Host.md": "---\nid: host\n---\n![[Sketch]]\n",
+      "Sketch.md": drawing("Sketch"),
+      "Sketch.excalidraw": scene(box),
+    },
+  });
+  const { page } = application;
+  await openVault(page);
+  await page.getByRole("treeitem", { name: "Host" }).first().click();
+  const picture = page.getByRole("img", { name: "Sketch" });
+  await picture.waitFor();
+  const before = await picture.innerHTML();
+  await page.getByRole("button", { name: "Edit", exact: true }).click();
+
+  const canvas = page.locator(".excalidraw__canvas.interactive");
+  await canvas.waitFor();
+  await page.getByRole("treeitem", { name: "Plan" }).dragTo(canvas, { targetPosition: { x: 500, y: 300 } });
+  const card = page.getByRole("article", { name: "Plan" });
+  await card.getByText("Buy a boat").waitFor();
+  await writeFile(`${application.vault}/Plan.md`, "---\nid: plan\ntitle: Plan\n---\nBuy a ship\n");
+  await card.getByText("Buy a ship").waitFor();
+  await card.getByRole("button", { name: "Open" }).click();
+  await page.getByRole("textbox").getByText("Buy a ship").waitFor();
+
+  await page.getByRole("treeitem", { name: "Host" }).first().click();
+  await picture.waitFor();
+  await expect.poll(() => picture.innerHTML()).not.toBe(before);
+});
