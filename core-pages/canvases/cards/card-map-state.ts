@@ -21,6 +21,7 @@ const STORED = ["layout", "overrides", "showBlocks"] as const;
 
 /** How the map on a card is drawn: kept in the card's node, so that it is undone and synced with the canvas. */
 export class CardMapState implements MindmapStateStore {
+  readonly keepsFolds = false;
   private session: MindmapViewState;
   private readonly listeners = new Set<() => void>();
 

@@ -35,6 +35,8 @@ export interface MindmapStateStore {
   applyFields(fields: readonly LayoutFieldWrite[]): void;
   /** Hears of all changes but those of the viewport. */
   onChange(listener: () => void): () => void;
+  /** False where folds last only as long as the map is open: no heading gets an anchor for them then. */
+  readonly keepsFolds?: boolean;
 }
 
 export interface OpenMapPorts {
@@ -96,7 +98,7 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
       update: (next) => state.update(next),
       subscribe: (listener) => state.onChange(listener),
     },
-    foldPort: { update: (folds) => state.update(folds) },
+    ...(state.keepsFolds !== false && { foldPort: { update: (folds) => state.update(folds) } }),
     metadataPort: { getTitle: ports.getTitle, subscribe: ports.onTitleChange },
     confirm: confirmDeletion,
     navigationPort: { emitIntent: ({ viewport }) => void state.update({ viewport }) },
