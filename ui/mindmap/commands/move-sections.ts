@@ -72,8 +72,17 @@ export function moveHeadingSections(
   const block = moved
     .map((heading) => relevelled.slice(heading.lineStart, sectionEnd(heading) + 1))
     .reduce((all, section) => joinParts(all, section, blankBetween));
-  const above = lines.slice(0, insertAt).filter((_, line) => !isMoved(line));
-  const below = lines.slice(insertAt).filter((_, line) => !isMoved(insertAt + line));
+  const keptLines = (from: number, to: number) => {
+    let kept: string[] = [];
+    let at = from;
+    for (const heading of moved) {
+      kept = kept.concat(lines.slice(at, Math.max(at, Math.min(heading.lineStart, to))));
+      at = Math.max(at, Math.min(sectionEnd(heading) + 1, to));
+    }
+    return kept.concat(lines.slice(at, to));
+  };
+  const above = keptLines(0, insertAt);
+  const below = keptLines(insertAt, lines.length);
   const parts = [above, block, below].filter((part) => part.length > 0);
   if (!isBlankLine(lines.at(-1))) keepBlankLinesInside(parts);
   const content = join(parts.reduce((all, part) => joinParts(all, part, blankBetween)));
@@ -112,7 +121,7 @@ function insertionLine(
 
 function joinParts(above: readonly string[], below: readonly string[], blank: string | null): string[] {
   const isCrowded = blank !== null && !isBlankLine(above.at(-1)) && !isBlankLine(below[0]);
-  return isCrowded ? [...above, blank, ...below] : [...above, ...below];
+  return isCrowded ? above.concat(blank, below) : above.concat(below);
 }
 
 /** The blank lines that parted a section from the next go before the part that is the last now. */

@@ -19,8 +19,18 @@ import type {
 import { type AnchorToken, anchorsInLine, branchColorOf, withoutAnchors } from "./anchors-in-line";
 import { MAX_SOURCE_BYTES, MAX_SOURCE_LINES } from "./limits";
 
+let latest: WeakRef<MindmapSourceModel> | null = null;
+
 /** Reads a note's text as a mind map. It runs for each key that is typed in a label. */
 export function parseMindmapSource(content: string, revision: number): MindmapSourceModel {
+  // A command reads its new text before it writes it, and the map reads it again right after.
+  const known = latest?.deref();
+  const source = known?.content === content ? Object.freeze({ ...known, revision }) : parseContent(content, revision);
+  latest = new WeakRef(source);
+  return source;
+}
+
+function parseContent(content: string, revision: number): MindmapSourceModel {
   const reasons = measureExcess(content);
   if (reasons.length > 0) return tooLargeSource(content, revision, reasons);
   const lines = scanLines(content);

@@ -60,9 +60,10 @@ export class TrackedItems {
 
   /** Lets the items follow a move from one range of lines to another. Call it once the new text is written. */
   follow(before: MindmapCapture, from: LineRange, to: LineRange): void {
+    const linesBefore = this.linesOf(before);
     const capture = this.map.capture();
     if (!capture) return;
-    const placeOf = mapLinesAfterMove(before.text.split("\n"), this.linesOf(capture), from, to);
+    const placeOf = mapLinesAfterMove(linesBefore, this.linesOf(capture), from, to);
     for (const item of this.destination ? [...this.items, this.destination] : this.items) {
       const line = placeOf(item.line);
       if (line === null) continue;
