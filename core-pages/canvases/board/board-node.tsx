@@ -1,7 +1,8 @@
 import type { NodeProps } from "@xyflow/react";
 import { memo, useMemo } from "react";
 import { asPlainObject } from "../../../shared/json/values";
-import { PILE_NODE } from "../../../ui/vault/canvas/records/constants";
+import { hexColorOr } from "../../../ui/item-card/records/colors";
+import { ANNOTATION_NODE, ARROW_NODE, FRAME_NODE, PILE_NODE } from "../../../ui/vault/canvas/records/constants";
 import { textIds } from "../../../ui/vault/canvas/records/memberships";
 import { isCanvasNodeLocked } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasEditorInternals } from "../contracts/editor";
@@ -15,8 +16,26 @@ import { PlainNode } from "./plain-node";
 import { steppedZoom } from "./presentation";
 import { useBoardNodes, useBoardView } from "./use-board";
 
-/** Draws a node by its type, with what the board adds to its data. */
+/** Below this nothing on a card can be read, nor its handles be told apart. */
+const FAR_ZOOM = 0.2;
+const DRAWN_FROM_AFAR: readonly string[] = [ANNOTATION_NODE, ARROW_NODE, FRAME_NODE];
+
+/** Draws a node by its type. From afar a card is a patch of its colour: thousands may be in view then. */
 export const BoardNode = memo(function BoardNode(props: NodeProps<CanvasBoardNode>) {
+  const isFar = useBoardView(useCanvasEditor(), (view) => view.viewport.zoom < FAR_ZOOM);
+  const { data } = props;
+  if (!isFar || DRAWN_FROM_AFAR.includes(data.canvasNodeType)) return <NearNode {...props} />;
+  const background = hexColorOr(data.props["backgroundColor"], "");
+  return (
+    <>
+      <NodeName data={data} />
+      <div className="canvas-far-node" style={background ? { background } : undefined} />
+    </>
+  );
+});
+
+/** With what the board adds to its data. */
+function NearNode(props: NodeProps<CanvasBoardNode>) {
   // Where a node lies is the board's matter: its content isn't drawn again while it is dragged.
   const { data, positionAbsoluteX: _x, positionAbsoluteY: _y, ...node } = props;
   const editor = useCanvasEditor();
@@ -47,7 +66,7 @@ export const BoardNode = memo(function BoardNode(props: NodeProps<CanvasBoardNod
       <NodeContent {...node} type={type} data={shown} />
     </>
   );
-});
+}
 
 const NodeContent = memo(function NodeContent(props: CanvasNodeComponentProps) {
   const { type } = props;
