@@ -41,6 +41,15 @@ export const GUIDE: readonly GuideSection[] = [
 <h4>Tables</h4><p><code>/table</code> inserts one. Its cells are edited in place.</p>`,
   },
   {
+    id: "long-notes",
+    title: "Long notes and mind maps",
+    group: "Writing",
+    html: `<p>The same note can be read as text or as a map of its headings: <kbd data-action="cycle-note-view"></kbd> or the menu in the note’s bar switches. Whatever you change in one is changed in the other.</p>
+<h4>On the map</h4><p>Write with the keyboard alone: <kbd>Enter</kbd> adds a heading beside the selected one, <kbd>Tab</kbd> one below it, and <kbd>F2</kbd> edits its name. Drag a heading to move its section; hold <kbd>Alt</kbd> to give it a place of its own.</p>
+<h4>Show only what matters</h4><p>The funnel above a note narrows its text to a tag, a mention, highlights or callouts. Nothing is changed by that.</p>
+<h4>Merge notes</h4><p>“Merge into another note…” in a note’s menu appends it to another one and puts it into the trash.</p>`,
+  },
+  {
     id: "links",
     title: "Links",
     group: "Writing",
@@ -82,6 +91,30 @@ export const GUIDE: readonly GuideSection[] = [
     needsPage: "tasks",
     html: `<p>A task is a note with a status and a date. <kbd data-action="new-task-dialog"></kbd> makes one from anywhere, <kbd data-action="jump-to-tasks"></kbd> shows all of them.</p>
 <h4>Repeating tasks</h4><p>Give a task a rule under Repeat. When you complete it, it moves to its next date.</p>`,
+  },
+  {
+    id: "canvases",
+    title: "Canvases",
+    group: "Organising",
+    needsPage: "canvases",
+    html: `<p>A canvas is a board without edges. Make one in the menu of a folder, and drag notes, pictures and other files onto it.</p>
+<h4>Move around</h4><p>The wheel zooms to the pointer. Hold the space bar, or the middle button, and drag to move the view.</p>
+<h4>Cards</h4><p>Press a card twice to write in its note. Its handles make it larger and begin arrows to other cards. What is selected can be framed, arranged, piled and exported from the menu above it.</p>`,
+  },
+  {
+    id: "drawings",
+    title: "Drawings",
+    group: "Organising",
+    needsPage: "drawing",
+    html: `<p>A drawing is a page for shapes, strokes, text and pictures. Make one in the menu of a folder. <code>![[Title]]</code> shows it in a note.</p>`,
+  },
+  {
+    id: "locked-notes",
+    title: "Locked notes",
+    group: "Organising",
+    html: `<p>“Lock note…” in a note’s menu seals its text and properties on the disk. One password opens all your locked notes; nobody can restore it for you.</p>
+<h4>Closed again</h4><p>They lock by themselves after some minutes without a key, which you choose under Settings, General. “Lock locked notes” in Quick Open does it at once.</p>
+<h4>What stays readable</h4><p>The note’s title and the pictures in it. Search doesn’t look into locked notes.</p>`,
   },
   {
     id: "journal",
