@@ -1,17 +1,23 @@
-import { protectedColumnsConflict } from "../../editor/note-editor/blocks/columns-structure";
 import type { MindmapHeadingRecord, MindmapSourceModel, SourceRange } from "../contracts/source";
 
 /**
- * The part of a heading's section that may be moved or deleted: columns are held together by lines of their own, and the
- * section ends before the first of them.
+ * The part of a heading's section that may be moved or deleted. Columns that lie wholly in it go along; where it only
+ * reaches into some, or begins within them, it ends before their next marker, which holds them together.
  */
-export function sectionBeforeColumns(
-  source: MindmapSourceModel,
+export function movableSection(
+  { columnRegions, columnMarkers }: MindmapSourceModel,
   { lineStart, fullSectionRange }: MindmapHeadingRecord,
 ): SourceRange {
-  if (!protectedColumnsConflict(source, fullSectionRange)) return fullSectionRange;
-  const marker = source.columnMarkers.find((marker) => marker.lineStart > lineStart);
-  if (!marker || marker.lineStart >= fullSectionRange.lineEnd) return fullSectionRange;
+  const { lineEnd } = fullSectionRange;
+  const torn = columnRegions.find(
+    (region) =>
+      region.lineStart < lineEnd &&
+      region.lineEnd > lineStart &&
+      (region.lineStart < lineStart || region.lineEnd > lineEnd),
+  );
+  const marker =
+    torn && columnMarkers.find(({ regionId, lineStart: line }) => regionId === torn.regionId && line > lineStart);
+  if (!marker || marker.lineStart >= lineEnd) return fullSectionRange;
   return { ...fullSectionRange, to: marker.range.from, lineEnd: marker.lineStart };
 }
 

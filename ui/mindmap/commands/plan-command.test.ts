@@ -105,23 +105,45 @@ describe("planMindmapCommand", () => {
     });
   });
 
-  it("moves and deletes only what stands before the columns of a section", () => {
-    const columns =
-      "<!-- quimbel:columns-start v=1 id=r min=240 -->\n<!-- quimbel:column id=a width=1 -->\n## In\n\nleft\n" +
+  describe("a section with columns", () => {
+    const columns = (heading: string) =>
+      `<!-- quimbel:columns-start v=1 id=r min=240 -->\n<!-- quimbel:column id=a width=1 -->\n${heading}\n\nleft\n` +
       "<!-- quimbel:column id=b width=1 -->\nright\n<!-- quimbel:columns-end id=r -->\n";
-    const text = `# A\n\na\n\n${columns}\n# B\n`;
-    expect(plan(text, ([source]) => ({ type: "delete", source: source! })).content).toBe(`${columns}\n# B\n`);
-    const inColumn = { type: "create-child", newBlockId: "n1", title: "N" } as const;
-    expect(plan(text, ([, destination]) => ({ ...inColumn, destination: destination! })).content).toContain(
-      "left\n\n### N <!--mm:n1-->\n\n<!-- quimbel:column id=b",
-    );
-    const out = plan(text, ([, source, destination]) => ({
-      type: "move",
-      source: source!,
-      destination: destination!,
-      placement: "child-last",
-    }));
-    expect(out).toMatchObject({ changed: false, reason: "columns-ownership-changed" });
+    const inside = `# A\n\na\n\n${columns("## In")}\n# B\n`;
+
+    it("takes them along, and they go with it", () => {
+      const moved = plan(inside, ([source, , destination]) => ({
+        type: "move",
+        source: source!,
+        destination: destination!,
+        placement: "after",
+      }));
+      expect(moved.content).toBe(`# B\n\n# A\n\na\n\n${columns("## In")}`);
+      expect(plan(inside, ([source]) => ({ type: "delete", source: source! })).content).toBe("# B\n");
+    });
+
+    it("ends before columns that it only reaches into", () => {
+      const torn = `# A\n\na\n\n${columns("# In")}\n# B\n`;
+      const { content } = plan(torn, ([source]) => ({ type: "delete", source: source! }));
+      expect(content).toBe(`${columns("# In")}\n# B\n`);
+    });
+
+    it("leaves a column's text in it", () => {
+      const created = plan(inside, ([, destination]) => ({
+        type: "create-child",
+        newBlockId: "n1",
+        title: "N",
+        destination: destination!,
+      }));
+      expect(created.content).toContain("left\n\n### N <!--mm:n1-->\n\n<!-- quimbel:column id=b");
+      const taken = plan(inside, ([, source, destination]) => ({
+        type: "move",
+        source: source!,
+        destination: destination!,
+        placement: "child-last",
+      }));
+      expect(taken).toMatchObject({ changed: false, reason: "columns-ownership-changed" });
+    });
   });
 
   it.each<[string, string, (headings: readonly MindmapHeadingRecord[]) => MindmapCommand]>([

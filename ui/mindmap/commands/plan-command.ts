@@ -1,9 +1,9 @@
-import { protectedColumnsConflict } from "../../editor/note-editor/blocks/columns-structure";
+import { compareText, jsonEqual } from "../../../shared/json/values";
 import type { MindmapCommand, MindmapCommandPlan } from "../contracts/commands";
 import { MINDMAP_ROOT_ID } from "../contracts/ids";
 import type { MindmapHeadingRecord, MindmapSourceModel, SourceRange } from "../contracts/source";
 import { parseMindmapSource } from "../source/parse-source";
-import { columnAt, sectionBeforeColumns } from "./column-limits";
+import { columnAt, movableSection } from "./column-limits";
 import { headingReference, resolveHeadingEvidence } from "./heading-evidence";
 import { planHeadingInsert } from "./insert-heading";
 import { type MovedHeading, moveHeadingSections } from "./move-sections";
@@ -70,7 +70,7 @@ function planDelete(source: MindmapSourceModel, { source: evidence }: CommandOf<
   const resolved = resolveHeadingEvidence(source, evidence, "source");
   if ("reason" in resolved) return refuse(source, resolved.reason);
   const { heading } = resolved;
-  const range = sectionBeforeColumns(source, heading);
+  const range = movableSection(source, heading);
   const { lines, join } = takeTextLines(source.content);
   const left = lines.toSpliced(range.lineStart, range.lineEnd - range.lineStart);
   // The blank line that set the last section apart has nothing to part any more.
@@ -79,7 +79,7 @@ function planDelete(source: MindmapSourceModel, { source: evidence }: CommandOf<
   }
   const content = join(left);
   const kept = source.headings.filter((other) => !isWithin(other, range));
-  const after = readAgain(source, content, kept.map(unmoved));
+  const after = readAgain(source, content, kept.map(unmoved), range);
   if ("reason" in after) return refuse(source, after.reason);
   const next = neighbourOf(source, heading, kept);
   const isBare = source.content.slice(heading.bodyRange.from, range.to).trim() === "";
@@ -116,8 +116,7 @@ function planMove(source: MindmapSourceModel, command: CommandOf<"move">): Mindm
   if (!isRoot && placement === "root") return refuse(source, "invalid-placement");
 
   const { heading } = moved;
-  const range = sectionBeforeColumns(source, heading);
-  if (protectedColumnsConflict(source, range)) return refuse(source, "protected-overlap");
+  const range = movableSection(source, heading);
   const targetEnd = target && lastLineFor(source, target);
   const below = target && placement !== "before" ? { lineStart: 0, lineEnd: targetEnd! + 1 } : null;
   if (hasOpenFence(source, range) || (below && hasOpenFence(source, below))) return refuse(source, "unclosed-fence");
@@ -153,8 +152,7 @@ function planMove(source: MindmapSourceModel, command: CommandOf<"move">): Mindm
 
 /** The last line below a heading that new lines may follow. Within a column that is the column's. */
 function lastLineFor(source: MindmapSourceModel, heading: MindmapHeadingRecord): number {
-  const isInColumn = columnAt(source, heading.lineStart) !== null;
-  return isInColumn ? sectionBeforeColumns(source, heading).lineEnd - 1 : heading.sectionEnd;
+  return movableSection(source, heading).lineEnd - 1;
 }
 
 /** Whether code that nothing closes begins in these lines: what is written behind it would become code. */
@@ -167,7 +165,10 @@ function hasOpenFence(
   );
 }
 
-function isWithin({ lineStart }: MindmapHeadingRecord, range: SourceRange): boolean {
+function isWithin(
+  { lineStart }: { readonly lineStart: number },
+  range: Pick<SourceRange, "lineStart" | "lineEnd">,
+): boolean {
   return lineStart >= range.lineStart && lineStart < range.lineEnd;
 }
 
@@ -182,6 +183,7 @@ function readAgain(
   before: MindmapSourceModel,
   content: string,
   expected: readonly ExpectedHeading[],
+  deleted: Pick<SourceRange, "lineStart" | "lineEnd"> = { lineStart: 0, lineEnd: 0 },
 ): MindmapSourceModel | { readonly reason: string } {
   // The revision is that of the text the command was planned on: the new text gets its own when it is written.
   const after = parseMindmapSource(content, before.revision);
@@ -193,9 +195,10 @@ function readAgain(
       return now.level === level && (!heading || now.sourceText === heading.sourceText);
     });
   if (!isExpected) return { reason: "invalid-postcondition" };
-  const markers = (source: MindmapSourceModel) => source.columnMarkers.map(({ text }) => text).join("\n");
+  const left = before.columnMarkers.filter((marker) => !isWithin(marker, deleted));
+  const textsOf = (markers: MindmapSourceModel["columnMarkers"]) => markers.map(({ text }) => text).sort(compareText);
   const keepsColumns =
-    markers(before) === markers(after) &&
+    jsonEqual(textsOf(left), textsOf(after.columnMarkers)) &&
     expected.every(
       ({ heading }, index) =>
         !heading || columnAt(before, heading.lineStart) === columnAt(after, after.headings[index]!.lineStart),
