@@ -63,7 +63,14 @@ export class DrawingEditor {
     const rename = createNoteRename(data);
     this.title = new DrawingTitleInput(this.name, {
       onPreview: (title) => ctx.setTitle(title),
-      rename: (title) => rename(noteId, title),
+      rename: async (title) => {
+        try {
+          await rename(noteId, title);
+        } catch (error) {
+          showToast({ message: messageOf(error) });
+          throw error;
+        }
+      },
     });
     this.session = new DrawingSession({
       file: openSceneFile(data, noteId),

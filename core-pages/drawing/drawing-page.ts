@@ -1,11 +1,11 @@
 import { messageOf } from "../../shared/error-message";
+import { splitPath } from "../../shared/fs/paths";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
-import type { NoteMeta } from "../../ui/vault/index/records";
 import { DrawingEditor } from "./drawing-editor";
 
 /** The list of drawings, or one of them. */
@@ -58,14 +58,10 @@ export class DrawingPage implements Required<PageInstance> {
     this.root.replaceChildren(this.editor.element);
   }
 
-  /** A scene file that was chosen by itself. One that no note stands for gets its note now. */
+  /** A scene file that was chosen by itself. */
   private async openFile(path: string): Promise<void> {
-    const { data } = this;
     try {
-      const drawings = data.listNotesByDeclaredType("drawing").map(({ id }) => id);
-      const paths = await Promise.all(drawings.map((id) => data.resolveDrawingPath(id).catch(() => null)));
-      const known = drawings[paths.indexOf(path)];
-      this.open(known ?? (await data.ingestExcalidraw(path)));
+      this.openFromList(await this.data.openDrawingFile(path));
     } catch (error) {
       showToast({ message: `This drawing could not be opened. ${messageOf(error)}` });
     }
@@ -104,6 +100,12 @@ export class DrawingPage implements Required<PageInstance> {
 
   private showList(): void {
     const drawings = this.data.listNotesByDeclaredType("drawing");
+    const list = buildElement(
+      "div",
+      { class: "drawing-list kit-list" },
+      drawings.map(({ id, title, subdir }) => createRow(title, subdir, () => this.openFromList(id))),
+    );
+    void this.addUnclaimed(list);
     this.ctx.setTitle("Drawing");
     this.ctx.setContext({ docId: null });
     const create = createButton({ label: "New Drawing", kind: "primary", onClick: () => void this.create() });
@@ -115,27 +117,25 @@ export class DrawingPage implements Required<PageInstance> {
       actions: [create],
     });
     empty.classList.add("drawing-empty__inner");
-    this.root.replaceChildren(
-      buildElement(
-        "div",
-        { class: "drawing-empty" },
-        empty,
-        drawings.length > 0 &&
-          buildElement(
-            "div",
-            { class: "drawing-list kit-list" },
-            drawings.map((drawing) => this.createRow(drawing)),
-          ),
-      ),
-    );
+    this.root.replaceChildren(buildElement("div", { class: "drawing-empty" }, empty, list));
   }
 
-  private createRow({ id, title, subdir }: NoteMeta): HTMLElement {
-    return buildElement(
-      "button",
-      { type: "button", class: "drawing-list-item kit-row", onClick: () => this.openFromList(id) },
-      buildElement("span", { class: "kit-row-label", text: title || "Untitled Drawing" }),
-      buildElement("span", { class: "kit-row-note", text: subdir || "Vault root" }),
-    );
+  /** Drawings of other programs have no note yet. It comes when they are opened. */
+  private async addUnclaimed(list: HTMLElement): Promise<void> {
+    const paths = await this.data.listUnclaimedDrawingFiles().catch(() => []);
+    if (!list.isConnected) return;
+    for (const path of paths) {
+      const { subdir, filename } = splitPath(path);
+      list.append(createRow(filename, subdir, () => void this.openFile(path)));
+    }
   }
+}
+
+function createRow(title: string, folder: string, open: () => void): HTMLElement {
+  return buildElement(
+    "button",
+    { type: "button", class: "drawing-list-item kit-row", onClick: open },
+    buildElement("span", { class: "kit-row-label", text: title || "Untitled Drawing" }),
+    buildElement("span", { class: "kit-row-note", text: folder || "Vault root" }),
+  );
 }

@@ -7,7 +7,7 @@ import {
   type PDFPageProxy,
   type RenderTask,
   wasRenderingCancelled,
-} from "./pdf-document";
+} from "../../ui/viewers/pdf/pdf-document";
 
 /** Pages before and after the current one that are drawn ahead. */
 const RENDER_RADIUS = 2;

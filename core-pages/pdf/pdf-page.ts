@@ -15,11 +15,11 @@ import type {
   PdfIdentity,
 } from "../../ui/vault/data-layer/operations/pdf-annotations";
 import type { RawFileOperations } from "../../ui/vault/data-layer/operations/raw-files";
+import { type OpenedPdf, openPdf, PdfPasswordError, startPdfWorker } from "../../ui/viewers/pdf/pdf-document";
 import { AnnotationsPanel } from "./annotations-panel";
 import { copyTextToClipboard } from "./clipboard";
 import { type PageRect, turnRect } from "./highlight-rects";
 import { PageColumn, type PageSlot, pageText } from "./page-column";
-import { type OpenedPdf, openPdf, PdfPasswordError, startPdfWorker } from "./pdf-document";
 import { readPdfSelection, steadySelection } from "./pdf-selection";
 import { PdfToolbar } from "./pdf-toolbar";
 import "./pdf.css";

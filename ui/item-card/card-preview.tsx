@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { messageOf } from "../../shared/error-message";
 import type { HoverCallback } from "../editor/kit/contracts/link-hover";
 import { readMarkdownBlocks } from "../editor/kit/preview/markdown-blocks";
 import {
@@ -38,7 +39,7 @@ export function ItemCardPreview(props: ItemCardPreviewProps) {
     if (data.drawingSvg) return <DrawingPicture svg={data.drawingSvg} />;
     if (data.ink && data.meta) return <InkPage noteId={data.meta.id} />;
     if (data.assetUrl) return <CardImage url={data.assetUrl} title={title} target={target} api={api} />;
-    if (data.pdfUrl) return <iframe className="quimbel-item-card-pdf nodrag" src={data.pdfUrl} title={title} />;
+    if (data.pdfUrl) return <PdfPages url={data.pdfUrl} title={title} />;
     if (data.note?.content.trim() || contentSource) {
       return <MarkdownPreview {...{ api, contentSource, onHoverLink }} note={data.note} sourceNoteId={data.meta?.id} />;
     }
@@ -125,6 +126,31 @@ function DrawingPicture({ svg }: { readonly svg: SVGSVGElement }) {
     [svg],
   );
   return <div ref={container} className="quimbel-item-card-drawing" />;
+}
+
+/** The window's policy allows no frame with what lies in its memory, so the pages are drawn. */
+function PdfPages({ url, title }: { readonly url: string; readonly title: string }) {
+  const container = useRef<HTMLDivElement>(null);
+  useMounted(
+    container,
+    (element) => {
+      const life = new AbortController();
+      const { signal } = life;
+      const load = async () => {
+        const [{ mountPdfPages }, response] = await Promise.all([
+          import("../viewers/pdf/pdf-pages"),
+          fetch(url, { signal }),
+        ]);
+        await mountPdfPages(element, new Uint8Array(await response.arrayBuffer()), signal);
+      };
+      load().catch((error: unknown) => {
+        if (!signal.aborted) element.textContent = `Preview unavailable. ${messageOf(error)}`;
+      });
+      return { destroy: () => life.abort() };
+    },
+    [url],
+  );
+  return <div ref={container} className="quimbel-item-card-pdf nodrag nowheel" role="img" aria-label={title} />;
 }
 
 function InkPage({ noteId }: { readonly noteId: string }) {

@@ -4,6 +4,7 @@ import { showToast } from "../../../shell/kit/toast";
 import { shellActions } from "../../../shell/workspace-renderer/records/shell-actions";
 import type { VaultDataLayer } from "../../../vault/data-layer/internals";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { sidecarKindOf } from "../../../vault/fs/classification";
 import { openAssetTarget } from "../open-asset";
 import { lookupAssetLink } from "../preview/asset-links";
 import { parseWikilinkParts, type WikilinkClickDetail } from "../preview/wikilinks";
@@ -99,6 +100,13 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
     openItem(data, handlers, id, part.kind === "lost" ? {} : placeOf(part));
     return;
   }
+  if (data && handlers.openDrawing && sidecarKindOf(parts.target) === "drawing") {
+    const path = await findDrawingFile(data, parts.target);
+    if (path) {
+      handlers.openDrawing(await data.openDrawingFile(path));
+      return;
+    }
+  }
   // From a Markdown link, which counts from its note's folder.
   const isBesideNote = parts.target.startsWith(".") && (await data?.resolveAssetPath(parts.target, source));
   if (isBesideNote || lookupAssetLink(parts.target, data)?.state === "found" || /\.html?$/i.test(parts.target)) {
@@ -108,6 +116,14 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
   }
   const slash = parts.target.lastIndexOf("/");
   handlers.openMissing?.({ title: parts.target.slice(slash + 1), subdir: parts.target.slice(0, Math.max(slash, 0)) });
+}
+
+/** A scene file that a link names, by its whole path or by its name alone. */
+async function findDrawingFile(data: VaultDataLayer, target: string): Promise<string | null> {
+  if (await data.statFile(target)) return target;
+  const name = `/${target}`.toLowerCase();
+  const files = await data.listUnclaimedDrawingFiles();
+  return files.find((path) => `/${path}`.toLowerCase().endsWith(name)) ?? null;
 }
 
 function placeOf(found: Exclude<LinkTargetResolution, { readonly kind: "lost" }>): NotePlace {

@@ -104,7 +104,10 @@ it("finds a note's blocks at every moment of a rename", async () => {
 
 it("gives a scene file a note, and leaves it where it is", async () => {
   const { data } = await openTestVault({ "Art/Sketch.excalidraw": '{"elements":[1]}', "Art/Sketch.md": "taken" });
-  const id = await data.ingestExcalidraw("Art/Sketch.excalidraw");
+  expect(await data.listUnclaimedDrawingFiles()).toEqual(["Art/Sketch.excalidraw"]);
+  const id = await data.openDrawingFile("Art/Sketch.excalidraw");
+  expect(await data.openDrawingFile("Art/Sketch.excalidraw")).toBe(id);
+  expect(await data.listUnclaimedDrawingFiles()).toEqual([]);
   expect(data.index.getNoteMeta(id)).toMatchObject({ title: "Sketch", subdir: "Art", type: "drawing" });
   expect((await data.getDrawing(id)).elements).toEqual([1]);
   await expect(data.ingestExcalidraw("Art/Sketch.md")).rejects.toThrow("Only .excalidraw files");

@@ -59,6 +59,10 @@ export interface SidecarOperations extends PdfAnnotationOperations {
   createDrawing(input: DrawingInput): Promise<string>;
   /** Makes a note for a scene file that has none. The file stays where it is. */
   ingestExcalidraw(path: string): Promise<string>;
+  /** The note that stands for a scene file; one is made where there is none. */
+  openDrawingFile(path: string): Promise<string>;
+  /** The scene files that no note stands for, as other programs leave them. Looks at the whole vault. */
+  listUnclaimedDrawingFiles(): Promise<readonly string[]>;
   resolveDrawingPath(noteId: string): Promise<string>;
   /** An empty scene when the file is gone. */
   getDrawing(noteId: string): Promise<DrawingScene>;

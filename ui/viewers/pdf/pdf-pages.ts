@@ -1,0 +1,61 @@
+import { buildElement } from "../../shell/kit/build-element";
+import { openPdf, type PDFDocumentProxy, startPdfWorker, wasRenderingCancelled } from "./pdf-document";
+
+/** How far from what is in view pages begin to be drawn, in pixels. */
+const DRAW_MARGIN = 200;
+/** Pages are drawn for a width of the screen; larger ones would cost more than they show in a small view. */
+const MAX_WIDTH = 1200;
+
+/** Shows the pages of a PDF below each other, to be looked at. Each is drawn once it comes near to what is in view. */
+export async function mountPdfPages(host: HTMLElement, bytes: Uint8Array, signal: AbortSignal): Promise<void> {
+  const opened = await openPdf(startPdfWorker(), bytes, { password: "", signal });
+  const { document: pdf } = opened;
+  if (signal.aborted) return;
+  const first = await pdf.getPage(1);
+  const { width, height } = first.getViewport({ scale: 1 });
+  if (signal.aborted) return;
+  const pages = Array.from({ length: pdf.numPages }, (_, index) => {
+    const page = buildElement("div", { class: "pdf-preview-page", "data-page": index + 1 });
+    page.style.aspectRatio = `${width} / ${height}`;
+    return page;
+  });
+  host.replaceChildren(...pages);
+  const drawing = new AbortController();
+  const observer = new IntersectionObserver(
+    (entries) => {
+      for (const { isIntersecting, target } of entries) {
+        if (!isIntersecting) continue;
+        observer.unobserve(target);
+        drawPage(pdf, target as HTMLElement, drawing.signal).catch((error: unknown) => {
+          if (!wasRenderingCancelled(error) && !drawing.signal.aborted) console.warn("A page can't be drawn:", error);
+        });
+      }
+    },
+    { root: host, rootMargin: `${DRAW_MARGIN}px` },
+  );
+  for (const page of pages) observer.observe(page);
+  signal.addEventListener(
+    "abort",
+    () => {
+      observer.disconnect();
+      drawing.abort();
+      void opened.destroy();
+    },
+    { once: true },
+  );
+}
+
+async function drawPage(pdf: PDFDocumentProxy, place: HTMLElement, signal: AbortSignal): Promise<void> {
+  const page = await pdf.getPage(Number(place.dataset["page"]));
+  if (signal.aborted) return;
+  const size = page.getViewport({ scale: 1 });
+  const width = Math.min(MAX_WIDTH, Math.max(place.clientWidth, 1) * Math.max(window.devicePixelRatio, 1) * 1.5);
+  const viewport = page.getViewport({ scale: width / size.width });
+  const canvas = buildElement("canvas", { width: Math.round(viewport.width), height: Math.round(viewport.height) });
+  const task = page.render({ canvas, viewport });
+  signal.addEventListener("abort", () => task.cancel(), { once: true });
+  await task.promise;
+  if (signal.aborted) return;
+  place.style.aspectRatio = `${size.width} / ${size.height}`;
+  place.replaceChildren(canvas);
+}
