@@ -13,11 +13,16 @@ export interface MindmapEdgesProps {
   readonly connector?: string;
 }
 
+/** More branches than this leave the centre as one thick trunk, unless each is thin. */
+const DENSE_AFTER = 24;
+
 /** The connectors of a map. Most keys in a label move nothing, and nothing is routed anew. */
 export const MindmapEdges = memo(function MindmapEdges({ nodes, edges, connector = "curved" }: MindmapEdgesProps) {
+  const drawn = drawEdges(nodes, edges, connector);
+  const isDense = drawn.filter(({ className }) => className === "level-1").length > DENSE_AFTER;
   return (
-    <svg className="canvas-mindmap-edges" aria-hidden="true">
-      {drawEdges(nodes, edges, connector).map(({ id, className, path }) => (
+    <svg className={`canvas-mindmap-edges${isDense ? " is-dense" : ""}`} aria-hidden="true">
+      {drawn.map(({ id, className, path }) => (
         <path key={id} className={className} d={path} />
       ))}
     </svg>

@@ -4,7 +4,7 @@ import { boundsOfNodes, type FrameSize, fitBoundsToFrame } from "../minimap/view
 import { isSameViewport } from "./map-viewport";
 
 /** A map is opened no smaller than this: what can't be read isn't worth seeing whole. */
-export const FIRST_FIT_MIN_ZOOM = 0.75;
+export const FIRST_FIT_MIN_ZOOM = 0.6;
 /** Nodes get their true sizes in the first moments; the map is fitted again as long as that goes on. */
 export const FIRST_FIT_SETTLE_MS = 600;
 

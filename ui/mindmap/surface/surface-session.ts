@@ -1,10 +1,11 @@
 import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contracts/controller";
-import type { MindmapLayoutNode } from "../contracts/layout";
+import type { MindmapLayoutNode, MindmapMeasuredSize } from "../contracts/layout";
 import type { MindmapSurfaceProps } from "../contracts/surface";
 import { boundsOfNodes, fitBoundsToFrame } from "../minimap/viewport";
 import type { Point } from "../routing/geometry";
 import { FirstFit } from "./first-fit";
 import { type LabelAction, LabelEdit } from "./label-edit";
+import { LabelEstimator } from "./label-estimator";
 import { MapViewport } from "./map-viewport";
 import { messageForReason } from "./messages";
 import { NodeMeter } from "./node-meter";
@@ -12,6 +13,9 @@ import { Store } from "./store";
 import { FIRST_STATE, type SurfaceState } from "./surface-state";
 
 const NOTICE_MS = 4000;
+const TOLERANCE = 4;
+/** Maps of up to this many nodes are simply drawn whole. */
+export const ALL_DRAWN = 250;
 
 /** Where a heading stands among those displayed. */
 export interface LabelPlace {
@@ -30,13 +34,15 @@ export function placeOf(session: SurfaceSession, { id, parentId }: MindmapLayout
 export class SurfaceSession {
   readonly store = new Store<SurfaceState>(FIRST_STATE);
   readonly viewport: MapViewport;
-  readonly meter = new NodeMeter((sizes) => this.controller.setMeasuredSizes(sizes));
+  readonly meter = new NodeMeter((sizes) => this.takeSizes(sizes));
   /** Set with the first drawing. */
   root: HTMLElement | null = null;
   private readonly firstFit: FirstFit;
   private noticeTimer: ReturnType<typeof setTimeout> | undefined;
   private nodesOf: { readonly model: unknown; readonly byId: ReadonlyMap<string, MindmapLayoutNode> } | null = null;
   private selectedPath: readonly string[] = [];
+  private estimator: LabelEstimator | null = null;
+  private readonly estimatedLabels = new Map<string, string>();
   private isDisposed = false;
 
   constructor(
@@ -81,6 +87,19 @@ export class SurfaceSession {
 
   get selected(): MindmapLayoutNode | undefined {
     return this.node(this.snapshot.selectedId);
+  }
+
+  /** A pixel more or less than expected is no reason to move the map. */
+  private takeSizes(sizes: readonly (readonly [id: string, size: MindmapMeasuredSize])[]): void {
+    const { measuredSizes } = this.snapshot;
+    const changed = sizes.filter(([id, size]) => {
+      const known = measuredSizes.get(id);
+      if (!known || known.height !== size.height) return true;
+      const [before, now] = [known.textWidth ?? known.width, size.textWidth ?? size.width];
+      // Too narrow a node would break its label.
+      return now > before || before - now > TOLERANCE;
+    });
+    if (changed.length > 0) this.controller.setMeasuredSizes(changed);
   }
 
   /** Where a press or a touch is, in the frame's own pixels. */
@@ -143,6 +162,22 @@ export class SurfaceSession {
     const options = { viewport: this.viewport.get(), padding: 48, maxZoom: 1.25 };
     const { valid, viewport } = fitBoundsToFrame(boundsOfNodes(nodes), this.state.frame, options);
     if (valid) this.viewport.glideTo(viewport);
+  }
+
+  /** Gives those nodes a size that aren't drawn, and so can't be measured. */
+  estimateUnseen(): void {
+    const { model, measuredSizes } = this.snapshot;
+    if (model.nodes.length <= ALL_DRAWN || !this.root) return;
+    this.estimator ??= new LabelEstimator(this.root);
+    const estimated: [string, MindmapMeasuredSize][] = [];
+    for (const node of model.nodes) {
+      const { id, label } = node;
+      const isKnown = measuredSizes.has(id) && (this.estimatedLabels.get(id) ?? label) === label;
+      if (isKnown || this.meter.elementOf(id)) continue;
+      this.estimatedLabels.set(id, label);
+      estimated.push([id, this.estimator.sizeOf(node)]);
+    }
+    if (estimated.length > 0) this.controller.setMeasuredSizes(estimated);
   }
 
   fitFirst(): void {

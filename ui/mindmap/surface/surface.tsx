@@ -61,7 +61,10 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
   // Nodes get their true sizes in the first moments.
   const { model, labelEdit } = snapshot;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another layout has other bounds
-  useLayoutEffect(() => session.fitFirst(), [session, model]);
+  useLayoutEffect(() => {
+    session.estimateUnseen();
+    session.fitFirst();
+  }, [session, model]);
 
   useLayoutEffect(() => session.rememberSelected());
 

@@ -1,10 +1,9 @@
 import { useMemo, useSyncExternalStore } from "react";
 import type { MindmapLayout, MindmapLayoutEdge, MindmapLayoutNode } from "../contracts/layout";
 import { visibleWorldRect } from "../minimap/viewport";
-import type { SurfaceSession } from "./surface-session";
+import { ALL_DRAWN, type SurfaceSession } from "./surface-session";
 
-/** Up to this many nodes are simply all there. */
-const ALL_DRAWN = 600;
+const NOWHERE = "0 0 0 0";
 
 export interface DrawnMap {
   readonly nodes: readonly MindmapLayoutNode[];
@@ -24,6 +23,8 @@ export function useDrawnMap(
   const area = useSyncExternalStore(session.viewport.subscribe, () => (isWhole ? "" : areaAround(session)));
   return useMemo(() => {
     if (area === "") return { nodes, edges };
+    // The frame isn't known yet, and most nodes have no size.
+    if (area === NOWHERE) return { nodes: nodes.filter(({ id }) => keep.has(id)), edges: [] };
     const [left = 0, top = 0, right = 0, bottom = 0] = area.split(" ").map(Number);
     const drawn = nodes.filter(
       ({ id, x, y, width, height }) =>
@@ -43,7 +44,7 @@ function sourceOf({ source }: MindmapLayoutEdge): string {
 /** The view with half of itself around it, in steps. */
 function areaAround(session: SurfaceSession): string {
   const view = visibleWorldRect(session.viewport.get(), session.state.frame);
-  if (!view) return "0 0 0 0";
+  if (!view) return NOWHERE;
   const step = 2 ** Math.ceil(Math.log2(Math.max(view.maxX - view.minX, view.maxY - view.minY) / 2));
   const low = (value: number) => (Math.floor(value / step) - 1) * step;
   const high = (value: number) => (Math.ceil(value / step) + 1) * step;

@@ -1,0 +1,88 @@
+import { clamp } from "../../../shared/clamp";
+import { stripInlineMarkup } from "../../editor/kit/formatting/strip-markup";
+import type { MindmapLayoutNode, MindmapMeasuredSize } from "../contracts/layout";
+import { HEADING_MAX_WIDTH, HEADING_MIN_WIDTH, TEXT_MAX_WIDTH, TEXT_MIN_WIDTH } from "../layout/constants";
+
+const LINKS = /!?\[\[(?:[^\]|]*\|)?([^\]]*)\]\]|!?\[([^\]]*)\]\([^)]*\)/g;
+const MOST_LINES = 8;
+
+/** How the labels of one kind of node are set. */
+interface LabelLook {
+  readonly font: string;
+  readonly lineHeight: number;
+  /** What the node adds to its text. */
+  readonly across: number;
+  readonly down: number;
+}
+
+/**
+ * Tells the size of nodes that aren't drawn. Without it a large map would shift under the hand that moves it, as more of
+ * it comes into view and shows its true size.
+ */
+export class LabelEstimator {
+  private readonly looks = new Map<string, LabelLook>();
+  private readonly canvas = document.createElement("canvas").getContext("2d");
+
+  constructor(private readonly root: HTMLElement) {}
+
+  sizeOf(node: MindmapLayoutNode): MindmapMeasuredSize {
+    const isText = node.kind === "block" || node.kind === "more";
+    const look = this.lookOf(isText ? "canvas-mindmap-preview" : `canvas-mindmap-heading is-level-${node.level}`);
+    const label = stripInlineMarkup(node.label.replace(LINKS, "$1$2"));
+    const textWidth = Math.ceil(this.widthOf(label, look)) + look.across;
+    const [least, most] = isText ? [TEXT_MIN_WIDTH, TEXT_MAX_WIDTH] : [HEADING_MIN_WIDTH, HEADING_MAX_WIDTH];
+    const width = clamp(textWidth, least, most);
+    const lines = textWidth <= width ? 1 : this.countLines(label, look, width - look.across);
+    const height = Math.min(lines, MOST_LINES) * look.lineHeight + look.down;
+    return isText ? { width, height } : { width, height, textWidth };
+  }
+
+  private widthOf(text: string, { font }: LabelLook): number {
+    if (!this.canvas) return text.length * 8;
+    this.canvas.font = font;
+    return this.canvas.measureText(text).width;
+  }
+
+  private countLines(text: string, look: LabelLook, room: number): number {
+    let lines = 1;
+    let used = 0;
+    for (const word of text.split(/(?<=\s)/)) {
+      const width = this.widthOf(word, look);
+      if (used > 0 && used + this.widthOf(word.trimEnd(), look) > room) {
+        lines += 1;
+        used = 0;
+      }
+      used += width;
+      // A word longer than a line is broken.
+      lines += Math.floor(used / (room + 1));
+      used %= room + 1;
+    }
+    return lines;
+  }
+
+  private lookOf(classes: string): LabelLook {
+    const known = this.looks.get(classes);
+    if (known) return known;
+    const probe = document.createElement("div");
+    probe.className = classes;
+    probe.style.visibility = "hidden";
+    const label = document.createElement("div");
+    label.className = classes.includes("heading") ? "canvas-mindmap-heading-label" : "canvas-mindmap-preview-content";
+    label.textContent = "x";
+    probe.append(label);
+    this.root.append(probe);
+    const { font, lineHeight } = getComputedStyle(label);
+    const line = Number.parseFloat(lineHeight) || 20;
+    const text = this.widthOf("x", { font, lineHeight: line, across: 0, down: 0 });
+    const look = {
+      font,
+      lineHeight: line,
+      // As much as the measured ones get for rounding.
+      across: Math.ceil(probe.offsetWidth - text) + 2,
+      down: probe.offsetHeight - line,
+    };
+    probe.remove();
+    this.looks.set(classes, look);
+    return look;
+  }
+}
