@@ -4,6 +4,7 @@ const MESSAGES: Readonly<Record<string, string>> = {
   "read-only-or-not-heading": "This note can only be read.",
   "layout-read-only": "Positions can’t be changed here.",
   "layout-write-failed": "The position could not be saved.",
+  "source-not-admitted": "This note is too long for a mind map.",
   "stale-revision": "The note changed meanwhile. Try again.",
   "stale-heading": "The heading changed meanwhile. Try again.",
   "stale-preview": "Preview changed; try again.",

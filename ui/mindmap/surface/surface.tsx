@@ -211,7 +211,7 @@ function Overlays({ snapshot, title }: OverlaysProps) {
       />
       <Overview snapshot={snapshot} />
       <div className="canvas-mindmap-notice" role="status">
-        {notice}
+        {notice || (snapshot.source.status === "too-large" && "This note is too long for a mind map.")}
       </div>
     </>
   );
