@@ -1,15 +1,21 @@
 import { createNoteProjection } from "../../ui/editor/surfaces/projection/open-projection";
 import { bindBlockText } from "../../ui/mindmap/block-text/bind-block-text";
 import { openTestMap } from "../../ui/mindmap/controller/test-map";
+import { layoutMindmap } from "../../ui/mindmap/layout/layout-mindmap";
 import { connectorEnds } from "../../ui/mindmap/routing/geometry";
 import { routeConnectors } from "../../ui/mindmap/routing/route-connectors";
+import { parseMindmapSource } from "../../ui/mindmap/source/parse-source";
 import { parseHeadingOutline } from "../../ui/note/text/headings";
 import type { Bench } from "./bench";
 
 const HEADINGS = 2_000;
 const KEYS = 200;
+const MOVED = 100;
 
-/** A key in a heading's label, from the editor to the new drawing, beside reading the outline of the same text once. */
+/**
+ * A key in a heading's label, from the editor to the new drawing, beside reading the outline of the same text once; the
+ * layout alone; and a command on many headings, each of which is read again before it is written.
+ */
 export default async function measure(bench: Bench): Promise<void> {
   const text = longNote();
   const { map, world } = await openTestMap(text);
@@ -60,6 +66,27 @@ export default async function measure(bench: Bench): Promise<void> {
   const reference = await bench.median(() => parseHeadingOutline(text), KEYS);
   bench.row(`a key in a label of a ${HEADINGS.toLocaleString("en")}-heading map`, ours, reference);
   map.dispose();
+
+  const source = parseMindmapSource(text, 0);
+  const layout = await bench.median(() => layoutMindmap(source, {}), 21);
+  bench.row(`a map of ${HEADINGS.toLocaleString("en")} headings laid out, of 50 ms`, layout, 50);
+  const few = await timeMoves(text, 10);
+  const many = await timeMoves(text, MOVED);
+  bench.row(`${MOVED} headings moved at once, to ten times 10`, many, few * (MOVED / 10));
+}
+
+/** Moves the first headings that have none below them behind the last one of the note. */
+async function timeMoves(text: string, count: number): Promise<number> {
+  const { map } = await openTestMap(text);
+  const { nodes } = map.getSnapshot().model;
+  const leaves = nodes.filter((node) => node.kind === "heading" && node.level === 4);
+  map.selectMany(leaves.slice(0, count).map(({ id }) => id));
+  const start = performance.now();
+  const { applied } = map.bulkMove({ destination: leaves.at(-1)!, placement: "after" });
+  const ms = performance.now() - start;
+  if (applied !== count) throw new Error(`Only ${applied} of ${count} headings were moved.`);
+  map.dispose();
+  return ms;
 }
 
 function longNote(): string {
