@@ -215,7 +215,11 @@ class BlockDrops {
   preview(event: CustomEvent): void {
     const { editor } = this;
     const dragged = this.read(event);
-    if (!dragged) return;
+    // Without a note, the drag has left the board.
+    if (!dragged) {
+      editor.view.set({ blockDropPreview: null });
+      return;
+    }
     const { clientX, clientY, mode, sourceText } = dragged;
     const isOnCard = resolveCanvasBlockDropTarget(dragged, sourceText) !== null;
     editor.view.set({

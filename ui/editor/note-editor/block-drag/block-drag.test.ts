@@ -1,0 +1,74 @@
+// @vitest-environment happy-dom
+import { codeFolding, foldEffect } from "@codemirror/language";
+import { EditorState } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
+import { describe, expect, it } from "vitest";
+import { type BlockMoveIntent, planBlockMove } from "../../kit/commands/block-move";
+import { listFoldedRanges } from "../../kit/hidden-ranges";
+import { openMarkedEditor } from "../../kit/test-editor";
+import { CanvasDrop } from "./canvas-drop";
+import { type DraggedBlock, type DropPlan, moveToOtherNote, moveWithinNote, takeBlock } from "./move-blocks";
+
+const take = (view: EditorView, text: string): DraggedBlock => {
+  const from = view.state.doc.toString().indexOf(text);
+  return takeBlock(view, { from, to: from + text.length });
+};
+
+const plan = (dragged: DraggedBlock, view: EditorView, line: string, intent: BlockMoveIntent): DropPlan => ({
+  view,
+  doc: view.state.doc,
+  plan: planBlockMove({
+    sourceState: dragged.view.state,
+    targetState: view.state,
+    sourceRange: dragged.range,
+    targetLineFrom: view.state.doc.toString().indexOf(line),
+    intent,
+    sameDocument: view === dragged.view,
+  }),
+});
+
+const textOf = (view: EditorView) => view.state.doc.toString();
+
+describe("a dragged block", () => {
+  it("moves within its note, with what was folded in it", () => {
+    const view = openMarkedEditor("- one\n  - deep\n- two\n", codeFolding());
+    view.dispatch({ effects: foldEffect.of({ from: 5, to: 14 }) });
+    const dragged = take(view, "- one\n  - deep");
+    expect(moveWithinNote(dragged, plan(dragged, view, "- two", "after"))).toBe(true);
+    expect(textOf(view)).toBe("- two\n- one\n  - deep\n");
+    expect(listFoldedRanges(view.state)).toHaveLength(1);
+  });
+
+  it("moves into another note", () => {
+    const source = openMarkedEditor("One\nTwo\nThree");
+    const target = openMarkedEditor("- a\n- b");
+    const dragged = take(source, "Two");
+    expect(moveToOtherNote(dragged, plan(dragged, target, "- b", "before"))).toBe(true);
+    expect([textOf(source), textOf(target)]).toEqual(["One\nThree", "- a\nTwo\n- b"]);
+  });
+
+  it("stays in its note too when that note refuses to lose it", () => {
+    const refuses = EditorState.transactionFilter.of((edit) => (edit.isUserEvent("move.drag") ? [] : edit));
+    const source = openMarkedEditor("One\nTwo", refuses);
+    const target = openMarkedEditor("a");
+    const dragged = take(source, "Two");
+    expect(moveToOtherNote(dragged, plan(dragged, target, "a", "after"))).toBe(true);
+    expect([textOf(source), textOf(target)]).toEqual(["One\nTwo", "a\nTwo"]);
+    expect(document.body.textContent).toContain("the original could not be removed");
+  });
+
+  it("moves nothing once either note has changed", () => {
+    const source = openMarkedEditor("One\nTwo");
+    const target = openMarkedEditor("a");
+    const dragged = take(source, "Two");
+    const drop = plan(dragged, target, "a", "after");
+    target.dispatch({ changes: { from: 0, insert: "new " } });
+    expect(moveToOtherNote(dragged, drop)).toBe(false);
+    expect([textOf(source), textOf(target)]).toEqual(["One\nTwo", "new a"]);
+  });
+});
+
+it("tells a canvas nothing of blocks that have no cards", () => {
+  const dragged = take(openMarkedEditor("- item"), "- item");
+  expect(new CanvasDrop(dragged).move({ x: 0, y: 0 })).toBe(false);
+});

@@ -1,0 +1,121 @@
+import { type Extension, Prec } from "@codemirror/state";
+import { EditorView, ViewPlugin } from "@codemirror/view";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createIcon } from "../../../shell/kit/icons";
+import { blockRangeAtLine } from "../../kit/commands/block-ranges";
+import type { TextRange } from "../../kit/contracts/view-modes";
+import { parseListLine } from "../../kit/structure/list-lines";
+import { getStructureIndex } from "../../kit/structure/structure-index";
+import { focusLine } from "../../kit/view-effects";
+import { dragBlock } from "./drag-interaction";
+import "./block-drag.css";
+
+/** The handle beside the line under the pointer, by which its block is dragged. One for each editor. */
+class BlockHandle {
+  private readonly element: HTMLElement;
+  private lineFrom = -1;
+  private isDragging = false;
+
+  constructor(private readonly view: EditorView) {
+    this.element = buildElement(
+      "div",
+      { class: "note-block-handle", "aria-hidden": "true", hidden: true, onPointerdown: (event) => this.press(event) },
+      createIcon("drag", 14),
+    );
+    view.scrollDOM.append(this.element);
+  }
+
+  update({ docChanged, viewportChanged }: { readonly docChanged: boolean; readonly viewportChanged: boolean }): void {
+    if ((docChanged || viewportChanged) && !this.isDragging) this.hide();
+  }
+
+  destroy(): void {
+    this.element.remove();
+  }
+
+  hide(): void {
+    if (this.isDragging) return;
+    this.lineFrom = -1;
+    this.element.hidden = true;
+  }
+
+  showAt({ clientY, buttons, target }: MouseEvent): void {
+    const { view } = this;
+    if (this.isDragging || buttons !== 0 || (target instanceof Node && this.element.contains(target))) return;
+    const block = view.lineBlockAtHeight(clientY - view.documentTop);
+    const isBeside = clientY >= view.documentTop + block.top && clientY <= view.documentTop + block.bottom;
+    const line = view.state.doc.lineAt(block.from);
+    const letter = view.coordsAtPos(line.from, 1);
+    if (!isBeside || !letter || view.state.readOnly || line.text.trim() === "") {
+      this.hide();
+      return;
+    }
+    if (this.lineFrom === line.from && !this.element.hidden) return;
+    this.lineFrom = line.from;
+    const scroller = view.scrollDOM.getBoundingClientRect();
+    const text = view.contentDOM.getBoundingClientRect();
+    const middle = (letter.top + letter.bottom) / 2;
+    this.element.style.left = `${Math.round(text.left - scroller.left + view.scrollDOM.scrollLeft)}px`;
+    this.element.style.top = `${Math.round(middle - scroller.top + view.scrollDOM.scrollTop)}px`;
+    this.element.title = this.canFocus() ? "Click to focus · Drag to move" : "Drag to move";
+    this.element.hidden = false;
+  }
+
+  private press(event: PointerEvent): void {
+    const { view, lineFrom } = this;
+    if (event.button !== 0 || lineFrom < 0 || view.state.readOnly) return;
+    event.preventDefault();
+    event.stopPropagation();
+    this.isDragging = true;
+    dragBlock(view, this.rangeToDrag(), event, {
+      onClick: () => {
+        if (!this.canFocus()) return;
+        view.dispatch({ effects: focusLine.of({ lineNumber: view.state.doc.lineAt(lineFrom).number - 1 }) });
+      },
+      onEnd: () => {
+        this.isDragging = false;
+      },
+    });
+    this.element.hidden = false;
+  }
+
+  /** The selected lines, when the handle stands beside them; else the block. */
+  private rangeToDrag(): TextRange {
+    const { state } = this.view;
+    const { from, to, empty } = state.selection.main;
+    const first = state.doc.lineAt(from);
+    const end = state.doc.lineAt(to);
+    const last = to === end.from && end.number > first.number ? state.doc.line(end.number - 1) : end;
+    if (!empty && this.lineFrom >= first.from && this.lineFrom <= last.to) return { from: first.from, to: last.to };
+    return blockRangeAtLine(state, this.lineFrom);
+  }
+
+  /** Only what has something below it can be shown alone. */
+  private canFocus(): boolean {
+    const { state } = this.view;
+    const line = state.doc.lineAt(Math.max(0, this.lineFrom));
+    const isHeading = getStructureIndex(state).headings.some(({ lineStart }) => lineStart === line.number - 1);
+    return isHeading || parseListLine(line.text) !== null;
+  }
+}
+
+const handle = ViewPlugin.fromClass(BlockHandle, {
+  eventObservers: {
+    mousemove(event) {
+      this.showAt(event);
+    },
+    mouseleave({ relatedTarget }) {
+      if (!(relatedTarget instanceof Element && relatedTarget.closest(".note-block-handle"))) this.hide();
+    },
+  },
+});
+
+/** Lets a person drag blocks: within the note, into another one, and onto a canvas. */
+export const blockDrag: Extension = [
+  handle,
+  Prec.low(
+    EditorView.domEventObservers({
+      keydown: (_, view) => view.plugin(handle)?.hide(),
+    }),
+  ),
+];

@@ -1,0 +1,101 @@
+import { foldEffect } from "@codemirror/language";
+import type { ChangeSet, Text } from "@codemirror/state";
+import type { EditorView } from "@codemirror/view";
+import { showToast } from "../../../shell/kit/toast";
+import {
+  applySameDocumentMove,
+  type BlockMovePlan,
+  insertMovedBlock,
+  removeMovedBlock,
+} from "../../kit/commands/block-move";
+import type { TextRange } from "../../kit/contracts/view-modes";
+import { listFoldedRanges } from "../../kit/hidden-ranges";
+import { headingFoldRange } from "../../kit/structure/heading-fold-range";
+import { listItemFoldRange } from "../../kit/structure/list-lines";
+
+/** A block while it is dragged, as it was when somebody took it. */
+export interface DraggedBlock {
+  readonly view: EditorView;
+  readonly range: TextRange;
+  readonly text: string;
+  readonly doc: Text;
+  /** Lines with something folded below them, counted from the block's first. */
+  readonly folds: readonly number[];
+}
+
+/** Where a dragged block would go. It holds while the document is the one that it was made for. */
+export interface DropPlan {
+  readonly view: EditorView;
+  readonly doc: Text;
+  readonly plan: BlockMovePlan;
+}
+
+const MOVE_FAILED = "The block could not be moved there.";
+const SOURCE_KEPT = "The block was inserted, but the original could not be removed.";
+
+export function takeBlock(view: EditorView, range: TextRange): DraggedBlock {
+  const { doc } = view.state;
+  const first = doc.lineAt(range.from).number;
+  const folds = listFoldedRanges(view.state)
+    .filter(({ from }) => from >= range.from && from <= range.to)
+    .map(({ from }) => doc.lineAt(from).number - first);
+  return {
+    view,
+    range: { from: range.from, to: range.to },
+    text: view.state.sliceDoc(range.from, range.to),
+    doc,
+    folds,
+  };
+}
+
+/** Moves a block within its note. What a filter of the editor refuses, such as a column that would break, stays. */
+export function moveWithinNote({ view, doc, folds }: DraggedBlock, { plan, doc: planned }: DropPlan): boolean {
+  if (view.state.readOnly || view.state.doc !== doc || !planned.eq(doc)) return false;
+  const { changes, movedTextStart } = applySameDocumentMove(view.state, plan);
+  if (!changes || !changeExactly(view, changes, movedTextStart)) return false;
+  showMoved(view, movedTextStart, folds);
+  return true;
+}
+
+/** Moves a block into another note. It is written there first, so that a failure doubles it and never loses it. */
+export function moveToOtherNote({ view: source, range, doc, folds }: DraggedBlock, drop: DropPlan): boolean {
+  const { view: target, plan } = drop;
+  const isCurrent = source.state.doc === doc && target.state.doc === drop.doc;
+  const { changes, movedTextStart } = insertMovedBlock(target.state, plan);
+  const canMove = isCurrent && !source.state.readOnly && !target.state.readOnly && changes !== null;
+  if (!canMove || !changeExactly(target, changes, movedTextStart)) {
+    showToast({ message: MOVE_FAILED });
+    return false;
+  }
+  const removal = source.state.doc === doc ? removeMovedBlock(source.state, range).changes : null;
+  if (!removal || !changeExactly(source, removal, null)) showToast({ message: SOURCE_KEPT });
+  showMoved(target, movedTextStart, folds);
+  return true;
+}
+
+/** False when a filter of the editor refused the change or made another one of it. */
+function changeExactly(view: EditorView, changes: ChangeSet, caret: number | null): boolean {
+  const expected = changes.apply(view.state.doc);
+  const transaction = view.state.update({
+    changes,
+    ...(caret !== null && { selection: { anchor: caret }, scrollIntoView: true }),
+    userEvent: "move.drag",
+  });
+  if (!transaction.docChanged || !transaction.newDoc.eq(expected)) return false;
+  view.dispatch(transaction);
+  return view.state.doc.eq(expected);
+}
+
+/** The block stands in its new place as it stood in the old one. */
+function showMoved(view: EditorView, start: number | null, folds: readonly number[]): void {
+  const { state } = view;
+  const first = state.doc.lineAt(Math.min(start ?? 0, state.doc.length)).number;
+  const effects = folds.flatMap((offset) => {
+    if (start === null || first + offset > state.doc.lines) return [];
+    const line = state.doc.line(first + offset);
+    const range = headingFoldRange(state, line.from) ?? listItemFoldRange(state, line.from);
+    return range ? foldEffect.of(range) : [];
+  });
+  if (effects.length > 0) view.dispatch({ effects });
+  view.focus();
+}
