@@ -7,7 +7,7 @@ import type { MindmapHost } from "./view-controller";
 import "./mindmap-pane.css";
 
 export interface MindmapPaneHostOptions extends Omit<OpenMapPorts, "host" | "state" | "signal"> {
-  /** What the map takes the place of. The map stands beside it. */
+  /** The note's page, in which the map takes the place of all but what the note has to say. */
   readonly textHost: HTMLElement;
   readonly editorPane: Pick<EditorPane, "focus">;
   readonly state: MindmapPaneState;
@@ -20,7 +20,9 @@ export interface MindmapPaneHostOptions extends Omit<OpenMapPorts, "host" | "sta
 export class MindmapPaneHost implements MindmapHost {
   readonly ready: MindmapHost["ready"];
   private readonly loaded: MindmapHost["ready"];
-  private readonly element = buildElement("div", { class: "mindmap-pane-host", hidden: true, inert: true });
+  private readonly element = buildElement("div", { class: "mindmap-pane-host", hidden: true });
+  /** Where the text was read when the map took its place. */
+  private scrollTop = 0;
   private readonly closing = new AbortController();
   private mode: "text" | "mindmap" = "text";
   private changes = 0;
@@ -29,7 +31,7 @@ export class MindmapPaneHost implements MindmapHost {
   private map: OpenedMap | null = null;
 
   constructor(private readonly options: MindmapPaneHostOptions) {
-    options.textHost.after(this.element);
+    options.textHost.append(this.element);
     this.loaded = this.load();
     this.ready = this.restore();
   }
@@ -117,10 +119,11 @@ export class MindmapPaneHost implements MindmapHost {
     const isMap = this.mode === "mindmap";
     // A note that opens as a map has given the keys to its text already.
     const takesFocus = focus || (isMap && textHost.contains(document.activeElement));
-    textHost.hidden = isMap;
-    textHost.inert = isMap;
+    if (isMap && this.element.hidden) this.scrollTop = textHost.scrollTop;
+    const returns = !isMap && !this.element.hidden;
+    textHost.classList.toggle("editor-pane-main--map", isMap);
     this.element.hidden = !isMap;
-    this.element.inert = !isMap;
+    if (returns) textHost.scrollTop = this.scrollTop;
     this.map?.setShown(isMap);
     // The map is drawn by the next frame.
     if (takesFocus && isMap) requestAnimationFrame(() => this.map?.focus());

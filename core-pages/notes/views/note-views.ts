@@ -15,7 +15,12 @@ export function createNoteViews(scene: NoteScene): NoteExtra {
   // A preview is for the text.
   if (ctx.floatingPane?.isPreview) return { dispose() {} };
 
-  const titleOf = () => data.getDerivedReadableMetaById(noteId)?.title || "Untitled";
+  let title = "Untitled";
+  const titleOf = () => {
+    // A note that was deleted elsewhere keeps its name for as long as it is open.
+    title = data.getDerivedReadableMetaById(noteId)?.title || title;
+    return title;
+  };
   const host = new MindmapPaneHost({
     noteId,
     data,

@@ -319,6 +319,8 @@ class NotePane implements EditorPane {
   }
 
   setContentFilter(filter: ContentFilterCriterion | null): ContentFilterSnapshot | null {
+    // What is found is found in the text.
+    if (filter) void this.options.showText?.();
     return this.editor?.setContentFilter(filter) ?? null;
   }
 
