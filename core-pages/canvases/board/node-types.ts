@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import {
   AGGREGATE_WIDGET_NODE,
+  ANNOTATION_NODE,
   ARROW_NODE,
   BLOCK_CARD_NODE,
   FRAME_NODE,
@@ -13,6 +14,7 @@ import {
 } from "../../../ui/vault/canvas/records/constants";
 import { ArrowNode } from "../arrows/arrow-node";
 import { BlockCardNode } from "../card-editors/block-card-node";
+import { AnnotationNode } from "../cards/annotation-node";
 import { ItemCardNode, NoteCardNode } from "../cards/item-card-node";
 import { MindmapNode } from "../cards/mindmap-node";
 import type { CanvasNodeComponentProps } from "../contracts/node-data";
@@ -24,6 +26,7 @@ import { AggregateWidgetNode, SearchWidgetNode } from "../nodes/widget-nodes";
 /** What draws each type of node. A type without a line, as of a later version, shows as a plain card. */
 export const NODE_COMPONENTS: Readonly<Record<string, ComponentType<CanvasNodeComponentProps>>> = {
   [AGGREGATE_WIDGET_NODE]: AggregateWidgetNode,
+  [ANNOTATION_NODE]: AnnotationNode,
   [ARROW_NODE]: ArrowNode,
   [BLOCK_CARD_NODE]: BlockCardNode,
   [FRAME_NODE]: FrameNode,

@@ -82,6 +82,19 @@ it("makes one step of what is typed in one go, and a step of each move", () => {
   expect(applied(history.undo(typed("words", { width: 240 })))).toEqual(states[3]);
 });
 
+it("takes a new text back with what was first written into it, and forgets one that stayed empty", () => {
+  const [none, empty] = [canvasOf(), canvasOf(card("a", { props: { text: "" } }))];
+  const written = canvasOf(card("a", { props: { text: "word" }, height: 140 }));
+  const history = createCanvasHistory({ coalesceWindowMs: 100 });
+  history.record(none, empty, { now: 0 });
+  history.record(empty, written, { now: 5000 });
+  expect(applied(history.undo(written))).toEqual(none);
+  history.reset();
+  history.record(none, empty, { now: 0 });
+  history.record(empty, none, { now: 5000 });
+  expect(history.state().canUndo).toBe(false);
+});
+
 it("forgets a word that was typed and deleted in one go, and steps beyond the limit", () => {
   const history = createCanvasHistory({ maxEntries: 1 });
   const text = (value: string) => canvasOf(card("a", { props: { text: value } }));

@@ -52,7 +52,9 @@ export class CanvasHistory {
     const changes = diffCanvasNodes(previous, next);
     if (changes.length === 0) return false;
     const last = this.undoSteps.at(-1);
-    if (last && now - this.lastRecordAt <= this.coalesceWindowMs && continuesTyping(last.changes, changes)) {
+    const isSoon = now - this.lastRecordAt <= this.coalesceWindowMs;
+    const isOneStep = (isSoon && continuesTyping(last?.changes ?? [], changes)) || fillsNewText(last, changes, isSoon);
+    if (last && isOneStep) {
       this.undoSteps.pop();
       const merged = mergeChanges(last.changes, changes);
       if (merged.length > 0) this.undoSteps.push({ changes: merged });
@@ -116,6 +118,19 @@ function continuesTyping(last: readonly CanvasNodeChange[], next: readonly Canva
   return isSame && [...members.values()].some((member) => member !== FOLLOWS);
 }
 
+/** A text is put on the board empty. What is first written into it belongs to that, and so does leaving it empty. */
+function fillsNewText(
+  last: CanvasHistoryEntry | undefined,
+  next: readonly CanvasNodeChange[],
+  isSoon: boolean,
+): boolean {
+  const [made, ...others] = last?.changes ?? [];
+  const [change, ...further] = next;
+  if (!made?.after || made.before || others.length + further.length > 0 || change?.id !== made.id) return false;
+  const isEmpty = made.after.props["text"] === "";
+  return change.after ? typedIn(change) === "text" && (isEmpty || isSoon) : isEmpty;
+}
+
 /** Arrows follow a node that grows with its text. */
 const FOLLOWS = "";
 
@@ -130,7 +145,8 @@ function mergeChanges(last: readonly CanvasNodeChange[], next: readonly CanvasNo
   const newer = new Map(next.map((change) => [change.id, change]));
   return last.flatMap((change) => {
     const { after, afterIndex } = newer.get(change.id)!;
-    const isBack = change.before && after && isSameNode(change.before, after);
+    const { before } = change;
+    const isBack = before && after ? isSameNode(before, after) : !before && !after;
     return isBack ? [] : [{ ...change, after, afterIndex }];
   });
 }

@@ -12,11 +12,13 @@ export interface CanvasNodeShellProps extends ComponentPropsWithoutRef<"div"> {
   readonly nodeData: CanvasNodeData;
   /** Of this node alone. What every node can do follows them. */
   readonly actions?: readonly Optional<PaletteAction>[];
+  /** The node brings the handles that change its size. */
+  readonly hasOwnHandles?: boolean;
 }
 
 /** What every node has around its content: frame, toolbar, and the handles from which arrows start. */
 export function CanvasNodeShell(props: CanvasNodeShellProps) {
-  const { children, className = "", nodeType, nodeData, actions = [], ...attributes } = props;
+  const { children, className = "", nodeType, nodeData, actions = [], hasOwnHandles = false, ...attributes } = props;
   const { locked, suppressCanvasHover } = nodeData;
   const { visible, frameRef, eventHandlers } = useHoverPaletteVisibility(suppressCanvasHover);
   const minimum = minimumSizeForType(nodeType);
@@ -29,6 +31,7 @@ export function CanvasNodeShell(props: CanvasNodeShellProps) {
       minWidth={minimum.width}
       minHeight={minimum.height}
       locked={locked}
+      resizable={!hasOwnHandles}
     >
       {visible && (
         <>
