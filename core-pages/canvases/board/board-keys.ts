@@ -1,6 +1,7 @@
 import type { KeyboardEvent } from "react";
 import { clamp } from "../../../shared/clamp";
 import type { CanvasEditorInternals } from "../contracts/editor";
+import { beginEditing } from "../editor/begin-editing";
 import { actionOfKey, chooseAction } from "../menus/choose-action";
 import { goToViewport } from "../menus/viewport-history";
 
@@ -13,7 +14,9 @@ const TYPING = "input, textarea, select, [contenteditable]:not([contenteditable=
 export function handleBoardKey(editor: CanvasEditorInternals, event: KeyboardEvent): void {
   const { target, key } = event;
   if (event.defaultPrevented || (target instanceof Element && target.closest(TYPING))) return;
-  const command = commandOf(event);
+  // On a card itself, not on a button in it.
+  const card = key === "Enter" && target instanceof Element && target.matches(".react-flow__node") && target;
+  const command = card ? () => beginEditing(editor, card.getAttribute("data-id") ?? "") : commandOf(event);
   if (!command) return;
   if (key === "Escape" && !leaveOne(editor)) return;
   event.preventDefault();

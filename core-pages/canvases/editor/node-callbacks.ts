@@ -7,6 +7,7 @@ import type { CanvasProps } from "../../../ui/vault/canvas/records/types";
 import { mergeMindmapViewportViewState } from "../../../ui/vault/canvas/records/view-state";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasNodeCallbacks } from "../contracts/node-data";
+import { beginEditing } from "./begin-editing";
 import { flowNodeToCanvasNode, placeFlowNode } from "./node-forms";
 import { mapChanged, withProps } from "./node-operations";
 
@@ -33,8 +34,8 @@ export function nodeCallbacks(editor: CanvasEditorInternals): CanvasNodeCallback
     onAnnotationRemove: remove,
 
     onCardClick: () => {},
-    onCardDoubleClick: (nodeId) => editor.view.set({ editingId: nodeId }),
-    onCardEdit: (nodeId) => editor.view.set({ editingId: nodeId }),
+    onCardDoubleClick: (nodeId) => beginEditing(editor, nodeId),
+    onCardEdit: (nodeId) => beginEditing(editor, nodeId),
     onCardEditEnd(nodeId) {
       if (editor.view.get().editingId === nodeId) editor.view.set({ editingId: null });
     },
