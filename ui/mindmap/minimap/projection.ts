@@ -8,8 +8,8 @@ import {
   visibleWorldRect,
 } from "./viewport";
 
-export const MINIMAP_WIDTH = 168;
-export const MINIMAP_HEIGHT = 112;
+export const MINIMAP_WIDTH = 144;
+export const MINIMAP_HEIGHT = 96;
 /** Larger maps are recognisable by their first nodes. */
 export const MINIMAP_NODE_CAP = 1500;
 /** Free room around what the minimap shows, as a share of its size. */

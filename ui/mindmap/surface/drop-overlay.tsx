@@ -1,3 +1,4 @@
+import { plainLabel } from "./label-text";
 import { messageForReason } from "./messages";
 import { dropIndicatorStyle, selectionOutlineStyle } from "./place-palette";
 import { useSurface, useSurfaceState } from "./surface-context";
@@ -28,7 +29,7 @@ export function DropOverlay() {
           />
         ))}
       <span className="canvas-mindmap-drag-ghost" style={{ transform: `translate(${x + 14}px, ${y + 10}px)` }}>
-        {reason ?? (group ? `${group.length} nodes` : source.label)}
+        {reason ?? (group ? `${group.length} nodes` : plainLabel(source.label))}
       </span>
     </div>
   );

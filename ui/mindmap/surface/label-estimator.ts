@@ -1,9 +1,8 @@
 import { clamp } from "../../../shared/clamp";
-import { stripInlineMarkup } from "../../editor/kit/formatting/strip-markup";
 import type { MindmapLayoutNode, MindmapMeasuredSize } from "../contracts/layout";
 import { HEADING_MAX_WIDTH, HEADING_MIN_WIDTH, TEXT_MAX_WIDTH, TEXT_MIN_WIDTH } from "../layout/constants";
+import { plainLabel } from "./label-text";
 
-const LINKS = /!?\[\[(?:[^\]|]*\|)?([^\]]*)\]\]|!?\[([^\]]*)\]\([^)]*\)/g;
 const MOST_LINES = 8;
 
 /** How the labels of one kind of node are set. */
@@ -28,7 +27,7 @@ export class LabelEstimator {
   sizeOf(node: MindmapLayoutNode): MindmapMeasuredSize {
     const isText = node.kind === "block" || node.kind === "more";
     const look = this.lookOf(isText ? "canvas-mindmap-preview" : `canvas-mindmap-heading is-level-${node.level}`);
-    const label = stripInlineMarkup(node.label.replace(LINKS, "$1$2"));
+    const label = plainLabel(node.label);
     const textWidth = Math.ceil(this.widthOf(label, look)) + look.across;
     const [least, most] = isText ? [TEXT_MIN_WIDTH, TEXT_MAX_WIDTH] : [HEADING_MIN_WIDTH, HEADING_MAX_WIDTH];
     const width = clamp(textWidth, least, most);

@@ -1,3 +1,4 @@
+import { stripInlineMarkup } from "../../editor/kit/formatting/strip-markup";
 import { anchorsInLine } from "../source/anchors-in-line";
 
 /** A heading's line, taken apart into its label and what stays around it. */
@@ -28,4 +29,11 @@ export function joinHeadingLine({ before, after }: HeadingLine, label: string): 
   const opened = before.trimStart() !== "" && !/[ \t]$/.test(before) ? `${before} ` : before;
   const closed = label !== "" && after !== "" && !/^[ \t]/.test(after) ? ` ${after}` : after;
   return `${opened}${label}${closed}`;
+}
+
+const LINKS = /!?\[\[(?:[^\]|]*\|)?([^\]]*)\]\]|!?\[([^\]]*)\]\([^)]*\)/g;
+
+/** A label as it reads once its Markdown is rendered. */
+export function plainLabel(label: string): string {
+  return stripInlineMarkup(label.replace(LINKS, "$1$2"));
 }

@@ -83,6 +83,7 @@ export function MindmapSurface(props: MindmapSurfaceProps) {
   }, [session, labelEdit]);
 
   const classes = ["canvas-mindmap-surface", "nodrag", "nopan", "nokey"];
+  if (props.transforms.outerZoom !== undefined) classes.push("is-card");
   if (selectMode) classes.push("is-selecting");
   if (isDragging) classes.push("is-dragging");
   return (
