@@ -178,6 +178,10 @@ function flowHandlers(editor: CanvasBoardProps["editor"]) {
     onNodeDragStart: (event, node) => editor.handleCanvasNodeDragStart(event, node),
     onNodeDrag: (event, node) => editor.handleCanvasNodeDrag(event, node),
     onNodeDragStop: (event, node) => editor.handleCanvasNodeDragStop(event, node),
+    // The box around several selected nodes is dragged in their place.
+    onSelectionDragStart: (event, [node]) => node && editor.handleCanvasNodeDragStart(event, node),
+    onSelectionDrag: (event, [node]) => node && editor.handleCanvasNodeDrag(event, node),
+    onSelectionDragStop: (event, [node]) => node && editor.handleCanvasNodeDragStop(event, node),
     onPaneContextMenu: (event) => editor.onCanvasContextMenu(event),
     onMove: (_, viewport) => editor.viewportMoved(viewport),
   } satisfies Partial<ReactFlowProps<CanvasBoardNode>>;
