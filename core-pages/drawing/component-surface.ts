@@ -51,7 +51,8 @@ export class ComponentSurface implements DrawingSurface {
   private copyOf(element: ExcalidrawElement): ExcalidrawElement {
     const known = this.copies.get(element);
     if (known?.version === element.version && known.versionNonce === element.versionNonce) return known;
-    const copy = { ...element, ...("lastCommittedPoint" in element && { lastCommittedPoint: null }) };
+    // Of a free stroke the point tells that its end is drawn in full.
+    const copy = { ...element, ...(this.component.isLinearElement(element) && { lastCommittedPoint: null }) };
     this.copies.set(element, copy);
     return copy;
   }

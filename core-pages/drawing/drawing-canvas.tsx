@@ -10,6 +10,7 @@ import { detectCardClick } from "./card-element";
 import { ComponentSurface, sceneForDrawingComponent } from "./component-surface";
 import { DrawingCard, type DrawingCardPorts } from "./drawing-cards";
 import { DrawingMainMenu } from "./main-menu";
+import { keepShapeLibrary, readShapeLibrary } from "./shape-library";
 import { isDrawingCardNearViewport } from "./viewport";
 import "@excalidraw/excalidraw/index.css";
 
@@ -40,7 +41,7 @@ export function mountDrawingCanvas(
   ports: DrawingCanvasPorts,
 ): { destroy(): void } {
   const { Excalidraw } = component;
-  const initialData = sceneForDrawingComponent(scene, currentTheme());
+  const initialData = { ...sceneForDrawingComponent(scene, currentTheme()), libraryItems: readShapeLibrary() };
   let canvas: DrawingCanvas | null = null;
   let before: readonly ExcalidrawElement[] = [];
   let clicked = { id: "", at: 0 };
@@ -62,6 +63,8 @@ export function mountDrawingCanvas(
     <Excalidraw
       excalidrawAPI={start}
       initialData={initialData}
+      aiEnabled={false}
+      onLibraryChange={keepShapeLibrary}
       onChange={(elements, appState, files) => {
         if (!canvas) return;
         const hasChanged = canvas.surface.hasChanged(elements, appState, files);

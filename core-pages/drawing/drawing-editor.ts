@@ -9,6 +9,7 @@ import { openVaultCardMenu } from "../../ui/item-card/vault-card-menu";
 import { openFromPage } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
+import { claimFocus } from "../../ui/shell/kit/focus";
 import type { MenuEntry } from "../../ui/shell/kit/menu";
 import { showToast } from "../../ui/shell/kit/toast";
 import {
@@ -57,10 +58,13 @@ export class DrawingEditor {
   private readonly endings: (() => void)[] = [];
   private canvas: DrawingCanvas | null = null;
   private isOpen = true;
+  private toldName: string;
+  private mayFocus: () => boolean = () => false;
 
   constructor(private readonly ports: DrawingEditorPorts) {
     const { data, ctx, noteId } = ports;
     const rename = createNoteRename(data);
+    this.toldName = this.name;
     this.title = new DrawingTitleInput(this.name, {
       onPreview: (title) => ctx.setTitle(title),
       rename: async (title) => {
@@ -103,6 +107,8 @@ export class DrawingEditor {
   }
 
   focus(): void {
+    // The component comes later than the page.
+    if (!this.canvas) this.mayFocus = claimFocus();
     this.canvasHost.querySelector<HTMLElement>(".excalidraw-container, .excalidraw")?.focus({ preventScroll: true });
   }
 
@@ -147,6 +153,7 @@ export class DrawingEditor {
         onReady: (canvas) => {
           this.canvas = canvas;
           this.session.attach(canvas.surface);
+          if (this.mayFocus()) requestAnimationFrame(() => this.focus());
         },
         onChange: () => this.session.changed(),
         openLink: (link) => void openExternalLink(link),
@@ -201,8 +208,12 @@ export class DrawingEditor {
       onGone();
       return;
     }
-    this.title.follow(this.name);
-    if (document.activeElement !== this.title.element) ctx.setTitle(this.name);
+    const { name } = this;
+    this.title.follow(name);
+    if (name === this.toldName || document.activeElement === this.title.element) return;
+    this.toldName = name;
+    ctx.setTitle(name);
+    ctx.setContext({ docId: noteId, docType: "drawing", selectedText: "" });
   }
 
   private openItem(target: ItemTarget): void {

@@ -79,6 +79,7 @@ export class DrawingPage implements Required<PageInstance> {
   private openFromList(id: string): void {
     this.ctx.pushNav?.({ drawingId: id });
     this.open(id);
+    this.focus();
   }
 
   private gone(id: string): void {

@@ -1,7 +1,9 @@
 import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
 import type { BinaryFiles } from "@excalidraw/excalidraw/types";
+import { fileNameOf } from "../../../../shared/fs/paths";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { loadDrawingComponent } from "../../../vault/drawing/component";
+import { readDrawingCardElement } from "../../../vault/drawing/records/card-elements";
 import type { DrawingScene } from "../../../vault/drawing/records/scene";
 import { sanitizeSvgElement } from "../../kit/svg/sanitize-svg";
 
@@ -14,12 +16,14 @@ export async function drawingSceneSvg(
   signal?: AbortSignal,
 ): Promise<SVGSVGElement | null> {
   if (!scene || scene.elements.length === 0 || signal?.aborted) return null;
-  const { exportToSvg, exportToCanvas, restoreElements } = await loadDrawingComponent();
+  const { exportToSvg, exportToCanvas, restoreElements, convertToExcalidrawElements } = await loadDrawingComponent();
   if (signal?.aborted) return null;
   // Files of other programs lack members that the component counts on.
-  const elements = restoreElements(scene.elements as readonly ExcalidrawElement[], null).filter(
-    (element) => !element.isDeleted,
-  );
+  const elements = restoreElements(scene.elements as readonly ExcalidrawElement[], null).flatMap((element) => {
+    if (element.isDeleted) return [];
+    const card = cardBox(element);
+    return card ? convertToExcalidrawElements([card]) : element;
+  });
   const texts = elements.filter(({ type }) => type === "text");
   // Pictures of pixels load their fonts into the window, where the drawing then finds them. To pack fonts into every
   // drawing would take the component a second each.
@@ -42,6 +46,29 @@ export async function drawingSceneSvg(
   svg.setAttribute("role", "img");
   svg.setAttribute("aria-label", title || "Drawing");
   return getWorkspaceScope().context.kind === "shared-workspace" ? sanitizeSvgElement(svg) : svg;
+}
+
+/** What stands for the card of a note or file in a picture: a box with its name. The component would write its link. */
+function cardBox(element: ExcalidrawElement) {
+  const card = readDrawingCardElement(element);
+  if (!card) return null;
+  const { x, y, width, height, angle } = element;
+  const { target, backgroundColor } = card;
+  const title =
+    target.kind === "asset"
+      ? fileNameOf(target.path)
+      : getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(target.id)?.title;
+  return {
+    type: "rectangle",
+    ...{ x, y, width, height, angle },
+    strokeColor: "#868e96",
+    backgroundColor: backgroundColor || "#f8f9fa",
+    fillStyle: "solid",
+    strokeWidth: 1,
+    roughness: 0,
+    roundness: { type: 3 },
+    label: { text: title || "Card", fontSize: 16, strokeColor: "#1e1e1e" },
+  } as const;
 }
 
 /** The picture of a drawing note; null for an empty drawing. Rejects when the drawing can't be read. */
