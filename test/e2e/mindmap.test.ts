@@ -38,9 +38,10 @@ it("writes a plan as a map without the mouse, and undo gives back every byte", a
     "Near",
   ]);
 
-  // From the centre to the first branch.
+  // The map has the keys, and begins at its centre.
+  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Plan" }).waitFor();
   await page.keyboard.press("ArrowRight");
-  await page.keyboard.press("ArrowRight");
+  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Aims" }).waitFor();
   await page.keyboard.press("Shift+Enter");
   const editor = page.locator(".canvas-mindmap-heading [contenteditable=true]");
   await editor.waitFor();
