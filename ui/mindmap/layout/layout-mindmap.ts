@@ -289,6 +289,11 @@ class MapLayout {
       const parent = byName.get(node.parentKey) ?? this.headingsByKey.get(node.parentKey) ?? this.root;
       hang(node, parent === node ? this.root : parent);
     }
+    // What stands before the first heading of the note comes before it on the map.
+    this.root.children = [
+      ...this.root.children.filter(isText),
+      ...this.root.children.filter((child) => !isText(child)),
+    ];
   }
 
   private findFocus(): DraftHeading | null {

@@ -82,6 +82,12 @@ it.each(["balanced", "right", "left", "up", "down"])("keeps nodes apart and besi
   expect(parent.side).toBe({ right: 1, balanced: 1, left: -1, up: 0, down: 0 }[direction]);
 });
 
+it("begins with the text before the first heading", () => {
+  const text = "Intro\n# A\n# B";
+  const { find } = layout(text, { layout: { direction: "right" } }, { displayRecords: withText(text) });
+  expect(find("Intro").y).toBeLessThan(find("A").y);
+});
+
 it("names headings by their anchors as long as these are unique", () => {
   const text = "# A <!--mm:ab-->\n# B <!--mm:xy-->\n# C <!--mm:xy-->\n# D";
   const ids = layout(text, {}, { displayIds: new Map([["heading:3", "transient:s1"]]) }).nodes.map(({ id }) => id);
