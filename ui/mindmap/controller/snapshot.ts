@@ -103,18 +103,18 @@ export class SnapshotBuilder {
     for (const heading of path) collapsedIds.delete(map.displayIdOf(heading));
     const blocks = visibleBlocks(map, note, stackedIds, showAllText);
     const display = buildDisplay({ source: note.source, blocks, collapsedIds, state, showAllText });
-    const drawn = layoutMindmap(note.source, viewState, {
+    const model = layoutMindmap(note.source, viewState, {
       title,
       measuredSizes: state.measuredSizes,
       collapsedIds,
       stackedIds,
+      showsAllText: showAllText,
       focusId: state.focusId,
       displayIds,
       // Without text there is nothing to choose from: all headings are shown that no fold hides.
       ...(display.previews.length > 0 && { displayRecords: display.records }),
       temporaryOverrides: state.previewPositions,
     });
-    const model = showAllText ? { ...drawn, nodes: drawn.nodes.map(withoutTextSwitch) } : drawn;
     this.drawing = { inputs, viewState, display, model };
     return this.drawing;
   }
@@ -160,10 +160,6 @@ function visibleBlocks(
     if (showAllText || expandedTextIds.has(id)) visible.add(id);
     return true;
   });
-}
-
-function withoutTextSwitch(node: MindmapLayoutNode): MindmapLayoutNode {
-  return { ...node, capabilities: { ...node.capabilities, stackText: false } };
 }
 
 function blockEditView({
