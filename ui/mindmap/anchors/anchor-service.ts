@@ -65,11 +65,11 @@ export function createMindmapAnchorService(options: AnchorServiceOptions): Mindm
    * section copies them too: the heading that is used next gets one of its own, and the other is the only one of its id
    * again. A heading without a name gets one so that it can be named.
    */
-  function writeOwn({ content, revision, anchorEvidence }: MindmapSourceModel, heading: MindmapHeadingRecord) {
+  function writeOwn({ content, revision, anchors }: MindmapSourceModel, heading: MindmapHeadingRecord) {
     const { from, to } = heading.headingRange;
     const line = withMapAnchor(
       content.slice(from, to),
-      newNodeAnchorId((id) => anchorEvidence.byId.has(id)),
+      newNodeAnchorId((id) => anchors.has(id)),
     );
     const text = content.slice(0, from) + line + content.slice(to);
     projection.replace(text, { expectedRevision: revision, origin: BLOCK_ANCHOR_ORIGIN });

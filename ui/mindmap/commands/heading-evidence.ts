@@ -55,15 +55,15 @@ export function headingReference(
   };
 }
 
-function headingsNamed({ headings, anchorEvidence }: MindmapSourceModel, name: string): MindmapHeadingRecord[] {
+function headingsNamed({ headings, anchors }: MindmapSourceModel, name: string): MindmapHeadingRecord[] {
   const found = new Set(headings.filter(({ key }) => key === name));
-  const entry = anchorEvidence.byId.get(withoutPrefix(name));
-  if (entry?.status === "unique") for (const index of entry.headingIndexes) found.add(headings[index]!);
+  const use = anchors.get(withoutPrefix(name));
+  if (use?.count === 1) for (const index of use.headingIndexes) found.add(headings[index]!);
   return [...found];
 }
 
-function isDuplicated({ anchorEvidence }: MindmapSourceModel, name: string): boolean {
-  return anchorEvidence.byId.get(withoutPrefix(name))?.status === "ambiguous";
+function isDuplicated({ anchors }: MindmapSourceModel, name: string): boolean {
+  return (anchors.get(withoutPrefix(name))?.count ?? 0) > 1;
 }
 
 function withoutPrefix(name: string): string {

@@ -40,7 +40,7 @@ function planCreate(
   if (resolved && "reason" in resolved) return refuse(source, resolved.reason);
   const above = resolved?.heading;
   if (above?.level === 6 && relation === "child") return refuse(source, "over-depth");
-  if (source.anchorEvidence.byId.has(newBlockId)) return refuse(source, "invalid-new-block-id");
+  if (source.anchors.has(newBlockId)) return refuse(source, "invalid-new-block-id");
   const sectionEnd = above ? lastLineFor(source, above) : source.rootRange.lineEnd - 1;
   if (hasOpenFence(source, { lineStart: 0, lineEnd: sectionEnd + 1 })) return refuse(source, "unclosed-fence");
 

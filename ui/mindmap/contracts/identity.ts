@@ -4,7 +4,6 @@ import type { MindmapSourceModel, SourceRange } from "./source";
 /** The names of a text's headings on the map, and what became of those of the text before. */
 export interface MindmapIdentity {
   readonly source: MindmapSourceModel;
-  readonly previousSource: MindmapSourceModel | null;
   /** Heading key to the name on the map. */
   readonly displayIds: ReadonlyMap<string, string>;
   readonly currentIdToKey: ReadonlyMap<string, string>;
@@ -26,8 +25,11 @@ export interface ReconcileOptions {
 export interface MindmapIdentityReconciler {
   /** Names the headings of `current`; the text given last is the one before. */
   reconcile(current: MindmapSourceModel, options?: ReconcileOptions): MindmapIdentity;
-  /** Names the text blocks of `current`; call it at each refresh at which blocks are shown. */
-  reconcilePreviews(current: MindmapSourceModel, records: readonly PreviewBlock[]): PreviewIdentity;
+  /**
+   * The names of text blocks on the map by their ids, "preview:" throughout. Call it at each refresh at which blocks are
+   * shown.
+   */
+  reconcilePreviews(current: MindmapSourceModel, records: readonly PreviewBlock[]): ReadonlyMap<string, string>;
   dispose(): void;
 }
 
@@ -36,11 +38,4 @@ export interface PreviewBlock {
   /** Unique within one text. */
   readonly id: string;
   readonly displayRange: Pick<SourceRange, "from" | "to">;
-}
-
-export interface PreviewIdentity {
-  /** Block id to the name on the map, "preview:" throughout. */
-  readonly displayIds: ReadonlyMap<string, string>;
-  readonly oldToNew: ReadonlyMap<string, string>;
-  readonly invalidatedIds: ReadonlySet<string>;
 }

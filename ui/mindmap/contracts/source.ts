@@ -15,14 +15,13 @@ export interface MindmapSourceModel {
   /** The whole text. */
   readonly rootRange: SourceRange;
   readonly headings: readonly MindmapHeadingRecord[];
-  /** The keys of the headings that stand below no other. */
-  readonly roots: readonly string[];
   /** Fenced code, in which nothing is a heading or an anchor. */
   readonly protectedRanges: readonly MindmapFenceRange[];
   readonly columnRegions: readonly ColumnRegionEntry[];
   readonly columnMarkers: readonly ColumnMarkerLine[];
   readonly diagnostics: readonly (ColumnsDiagnostic | MindmapSizeDiagnostic)[];
-  readonly anchorEvidence: MindmapAnchorEvidence;
+  /** All anchors, by their ids. */
+  readonly anchors: ReadonlyMap<string, MindmapAnchorUse>;
 }
 
 export interface MindmapHeadingRecord {
@@ -69,24 +68,10 @@ export interface MindmapFenceRange {
 /** "quimbel" is the hidden comment of block links, "mindmap" the mind map's own, "obsidian" a "^id" at a line's end. */
 export type MindmapAnchorFormat = "quimbel" | "mindmap" | "obsidian";
 
-export interface MindmapAnchorOccurrence {
-  readonly id: string;
-  readonly format: MindmapAnchorFormat;
-  readonly token: string;
-  readonly range: SourceRange;
-  /** Stands in fenced code, and names nothing. */
-  readonly isProtected: boolean;
-  /** The heading on whose line it stands, or null. */
-  readonly headingIndex: number | null;
-}
-
 /** The anchor on a heading's line. It names the heading only while it is "unique". */
 export interface MindmapAnchorStatus {
   readonly status: "none" | "unique" | "ambiguous";
   readonly id: string | null;
-  readonly format: MindmapAnchorFormat | null;
-  /** How often the id occurs in the text. */
-  readonly occurrenceCount: number;
   /**
    * Ids of other anchors on the line that occur once. A heading that got a link's anchor after it was moved on the map
    * keeps its position under the id it had then.
@@ -94,19 +79,10 @@ export interface MindmapAnchorStatus {
   readonly otherIds: readonly string[];
 }
 
-export interface MindmapAnchorEvidence {
-  /** All anchors in their order, those in fenced code included. */
-  readonly occurrences: readonly MindmapAnchorOccurrence[];
-  /** What counts, by id. */
-  readonly byId: ReadonlyMap<string, MindmapAnchorEntry>;
-  readonly duplicateIds: readonly string[];
-}
-
-export interface MindmapAnchorEntry {
-  readonly id: string;
-  readonly status: "unique" | "ambiguous";
-  readonly occurrences: readonly MindmapAnchorOccurrence[];
-  /** The headings that are anchored with this id. */
+/** Where a text carries one anchor id. Code doesn't count. */
+export interface MindmapAnchorUse {
+  readonly count: number;
+  /** The headings on whose lines it stands. */
   readonly headingIndexes: readonly number[];
 }
 

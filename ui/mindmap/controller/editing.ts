@@ -12,7 +12,7 @@ import {
   shiftListItemIndent,
   splitBlockAtCaret,
 } from "../text-blocks/block-edits";
-import { headingFromBlock } from "../text-blocks/heading-lines";
+import { headingFromBlock, withMapAnchor } from "../text-blocks/heading-lines";
 import {
   applyBlockEdit,
   type BlockContext,
@@ -298,10 +298,9 @@ function promoteTypedHeading(map: MindmapControllerInternals): MindmapCommandRes
   if (!heading) return null;
   let anchorId = heading.anchor.status === "unique" ? heading.anchor.id : null;
   if (anchorId === null) {
-    const { byId } = source.anchorEvidence;
-    anchorId = newNodeAnchorId((id) => byId.has(id));
+    anchorId = newNodeAnchorId((id) => source.anchors.has(id));
     const { from, to } = heading.headingRange;
-    const content = `${text.slice(0, from)}${text.slice(from, to).trimEnd()} <!--mm:${anchorId}-->${text.slice(to)}`;
+    const content = text.slice(0, from) + withMapAnchor(text.slice(from, to), anchorId) + text.slice(to);
     try {
       map.write(content, capture.revision);
     } catch (error) {

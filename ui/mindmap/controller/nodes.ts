@@ -33,7 +33,7 @@ export function nodeOperations(map: MindmapControllerInternals): MindmapNodeOper
       return runHeadingCommand(map, (capture) => ({
         type: relation === "child" ? "create-child" : "create-sibling",
         destination: evidenceOf(map, destination),
-        newBlockId: newBlockId ?? newNodeAnchorId((id) => capture.source.anchorEvidence.byId.has(id)),
+        newBlockId: newBlockId ?? newNodeAnchorId((id) => capture.source.anchors.has(id)),
         expectedRevision: expectedRevision ?? capture.revision,
         ...(title !== undefined && { title }),
       }));
@@ -91,7 +91,7 @@ export function nodeOperations(map: MindmapControllerInternals): MindmapNodeOper
       const { headingRange, sourceIndex } = heading;
       const wanted = normalizeBranchColour(color);
       const line = capture.text.slice(headingRange.from, headingRange.to);
-      const usedIds = new Set(capture.source.anchorEvidence.byId.keys());
+      const usedIds = new Set(capture.source.anchors.keys());
       const coloured = wanted === heading.color ? line : withBranchColour(line, wanted, usedIds);
       if (coloured === line) return commandResult("noop", { reason: "no-change" });
       const before = map.displayIdOf(heading);

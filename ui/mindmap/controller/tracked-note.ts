@@ -74,7 +74,7 @@ export class TrackedNote {
     const evidence = buildBlockPreviewEvidence(this.source.content, this.source, this.evidence);
     this.evidence = evidence;
     const found = sections.flatMap((key) => evidence.recordsOf(key));
-    const names = this.reconciler.reconcilePreviews(this.source, found).displayIds;
+    const names = this.reconciler.reconcilePreviews(this.source, found);
     this.blocks = { sections: sections.length, records: renameBlocks(found, names) };
     return this.blocks.records;
   }

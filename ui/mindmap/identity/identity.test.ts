@@ -129,7 +129,7 @@ it("names of text blocks stay while others change, and while one is typed", () =
       from += line.length + 1;
       return { id: String(index), displayRange };
     });
-    return [...reconciler.reconcilePreviews(read(text), records).displayIds.values()];
+    return [...reconciler.reconcilePreviews(read(text), records).values()];
   };
   const [a, b, c] = name("one\ntwo\nthree");
   expect(a).toMatch(/^preview:/);

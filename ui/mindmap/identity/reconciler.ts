@@ -1,11 +1,5 @@
 import type { MindmapCommandMapping } from "../contracts/commands";
-import type {
-  MindmapIdentity,
-  MindmapIdentityReconciler,
-  PreviewBlock,
-  PreviewIdentity,
-  ReconcileOptions,
-} from "../contracts/identity";
+import type { MindmapIdentity, MindmapIdentityReconciler, PreviewBlock, ReconcileOptions } from "../contracts/identity";
 import { MINDMAP_ROOT_ID, PREVIEW_PREFIX, TRANSIENT_PREFIX } from "../contracts/ids";
 import type { MindmapHeadingRecord, MindmapSourceModel } from "../contracts/source";
 import { type PairedItem, pairItems } from "./pair-items";
@@ -47,7 +41,7 @@ class IdentityReconciler implements MindmapIdentityReconciler {
     return identity;
   }
 
-  reconcilePreviews(source: MindmapSourceModel, records: readonly PreviewBlock[]): PreviewIdentity {
+  reconcilePreviews(source: MindmapSourceModel, records: readonly PreviewBlock[]): ReadonlyMap<string, string> {
     this.assertAlive();
     const items = records.map(({ displayRange: { from, to } }) => {
       const content = source.content.slice(from, to);
@@ -55,20 +49,13 @@ class IdentityReconciler implements MindmapIdentityReconciler {
     });
     const before = this.previews;
     const names = new Map<number, string>();
-    const oldToNew = new Map<string, string>();
-    const invalidatedIds = new Set<string>();
     pairItems(before.items, items).forEach((place, index) => {
-      const id = before.ids[index]!;
-      if (place < 0) invalidatedIds.add(id);
-      else {
-        names.set(place, id);
-        oldToNew.set(id, id);
-      }
+      if (place >= 0) names.set(place, before.ids[index]!);
     });
     const ids = records.map((_, index) => names.get(index) ?? PREVIEW_PREFIX + this.nextName());
     const displayIds = new Map(records.map((record, index) => [record.id, ids[index]!]));
     this.previews = { items, ids };
-    return { displayIds, oldToNew, invalidatedIds };
+    return displayIds;
   }
 
   dispose(): void {
@@ -111,7 +98,6 @@ class IdentityReconciler implements MindmapIdentityReconciler {
     });
     return Object.freeze({
       source,
-      previousSource: before?.source ?? null,
       displayIds,
       currentIdToKey,
       oldToNew,
@@ -145,7 +131,6 @@ function sameNames(before: MindmapIdentity, source: MindmapSourceModel): Mindmap
   const isSteady = before.invalidatedIds.size === 0 && before.previousHierarchy === currentHierarchy;
   return Object.freeze({
     source,
-    previousSource: before.source,
     displayIds,
     currentIdToKey,
     oldToNew: isSteady ? before.oldToNew : new Map(Array.from(displayIds.values(), (name) => [name, name])),
@@ -196,15 +181,15 @@ function pairCommand(
 /** An anchor stays with its heading, wherever that goes and whatever it is called. */
 function pairAnchors(
   { headings: former }: MindmapSourceModel,
-  { anchorEvidence }: MindmapSourceModel,
+  { anchors }: MindmapSourceModel,
   known: Int32Array,
 ): void {
   const taken = new Set(known);
   for (const { sourceIndex, anchor } of former) {
     if (known[sourceIndex] !== -1 || anchor.status !== "unique") continue;
     for (const id of [anchor.id!, ...anchor.otherIds]) {
-      const entry = anchorEvidence.byId.get(id);
-      const place = entry?.status === "unique" ? entry.headingIndexes[0] : undefined;
+      const use = anchors.get(id);
+      const place = use?.count === 1 ? use.headingIndexes[0] : undefined;
       if (place === undefined || taken.has(place)) continue;
       known[sourceIndex] = place;
       taken.add(place);

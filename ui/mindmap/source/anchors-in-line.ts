@@ -30,11 +30,7 @@ export function anchorsInLine(line: string): AnchorToken[] {
   return tokens;
 }
 
-/** The branch colour on a heading's line, or null. */
-export function readBranchColor(line: string): string | null {
-  return branchColorOf(anchorsInLine(line));
-}
-
+/** The colour of a heading's branch, or null. */
 export function branchColorOf(tokens: readonly AnchorToken[]): string | null {
   return tokens.find(({ color }) => color !== null)?.color ?? null;
 }

@@ -37,10 +37,10 @@ describe("parseMindmapSource", () => {
 
   it("nests headings by level and knows what belongs to each", () => {
     const text = "before\r\n# A\r\na\r\n### B\r\nb\r\n## C\r\n# D";
-    const { headings, roots } = parseMindmapSource(text, 1);
+    const { headings } = parseMindmapSource(text, 1);
     const cut = ({ from, to }: { from: number; to: number }) => text.slice(from, to);
     const [a, b, c, d] = headings;
-    expect(roots).toEqual([a!.key, d!.key]);
+    expect(headings.map(({ parentIndex }) => parentIndex)).toEqual([null, 0, 0, null]);
     expect(a!.children).toEqual([b!.key, c!.key]);
     expect([a, b, c, d].map((heading) => cut(heading!.headingRange))).toEqual(["# A", "### B", "## C", "# D"]);
     expect(cut(a!.bodyRange)).toBe("a\r\n");

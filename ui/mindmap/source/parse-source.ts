@@ -1,15 +1,12 @@
 import { utf8Length } from "../../../shared/fs/paths";
-import { compareText } from "../../../shared/json/values";
 import { describeColumnsStructure } from "../../editor/note-editor/blocks/columns-structure";
 import { resemblesColumnMarker } from "../../note/structure/column-format";
 import { closesFence, type Fence, openFence } from "../../note/text/fences";
 import { computeHeadingExtents, parseAtxHeadingLine } from "../../note/text/headings";
 import { ANCHOR_PREFIX } from "../contracts/ids";
 import type {
-  MindmapAnchorEntry,
-  MindmapAnchorEvidence,
-  MindmapAnchorOccurrence,
   MindmapAnchorStatus,
+  MindmapAnchorUse,
   MindmapFenceRange,
   MindmapHeadingRecord,
   MindmapSizeDiagnostic,
@@ -36,17 +33,16 @@ function parseContent(content: string, revision: number): MindmapSourceModel {
   const lines = scanLines(content);
   const anchors = collectAnchors(lines);
   const columns = resemblesColumnMarker(content) ? describeColumnsStructure(content) : NO_COLUMNS;
-  const headings = buildHeadings(lines, content.length, anchors.byId);
+  const headings = buildHeadings(lines, content.length, anchors);
   return Object.freeze({
     status: "ready",
     content,
     revision,
     rootRange: { from: 0, to: content.length, lineStart: 0, lineEnd: lines.count },
     headings,
-    roots: headings.filter(({ parentIndex }) => parentIndex === null).map(({ key }) => key),
     protectedRanges: lines.fences,
     ...columns,
-    anchorEvidence: anchors,
+    anchors,
   });
 }
 
@@ -82,12 +78,11 @@ function tooLargeSource(
     revision,
     rootRange: range,
     headings: [],
-    roots: [],
     protectedRanges: [],
     columnRegions: [],
     columnMarkers: [],
     diagnostics: [{ code: "mindmap-source-too-large", message, range, reasons }],
-    anchorEvidence: { occurrences: [], byId: new Map<string, MindmapAnchorEntry>(), duplicateIds: [] },
+    anchors: new Map<string, MindmapAnchorUse>(),
   });
 }
 
@@ -108,9 +103,7 @@ interface ScannedLines {
 }
 
 interface AnchoredLine {
-  readonly range: SourceRange;
   readonly tokens: readonly AnchorToken[];
-  readonly isProtected: boolean;
   /** Its heading's place among the headings, or null. */
   readonly headingIndex: number | null;
 }
@@ -143,10 +136,8 @@ function scanLines(content: string): ScannedLines {
       const opened: Fence | null = open ? null : openFence(text);
       const heading = open || opened || sign !== HASH ? null : parseAtxHeadingLine(text);
       if (mayHoldAnchor) {
-        const tokens = anchorsInLine(text);
-        const headingIndex = heading ? headings.length : null;
-        const isProtected = open !== null || opened !== null;
-        if (tokens.length > 0) anchoredLines.push({ range, tokens, isProtected, headingIndex });
+        const tokens = open || opened ? [] : anchorsInLine(text);
+        if (tokens.length > 0) anchoredLines.push({ tokens, headingIndex: heading ? headings.length : null });
         if (nextComment >= 0 && nextComment < end) nextComment = content.indexOf("<!--", end);
         if (nextCaret >= 0 && nextCaret < end) nextCaret = content.indexOf("^", end);
       }
@@ -180,35 +171,23 @@ const BACKTICK = 0x60;
 const TILDE = 0x7e;
 const RETURN = 0x0d;
 
-function collectAnchors({ anchoredLines }: ScannedLines): MindmapAnchorEvidence {
-  const occurrences: MindmapAnchorOccurrence[] = [];
-  const found = new Map<string, MindmapAnchorOccurrence[]>();
-  for (const { range, tokens, isProtected, headingIndex } of anchoredLines) {
-    for (const { id, format, token, offset } of tokens) {
-      const from = range.from + offset;
-      const place = { from, to: from + token.length, lineStart: range.lineStart, lineEnd: range.lineEnd };
-      const occurrence = { id, format, token, range: place, isProtected, headingIndex };
-      occurrences.push(occurrence);
-      if (isProtected) continue;
-      const known = found.get(id);
-      if (known) known.push(occurrence);
-      else found.set(id, [occurrence]);
+function collectAnchors({ anchoredLines }: ScannedLines): ReadonlyMap<string, MindmapAnchorUse> {
+  const uses = new Map<string, { count: number; headingIndexes: number[] }>();
+  for (const { tokens, headingIndex } of anchoredLines) {
+    for (const { id } of tokens) {
+      const use = uses.get(id) ?? { count: 0, headingIndexes: [] };
+      use.count += 1;
+      if (headingIndex !== null && use.headingIndexes.at(-1) !== headingIndex) use.headingIndexes.push(headingIndex);
+      uses.set(id, use);
     }
   }
-  const byId = new Map<string, MindmapAnchorEntry>();
-  const duplicateIds: string[] = [];
-  for (const [id, own] of found) {
-    const headingIndexes = [...new Set(own.flatMap(({ headingIndex }) => headingIndex ?? []))];
-    byId.set(id, { id, status: own.length === 1 ? "unique" : "ambiguous", occurrences: own, headingIndexes });
-    if (own.length > 1) duplicateIds.push(id);
-  }
-  return { occurrences, byId, duplicateIds: duplicateIds.sort(compareText) };
+  return uses;
 }
 
 function buildHeadings(
   { headings, count, anchoredLines }: ScannedLines,
   length: number,
-  byId: MindmapAnchorEvidence["byId"],
+  anchors: ReadonlyMap<string, MindmapAnchorUse>,
 ): readonly MindmapHeadingRecord[] {
   const { bodyEnd, sectionEnd } = computeHeadingExtents(headings, count);
   const tokensOf = new Map(anchoredLines.map(({ headingIndex, tokens }) => [headingIndex, tokens]));
@@ -229,7 +208,7 @@ function buildHeadings(
     const key = headingKey(sourceIndex);
     if (parentIndex !== null) childrenOf[parentIndex]!.push(key);
     const tokens = tokensOf.get(sourceIndex);
-    const anchor = tokens ? anchorStatus(tokens, byId) : NO_ANCHOR;
+    const anchor = tokens ? anchorStatus(tokens, anchors) : NO_ANCHOR;
     return {
       sourceIndex,
       key,
@@ -259,8 +238,6 @@ export function headingKey(sourceIndex: number): string {
 const NO_ANCHOR: MindmapAnchorStatus = Object.freeze({
   status: "none",
   id: null,
-  format: null,
-  occurrenceCount: 0,
   otherIds: [],
 });
 
@@ -268,16 +245,16 @@ const NO_ANCHOR: MindmapAnchorStatus = Object.freeze({
  * The anchor that names a heading, if one of its line is the only one of its id. One that was written for a link or by
  * another program goes before the map's own: the latter may have been added for a colour alone.
  */
-function anchorStatus(tokens: readonly AnchorToken[], byId: MindmapAnchorEvidence["byId"]): MindmapAnchorStatus {
-  const unique = tokens.filter(({ id }) => byId.get(id)?.status === "unique");
+function anchorStatus(
+  tokens: readonly AnchorToken[],
+  anchors: ReadonlyMap<string, MindmapAnchorUse>,
+): MindmapAnchorStatus {
+  const unique = tokens.filter(({ id }) => anchors.get(id)?.count === 1);
   const named = preferredAnchor(unique) ?? preferredAnchor(tokens);
   if (!named) return NO_ANCHOR;
-  const { id, format } = named;
   return {
     status: unique.length > 0 ? "unique" : "ambiguous",
-    id,
-    format,
-    occurrenceCount: byId.get(id)?.occurrences.length ?? 0,
+    id: named.id,
     otherIds: unique.flatMap((token) => (token === named ? [] : token.id)),
   };
 }

@@ -1,5 +1,5 @@
 import { newNodeAnchorId } from "../../note/structure/ensure-block-anchor";
-import { parseAtxHeadingLine } from "../../note/text/headings";
+import { parseAtxHeadingLine, rewriteHeadingLevel } from "../../note/text/headings";
 import { anchorsInLine } from "../source/anchors-in-line";
 
 // Lines are given and returned without their line ends.
@@ -17,9 +17,7 @@ export function headingFromBlock(line: string, words: Columns, level: number): s
 
 /** Gives a heading another level. Null when the line is no heading, or no heading has that level. */
 export function withHeadingLevel(line: string, level: number): string | null {
-  const heading = parseAtxHeadingLine(line);
-  if (!heading || !isHeadingLevel(level)) return null;
-  return line.slice(0, heading.hashFrom) + "#".repeat(level) + line.slice(heading.hashTo);
+  return isHeadingLevel(level) ? rewriteHeadingLevel(line, level) : null;
 }
 
 function isHeadingLevel(level: number): boolean {

@@ -89,7 +89,7 @@ export function bulkLineCommands(map: MindmapControllerInternals): LineCommands 
       if (headings.length === 0) return commandResult("noop", { reason: "no-headings" });
       const wanted = normalizeBranchColour(color);
       return runBulk(map, `Branch colour for ${countNodes(headings.length)}`, (steps) => {
-        const usedIds = new Set(map.capture()?.source.anchorEvidence.byId.keys());
+        const usedIds = new Set(map.capture()?.source.anchors.keys());
         rewriteLines(map, steps, headings, ({ text }) => withBranchColour(text, wanted, usedIds));
       });
     },
