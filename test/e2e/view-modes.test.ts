@@ -61,3 +61,26 @@ it("folds and focuses parts of a note, and edits lists and headings by keys", as
   for (let step = 0; step < 8; step++) await page.keyboard.press("Control+z");
   await expect.poll(bodyOnDisk).toBe(body);
 });
+
+it("shows a note as an outline in which sections fold and lines are written as before", async () => {
+  const application = await Application.start({ files: { "Plan.md": header + body } });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  const line = (content: string) => page.locator(".cm-line", { hasText: content });
+  await line("Spade").click();
+  await page.keyboard.press("Alt+v");
+  const leftOf = async (content: string) => (await line(content).boundingBox())!.x;
+  await expect.poll(async () => (await leftOf("Spade")) - (await leftOf("Tools"))).toBeGreaterThan(10);
+  await page.keyboard.press("End");
+  await page.keyboard.type(" and rake");
+  await page.keyboard.press("Shift+F10");
+  await page.getByRole("menuitem", { name: "Select block" }).click();
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.type("!");
+  await expect.poll(() => application.read("Plan.md")).toContain(body.replace("Spade", "Spade and rake!"));
+  const bullet = (await page.locator(".cm-outline-bullet--heading").nth(1).boundingBox())!;
+  await page.mouse.click(bullet.x + bullet.width / 2, bullet.y + bullet.height / 2);
+  await expect.poll(() => line("Spade").count()).toBe(0);
+});

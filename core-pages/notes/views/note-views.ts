@@ -55,8 +55,6 @@ export function createNoteViews(scene: NoteScene): NoteExtra {
   const views = createPaneViewController({
     editorPane: pane,
     mindmapHost: host,
-    // The editor has no outline of its own yet.
-    isOutlineAvailable: () => false,
     onModeChange: () => menu.update(),
     onError: (error) => showToast({ message: `This view could not be opened. ${messageOf(error)}` }),
   });

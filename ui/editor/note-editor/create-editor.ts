@@ -16,6 +16,7 @@ import { findQueryOf, setFindQuery } from "./find";
 import { findInFile } from "./find-in-file";
 import { type FoldedHeadings, restoreFoldedHeadings, takeFoldedHeadings } from "./heading-folds";
 import { minimalContentChange } from "./minimal-change";
+import { OutlineSwitch } from "./outline/outline";
 import { scrollToLine, topVisibleLine } from "./scrolling";
 import { runSlashCommandById } from "./slash-commands";
 
@@ -27,6 +28,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
   const statusEl = buildElement("span", { class: "note-status", role: "status", text: options.initialStatus ?? "" });
   const readOnlySlot = new Compartment();
   const widthSlot = new Compartment();
+  const outline = new OutlineSwitch(options.initialOutline === true);
   let callerReadOnly = options.initialReadOnly === true;
   let isSilent = false;
   let beforeFilter: { readonly structureLevel: number; readonly folded: FoldedHeadings } | null = null;
@@ -46,6 +48,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
       extensions: [
         readOnlySlot.of(readOnlyExtensions(isReadOnly())),
         widthSlot.of([]),
+        outline.extension,
         EditorView.editorAttributes.of({ class: options.autoHeight ? "note-text--grows" : "note-text--scrolls" }),
         noteEditorExtensions(options),
         EditorView.updateListener.of(({ docChanged, state, transactions }) => {
@@ -142,8 +145,7 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
     getTopVisibleLine: () => topVisibleLine(view),
     scrollToLine: (line, scrollOptions) => scrollToLine(view, line, scrollOptions),
     whenCompositionEnded: (signal) => (view.composing ? compositionEnd(view.contentDOM, signal) : null),
-    // No editor has an outline to present yet.
-    setOutlinePresentation: () => false,
+    setOutlinePresentation: (on) => outline.set(view, on),
 
     setContentFilter(filter) {
       if (!filter) return editor.clearContentFilter();
