@@ -1,7 +1,9 @@
 import { describe, expect, it } from "vitest";
-import type { LinkNeighborhoodItem } from "../../../ui/vault/data-layer/operations/links";
+import type { LinkNeighborhood, LinkNeighborhoodItem } from "../../../ui/vault/data-layer/operations/links";
+import type { VaultIndexChangeEvent } from "../../../ui/vault/index/changes";
 import { connectionCurve, nodeBoundaryPointToward } from "./connection-geometry";
 import { canvasSubjectKey, deriveCanvasLinkConnections } from "./derive-link-connections";
+import { LinkNeighborhoods } from "./link-neighborhoods";
 import { canvasLinkSubject, type LinkableNode } from "./link-subjects";
 
 const card = (id: string, noteId: string, x = 0): LinkableNode => ({
@@ -115,4 +117,35 @@ describe("the curve of a connection", () => {
     expect(connectionCurve(box, { ...box, x: 200 }).path).toBe("M 100 25 C 150 25 150 25 200 25");
     expect(connectionCurve(box, { ...box, y: 150 }).path).toBe("M 50 50 C 50 100 50 100 50 150");
   });
+});
+
+it("reads again only the links of a note whose text changed, and all when one got another name", async () => {
+  const asked: string[] = [];
+  let tell: (event: VaultIndexChangeEvent) => void = () => {};
+  const links = new LinkNeighborhoods({
+    getLinkNeighborhood: async ({ noteId }) => {
+      asked.push(noteId);
+      return { outgoing: { items: [], total: 0, truncated: false } } as unknown as LinkNeighborhood;
+    },
+    onVaultChange: (listener) => {
+      tell = listener;
+      return () => {};
+    },
+  });
+  const update = (id: string, changedKeys: readonly string[]) =>
+    ({ indexChanged: true, fullReset: false, changes: [{ kind: "updated", id, changedKeys }] }) as never;
+  const settled = () => new Promise<void>((resolve) => links.subscribe(resolve));
+  let next = settled();
+  links.show([
+    { kind: "note", noteId: "a" },
+    { kind: "note", noteId: "b" },
+  ]);
+  await next;
+  next = settled();
+  tell(update("b", ["updated"]));
+  await next;
+  next = settled();
+  tell(update("elsewhere", ["title"]));
+  await next;
+  expect(asked).toEqual(["a", "b", "b", "a", "b"]);
 });

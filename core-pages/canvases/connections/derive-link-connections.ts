@@ -29,7 +29,7 @@ export interface DerivedConnections {
   readonly truncated: boolean;
 }
 
-type KnownLinks = Pick<LinkNeighborhood, "outgoing">;
+export type KnownLinks = Pick<LinkNeighborhood, "outgoing">;
 
 /** The links of the cards' notes and blocks, by `canvasSubjectKey`. */
 export interface NeighborhoodLookup {

@@ -1,30 +1,35 @@
 import { Slices } from "../../../shared/slices";
-import type { LinkNeighborhood } from "../../../ui/vault/data-layer/operations/links";
-import type { CanvasEditorInternals } from "../contracts/editor";
+import type { LinkOperations } from "../../../ui/vault/data-layer/operations/links";
+import type { VaultIndexChangeEvent } from "../../../ui/vault/index/changes";
 import { MAX_NEIGHBORHOOD_ITEMS } from "./constants";
-import { canvasSubjectKey, type NeighborhoodLookup } from "./derive-link-connections";
+import { canvasSubjectKey, type KnownLinks, type NeighborhoodLookup } from "./derive-link-connections";
 import type { CanvasLinkSubject } from "./link-subjects";
+
+export interface LinkSource extends Pick<LinkOperations, "getLinkNeighborhood"> {
+  onVaultChange(listener: (event: VaultIndexChangeEvent) => void): () => void;
+}
 
 /** The links of all cards of a board, kept up to date while somebody looks at them. */
 export class LinkNeighborhoods {
   private subjects: ReadonlyMap<string, CanvasLinkSubject> = new Map();
-  private loading = new AbortController();
+  /** Subjects whose links have to be read again. */
+  private readonly stale = new Set<string>();
+  private isReading = false;
   private snapshot: NeighborhoodLookup = new Map();
+  private readonly found = new Map<string, KnownLinks>();
   private readonly listeners = new Set<() => void>();
 
-  constructor(private readonly data: CanvasEditorInternals["data"]) {}
+  constructor(private readonly data: LinkSource) {}
 
   /** Follows the vault until the answer is called. */
   subscribe = (listener: () => void): (() => void) => {
     this.listeners.add(listener);
-    const stop = this.data.onVaultChange(({ indexChanged, fullReset }) => {
-      // Which notes link anew, a change doesn't tell; asking the index again costs little.
-      if (indexChanged || fullReset) void this.load(this.subjects);
-    });
+    const stop = this.data.onVaultChange((event) => this.takeIn(event));
+    // What was left when the last listener went.
+    void this.read();
     return () => {
       stop();
       this.listeners.delete(listener);
-      if (this.listeners.size === 0) this.loading.abort();
     };
   };
 
@@ -33,29 +38,47 @@ export class LinkNeighborhoods {
 
   show(subjects: readonly CanvasLinkSubject[]): void {
     const wanted = new Map(subjects.map((subject) => [canvasSubjectKey(subject), subject]));
-    const isKnown = wanted.size === this.subjects.size && [...wanted.keys()].every((key) => this.subjects.has(key));
-    if (!isKnown) void this.load(wanted);
+    if (wanted.size === this.subjects.size && [...wanted.keys()].every((key) => this.subjects.has(key))) return;
+    this.subjects = wanted;
+    this.readAgain(() => true);
   }
 
-  private async load(subjects: ReadonlyMap<string, CanvasLinkSubject>): Promise<void> {
-    this.subjects = subjects;
-    this.loading.abort();
-    this.loading = new AbortController();
-    const { signal } = this.loading;
-    const candidateNoteIds = [...new Set([...subjects.values()].map(({ noteId }) => noteId))];
-    const found = new Map<string, LinkNeighborhood>();
+  private takeIn({ indexChanged, fullReset, changes }: VaultIndexChangeEvent): void {
+    if (!indexChanged && !fullReset) return;
+    const isText = changes.every(
+      ({ kind, changedKeys }) => kind === "updated" && changedKeys?.includes("title") === false,
+    );
+    const changed = new Set(changes.map(({ id }) => id));
+    // A note that came, went or has another name may change where the links of any other lead.
+    this.readAgain(({ noteId }) => fullReset || !isText || changed.has(noteId));
+  }
+
+  private readAgain(isStale: (subject: CanvasLinkSubject) => boolean): void {
+    for (const [key, subject] of this.subjects) if (isStale(subject)) this.stale.add(key);
+    void this.read();
+  }
+
+  /** One pass at a time: changes that come meanwhile wait for the next, so that each pass comes to its end. */
+  private async read(): Promise<void> {
+    if (this.isReading) return;
+    this.isReading = true;
     const slices = new Slices();
-    for (const [key, subject] of subjects) {
-      const links = await this.data
-        .getLinkNeighborhood(subject, { limit: MAX_NEIGHBORHOOD_ITEMS, candidateNoteIds, signal })
+    while (this.stale.size > 0 && this.listeners.size > 0) {
+      const candidateNoteIds = [...new Set([...this.subjects.values()].map(({ noteId }) => noteId))];
+      const options = { limit: MAX_NEIGHBORHOOD_ITEMS, candidateNoteIds };
+      const keys = [...this.stale];
+      this.stale.clear();
+      for (const key of keys) {
+        const subject = this.subjects.get(key);
         // A note that can't be read has no links to show.
-        .catch(() => null);
-      if (signal.aborted) return;
-      if (links) found.set(key, links);
-      if (slices.due()) await slices.rest();
-      if (signal.aborted) return;
+        const links = subject && (await this.data.getLinkNeighborhood(subject, options).catch(() => null));
+        if (links) this.found.set(key, links);
+        else this.found.delete(key);
+        if (slices.due()) await slices.rest();
+      }
+      this.snapshot = new Map(this.found);
+      for (const listener of [...this.listeners]) listener();
     }
-    this.snapshot = found;
-    for (const listener of [...this.listeners]) listener();
+    this.isReading = false;
   }
 }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, vi } from "vitest";
+import { makeArrowNode } from "../../../ui/vault/canvas/records/node-factories";
 import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { gestureOperations } from "./index";
@@ -52,6 +53,31 @@ describe("a dropped node", () => {
     drag("frame", 500, 100);
     expect(stored("in")).toMatchObject({ x: 520, y: 120 });
     expect(saves()).toBe(1);
+  });
+
+  it("goes back where it was with Escape, however far it is dragged on, and so do its arrows", () => {
+    const bindings = { start: { nodeId: "a", side: "right", ratio: 0.5 }, end: null };
+    const line = makeArrowNode(
+      [
+        { x: 160, y: 50 },
+        { x: 300, y: 50 },
+      ],
+      { bindings },
+    );
+    const { flow, stored, editor, ...gestures } = open([{ id: "a" }, { ...line, id: "arrow" }]);
+    const moveTo = (x: number) => {
+      const moved = { ...flow("a"), position: { x, y: 0 } };
+      const nodes = editor.nodes().map((node) => (node.id === "a" ? moved : node));
+      editor.replaceNodes(editor.normalizeCanvasFlowNodes(nodes, { smartBindings: true }));
+      gestures.handleCanvasNodeDrag({}, moved);
+      return moved;
+    };
+    gestures.handleCanvasNodeDragStart({}, flow("a"));
+    moveTo(-500);
+    window.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+    gestures.handleCanvasNodeDragStop({}, moveTo(-700));
+    expect(stored("a").x).toBe(0);
+    expect(stored("arrow")).toMatchObject({ x: 160, width: 140, props: { bindings } });
   });
 
   it("moves what it covers out of the way where the board keeps order", () => {

@@ -17,6 +17,11 @@ interface Dragging extends NodeDrag {
   readonly carried: ReadonlyMap<string, CanvasPoint>;
   /** Ends of arrows look for the side that faces their other end. */
   readonly smartBindings: boolean;
+  /** The board as it was. */
+  readonly before: ReadonlyMap<string, CanvasBoardNode>;
+  /** Ends the watch for Escape. */
+  readonly listening: AbortController;
+  isCalledOff: boolean;
 }
 
 /** Follows the node that is being dragged, whoever drags it: what goes along, what follows, and what becomes of it. */
@@ -27,6 +32,7 @@ export class NodeDragging {
 
   start(event: unknown, touched: CanvasBoardNode): void {
     const { editor } = this;
+    const before = new Map(editor.nodes().map((node) => [node.id, node]));
     editor.view.set({ draggedId: touched.id, frameDrop: null });
     if (touched.type === ARROW_NODE) this.letGoOfNodes(touched);
     const nodes = editor.nodes();
@@ -57,12 +63,54 @@ export class NodeDragging {
       suppressed: keepsMemberships(event),
       carried,
       smartBindings: touched.type !== ARROW_NODE,
+      before,
+      listening: this.watchForEscape(),
+      isCalledOff: false,
     };
+  }
+
+  /** The component drags on until the button is up. Its steps are taken back until then. */
+  private watchForEscape(): AbortController {
+    const listening = new AbortController();
+    const callOff = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || !this.dragging) return;
+      event.preventDefault();
+      event.stopPropagation();
+      this.dragging.isCalledOff = true;
+      this.editor.view.set({ frameDrop: null });
+      this.putBack(this.dragging);
+    };
+    window.addEventListener("keydown", callOff, { capture: true, signal: listening.signal });
+    return listening;
+  }
+
+  private putBack({ before, origins, carried, frames, nodeId }: Dragging): void {
+    const { editor } = this;
+    const isMoved = (id: string) => id === nodeId || origins.has(id) || carried.has(id);
+    const standing = new Set(frames.map(({ id }) => id));
+    editor.replaceNodes(
+      mapChanged(editor.nodes(), (node) => {
+        const was = before.get(node.id);
+        if (!was || standing.has(node.id)) return node;
+        const form = flowNodeToCanvasNode(was);
+        if (node.type !== ARROW_NODE) {
+          return isMoved(node.id) || node.type === FRAME_NODE ? placeFlowNode(node, form) : node;
+        }
+        const { points, bindings } = was.data.props;
+        const isSame = jsonEqual([points, bindings], [node.data.props["points"], node.data.props["bindings"]]);
+        const props = { ...node.data.props, points, bindings };
+        return isSame ? placeFlowNode(node, form) : applyArrowToFlowNode(node, { ...form, props });
+      }),
+    );
   }
 
   step(event: unknown, touched: CanvasBoardNode): void {
     const { dragging, editor } = this;
     if (dragging?.nodeId !== touched.id) return;
+    if (dragging.isCalledOff) {
+      this.putBack(dragging);
+      return;
+    }
     const nodes = this.carryAlong(dragging, touched.position);
     if (nodes !== editor.nodes()) editor.replaceNodes(editor.normalizeCanvasFlowNodes(nodes, dragging));
     if (!dragging.origins.has(touched.id)) return;
@@ -78,10 +126,17 @@ export class NodeDragging {
   stop(event?: unknown, touched?: CanvasBoardNode): void {
     const { dragging, editor } = this;
     this.dragging = null;
+    dragging?.listening.abort();
     editor.view.set({ draggedId: null, frameDrop: null });
     if (!dragging || (touched && touched.id !== dragging.nodeId)) return;
+    if (dragging.isCalledOff) {
+      this.putBack(dragging);
+      editor.scheduleSave();
+      return;
+    }
     const position = touched?.position ?? editor.node(dragging.nodeId)?.position;
-    if (!position || (position.x === dragging.start.x && position.y === dragging.start.y)) return;
+    const hasMoved = position && (position.x !== dragging.start.x || position.y !== dragging.start.y);
+    if (!position || (!hasMoved && dragging.smartBindings)) return;
 
     const placed = mapChanged(this.carryAlong(dragging, position), (node) =>
       node.id === dragging.nodeId ? placeFlowNode(node, position) : node,
