@@ -179,7 +179,8 @@ class ShownMap {
       transforms: {
         innerViewport: viewport ?? state.getState().viewport,
         fitOnFirstUse: this.isFitted,
-        outerZoom: this.parts.outerZoom?.() ?? 1,
+        // Only a card has one: there the map leaves the wheel to the board until somebody works in it.
+        ...(this.parts.outerZoom && { outerZoom: this.parts.outerZoom() }),
       },
       onBindLabel: (request) => bindBlockText({ ...request, history: bodyHistory }),
       async onEnsureAnchor(heading) {

@@ -64,9 +64,28 @@ export const MapWorld = memo(function MapWorld({ snapshot, title }: MapWorldProp
           );
         })}
       </div>
+      <Hint snapshot={snapshot} />
     </World>
   );
 });
+
+/** What to do with a map that shows nothing but its title. */
+function Hint({ snapshot }: { readonly snapshot: MindmapControllerSnapshot }) {
+  const { session } = useSurface();
+  const { nodes } = snapshot.model;
+  const [root] = nodes;
+  if (!root || nodes.length > 1) return null;
+  const isTooLarge = snapshot.source.status === "too-large";
+  if (!isTooLarge && !session.isWritable) return null;
+  return (
+    <p
+      className="canvas-mindmap-hint"
+      style={{ transform: `translate(${root.x + root.width / 2}px, ${root.y + root.height}px)` }}
+    >
+      {isTooLarge ? "This note is too large to be shown as a map." : "Enter adds the first heading."}
+    </p>
+  );
+}
 
 /** Follows the viewport by itself, so that moving the map draws nothing anew. */
 function World({ children }: { readonly children: React.ReactNode }) {
