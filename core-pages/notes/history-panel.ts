@@ -1,10 +1,10 @@
 import { messageOf } from "../../shared/error-message";
+import { formatHistoryTime, versionSourceLabel } from "../../ui/note-actions/history-text";
 import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState, createIconButton } from "../../ui/shell/kit/controls";
 import { acquireNoteSession } from "../../ui/shell/note-session/note-sessions";
 import type { HistoryVersion } from "../../ui/vault/data-layer/operations/history";
 import type { NoteExtraFactory, NoteScene } from "./contracts";
-import { formatHistoryTime, versionSourceLabel } from "./history-text";
 import "./history-panel.css";
 
 /** The note's earlier texts in a panel beside it, to read and to bring back. */

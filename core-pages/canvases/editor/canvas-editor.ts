@@ -117,7 +117,7 @@ export class CanvasEditor implements CanvasEditorCore {
       onContested: () => {
         showToast({
           message:
-            "This canvas changed elsewhere in the same area. It shows the other change; your own version is kept in its history.",
+            "This canvas changed elsewhere in the same area. It shows the other change; yours is among its earlier versions, under More actions.",
           duration: 0,
         });
       },

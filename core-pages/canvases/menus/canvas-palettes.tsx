@@ -3,6 +3,7 @@ import { type MenuEntry, openMenu } from "../../../ui/shell/kit/menu";
 import { zoomBy, zoomTo } from "../board/board-keys";
 import { useBoardView } from "../board/use-board";
 import type { CanvasEditorInternals, CanvasLayerProps } from "../contracts/editor";
+import { openEarlierVersions } from "../history/earlier-versions";
 import { runAnnotationAction } from "./annotation-actions";
 import { CanvasBottomPalette } from "./bottom-palette";
 import { CANVAS_ACTIONS } from "./canvas-actions";
@@ -68,7 +69,7 @@ function ViewControls({ editor }: CanvasLayerProps) {
       onToggleConnections={() => keepFlag(editor, { showLinkConnections: !showConnections })}
       onToggleSnapToGrid={() => keepFlag(editor, { snapToGrid: !snapToGrid })}
       onOpenFileMenu={({ currentTarget }) =>
-        openMenu({ anchor: currentTarget, label: "More actions", entries: fileEntries(editor) })
+        openMenu({ anchor: currentTarget, label: "More actions", entries: fileEntries(editor, currentTarget) })
       }
     />
   );
@@ -86,12 +87,13 @@ function keepFlag(
   editor.saveViewState(flag);
 }
 
-function fileEntries(editor: CanvasEditorInternals): readonly MenuEntry[] {
+function fileEntries(editor: CanvasEditorInternals, anchor: Element): readonly MenuEntry[] {
   const all = () => editor.canvasNodes().map(({ id }) => id);
   const title = editor.data.getDerivedReadableMetaById(editor.canvasId)?.title;
   return [
     { label: "Find items", icon: "search", onSelect: () => editor.view.set({ isFinderOpen: true }) },
     { label: "Select everything", onSelect: () => editor.select(all()) },
+    { label: "Earlier versions…", icon: "history", onSelect: () => void openEarlierVersions(editor, anchor) },
     "separator",
     {
       label: "Export as Markdown",
