@@ -4,12 +4,10 @@ import { bulkOperations } from "./bulk/bulk-commands";
 import { editingOperations } from "./editing";
 import { nodeOperations } from "./nodes";
 import { positionOperations } from "./positions";
-import { readOnlyOperations } from "./read-only";
 import { viewOperations } from "./view";
 
-/** All families of a map's operations. Where two have the same operation, the later one's counts. */
+/** All families of a map's operations. */
 export const FAMILIES = [
-  readOnlyOperations,
   viewOperations,
   positionOperations,
   editingOperations,

@@ -137,16 +137,16 @@ export function removeLines(text: string, start: number, end: number): string {
   return [...lines, last.replace(/\r$/, "")].join("\n");
 }
 
-/** Of the selected blocks those that are nested in no other of them. */
-export function outermostSelected(
-  blocks: readonly MindmapTextBlock[],
-  selected: readonly MindmapTextBlock[],
-): MindmapTextBlock[] {
-  const parents = new Map(blocks.map(({ id, parentId }) => [id, parentId]));
+/** Of the selected nodes or blocks those that are below no other of them. */
+export function outermostSelected<Item extends { readonly id: string; readonly parentId: string | null }>(
+  all: readonly Pick<Item, "id" | "parentId">[],
+  selected: readonly Item[],
+): Item[] {
+  const parents = new Map(all.map(({ id, parentId }) => [id, parentId]));
   const ids = new Set(selected.map(({ id }) => id));
   return selected.filter(({ id }) => {
     const seen = new Set([id]);
-    for (let above = parents.get(id); above !== undefined && !seen.has(above); above = parents.get(above)) {
+    for (let above = parents.get(id); above && !seen.has(above); above = parents.get(above)) {
       if (ids.has(above)) return false;
       seen.add(above);
     }

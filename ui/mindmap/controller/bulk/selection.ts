@@ -1,5 +1,6 @@
 import type { MindmapControllerInternals } from "../../contracts/internals";
 import type { MindmapBlockNode, MindmapHeadingNode } from "../../contracts/layout";
+import { outermostSelected } from "../../text-blocks/block-moves";
 
 /** What commands on several nodes act on: the centre and summaries take no part. */
 export type BulkNode = MindmapHeadingNode | MindmapBlockNode;
@@ -13,12 +14,6 @@ export function selectedNodes(map: MindmapControllerInternals): BulkNode[] {
     );
 }
 
-/** Those of the selected nodes that are below no other of them. */
 export function outermostNodes(map: MindmapControllerInternals): BulkNode[] {
-  const ids = new Set(map.state.selectionIds);
-  const parents = new Map(map.getLatest().model.nodes.map(({ id, parentId }) => [id, parentId]));
-  return selectedNodes(map).filter(({ parentId }) => {
-    for (let above = parentId; above; above = parents.get(above) ?? null) if (ids.has(above)) return false;
-    return true;
-  });
+  return outermostSelected<BulkNode>(map.getLatest().model.nodes, selectedNodes(map));
 }
