@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { splitPath } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
 import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions/link-hover";
 import { imageFilesFromTransfer, imageUrlFromTransfer } from "../../../ui/editor/kit/paste/transfers";
@@ -172,7 +173,8 @@ async function addDraggedItems(
     }),
     resolveSavedViewDragWidgets(items, { getSavedView: (id) => data.getSavedView(id) }),
   ]);
-  const targets = new Map(found.resolvedItems.map(({ item, target }) => [keyOf(item), target]));
+  const targets = new Map<string, ItemTarget>();
+  for (const { item, target } of found.resolvedItems) targets.set(keyOf(item), await asNote(editor, target));
   const widgets = new Map(views.targets.map((widget) => [widget.id, widget]));
   const added: CanvasNode[] = [];
   for (const item of items) {
@@ -186,6 +188,16 @@ async function addDraggedItems(
   const unavailable = found.unavailable + views.unavailable;
   if (unavailable === 1) showToast({ message: "One dragged item is unavailable." });
   else if (unavailable > 1) showToast({ message: `${unavailable} dragged items are unavailable.` });
+}
+
+/** A note of another program gets an id, as it does when it is opened: its card then shows its text, and follows it. */
+async function asNote({ data }: CanvasEditorInternals, target: ItemTarget): Promise<ItemTarget> {
+  if (target.kind !== "asset" || !/\.md$/i.test(target.path)) return target;
+  try {
+    return { kind: "meta", id: await data.adoptAndOpen(splitPath(target.path)) };
+  } catch {
+    return target;
+  }
 }
 
 function keyOf(item: VaultDragItem): string {
