@@ -26,6 +26,7 @@ interface StoredNode {
   readonly id: string;
   readonly type: string;
   readonly x: number;
+  readonly y: number;
   readonly props: {
     readonly target?: unknown;
     readonly bindings?: Readonly<Record<"start" | "end", { readonly nodeId: string } | null>>;
@@ -118,4 +119,59 @@ it("shows one canvas in two panes that both change it, and writes all of it when
   await rm(join(application.vault, "Board.canvas.json"));
   await dragBy(page, "a", [0, 90]);
   await expect.poll(async () => Object.keys(await places())).toEqual(["a", "b"]);
+});
+
+it("arranges cards and piles them, and takes back one thing at a time until every card is where it began", async () => {
+  const { page, stored } = await openVault(FILES);
+  const places = async () => (await stored()).map(({ id, x, y }) => [id, x, y]);
+  await page.getByRole("treeitem", { name: "Board" }).first().click();
+  await nodeOf(page, "a").waitFor();
+  const began = await places();
+  await dragBy(page, "a", [0, 200]);
+  await dragBy(page, "b", [0, 250]);
+  await page.locator(".canvas-board .react-flow__pane").click({ position: { x: 10, y: 10 } });
+  await page.keyboard.press("ControlOrMeta+A");
+  await page.getByRole("button", { name: "Arrange selection" }).click();
+  await page.getByRole("menuitem", { name: "Column" }).click();
+  await expect.poll(async () => new Set((await places()).map(([, x]) => x)).size).toBe(1);
+  const column = await places();
+
+  await page.getByRole("button", { name: "Pile selected cards" }).click();
+  const pile = page.locator(".react-flow__node-pile");
+  const press = async (name: string) => {
+    await pile.hover();
+    await page.getByRole("button", { name }).click();
+  };
+  await press("Expand to grid");
+  await expect.poll(async () => JSON.stringify((await places()).slice(0, 2))).not.toBe(JSON.stringify(column));
+  await press("Collapse pile");
+  await press("Dissolve pile");
+  await expect.poll(places).toEqual(column);
+
+  // The pile four times, the column, and each of the two drags for itself.
+  for (let step = 0; step < 6; step += 1) await page.keyboard.press("ControlOrMeta+Z");
+  await expect.poll(async () => (await places())[1]).toEqual(began[1]);
+  expect((await places())[0]).not.toEqual(began[0]);
+  await page.keyboard.press("ControlOrMeta+Z");
+  await expect.poll(places).toEqual(began);
+});
+
+it("finds what lies on a canvas, from the canvas and in the file tree, and puts other things there", async () => {
+  const { page, stored } = await openVault({ ...FILES, "Loose.md": "A <img src=x> road of another program\n" });
+  await page.getByRole("button", { name: "Expand Board outline" }).click();
+  const line = page.locator(".fp-canvas-outline-row", { hasText: "Road" });
+  await line.click({ modifiers: ["ControlOrMeta"] });
+  await expect.poll(() => page.locator(".react-flow__node.selected").getAttribute("data-id")).toBe("b");
+
+  await page.locator(".canvas-board .react-flow__pane").click({ position: { x: 10, y: 10 } });
+  await page.keyboard.press("/");
+  await page.getByRole("textbox", { name: "Search query" }).fill("road");
+  const found = page.locator(".canvas-picker-result");
+  await found.filter({ hasText: "A <img src=x> road" }).getByTitle("Add Loose to canvas").click();
+  await expect.poll(async () => (await stored()).length).toBe(3);
+  await expect.poll(() => found.filter({ hasText: "Loose" }).getByLabel("1 instance on canvas").count()).toBe(1);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.locator(".canvas-finder").count()).toBe(0);
+  await page.keyboard.press("ControlOrMeta+Z");
+  await expect.poll(async () => (await stored()).map(({ id }) => id)).toEqual(["a", "b"]);
 });

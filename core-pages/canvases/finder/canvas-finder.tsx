@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
 import { messageOf } from "../../../shared/error-message";
 import { canvasTargetKey } from "../../../ui/item-card/records/targets";
 import { showToast } from "../../../ui/shell/kit/toast";
@@ -23,6 +23,11 @@ function FinderPanel({ editor }: CanvasLayerProps) {
   const [selected, setSelected] = useState<ReadonlyMap<string, CanvasFinderResult>>(new Map());
   const [lastToggled, setLastToggled] = useState(0);
   const panel = useRef<HTMLElement>(null);
+  const hasKeys = useRef(false);
+  useEffect(() => {
+    // A button may go as soon as it is pressed; the next word can be typed at once.
+    if (hasKeys.current && document.activeElement === document.body) focusQuery(panel.current);
+  });
   const { results, total, problem, retry } = useFinderSearch(text);
   const readInstances = useMemo(instancesReader, []);
   const instances = useBoardNodes(editor, readInstances);
@@ -49,8 +54,6 @@ function FinderPanel({ editor }: CanvasLayerProps) {
     setLastToggled(index);
   };
   const add = async (chosen: readonly CanvasFinderResult[]) => {
-    // The button goes with the selection; the next word can be typed at once.
-    if (selected.size > 0) focusQuery(panel.current);
     setSelected(new Map());
     await addResults(editor, chosen);
   };
@@ -60,6 +63,12 @@ function FinderPanel({ editor }: CanvasLayerProps) {
       ref={panel}
       className="canvas-finder nodrag nowheel nopan"
       aria-label="Find items"
+      onFocus={() => {
+        hasKeys.current = true;
+      }}
+      onBlur={({ relatedTarget }) => {
+        if (relatedTarget && !panel.current?.contains(relatedTarget)) hasKeys.current = false;
+      }}
       onKeyDown={(event) => {
         // Delete and the letters of tools would act on the board.
         if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
