@@ -230,7 +230,9 @@ export class DrawingEditor {
   }
 
   private add(targets: readonly ItemTarget[], point: Point): void {
-    if (this.isOpen && this.canvas && targets.length > 0) addCards(this.canvas, targets, point);
+    if (!this.isOpen || !this.canvas || targets.length === 0) return;
+    addCards(this.canvas, targets, point);
+    this.focus();
   }
 
   /** Takes notes and files that are dropped, before the component looks for a picture in them. */

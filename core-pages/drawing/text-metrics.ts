@@ -18,7 +18,7 @@ export function installDrawingTextMetrics({ setCustomTextMetricsProvider }: Draw
   });
 }
 
-export function estimateLineWidth(text: string, font: string): number {
+function estimateLineWidth(text: string, font: string): number {
   const size = Number.parseFloat(font) || DEFAULT_FONT_SIZE;
   let width = 0;
   for (const character of text) width += size * (/\s/.test(character) ? 0.35 : 0.58);
