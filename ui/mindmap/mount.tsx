@@ -1,10 +1,10 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import type { MindmapSurfaceHandle, MindmapSurfaceProps } from "./contracts/surface";
+import type { MindmapSurfaceProps, MountMindmapSurface } from "./contracts/surface";
 import { MindmapSurface } from "./surface/surface";
 
 /** Shows a mind map in an element. Load this module with the first map: it brings React. */
-export function mountMindmapSurface(element: HTMLElement, props: MindmapSurfaceProps): MindmapSurfaceHandle {
+export const mountMindmapSurface: MountMindmapSurface = (element, props) => {
   const root = createRoot(element);
   const draw = (next: MindmapSurfaceProps) => root.render(<MindmapSurface {...next} />);
   flushSync(() => draw(props));
@@ -16,4 +16,4 @@ export function mountMindmapSurface(element: HTMLElement, props: MindmapSurfaceP
     },
     destroy: () => root.unmount(),
   };
-}
+};

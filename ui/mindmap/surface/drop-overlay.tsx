@@ -9,7 +9,10 @@ export function DropOverlay() {
   const drag = useSurfaceState(session, "drag");
   if (!drag) return null;
   const { candidate, source, group, point } = drag;
+  const { width } = session.state.frame;
   const { x, y } = session.framePoint({ clientX: point.x, clientY: point.y });
+  // On the pointer's side where there is room.
+  const left = x > width * 0.7 ? `calc(${x - 10}px - 100%)` : `${x + 14}px`;
   const placement = candidate?.placement;
   const isLine = placement === "before" || placement === "after";
   const mark = candidate?.allowed ? "" : " is-refused";
@@ -28,7 +31,7 @@ export function DropOverlay() {
             style={selectionOutlineStyle(candidate.rect, session.root, session.outerZoom)}
           />
         ))}
-      <span className="canvas-mindmap-drag-ghost" style={{ transform: `translate(${x + 14}px, ${y + 10}px)` }}>
+      <span className="canvas-mindmap-drag-ghost" style={{ transform: `translate(${left}, ${y + 10}px)` }}>
         {reason ?? (group ? `${group.length} nodes` : plainLabel(source.label))}
       </span>
     </div>

@@ -9,6 +9,10 @@ import type { DropCandidate, HierarchyDrag } from "./surface-state";
 /** The upper and lower part of a node that mean "before" and "after" it, and how near the centre the root takes. */
 const EDGE_SHARE = 0.34;
 
+const EDGE = 36;
+/** Pixels a frame for each pixel nearer the edge. */
+const EDGE_SPEED = 0.3;
+
 type DropPlace = Pick<DropCandidate, "target" | "placement" | "rect">;
 
 /** Starts to drag a node, with the others selected, to another place in the outline. */
@@ -23,6 +27,7 @@ export function startHierarchyDrag(session: SurfaceSession, event: PointerEvent,
   const drag = { pointerId: event.pointerId, source, group, revision: text.revision, point, candidate: null };
   session.store.set({ drag });
   session.select(id);
+  scrollAtEdges(session);
 }
 
 export function moveHierarchyDrag(session: SurfaceSession, event: PointerEvent): void {
@@ -33,9 +38,35 @@ export function moveHierarchyDrag(session: SurfaceSession, event: PointerEvent):
     endHierarchyDrag(session, event, true);
     return;
   }
-  const point = { x: event.clientX, y: event.clientY };
+  aim(session, drag, { x: event.clientX, y: event.clientY });
+}
+
+function aim(session: SurfaceSession, drag: HierarchyDrag, point: Point): void {
   const place = findDropPlace(session.snapshot.model.nodes, drag, point, (id) => session.meter.elementOf(id));
   session.store.set({ drag: { ...drag, point, candidate: place && checkPlace(session, drag, place) } });
+}
+
+/** Moves the map while something is held at the frame's edge: its place may lie out of view. */
+function scrollAtEdges(session: SurfaceSession): void {
+  requestAnimationFrame(() => {
+    const { drag, frame } = session.state;
+    if (!drag) return;
+    const { x, y } = session.framePoint({ clientX: drag.point.x, clientY: drag.point.y });
+    const dx = edgeSpeed(x, frame.width);
+    const dy = edgeSpeed(y, frame.height);
+    if (dx !== 0 || dy !== 0) {
+      const view = session.viewport.get();
+      session.viewport.move({ ...view, x: view.x + dx, y: view.y + dy });
+      aim(session, drag, drag.point);
+    }
+    scrollAtEdges(session);
+  });
+}
+
+/** Faster the nearer the edge; beyond it as fast as at it. */
+function edgeSpeed(at: number, length: number): number {
+  if (at < EDGE) return Math.min(EDGE, EDGE - at) * EDGE_SPEED;
+  return -Math.max(0, Math.min(EDGE, at - length + EDGE)) * EDGE_SPEED;
 }
 
 export function endHierarchyDrag(session: SurfaceSession, event: PointerEvent, isCancelled = false): void {

@@ -14,19 +14,9 @@ interface Measurable {
   readonly cloneStyle: string;
 }
 
-/** The width that a heading's label takes on one line, in unscaled pixels; null without a label. */
-export function measureHeadingLabelWidth(element: HTMLElement): number | null {
-  return measureNaturalWidths([element])[0] ?? null;
-}
-
-/** The same for a card of text. */
-export function measurePreviewWidth(element: HTMLElement): number | null {
-  return measureNaturalWidths([element])[0] ?? null;
-}
-
 /**
- * The widths of many headings and cards. All copies go into the page before the first is read: the browser lays it out
- * once for a thousand labels, not a thousand times.
+ * The widths that the labels of headings and cards take on one line, in unscaled pixels; null without a label. All
+ * copies go into the page before the first is read: the browser lays it out once for a thousand labels.
  */
 export function measureNaturalWidths(elements: readonly HTMLElement[]): readonly (number | null)[] {
   const measured = elements.map((element) => {
@@ -51,15 +41,6 @@ export function measureNaturalWidths(elements: readonly HTMLElement[]): readonly
   });
   for (const label of measured) label?.clone.remove();
   return widths;
-}
-
-/** How far the content of an element reaches down. */
-export function measureContentHeight(element: Element): number {
-  const flowing = [...element.children].filter(
-    (child): child is HTMLElement =>
-      child instanceof HTMLElement && !["absolute", "fixed"].includes(getComputedStyle(child).position),
-  );
-  return Math.max(0, ...flowing.map((child) => child.offsetTop + child.offsetHeight));
 }
 
 function headingLabelOf(element: HTMLElement): Measurable | null {

@@ -10,7 +10,7 @@ import {
 import type { MindmapHeadingNode, MindmapLayoutNode } from "../contracts/layout";
 import { Separator } from "../toolbars/bulk-toolbar";
 import { keepToItself } from "../toolbars/events";
-import { BulkToolbarIcon, MindmapToolbarIcon, type MindmapToolbarIconName } from "../toolbars/icons";
+import { BulkToolbarIcon, MindmapIcon, MindmapToolbarIcon, type MindmapToolbarIconName } from "../toolbars/icons";
 import { BranchColorPicker } from "./branch-color-picker";
 import { createHeading, createText } from "./label-actions";
 import { placePalette } from "./place-palette";
@@ -115,7 +115,11 @@ function RootActions({ session, node }: ActionsProps) {
           onPress={() => createHeading(session, node, "child")}
         />
       )}
-      {isPlaced && <PaletteButton icon="arrange" label="Arrange the whole map" onPress={arrange} />}
+      {isPlaced && (
+        <PaletteButton label="Arrange the whole map" onPress={arrange}>
+          <MindmapIcon className="canvas-mindmap-toolbar-icon" />
+        </PaletteButton>
+      )}
       <OpenAction session={session} node={node} />
     </>
   );
