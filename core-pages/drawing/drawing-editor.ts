@@ -11,6 +11,7 @@ import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createIconButton } from "../../ui/shell/kit/controls";
 import { claimFocus } from "../../ui/shell/kit/focus";
 import type { MenuEntry } from "../../ui/shell/kit/menu";
+import { leaveNewNoteClosed } from "../../ui/shell/kit/new-note-focus";
 import { showToast } from "../../ui/shell/kit/toast";
 import {
   hasVaultDragPayload,
@@ -225,7 +226,10 @@ export class DrawingEditor {
   private createNote(point: Point): void {
     (this.ports.ctx.openNewFileDialog ?? shellActions.newNoteFromShell)?.({
       defaultType: "note",
-      onCreated: ({ id }) => this.add([{ kind: "meta", id }], point),
+      onCreated: ({ id }) => {
+        leaveNewNoteClosed();
+        this.add([{ kind: "meta", id }], point);
+      },
     });
   }
 

@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { showSearchQueryDialog } from "../../../ui/search/inputs/search-query-dialog";
 import { showPromptDialog } from "../../../ui/shell/kit/dialogs";
+import { leaveNewNoteClosed } from "../../../ui/shell/kit/new-note-focus";
 import { showToast } from "../../../ui/shell/kit/toast";
 import { shellActions } from "../../../ui/shell/workspace-renderer/records/shell-actions";
 import { FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
@@ -58,7 +59,10 @@ const ACTIONS: Readonly<Record<string, (editor: CanvasEditorInternals, position:
   note: (editor, position) =>
     (editor.page.openNewFileDialog ?? shellActions.newNoteFromShell)?.({
       defaultType: "note",
-      onCreated: ({ id }) => add(editor, makeItemCardNode({ kind: "meta", id }, position)),
+      onCreated({ id }) {
+        leaveNewNoteClosed();
+        add(editor, makeItemCardNode({ kind: "meta", id }, position));
+      },
     }),
   find: (editor) => editor.view.set({ isFinderOpen: true }),
   async link(editor, position) {

@@ -37,6 +37,11 @@ export function whenNewNoteSettles(): Promise<boolean> {
   });
 }
 
+/** To be called where a new note isn't opened: nobody waits for its caret then, and keys go where they are aimed. */
+export function leaveNewNoteClosed(): void {
+  tellSettled(false);
+}
+
 export function isOutlineViewEnabled(): boolean {
   try {
     return localStorage.getItem(OUTLINE_VIEW_KEY) !== "disabled";
