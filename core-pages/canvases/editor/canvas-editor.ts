@@ -31,6 +31,7 @@ import type {
 } from "../contracts/editor";
 import type { CanvasBoardNode, CanvasNodeCallbacks } from "../contracts/node-data";
 import type { CanvasPatch } from "../contracts/patch";
+import { settleKeyMoves } from "../gestures/key-moves";
 import { PendingSteps, savedSteps } from "../history/pending-steps";
 import { BoardFile } from "./board-file";
 import { createBoardView } from "./board-view";
@@ -347,7 +348,9 @@ export class CanvasEditor implements CanvasEditorCore {
     const isLocked = this.isReadOnly();
     if (isLocked) for (const change of moved) changes.removeForNode(change.id);
     if (changes.isEmpty()) return;
-    const next = changes.applyTo(this.list as CanvasBoardNode[]);
+    const changed = changes.applyTo(this.list as CanvasBoardNode[]);
+    const isByKeys = moved.length > 0 && sized.length === 0 && this.view.get().draggedId === null;
+    const next = isByKeys ? settleKeyMoves(this.list, changed, new Set(moved.map(({ id }) => id))) : changed;
     const hasNewPlaces = moved.length > 0 || sized.some((change) => change.setAttributes);
     this.replaceNodes(this.normalizeCanvasFlowNodes(next, { smartBindings: hasNewPlaces }));
     const isAtRest =

@@ -4,6 +4,7 @@ import { makeArrowNode } from "../../../ui/vault/canvas/records/node-factories";
 import type { CanvasNode } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals } from "../contracts/editor";
 import { gestureOperations } from "./index";
+import { settleKeyMoves } from "./key-moves";
 import { createTestBoard, pointerEvent } from "./test-board";
 
 const FRAME = { id: "frame", type: "frame", x: 400, width: 400, height: 300, props: { childIds: ["in"] } };
@@ -86,6 +87,20 @@ describe("a dropped node", () => {
     drag("a", 300, 0);
     expect(stored("b").y).toBeGreaterThan(100);
   });
+});
+
+it("takes frames along with the arrow keys, and lets cards join those that they reach", () => {
+  const { editor } = createTestBoard([FRAME, { id: "in", x: 420, y: 20 }, { id: "card", x: 300, y: 150 }]);
+  const move = (id: string, dx: number) => {
+    const before = editor.nodes();
+    const after = before.map((node) =>
+      node.id === id ? { ...node, position: { x: node.position.x + dx, y: node.position.y } } : node,
+    );
+    editor.replaceNodes(settleKeyMoves(before, after, new Set([id])));
+  };
+  move("card", 100);
+  move("frame", 30);
+  expect(editor.canvasNodes()).toMatchObject([{ props: { childIds: ["in", "card"] } }, { x: 450 }, { x: 430 }]);
 });
 
 describe("fingers", () => {

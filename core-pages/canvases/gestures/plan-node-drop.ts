@@ -59,6 +59,15 @@ export function planNodeDrop(
   return patch.result();
 }
 
+/** Puts nodes into the frames that they lie in. The frames stay as large as they are. */
+export function planFrameMembership(nodes: readonly CanvasNode[], ids: ReadonlySet<string>): CanvasPatch {
+  const patch = new GrowingPatch(nodes);
+  const frames = nodes.filter(({ type }) => type === FRAME_NODE);
+  for (const node of nodes)
+    if (ids.has(node.id)) patch.moveToFrame(node.id, findContainingFrame(node, frames)?.id ?? null);
+  return patch.result();
+}
+
 /** A card leaves an open pile when its middle is dropped outside of the pile's area. */
 function isOutsidePile(pile: CanvasNode, node: CanvasNode, nodes: readonly CanvasNode[]): boolean {
   if (pile.props["collapsed"] !== false || isCanvasNodeLocked(pile)) return false;
