@@ -54,11 +54,6 @@ it("gives a heading an anchor once, and proves that it names this heading", asyn
 });
 
 it.each([
-  [
-    "a section was copied",
-    "# A <!--mm:ab bg=#aa00ff-->\n# A <!--mm:ab bg=#aa00ff-->\n",
-    "# A <!--mm:ID bg=#aa00ff-->\n# A <!--mm:ab bg=#aa00ff-->\n",
-  ],
   ["a text has a link's anchor too", "# A ^x\n\ntext ^x\n", "# A <!--mm:ID--> ^x\n\ntext ^x\n"],
   ["a heading has no name yet", "#\n", "# <!--mm:ID-->\n"],
 ])("also anchors where %s", async (_, text, expected) => {
@@ -67,6 +62,18 @@ it.each([
   const { blockId, heading } = await service.ensureHeadingAnchor(source, source.headings[0]!);
   expect(heading.id).toBe(`anchor:${blockId}`);
   expect(lease.getCurrent().body).toBe(expected.replace("ID", blockId));
+});
+
+it("tells copies of a heading apart, and leaves the first what was kept for it", async () => {
+  const copied = "# A <!--mm:ab bg=#aa00ff-->\n";
+  for (const used of [0, 1]) {
+    const { service, read, lease } = await openMap(copied.repeat(3));
+    const source = read();
+    const { blockId } = await service.ensureHeadingAnchor(source, source.headings[used]!);
+    expect(blockId === "ab").toBe(used === 0);
+    expect(lease.getCurrent().body.startsWith(copied)).toBe(true);
+    expect(lease.getCurrent().body.replaceAll(/mm:\w+/g, "mm:ab")).toBe(copied.repeat(3));
+  }
 });
 
 it.each<[string, string, (map: Awaited<ReturnType<typeof openMap>>) => void]>([

@@ -61,18 +61,13 @@ export function createMindmapAnchorService(options: AnchorServiceOptions): Mindm
   }
 
   /**
-   * Writes the anchor where the data layer adds none. Anchors are hidden where notes are written, so whoever copies a
-   * section copies them too: the heading that is used next gets one of its own, and the other is the only one of its id
-   * again. A heading without a name gets one so that it can be named.
+   * Writes the anchor where the data layer adds none: a heading without a name gets one so that it can be named, and
+   * copies of a heading are told apart.
    */
-  function writeOwn({ content, revision, anchors }: MindmapSourceModel, heading: MindmapHeadingRecord) {
-    const { from, to } = heading.headingRange;
-    const line = withMapAnchor(
-      content.slice(from, to),
-      newNodeAnchorId((id) => anchors.has(id)),
-    );
-    const text = content.slice(0, from) + line + content.slice(to);
-    projection.replace(text, { expectedRevision: revision, origin: BLOCK_ANCHOR_ORIGIN });
+  function writeOwn(source: MindmapSourceModel, heading: MindmapHeadingRecord): HeadingAnchorResult {
+    const copies = copiesOf(source, heading);
+    const content = withNewAnchors(source, copies.length > 0 ? copies : [heading]);
+    projection.replace(content, { expectedRevision: source.revision, origin: BLOCK_ANCHOR_ORIGIN });
     return confirm(heading);
   }
 
@@ -117,4 +112,31 @@ export function createMindmapAnchorService(options: AnchorServiceOptions): Mindm
       underway.clear();
     },
   };
+}
+
+/**
+ * The headings that have the same anchor of the map as this one, their first. Anchors are hidden where notes are written,
+ * so whoever copies a section copies them too.
+ */
+function copiesOf({ content, headings, anchors }: MindmapSourceModel, { sourceIndex, anchor }: MindmapHeadingRecord) {
+  const use = anchors.get(anchor.id ?? "");
+  const [first, ...others] = (use?.headingIndexes ?? []).map((index) => headings[index]!);
+  const isOfMap = [first, ...others].every(
+    (heading) =>
+      heading && content.slice(heading.headingRange.from, heading.headingRange.to).includes(`<!--mm:${anchor.id}`),
+  );
+  // Something else that has the id, as a line of text, can't be given another.
+  return first?.sourceIndex === sourceIndex && isOfMap && use?.count === others.length + 1 ? others : [];
+}
+
+function withNewAnchors({ content, anchors }: MindmapSourceModel, headings: readonly MindmapHeadingRecord[]): string {
+  const used = new Set(anchors.keys());
+  let text = content;
+  for (const { headingRange } of headings.toReversed()) {
+    const { from, to } = headingRange;
+    const id = newNodeAnchorId((candidate) => used.has(candidate));
+    used.add(id);
+    text = text.slice(0, from) + withMapAnchor(text.slice(from, to), id) + text.slice(to);
+  }
+  return text;
 }

@@ -73,8 +73,8 @@ export interface MindmapAnchorStatus {
   readonly status: "none" | "unique" | "ambiguous";
   readonly id: string | null;
   /**
-   * Ids of other anchors on the line that occur once. A heading that got a link's anchor after it was moved on the map
-   * keeps its position under the id it had then.
+   * Other ids under which something may be kept for the heading: it may have got a link's anchor after it was moved on
+   * the map, or have been copied since, together with its anchor. The first of the copies is the one that is meant.
    */
   readonly otherIds: readonly string[];
 }

@@ -1,4 +1,3 @@
-import { findHeadingById } from "../commands/heading-evidence";
 import type { MindmapIdentity } from "../contracts/identity";
 import { ANCHOR_PREFIX, MINDMAP_ROOT_ID, TRANSIENT_PREFIX } from "../contracts/ids";
 import type { MindmapControllerState } from "../contracts/internals";
@@ -42,8 +41,9 @@ function presentName({ oldToNew, currentIdToKey, displayIds, source }: MindmapId
   if (renamed !== undefined) return renamed;
   if (currentIdToKey.has(id) || !(id.startsWith(ANCHOR_PREFIX) || id.startsWith(TRANSIENT_PREFIX))) return id;
   // It may have been stored under another anchor of its line.
-  const heading = findHeadingById(source, id);
-  return heading && (displayIds.get(heading.key) ?? null);
+  const anchorId = id.slice(ANCHOR_PREFIX.length);
+  const heading = source.headings.find(({ anchor }) => anchor.otherIds.includes(anchorId));
+  return (heading && displayIds.get(heading.key)) ?? null;
 }
 
 function survivorOf(identity: MindmapIdentity, id: string): string {

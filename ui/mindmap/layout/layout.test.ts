@@ -134,9 +134,8 @@ it("moves a branch as a whole, except for what has a place of its own", () => {
   // Two lines with one anchor: nobody knows whose the place is.
   const linked = layout("# A <!--mm:aa--> <!--^=abcdefgh-->", { overrides: { aa: { x: 9, y: 9 } } });
   expect(linked.find("A")).toMatchObject({ overridden: true, x: 9 });
-  expect(layout("# A <!--mm:aa-->\n# B <!--mm:aa-->", { overrides: { aa: { x: 9, y: 9 } } }).find("A").overridden).toBe(
-    false,
-  );
+  const copied = layout("# A <!--mm:aa-->\n# B <!--mm:aa-->", { overrides: { aa: { x: 9, y: 9 } } });
+  expect([copied.find("A").overridden, copied.find("B").overridden]).toEqual([true, false]);
 });
 
 it("puts the text of a heading below it as an indented list", () => {

@@ -66,6 +66,11 @@ describe("parseMindmapSource", () => {
   it("finds a heading under the anchor that it had before a link was made to it", () => {
     const [heading] = parseMindmapSource("# A <!--mm:ab--> <!--^=abcdefgh-->", 1).headings;
     expect(heading!.anchor).toMatchObject({ id: "abcdefgh", otherIds: ["ab"] });
+    const copies = parseMindmapSource("# A <!--mm:ab-->\n# A <!--mm:ab-->", 1).headings;
+    expect(copies.map(({ anchor }) => [anchor.status, ...anchor.otherIds])).toEqual([
+      ["ambiguous", "ab"],
+      ["ambiguous"],
+    ]);
   });
 
   it("refuses texts that are too long to draw", () => {

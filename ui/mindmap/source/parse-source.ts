@@ -208,7 +208,7 @@ function buildHeadings(
     const key = headingKey(sourceIndex);
     if (parentIndex !== null) childrenOf[parentIndex]!.push(key);
     const tokens = tokensOf.get(sourceIndex);
-    const anchor = tokens ? anchorStatus(tokens, anchors) : NO_ANCHOR;
+    const anchor = tokens ? anchorStatus(tokens, sourceIndex, anchors) : NO_ANCHOR;
     return {
       sourceIndex,
       key,
@@ -247,15 +247,18 @@ const NO_ANCHOR: MindmapAnchorStatus = Object.freeze({
  */
 function anchorStatus(
   tokens: readonly AnchorToken[],
+  sourceIndex: number,
   anchors: ReadonlyMap<string, MindmapAnchorUse>,
 ): MindmapAnchorStatus {
   const unique = tokens.filter(({ id }) => anchors.get(id)?.count === 1);
   const named = preferredAnchor(unique) ?? preferredAnchor(tokens);
   if (!named) return NO_ANCHOR;
+  const isUnique = unique.length > 0;
+  const first = tokens.filter(({ id }) => anchors.get(id)?.headingIndexes[0] === sourceIndex);
   return {
-    status: unique.length > 0 ? "unique" : "ambiguous",
+    status: isUnique ? "unique" : "ambiguous",
     id: named.id,
-    otherIds: unique.flatMap((token) => (token === named ? [] : token.id)),
+    otherIds: first.flatMap((token) => (isUnique && token === named ? [] : token.id)),
   };
 }
 
