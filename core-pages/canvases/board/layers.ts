@@ -11,12 +11,14 @@ import { CanvasMinimap } from "../menus/canvas-minimap";
 import { CanvasMenus, CanvasPalettes } from "../menus/canvas-palettes";
 import { PlacementLayer } from "../menus/placement-layer";
 import { SelectionLayer } from "../menus/selection-layer";
+import { FannedPileLayer } from "../piles/fanned-pile";
 
 /** What is drawn over the board: palettes, panels, menus, previews. */
 export const BOARD_LAYERS: readonly ComponentType<CanvasLayerProps>[] = [
   DerivedConnectionsLayer,
   ArrowPreviewLayer,
   FinderHighlights,
+  FannedPileLayer,
   PlacementLayer,
   CanvasMinimap,
   CanvasPalettes,

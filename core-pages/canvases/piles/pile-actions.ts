@@ -36,6 +36,8 @@ export function createPileOperations(editor: CanvasEditorInternals): PileOperati
       }
       editor.applyPatch(plan.patch, { smartBindings: true });
       editor.announce(pileAnnouncement(action, memberIds.length));
+      if (editor.view.get().fannedPileId === pileId && action !== "remove-member")
+        editor.view.set({ fannedPileId: null });
       const isOver = action === "dissolve" || action === "take" || action === "remove-member";
       editor.select(isOver ? [] : [pileId]);
     },
