@@ -13,6 +13,7 @@ const MESSAGES: Readonly<Record<string, string>> = {
   "invalid-target": "It can’t go there.",
   "invalid-placement": "It can’t go there.",
   "target-inside-source": "It can’t go into itself.",
+  "no-target": "It can’t go any further that way.",
   "missing-heading": "The heading is no longer in the note.",
   "missing-source": "The heading is no longer in the note.",
   "invalid-level": "Headings go six levels deep.",

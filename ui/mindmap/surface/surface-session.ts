@@ -1,6 +1,7 @@
 import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contracts/controller";
 import type { MindmapLayoutNode, MindmapMeasuredSize } from "../contracts/layout";
 import type { MindmapSurfaceProps } from "../contracts/surface";
+import { countNodes } from "../contracts/texts";
 import { boundsOfNodes, fitBoundsToFrame } from "../minimap/viewport";
 import type { Point } from "../routing/geometry";
 import { FirstFit } from "./first-fit";
@@ -16,6 +17,14 @@ const NOTICE_MS = 4000;
 const TOLERANCE = 4;
 /** Maps of up to this many nodes are simply drawn whole. */
 export const ALL_DRAWN = 250;
+
+/** What the person should hear of a command: what it left out and why, or that it did nothing. */
+function outcomeMessage({ status, reason = "", skipped = 0 }: MindmapCommandResult, success: string): string | null {
+  const why = messageForReason(reason);
+  if (skipped > 0)
+    return `${countNodes(skipped)} left as ${skipped === 1 ? "it was" : "they were"}. ${why ?? ""}`.trim();
+  return status === "committed" ? success : why;
+}
 
 /** Where a heading stands among those displayed. */
 export interface LabelPlace {
@@ -228,12 +237,8 @@ export class SurfaceSession {
     try {
       const answer = (await result) as MindmapCommandResult | undefined;
       if (!answer || this.isDisposed) return null;
-      if (answer.status === "committed") {
-        if (success) this.notify(success);
-      } else if (answer.reason) {
-        const message = messageForReason(answer.reason);
-        if (message) this.notify(message);
-      }
+      const message = outcomeMessage(answer, success);
+      if (message) this.notify(message);
       return answer;
     } catch {
       return null;
