@@ -2,12 +2,21 @@ import { copyFile, readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
-import { build } from "esbuild";
+import { build, type Plugin } from "esbuild";
 import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../../../host/platform/find-browser";
 import type { Bench } from "../bench";
 
 const TYPES: Readonly<Record<string, string>> = { "": "text/html", ".css": "text/css", ".wasm": "application/wasm" };
+
+/** Files that the application's build gives an address. No measurement loads them. */
+const addresses: Plugin = {
+  name: "addresses",
+  setup(build) {
+    build.onResolve({ filter: /\?url$/ }, ({ path: name }) => ({ path: name, namespace: "address" }));
+    build.onLoad({ filter: /.*/, namespace: "address" }, () => ({ contents: 'export default ""' }));
+  },
+};
 
 /**
  * Runs the work with a page that has private storage and workers, as the application's window has. `workers` are
@@ -31,7 +40,7 @@ export async function withServedPage(
     target: "chrome120",
     loader,
   } as const;
-  await build({ ...options, entryPoints: { page: script, ...workers }, outdir: folder });
+  await build({ ...options, plugins: [addresses], entryPoints: { page: script, ...workers }, outdir: folder });
   await copyFile("node_modules/@sqlite.org/sqlite-wasm/dist/sqlite3.wasm", path.join(folder, "sqlite3.wasm"));
   const server = createServer(async (request, response) => {
     const name = path.basename(request.url ?? "").replace(/\.ts$/, ".js");
