@@ -228,6 +228,8 @@ export class ControllerFrame implements MindmapControllerFrame {
     const follow = this.note.refresh();
     if (!follow) return;
     this.setState(follow(this.current));
-    if (this.keeping === 0 && this.current.selectionIds.length > 0) this.setState({ selectionIds: [] });
+    // An anchor that the map itself writes changes nothing that people see.
+    const isOwnChange = this.keeping > 0 || this.current.pending === "anchor";
+    if (!isOwnChange && this.current.selectionIds.length > 0) this.setState({ selectionIds: [] });
   }
 }

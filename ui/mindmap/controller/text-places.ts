@@ -30,6 +30,8 @@ export function showingBlock(
   blocks: readonly MindmapTextBlock[],
 ): Pick<MindmapControllerState, "expandedTextIds" | "stackedIds"> {
   const { expandedTextIds, stackedIds } = map.state;
+  // Where all text is shown, nothing has to be opened, nor kept as open.
+  if (map.options.layoutPort.getCurrent().layout?.showAllText) return { expandedTextIds, stackedIds };
   const byId = new Map(blocks.map((block) => [block.id, block]));
   const around: string[] = [];
   let above = parentId;

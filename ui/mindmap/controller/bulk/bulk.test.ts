@@ -71,6 +71,20 @@ it("makes headings of text and text of headings", async () => {
   expect(map.bulkTurnInto("code")).toMatchObject({ status: "noop", reason: "not-available" });
 });
 
+it("keeps the selection while an anchor is written for the text that it shows", async () => {
+  const foldPort = { update: () => {} };
+  const { map, text, idOf, selected } = await openSelected(BODY, [], { foldPort });
+  await map.setShowAllText(false);
+  map.selectMany([idOf("C1"), idOf("D")]);
+  map.bulkConvert("text");
+  await expect.poll(text).toBe("# A\n# B\nb1\n\n- x\n- y\n# C <!--mm:new1-->\nC1\nD\n");
+  expect(selected()).toEqual(["C1", "D"]);
+  await map.setShowAllText(true);
+  map.bulkTurnInto("bullet");
+  await Promise.resolve();
+  expect(text().match(/<!--/g)).toHaveLength(1);
+});
+
 it("formats all, and takes the format away when all have it", async () => {
   const { map, text } = await openSelected("# A <!--mm:aa-->\n**b** ^id\n\n- [ ] c\n", ["A", "**b**", "☐ c"]);
   map.bulkFormat("bold");
