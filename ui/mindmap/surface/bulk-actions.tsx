@@ -18,7 +18,8 @@ export function BulkActions({ snapshot }: { readonly snapshot: MindmapController
   const { controller, props, isWritable, outerZoom } = session;
   const { onAskAi } = props;
   const hasText = nodes.some((node) => node.kind === "block" && node.editable);
-  const run = (result: unknown) => void session.report(result);
+  // The map has the keys again, so that undo is one of them.
+  const run = (result: unknown) => void session.report(result).then(() => session.focusSoon());
 
   return (
     <MindmapBulkToolbar
@@ -32,7 +33,7 @@ export function BulkActions({ snapshot }: { readonly snapshot: MindmapController
         headings[0] && (
           <BranchColorPicker
             heading={headings[0]}
-            onChange={(_, color) => run(controller.bulkBranchColor(color))}
+            onChange={(_, color) => void session.report(controller.bulkBranchColor(color))}
             onPreview={(colorPreview) => session.store.set({ colorPreview })}
           />
         )
@@ -88,6 +89,7 @@ async function extractSelected(session: SurfaceSession, mode: "new" | "existing"
       sourceText: () => session.snapshot.source.content,
     });
     if (status === "extracted") session.notify(`Extracted ${countNodes(selection.count)}.`);
+    session.focusSoon();
   } catch (error) {
     session.notify(`Could not extract: ${messageOf(error)}`);
   }

@@ -131,10 +131,12 @@ function needsBlank(above: string | undefined, below: string | undefined, stoodA
 /** Takes lines out of a text, with a blank line that was there only for them. */
 export function removeLines(text: string, start: number, end: number): string {
   const lines = text.split("\n");
-  const leavesGap = isBlankLine(lines[start - 1]) && isGap(lines[end]);
-  lines.splice(leavesGap ? start - 1 : start, end - start + (leavesGap ? 1 : 0));
-  const last = lines.pop() ?? "";
-  return [...lines, last.replace(/\r$/, "")].join("\n");
+  // The last line break of the note belongs to no section.
+  const last = end === lines.length && end - start > 1 && lines[end - 1] === "" ? end - 1 : end;
+  const leavesGap = isBlankLine(lines[start - 1]) && isGap(lines[last]);
+  lines.splice(leavesGap ? start - 1 : start, last - start + (leavesGap ? 1 : 0));
+  const lastLine = lines.pop() ?? "";
+  return [...lines, lastLine.replace(/\r$/, "")].join("\n");
 }
 
 /** Of the selected nodes or blocks those that are below no other of them. */

@@ -182,8 +182,9 @@ it.each([
   ["between paragraphs", "a\n\nx\n\nc", 2, "a\n\nc"],
   ["in a list", "- a\n- x\n- c", 1, "- a\n- c"],
   ["Windows line ends", "a\r\nb", 1, "a"],
-])("takes a line out without leaving a gap: %s", (_, text, line, expected) => {
-  expect(removeLines(text, line, line + 1)).toBe(expected);
+  ["with the lines to the note's end", "a\nx\n", 1, "a\n", 2],
+])("takes a line out without leaving a gap: %s", (_, text, line, expected, count = 1) => {
+  expect(removeLines(text, line, line + count)).toBe(expected);
 });
 
 it("finds the selected blocks that are nested in no other", () => {
