@@ -96,6 +96,7 @@ function ShownConnections({ editor }: CanvasLayerProps) {
   const [neighborhoods] = useState(() => new LinkNeighborhoods(editor.data));
   const links = useSyncExternalStore(neighborhoods.subscribe, neighborhoods.current);
   const shown = useMemo(() => nodes.filter(({ hidden }) => !hidden), [nodes]);
+  const [unread] = useState(links);
   const last = useRef<DerivedConnections | null>(null);
   // While a card is dragged its lines follow it; which cards are the nearest is found out when it rests.
   if (!isDragging || !last.current) last.current = deriveCanvasLinkConnections(shown, links);
@@ -104,6 +105,11 @@ function ShownConnections({ editor }: CanvasLayerProps) {
   useEffect(() => {
     if (!isDragging) neighborhoods.show(shown.flatMap((node) => canvasLinkSubject(node) ?? []));
   }, [neighborhoods, shown, isDragging]);
+  const isLoading = links === unread && shown.some(canvasLinkSubject);
+  useEffect(() => {
+    editor.view.set({ linkConnections: isLoading ? "loading" : truncated ? "limited" : "ready" });
+    return () => editor.view.set({ linkConnections: "ready" });
+  }, [editor, isLoading, truncated]);
   useEffect(() => {
     if (truncated) showToast({ message: `Showing ${connections.length} of ${total} connections.` });
   }, [truncated, total, connections.length]);

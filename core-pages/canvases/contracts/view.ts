@@ -39,6 +39,8 @@ export interface CanvasBoardView {
   readonly canUndo: boolean;
   readonly canRedo: boolean;
   readonly showLinkConnections: boolean;
+  /** "limited": there are more than are drawn. */
+  readonly linkConnections: "ready" | "loading" | "limited";
   readonly snapToGrid: boolean;
   /** The node that is being dragged. */
   readonly draggedId: string | null;

@@ -10,6 +10,7 @@ const AT_FIRST: CanvasBoardView = {
   canUndo: false,
   canRedo: false,
   showLinkConnections: false,
+  linkConnections: "ready",
   snapToGrid: false,
   draggedId: null,
   frameDrop: null,

@@ -51,6 +51,7 @@ function ViewControls({ editor }: CanvasLayerProps) {
   const canUndo = useBoardView(editor, (view) => view.canUndo);
   const canRedo = useBoardView(editor, (view) => view.canRedo);
   const showConnections = useBoardView(editor, (view) => view.showLinkConnections);
+  const connections = useBoardView(editor, (view) => view.linkConnections);
   const snapToGrid = useBoardView(editor, (view) => view.snapToGrid);
   const viewports = viewportHistoryOf(editor);
   const { canGoBack, canGoForward } = useSyncExternalStore(viewports.subscribe, viewports.state);
@@ -66,6 +67,8 @@ function ViewControls({ editor }: CanvasLayerProps) {
       onResetZoom={() => zoomTo(editor, 1)}
       onZoomIn={() => zoomBy(editor, ZOOM_STEP)}
       onFit={() => editor.fitNodes()}
+      connectionsLoading={connections === "loading"}
+      connectionsTruncated={connections === "limited"}
       onToggleConnections={() => keepFlag(editor, { showLinkConnections: !showConnections })}
       onToggleSnapToGrid={() => keepFlag(editor, { snapToGrid: !snapToGrid })}
       onOpenFileMenu={({ currentTarget }) =>
@@ -89,10 +92,11 @@ function keepFlag(
 
 function fileEntries(editor: CanvasEditorInternals, anchor: Element): readonly MenuEntry[] {
   const all = () => editor.canvasNodes().map(({ id }) => id);
+  const shown = () => editor.nodes().flatMap(({ id, hidden }) => (hidden ? [] : id));
   const title = editor.data.getDerivedReadableMetaById(editor.canvasId)?.title;
   return [
     { label: "Find items", icon: "search", onSelect: () => editor.view.set({ isFinderOpen: true }) },
-    { label: "Select everything", onSelect: () => editor.select(all()) },
+    { label: "Select everything", onSelect: () => editor.select(shown()) },
     { label: "Earlier versions…", icon: "history", onSelect: () => void openEarlierVersions(editor, anchor) },
     "separator",
     {

@@ -18,8 +18,8 @@ export interface CanvasViewPaletteProps {
   readonly onZoomIn: () => void;
   readonly onFit: () => void;
   readonly showConnections: boolean;
-  readonly connectionsLoading?: boolean;
-  readonly connectionsTruncated?: boolean;
+  readonly connectionsLoading: boolean;
+  readonly connectionsTruncated: boolean;
   readonly onToggleConnections: () => void;
   readonly snapToGrid: boolean;
   readonly onToggleSnapToGrid: () => void;
@@ -101,7 +101,7 @@ export function CanvasViewPalette(props: CanvasViewPaletteProps) {
         icon={Waypoints}
         className="canvas-view-connections"
         pressed={showConnections}
-        busy={props.connectionsLoading ?? false}
+        busy={props.connectionsLoading}
         onClick={props.onToggleConnections}
       />
       <PaletteButton
