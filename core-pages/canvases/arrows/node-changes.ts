@@ -80,13 +80,14 @@ export function nodeChangeOperations(editor: CanvasEditorInternals): OwnOperatio
       return true;
     },
 
-    onAnnotationChange: (nodeId, change) => changeAnnotation(editor, nodeId, change),
+    // A text that is being resized tells its height after each step.
+    onAnnotationChange: (nodeId, change) => changeAnnotation(editor, nodeId, change, !resizing.isActive()),
     onAnnotationResizeStart: (nodeId, control) => resizing.start(nodeId, control),
     onAnnotationResize: (nodeId, resize) => resizing.resize(nodeId, resize),
   };
 }
 
-function changeAnnotation(editor: CanvasEditorInternals, nodeId: string, change: AnnotationChange): void {
+function changeAnnotation(editor: CanvasEditorInternals, nodeId: string, change: AnnotationChange, save = true): void {
   const { x, y, width, height, props } = change;
   const movesArrows = [x, y, width].some((value) => value !== undefined) || (props && "fontSize" in props) === true;
   editor.edit(
@@ -101,14 +102,11 @@ function changeAnnotation(editor: CanvasEditorInternals, nodeId: string, change:
         const merged = { ...node.data.props, ...props };
         return jsonEqual(merged, node.data.props) ? placed : withProps(placed, merged);
       }),
-    { smartBindings: movesArrows },
+    { smartBindings: movesArrows, save },
   );
 }
 
-interface AnnotationSnapshot {
-  readonly x: number;
-  readonly y: number;
-  readonly width: number;
+interface AnnotationSnapshot extends CanvasRect {
   readonly fontSize: number;
 }
 
@@ -130,18 +128,28 @@ class AnnotationResizing {
       ids.flatMap((id) => {
         const node = editor.node(id);
         if (node?.type !== ANNOTATION_NODE || isCanvasNodeLocked(node.data)) return [];
-        const { x, y, width } = flowNodeToCanvasNode(node);
-        return [[id, { x, y, width, fontSize: Number(node.data.props["fontSize"]) }] as const];
+        const { x, y, width, height } = flowNodeToCanvasNode(node);
+        return [[id, { x, y, width, height, fontSize: Number(node.data.props["fontSize"]) }] as const];
       }),
     );
     const record = { activeId: nodeId, control, snapshots };
+    const nodes = editor.nodes();
     this.record = record;
-    // The last step of the drag may come after the release.
-    const end = () =>
+    const listening = new AbortController();
+    const end = () => {
+      listening.abort();
+      // The last step of the drag may come after the release. All of them are one change.
       setTimeout(() => {
         if (this.record === record) this.record = null;
+        if (editor.nodes() !== nodes) editor.scheduleSave();
       });
-    window.addEventListener("pointerup", end, { capture: true, once: true });
+    };
+    window.addEventListener("pointerup", end, { capture: true, signal: listening.signal });
+    window.addEventListener("pointercancel", end, { capture: true, signal: listening.signal });
+  }
+
+  isActive(): boolean {
+    return this.record !== null;
   }
 
   resize(nodeId: string, { x, y, width, fontSize }: AnnotationResize): void {
@@ -157,14 +165,15 @@ class AnnotationResizing {
         [...record.snapshots].reduce<readonly CanvasBoardNode[]>(
           (list, [id, snapshot]) =>
             changeNode(list, id, ANNOTATION_NODE, (node) => {
-              const { fontSize: size, ...rect } = resizedWith(snapshot, record.control, delta);
-              const placed = placeFlowNode(node, rect);
+              const { fontSize: size, height, ...rect } = resizedWith(snapshot, record.control, delta);
+              // The one that is held measures itself.
+              const placed = placeFlowNode(node, id === record.activeId ? rect : { ...rect, height });
               const { props } = node.data;
               return props["fontSize"] === size ? placed : withProps(placed, { ...props, fontSize: size });
             }),
           nodes,
         ),
-      { smartBindings: true },
+      { smartBindings: true, save: false },
     );
   }
 }
@@ -173,7 +182,7 @@ class AnnotationResizing {
 function resizedWith(snapshot: AnnotationSnapshot, control: string, delta: number): AnnotationSnapshot {
   const proposed = { width: Math.round(snapshot.width + delta) };
   const { x, y, width, fontSize } = resizeAnnotation(snapshot, control as AnnotationControl, proposed);
-  return { x, y, width, fontSize };
+  return { x, y, width, height: Math.round((snapshot.height * fontSize) / snapshot.fontSize), fontSize };
 }
 
 function changeNode(
