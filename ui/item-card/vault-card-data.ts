@@ -1,6 +1,6 @@
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { ItemCardDataApi } from "./contracts";
-import { createItemCardChangeHub } from "./records/change-hub";
+import { createItemCardChangeHub, type ItemCardChangeHub } from "./records/change-hub";
 
 /** What the cards of one page read of the open vault. They follow it until `destroy` is called. */
 export function createVaultCardData(data: VaultDataLayer): ItemCardDataApi & { destroy(): void } {
@@ -9,6 +9,11 @@ export function createVaultCardData(data: VaultDataLayer): ItemCardDataApi & { d
     onVaultFileChange: (path, listener) => data.onVaultFileChange(path, listener),
   });
   hub.start();
+  return { ...vaultCardData(data, hub), destroy: () => hub.destroy() };
+}
+
+/** The same for a page that hears of changes already. */
+export function vaultCardData(data: VaultDataLayer, hub: ItemCardChangeHub): ItemCardDataApi {
   /** How often the scenes of shown drawings have changed: their notes don't tell. */
   const scenes = new Map<string, number>();
   return {
@@ -40,6 +45,5 @@ export function createVaultCardData(data: VaultDataLayer): ItemCardDataApi & { d
         for (const end of endings) end();
       };
     },
-    destroy: () => hub.destroy(),
   };
 }
