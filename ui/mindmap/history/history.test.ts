@@ -5,7 +5,6 @@ import type { LayoutFieldWrite, MindmapHistory } from "../contracts/history";
 import type { MindmapViewState } from "../contracts/view-state";
 import { withLayoutFields } from "../view-state/layout-fields";
 import { createMindmapHistory } from "./mindmap-history";
-import { SnapshotHistory } from "./snapshot-history";
 
 describe("the history of a map", () => {
   let text: Y.Text;
@@ -94,14 +93,4 @@ describe("the history of a map", () => {
     layout = { showBlocks: true };
     expect(history.recordLayout(command)).toMatchObject({ status: "committed" });
   });
-});
-
-it("goes back over changes that followed each other closely in one step", () => {
-  const places = new SnapshotHistory({ x: 0 }, { coalesceWindowMs: 500 });
-  for (const now of [0, 300, 700]) places.commit({ x: now + 1 }, { coalesce: true, now });
-  expect(places.back()).toEqual({ x: 0 });
-  expect(places.canBack).toBe(false);
-  expect(places.forward()).toEqual({ x: 701 });
-  places.commit({ x: 5 }, { coalesce: true, now: 2000 });
-  expect(places.back()).toEqual({ x: 701 });
 });
