@@ -95,7 +95,7 @@ function runBlockKey(session: SurfaceSession, event: KeyboardEvent, caret: numbe
       });
     default:
   }
-  // The map must not take the node away while a letter of it is deleted.
-  event.stopPropagation();
+  // The map must not take the node away while a letter of it is deleted. Keys with Alt are the window's.
+  if (!event.altKey || key.length > 1) event.stopPropagation();
   return false;
 }

@@ -188,8 +188,8 @@ export class LabelEdit implements LabelEditorSurface {
       case "ArrowDown":
         return altKey && take(() => {});
       default:
-        // The map must not take the heading away while a letter of it is deleted.
-        event.stopPropagation();
+        // The map must not take the heading away while a letter of it is deleted. Keys with Alt are the window's.
+        if (!altKey || key.length > 1) event.stopPropagation();
         return false;
     }
   }
