@@ -88,3 +88,24 @@ it("keeps where a heading was dragged to and what is folded, also when another p
   const { x: left, y: top } = (await heading(application.page, "Goals").boundingBox())!;
   expect([Math.round(left), Math.round(top)]).toEqual([Math.round(place!.x), Math.round(place!.y)]);
 });
+
+it("writes a list below a heading as it is typed, and one undo takes it back", async () => {
+  const application = await openMap();
+  const { page } = application;
+  await page.locator(".canvas-mindmap-heading:focus", { hasText: "Plan" }).waitFor();
+  await page.keyboard.press("ArrowRight");
+  await page.keyboard.press("Alt+Enter");
+  const editor = page.locator(".canvas-mindmap-preview [contenteditable=true]");
+  await editor.waitFor();
+  await page.keyboard.type("- sea");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("salt");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Escape");
+  await editor.waitFor({ state: "detached" });
+  await page.locator(".canvas-mindmap-preview:focus", { hasText: "salt" }).waitFor();
+  await expect.poll(() => readBody(application)).toContain("```\r\n\r\n- sea\r\n  - salt\r\n## Near");
+  await page.keyboard.press("Control+z");
+  // The anchor stays by which the heading remembers that its text is shown.
+  await expect.poll(async () => (await readBody(application)).replace(/ <!--mm:\w+-->/, "")).toBe(BODY);
+});
