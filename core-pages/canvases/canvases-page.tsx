@@ -7,6 +7,7 @@ import { CanvasBoard } from "./board/canvas-board";
 import { useBoardView } from "./board/use-board";
 import type { CanvasEditorInternals } from "./contracts/editor";
 import { CanvasEditor } from "./editor/canvas-editor";
+import { openEarlierVersions } from "./history/earlier-versions";
 
 const UNTITLED = "Untitled Canvas";
 
@@ -130,13 +131,19 @@ function ShownCanvas({ editor, request }: ShownCanvasProps) {
   );
 }
 
-function FailedCanvas({ editor, problem }: { readonly editor: CanvasEditor; readonly problem: string }) {
-  const offerRetry = (host: HTMLElement | null) =>
-    host?.replaceChildren(createButton({ label: "Try again", onClick: () => void editor.loadCanvasIntoEditor() }));
+function FailedCanvas({ editor, problem }: Pick<ShownCanvasProps, "editor"> & { readonly problem: string }) {
+  const offerRetry = (host: HTMLElement | null) => {
+    const versions = createButton({
+      label: "Earlier versions…",
+      onClick: () => void openEarlierVersions(editor, versions),
+    });
+    const retry = createButton({ label: "Try again", onClick: () => void editor.loadCanvasIntoEditor() });
+    host?.replaceChildren(retry, versions);
+  };
   return (
     <div className="canvas-route-empty" role="alert">
       <p>This canvas can’t be shown: {problem}</p>
-      <span ref={offerRetry} />
+      <span ref={offerRetry} className="canvas-route-actions" />
     </div>
   );
 }

@@ -74,6 +74,12 @@ export class BoardFile {
     return { status: "saved", before: base, after: local };
   }
 
+  /** Keeps a board that can't be saved as a version. */
+  async keep(nodes: CanvasNodeList): Promise<void> {
+    const { canvasId, data } = this.ports;
+    await data.keepCanvasVersion(canvasId, flowToCanvas(nodes, this.base));
+  }
+
   /** Takes in what others wrote while nothing was unsaved here. */
   async refresh(nodes: () => CanvasNodeList): Promise<void> {
     const { canvasId, data, onForeignChange } = this.ports;

@@ -96,7 +96,8 @@ export class CanvasEditor implements CanvasEditorCore {
   private viewTimer: ReturnType<typeof setTimeout> | undefined;
   private refreshTimer: ReturnType<typeof setTimeout> | undefined;
   private isDisposed = false;
-  private readonly stopFollowing = followOpenDocument(() => this.flushSaves());
+  private keptList: CanvasNodeList | null = null;
+  private readonly stopFollowing = followOpenDocument(() => this.bringToRest());
 
   private constructor(private readonly ports: CanvasEditorPorts) {
     ({ canvasId: this.canvasId, page: this.page, data: this.data } = ports);
@@ -182,7 +183,10 @@ export class CanvasEditor implements CanvasEditorCore {
         this.data.getViewState(this.canvasId).catch(() => null),
       ]);
     } catch (error) {
-      if (load === this.loads && !this.isLoaded()) this.view.set({ status: "failed", problem: messageOf(error) });
+      if (load === this.loads && !this.isLoaded()) {
+        const problem = error instanceof SyntaxError ? "its file is damaged." : messageOf(error);
+        this.view.set({ status: "failed", problem });
+      }
       return;
     }
     if (load !== this.loads || this.isDisposed) return;
@@ -386,6 +390,20 @@ export class CanvasEditor implements CanvasEditorCore {
     return true;
   }
 
+  /** Before the board goes. One that its file doesn't take stays among the earlier versions. */
+  private async bringToRest(): Promise<void> {
+    try {
+      await this.flushSaves();
+    } catch {
+      if (this.keptList === this.list) return;
+      await this.file.keep(this.list);
+      this.keptList = this.list;
+      if (!this.isDisposed) return;
+      this.failure?.();
+      showToast({ message: "The canvas couldn't be saved. Your board is kept among its earlier versions." });
+    }
+  }
+
   private sayFailure(error: unknown): void {
     this.failure?.();
     this.failure = showToast({
@@ -396,7 +414,9 @@ export class CanvasEditor implements CanvasEditorCore {
   }
 
   private async refresh(): Promise<void> {
-    if (this.isDisposed || this.isReadOnly()) return;
+    if (this.isDisposed) return;
+    // It may be whole by now.
+    if (this.isReadOnly()) return this.loadCanvasIntoEditor();
     // What is unsaved here meets the file in its own save.
     if (this.saves.isDirty) return;
     await this.file.refresh(this.nodes).catch((error) => console.warn("[canvases] refresh failed:", error));
@@ -469,7 +489,7 @@ export class CanvasEditor implements CanvasEditorCore {
       this.saveViewState({ viewport: this.view.get().viewport });
     }
     for (const end of this.endings) end();
-    this.flushSaves().then(this.stopFollowing, () => {});
+    this.bringToRest().then(this.stopFollowing, () => {});
   }
 }
 
