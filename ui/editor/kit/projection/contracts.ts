@@ -122,9 +122,6 @@ export interface ProjectionIndex {
   readonly lines: readonly string[];
   readonly lineStarts: readonly number[];
   readonly headings: readonly ProjectionHeading[];
-  readonly headingsByIdentity: ReadonlyMap<string, readonly ProjectionHeading[]>;
-  readonly headingsByLine: ReadonlyMap<number, ProjectionHeading>;
-  readonly headingIndexes: ReadonlyMap<ProjectionHeading, number>;
   readonly blocksByAnchor: ReadonlyMap<string, readonly AnchoredBlock[]>;
   readonly anchorsById: ReadonlyMap<string, readonly AnchorOccurrence[]>;
   /** By their place in the body. */

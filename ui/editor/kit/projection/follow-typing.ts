@@ -1,7 +1,7 @@
 import { parseAtxHeadingLine } from "../../../note/text/headings";
 import { diffTextToEdits } from "../../../vault/live/text-edits";
 import type { AnchorOccurrence, ProjectionIndex } from "./contracts";
-import { indexHeadings, projectionHeading } from "./index-headings";
+import { headingPlaceAt, projectionHeading } from "./headings";
 
 /** A line that begins with a word, whatever list it stands in: no further word makes it anything else. */
 const BEGINS_WITH_WORD = /^[ \t]*(?:[-*+][ \t]+(?:\[[ xX]\][ \t]+)?)?\p{L}/u;
@@ -20,8 +20,8 @@ export function followTyping(before: ProjectionIndex, source: string): Projectio
   const line = lineAt(before.lineStarts, position);
   const text = before.lines[line]!;
   const column = position - before.lineStarts[line]!;
-  const heading = before.headingsByLine.get(line);
-  if (!(heading ? BEGINS_HEADING : BEGINS_WITH_WORD).test(text.slice(0, column))) return null;
+  const place = headingPlaceAt(before.headings, line);
+  if (!(place >= 0 ? BEGINS_HEADING : BEGINS_WITH_WORD).test(text.slice(0, column))) return null;
   const end = column + removed.length;
   const anchor = text.search(ANCHOR_START);
   // An anchor stays what it is while the blank before it does.
@@ -36,15 +36,17 @@ export function followTyping(before: ProjectionIndex, source: string): Projectio
     if (occurrence.from < position) return occurrence;
     let next = moved.get(occurrence);
     if (!next) {
-      next = { ...occurrence, from: occurrence.from + grown, to: occurrence.to + grown };
+      const { id, format, token, line, from, to } = occurrence;
+      next = { id, format, token, line, from: from + grown, to: to + grown };
       moved.set(occurrence, next);
     }
     return next;
   };
-  const renamed = heading && projectionHeading(parseAtxHeadingLine(changed)!, line);
   return Object.freeze({
     ...before,
-    ...(renamed && indexHeadings(before.headings.map((other) => (other === heading ? renamed : other)))),
+    ...(place >= 0 && {
+      headings: before.headings.with(place, projectionHeading(parseAtxHeadingLine(changed)!, line)),
+    }),
     source,
     lines,
     lineStarts: before.lineStarts.map((start, index) => (index > line ? start + grown : start)),

@@ -10,7 +10,7 @@ import type {
   ReplacementRules,
   UnresolvedProjection,
 } from "./contracts";
-import { headingIdentity } from "./index-headings";
+import { headingIdentity, headingPlaceAt } from "./headings";
 import { buildProjectionIndex } from "./projection-index";
 
 const MAX_HEADING_LENGTH = 512;
@@ -116,7 +116,8 @@ function resolveHeading(
   index: ProjectionIndex,
   descriptor: NoteProjectionDescriptor & { kind: "heading" },
 ): ProjectionResolution {
-  const found = index.headingsByIdentity.get(headingIdentity(descriptor.heading)) ?? [];
+  const wanted = headingIdentity(descriptor.heading);
+  const found = index.headings.filter(({ text }) => headingIdentity(text) === wanted);
   const evidence = {
     kind: "heading" as const,
     requestedHeading: descriptor.heading,
@@ -249,10 +250,8 @@ function anchorSpans(occurrences: readonly AnchorOccurrence[], from: number, to:
 
 /** The last line of the section that the heading on a line opens; null without one. */
 function sectionEnd(index: ProjectionIndex, line: number): number | null {
-  const heading = index.headingsByLine.get(line);
-  const position = heading && index.headingIndexes.get(heading);
-  if (position === undefined) return null;
-  return computeHeadingExtents(index.headings, index.lines.length).sectionEnd[position] ?? null;
+  const place = headingPlaceAt(index.headings, line);
+  return computeHeadingExtents(index.headings, index.lines.length).sectionEnd[place] ?? null;
 }
 
 /** From the first line's beginning to the last one's end, its line feed left out. */

@@ -2,7 +2,7 @@ import { type AnchorIndex, buildAnchorIndex } from "../../../note/structure/bloc
 import { parseAtxHeadingLine } from "../../../note/text/headings";
 import type { AnchoredBlock, AnchorOccurrence, ProjectionIndex } from "./contracts";
 import { followTyping } from "./follow-typing";
-import { groupBy, indexHeadings, projectionHeading } from "./index-headings";
+import { projectionHeading } from "./headings";
 
 /** As many bodies as a page with embeds shows parts of at a time. */
 const KEPT_INDEXES = 8;
@@ -39,7 +39,7 @@ function createIndex(source: string): ProjectionIndex {
     source,
     lines: anchors.lines,
     lineStarts: anchors.starts,
-    ...indexHeadings(headings),
+    headings,
     blocksByAnchor: locateBlocks(anchors, markers),
     anchorsById: groupBy(inLookupOrder, ({ id }) => id),
     anchorOccurrences: occurrences.sort((a, b) => a.from - b.from),
@@ -88,4 +88,14 @@ function locateBlocks(
 
 function rank({ format }: AnchorOccurrence): number {
   return ["quimbel", "mindmap", "obsidian"].indexOf(format);
+}
+
+function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>();
+  for (const item of items) {
+    const group = groups.get(keyOf(item));
+    if (group) group.push(item);
+    else groups.set(keyOf(item), [item]);
+  }
+  return groups;
 }
