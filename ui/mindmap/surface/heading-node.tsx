@@ -47,7 +47,7 @@ export const HeadingNode = memo(function HeadingNode(props: HeadingNodeProps) {
     edit && "is-editing",
     branchFill && "is-coloured",
     isFolded && "is-folded",
-    heading.overridden && "is-placed",
+    heading.side < 0 && "is-on-left",
   ];
   const style: CSSProperties & { "--branch-fill"?: string } = {
     transform: `translate(${heading.x}px, ${heading.y}px)`,

@@ -6,6 +6,8 @@ import { measureNaturalWidths } from "./measure-labels";
 /** A label that is being typed grows in steps, so that not every letter moves the map. */
 const TYPING_STEP = 28;
 
+const PICTURE_WIDTH = 240;
+
 type Report = (sizes: readonly (readonly [id: string, size: MindmapMeasuredSize])[]) => void;
 
 /** Measures the nodes as they are drawn, and tells of all changes of a frame in one go. */
@@ -81,6 +83,7 @@ function sizeOf(id: string, element: HTMLElement, natural: number | null): [stri
   if (offsetWidth === 0 || offsetHeight === 0) return [];
   const isTyping = element.matches(".is-editing");
   const textWidth = natural !== null && isTyping ? Math.ceil((natural + 8) / TYPING_STEP) * TYPING_STEP : natural;
+  if (element.matches(".is-image")) return [[id, { width: PICTURE_WIDTH, height: offsetHeight }]];
   if (element.matches(".canvas-mindmap-preview")) {
     const width = textWidth === null ? offsetWidth : clamp(textWidth, TEXT_MIN_WIDTH, TEXT_MAX_WIDTH);
     return [[id, { width, height: offsetHeight }]];

@@ -24,7 +24,7 @@ export interface MindmapOpenOptions {
 }
 
 /** The blocks that may consist of an embedded drawing. */
-const EMBEDDING_KINDS: readonly string[] = ["excalidraw", "image", "paragraph"];
+const EMBEDDING_KINDS: readonly string[] = ["excalidraw", "image", "widget", "paragraph"];
 
 /** The drawing that a block of text consists of, or an empty text. */
 export function resolveEmbeddedDrawing(
