@@ -1,0 +1,64 @@
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+const PLAN = "---\nid: plan\ntitle: Plan\n---\n- one\n- two\n\nA paragraph\n\nMoved away\n";
+const ROAD = "---\nid: road\ntitle: Road\n---\nRoad text\n";
+const ROAD_CARD = {
+  id: "road-card",
+  type: "item-card",
+  x: 40,
+  y: 40,
+  width: 240,
+  height: 160,
+  props: { target: { kind: "meta", id: "road" }, displayMode: "preview" },
+};
+
+/** Takes a line by its handle and moves it to a place of the window. */
+async function dragLine(page: Page, text: string, x: number, y: number) {
+  await page.locator(".cm-line", { hasText: text }).first().hover();
+  await page.locator(".note-block-handle:not([hidden])").hover();
+  await page.mouse.down();
+  await page.mouse.move(x, y, { steps: 4 });
+  await page.mouse.up();
+}
+
+it("drags blocks within a note, onto a canvas and into the note of a card, where they can be written on", async () => {
+  const canvas = { version: 1, nodes: [ROAD_CARD], edges: [], viewport: { x: 10, y: 10, zoom: 1 } };
+  const application = await Application.start({
+    files: {
+      "Plan.md": PLAN,
+      "Road.md": ROAD,
+      "Board.md": "---\nid: board\ntype: canvas\ntitle: Board\n---\n",
+      "Board.canvas.json": JSON.stringify(canvas),
+    },
+  });
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  const bodyOf = async (path: string) => (await application.read(path))?.split("---\n").at(-1);
+  await page.getByRole("treeitem", { name: "Plan" }).first().click();
+  const first = (await page.locator(".cm-line", { hasText: "one" }).boundingBox())!;
+  await dragLine(page, "two", first.x + 5, first.y + 3);
+  await expect.poll(() => bodyOf("Plan.md")).toBe("- two\n- one\n\nA paragraph\n\nMoved away\n");
+
+  await page.getByRole("treeitem", { name: "Board" }).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: /right/i }).click();
+  const road = page.locator('.react-flow__node[data-id="road-card"]');
+  await road.getByText("Road text").waitFor();
+  const board = (await page.locator(".canvas-board").boundingBox())!;
+  await dragLine(page, "A paragraph", board.x + 40, board.y + 280);
+  const card = page.locator(".react-flow__node-block-card");
+  await card.getByText("A paragraph", { exact: true }).dblclick();
+  await card.locator(".cm-content").press("End");
+  await page.keyboard.type(", longer");
+  await page.keyboard.press("Escape");
+  await expect
+    .poll(() => bodyOf("Plan.md"))
+    .toMatch(/^- two\n- one\n\nA paragraph, longer <!--\^=\w+-->\n\nMoved away\n$/);
+
+  const roadText = (await road.getByText("Road text").boundingBox())!;
+  await dragLine(page, "Moved away", roadText.x + 5, roadText.y + roadText.height - 1);
+  await expect.poll(() => bodyOf("Road.md")).toBe("Road text\nMoved away\n");
+  await expect.poll(() => bodyOf("Plan.md")).not.toContain("Moved");
+});
