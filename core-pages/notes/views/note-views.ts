@@ -52,9 +52,21 @@ export function createNoteViews(scene: NoteScene): NoteExtra {
     onModeChange: (mode) => views.hostModeChanged(mode),
     openMap: async (ports) => (await import("../../../ui/mindmap/host/open-map")).openMap(ports),
   });
+  let stopWaiting = () => {};
+  const editorOpens = new Promise<void>((resolve) => {
+    const look = () => {
+      if (!pane.getEditor()) return;
+      stopWaiting();
+      resolve();
+    };
+    // The pane tells whether it can be written in as soon as its editor is there.
+    stopWaiting = pane.onReadOnlyChange(look);
+    look();
+  });
   const views = createPaneViewController({
     editorPane: pane,
     mindmapHost: host,
+    whenEditorOpens: () => editorOpens,
     onModeChange: () => menu.update(),
     onError: (error) => showToast({ message: `This view could not be opened. ${messageOf(error)}` }),
   });
@@ -84,6 +96,7 @@ export function createNoteViews(scene: NoteScene): NoteExtra {
     hidesText: () => views.isTextHidden(),
     focus: () => views.isTextHidden() && host.focus(),
     dispose() {
+      stopWaiting();
       stopReading();
       views.destroy();
       host.destroy();

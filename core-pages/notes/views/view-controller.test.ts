@@ -4,6 +4,8 @@ import { createPaneViewController, type MindmapHost } from "./view-controller";
 
 function setUp({ stored = "text" as NoteView, opening = Promise.resolve() as Promise<unknown> } = {}) {
   const log: string[] = [];
+  // The stored view is known before the text is open.
+  let isTextOpen = stored !== "outline";
   let shown: "text" | "mindmap" = "text";
   const mindmapHost: MindmapHost = {
     ready: Promise.resolve({ mode: stored }),
@@ -19,11 +21,14 @@ function setUp({ stored = "text" as NoteView, opening = Promise.resolve() as Pro
   const views = createPaneViewController({
     editorPane: {
       setOutlinePresentation: (on) => log.push(`outline ${on}`) > 0,
-      canPresentOutline: () => true,
+      canPresentOutline: () => isTextOpen,
       whenCompositionEnded: () => null,
       focus: () => log.push("focus"),
     },
     mindmapHost,
+    async whenEditorOpens() {
+      isTextOpen = true;
+    },
     onModeChange: (mode) => log.push(`now ${mode}`),
     onError: (error) => log.push(String(error)),
   });

@@ -28,6 +28,8 @@ type ViewedPane = Pick<EditorPane, "setOutlinePresentation" | "canPresentOutline
 export interface PaneViewOptions {
   readonly editorPane: ViewedPane;
   readonly mindmapHost?: MindmapHost;
+  /** Settles once the text is open: it can't be an outline before. */
+  readonly whenEditorOpens?: () => Promise<unknown>;
   readonly isOutlineAvailable?: () => boolean;
   readonly onModeChange?: (mode: NoteView) => void;
   readonly onError?: (error: unknown) => void;
@@ -148,6 +150,7 @@ export class PaneViewController {
 
   private async restore(): Promise<NoteView> {
     const stored = await this.options.mindmapHost?.ready.catch(() => null);
+    if (stored?.mode === "outline") await this.options.whenEditorOpens?.();
     if (this.switches === 0 && stored?.mode === "outline" && this.mode === "text") {
       await this.setMode("outline", { persist: false, focus: false });
     }
