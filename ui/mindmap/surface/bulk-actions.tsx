@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { editorServices } from "../../editor/kit/services";
-import type { MindmapControllerSnapshot } from "../contracts/controller";
+import type { MindmapCommandResult, MindmapControllerSnapshot } from "../contracts/controller";
 import type { MindmapHeadingNode } from "../contracts/layout";
 import { countNodes } from "../contracts/texts";
 import { MindmapBulkToolbar } from "../toolbars/bulk-toolbar";
@@ -19,7 +19,9 @@ export function BulkActions({ snapshot }: { readonly snapshot: MindmapController
   const { onAskAi } = props;
   const hasText = nodes.some((node) => node.kind === "block" && node.editable);
   // The map has the keys again, so that undo is one of them.
-  const run = (result: unknown) => void session.report(result).then(() => session.focusSoon());
+  const run = (command: () => MindmapCommandResult) => {
+    if (session.mayWrite()) void session.report(command()).then(() => session.focusSoon());
+  };
 
   return (
     <MindmapBulkToolbar
@@ -33,7 +35,7 @@ export function BulkActions({ snapshot }: { readonly snapshot: MindmapController
         headings[0] && (
           <BranchColorPicker
             heading={headings[0]}
-            onChange={(_, color) => void session.report(controller.bulkBranchColor(color))}
+            onChange={(_, color) => session.mayWrite() && void session.report(controller.bulkBranchColor(color))}
             onPreview={(colorPreview) => session.store.set({ colorPreview })}
           />
         )
@@ -42,12 +44,12 @@ export function BulkActions({ snapshot }: { readonly snapshot: MindmapController
       onCopy={() => void copySelection(session)}
       onExtract={isWritable ? (mode) => void extractSelected(session, mode === "new" ? "new" : "existing") : undefined}
       onZoomTo={() => session.fit(selectedNodes(session))}
-      onTurnInto={(kind) => run(controller.bulkTurnInto(kind))}
-      onHeading={(level) => run(controller.bulkConvert("heading", { level: Number(level) }))}
-      onPromote={() => run(controller.bulkIndent("outdent"))}
-      onDemote={() => run(controller.bulkIndent("indent"))}
+      onTurnInto={(kind) => run(() => controller.bulkTurnInto(kind))}
+      onHeading={(level) => run(() => controller.bulkConvert("heading", { level: Number(level) }))}
+      onPromote={() => run(() => controller.bulkIndent("outdent"))}
+      onDemote={() => run(() => controller.bulkIndent("indent"))}
       onMove={() => session.store.set({ picking: !picking })}
-      onFormat={(format) => run(controller.bulkFormat(format))}
+      onFormat={(format) => run(() => controller.bulkFormat(format))}
       onDelete={() => deleteSelected(session)}
       onClear={() => controller.selectMany([])}
     />

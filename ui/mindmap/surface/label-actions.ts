@@ -9,7 +9,7 @@ export async function createHeading(
   node: MindmapLayoutNode | undefined,
   relation: "child" | "sibling",
 ): Promise<void> {
-  if (!node || !session.isWritable) return;
+  if (!node || !session.mayWrite()) return;
   // The title in the centre has no siblings, and in focus the centre's would be out of sight.
   const isChild = relation === "child" || !node.capabilities.createSibling;
   if (isChild && !node.capabilities.createChild) {
@@ -33,7 +33,7 @@ export async function createHeading(
 
 /** Starts to write below a heading. */
 export function createText(session: SurfaceSession, node: MindmapLayoutNode | undefined): void {
-  if (!node) return;
+  if (!node || !session.mayWrite()) return;
   const result = session.controller.createBlock(node.id);
   void session.report(result);
   if (result.status === "failed") session.focusSoon(node.id);
@@ -58,6 +58,7 @@ export async function shiftHeading(
   node: MindmapLayoutNode,
   direction: "indent" | "outdent",
 ): Promise<void> {
+  if (!session.mayWrite()) return;
   const { previousId, parentId } = placeOf(session, node);
   const destination = session.node(direction === "indent" ? previousId : parentId);
   if (destination?.kind !== "heading") return;

@@ -69,6 +69,7 @@ export class NodeSelection {
   private moveSelectionTo(id: string): void {
     const { session } = this;
     session.store.set({ picking: false });
+    if (!session.mayWrite()) return;
     const placement = id === MINDMAP_ROOT_ID ? "root" : "child-last";
     void session.report(session.controller.bulkMove({ destination: id, placement }));
   }

@@ -43,7 +43,7 @@ function runNodeKey(session: SurfaceSession, node: MindmapLayoutNode, { key, shi
       return done(() => (node.kind === "block" ? editText(session, node) : session.editLabel(node.id)));
     case "Tab": {
       const direction = shiftKey ? "outdent" : "indent";
-      if (isSeveral) return done(() => session.report(controller.bulkIndent(direction)));
+      if (isSeveral) return done(() => session.mayWrite() && session.report(controller.bulkIndent(direction)));
       if (node.kind !== "heading") return false;
       return done(async () => {
         await shiftHeading(session, node, direction);
@@ -122,6 +122,7 @@ function runArrow(
 
 /** Moves a heading or a text up or down among its siblings, or a heading in or out of its parent. */
 async function carry(session: SurfaceSession, node: MindmapLayoutNode, arrow: MindmapArrow): Promise<void> {
+  if (!session.mayWrite()) return;
   const { controller } = session;
   if (node.kind === "block") {
     if (arrow === "up" || arrow === "down") await session.report(controller.moveBlock(node.id, arrow));
@@ -166,6 +167,7 @@ function leadOut(session: SurfaceSession, gestures: FrameGestures): boolean {
 }
 
 export function deleteSelected(session: SurfaceSession): void {
+  if (!session.mayWrite()) return;
   const { controller, snapshot } = session;
   const isSeveral = snapshot.selectionIds.length > 1;
   const deleted = isSeveral ? controller.bulkDelete() : controller.deleteNode();
@@ -173,11 +175,12 @@ export function deleteSelected(session: SurfaceSession): void {
 }
 
 export function editText(session: SurfaceSession, node: MindmapLayoutNode): void {
-  if (node.capabilities.editText) void session.report(session.controller.beginBlockEdit(node.id));
+  if (node.capabilities.editText && session.isWritable) void session.report(session.controller.beginBlockEdit(node.id));
   else session.props.onOpenHeading?.(node);
 }
 
 function stepBack(session: SurfaceSession, direction: "undo" | "redo"): void {
+  if (!session.mayWrite()) return;
   session.controller[direction]();
   session.selectNearest();
   session.focusSoon();

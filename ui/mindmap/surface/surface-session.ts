@@ -85,6 +85,12 @@ export class SurfaceSession {
     return this.props.capabilities.noteWritable;
   }
 
+  /** Asked before each change: the controller doesn't know that the note is only read here. */
+  mayWrite(): boolean {
+    if (!this.isWritable) this.notify("This note can only be read.");
+    return this.isWritable;
+  }
+
   /** The displayed node with an id. */
   node(id: string | null | undefined): MindmapLayoutNode | undefined {
     const { model } = this.snapshot;
