@@ -136,6 +136,22 @@ it("takes in what another program writes at the last moment", async () => {
   ]);
 });
 
+it("loses nothing that another program writes while the assistant changes a canvas", async () => {
+  const vault = await openVault();
+  let isFirst = true;
+  vault.fs.beforeStep = ({ operation, path }) => {
+    if (operation !== "rename" || !path.includes("Board.canvas.json") || !isFirst) return;
+    isFirst = false;
+    vault.fs.put("Board.canvas.json", JSON.stringify({ ...START, nodes: [...START.nodes, text("theirs")] }));
+  };
+  const add = (stored: unknown) => ({
+    ...(stored as object),
+    nodes: [...(stored as CanvasDocument).nodes, text("ai")],
+  });
+  await vault.data.reviseCanvas("b", add, { source: "ai-1" });
+  expect((await vault.stored()).nodes.map(({ id }) => id)).toEqual(["x", "y", "theirs", "ai"]);
+});
+
 it("leaves a contested card to whoever saved first, keeps the other version, and goes on saving", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const vault = await openVault();

@@ -1,6 +1,7 @@
 import { isErrorNamed } from "../../../../shared/fs/errors";
 import { readJsonText } from "../../../../shared/json/bounds";
 import { CANVAS_FILE_BOUNDS } from "../../canvas/records/constants";
+import { emptyCanvas } from "../../canvas/records/normalize";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
@@ -17,6 +18,7 @@ export async function saveCanvas(
   noteId: string,
   merge: (stored: unknown) => unknown,
   source: string,
+  keepStored?: (stored: unknown) => Promise<void>,
 ): Promise<void> {
   data.triggerDeferredScan();
   const meta = requireNote(data, noteId);
@@ -29,10 +31,24 @@ export async function saveCanvas(
     if (stored) assertSharedSidecar(data, path, stored);
     const next = merge(stored);
     if (next === null) return;
+    await keepStored?.(stored);
     const bytes = new TextEncoder().encode(JSON.stringify(next, null, 2));
     const keep = () => data._snapshotSidecar(noteId, meta, source, SUFFIX, "canvas");
     await runs.write(path, bytes, source, keep, before ? await ifStill(before) : undefined);
   });
+}
+
+/** A change by someone who doesn't have the canvas open. Each is a version of its own. */
+export function reviseCanvas(
+  data: DataLayerInternals,
+  runs: WritingRuns,
+  noteId: string,
+  revise: (stored: unknown) => unknown,
+  source: string,
+): Promise<void> {
+  return saveCanvas(data, runs, noteId, revise, source, (stored) =>
+    keepCanvasVersion(data, noteId, stored ?? emptyCanvas(), source),
+  );
 }
 
 export function keepCanvasVersion(

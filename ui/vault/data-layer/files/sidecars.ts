@@ -1,6 +1,5 @@
 import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
 import { INK_SIDECAR_SUFFIX } from "../../../ink/records/constants";
-import { emptyCanvas } from "../../canvas/records/normalize";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
@@ -9,7 +8,7 @@ import { viewStateOperations } from "../settings/view-states";
 import { pathBesideNote, SIDECAR_KINDS } from "../vault-files";
 import { noteNotFoundError } from "../workspace/workspace";
 import { WritingRuns } from "../writing/writing-runs";
-import { keepCanvasVersion, saveCanvas } from "./canvases";
+import { keepCanvasVersion, reviseCanvas, saveCanvas } from "./canvases";
 import { drawingOperations } from "./drawings";
 import { pdfAnnotationOperations } from "./pdf-annotations";
 import { assertSharedSidecar } from "./shared-sidecars";
@@ -35,7 +34,7 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
     getCanvas: (noteId) => data.getSidecar<unknown>(noteId, canvas, null),
     putCanvas: (noteId, value, options) => data.putSidecar(noteId, canvas, "canvas", value, options),
     reviseCanvas: (noteId, revise, { source = "manual" } = {}) =>
-      data._lockedWrite(noteId, () => reviseCanvas(data, noteId, revise, source)),
+      data._lockedWrite(noteId, () => reviseCanvas(data, runs, noteId, revise, source)),
     saveCanvas: (noteId, merge, { source = "canvas" } = {}) =>
       data._lockedWrite(noteId, () => saveCanvas(data, runs, noteId, merge, source)),
     keepCanvasVersion: (noteId, value, { source = "canvas" } = {}) =>
@@ -78,19 +77,6 @@ async function putSidecar(
   if (meta.type === "ink" && data.ink) return data.ink.writeSidecar(noteId, suffix, kind, bytes, source);
 
   await runs.write(path, bytes, source, () => data._snapshotSidecar(noteId, meta, source, suffix, kind));
-}
-
-async function reviseCanvas(
-  data: DataLayerInternals,
-  noteId: string,
-  revise: (stored: unknown) => unknown,
-  source: string,
-): Promise<void> {
-  const { canvas: suffix } = SIDECAR_KINDS;
-  const stored = await readSidecar(data, noteId, suffix);
-  const next = revise(stored);
-  await keepCanvasVersion(data, noteId, stored ?? emptyCanvas(), source);
-  await data._putSidecar(noteId, suffix, "canvas", next, source);
 }
 
 async function updatePluginBlockConfig(
