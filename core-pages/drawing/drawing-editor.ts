@@ -29,7 +29,7 @@ import { readDrawingCardElement } from "../../ui/vault/drawing/records/card-elem
 import type { DrawingScene } from "../../ui/vault/drawing/records/scene";
 import { isNotePath } from "../../ui/vault/index/path-rules";
 import type { DrawingCanvas } from "./drawing-canvas";
-import { DrawingSession, type DrawingStatus } from "./drawing-session";
+import { type DrawingFile, DrawingSession, type DrawingStatus } from "./drawing-session";
 import { NotePlacing, type Point } from "./note-placing";
 import { addCards, changeCard, drawingViewportCenter, moveCardTargets } from "./scene-editing";
 import { openSceneFile } from "./scene-file";
@@ -53,6 +53,7 @@ export class DrawingEditor {
     hidden: true,
   });
   private readonly title: DrawingTitleInput;
+  private readonly file: DrawingFile;
   private readonly session: DrawingSession;
   private readonly placing: NotePlacing;
   private readonly cards;
@@ -77,8 +78,9 @@ export class DrawingEditor {
         }
       },
     });
+    this.file = openSceneFile(data, noteId);
     this.session = new DrawingSession({
-      file: openSceneFile(data, noteId),
+      file: this.file,
       onStatus: (status, message) => this.tell(status, message),
     });
     this.cards = createVaultCardData(data);
@@ -178,6 +180,14 @@ export class DrawingEditor {
       if (!this.isOpen) return;
       this.tell("Error", messageOf(error));
       if (/note not found/i.test(messageOf(error))) this.ports.onGone();
+      else {
+        // Somebody may mend the file.
+        const stopWatching = this.file.watch(() => {
+          stopWatching();
+          if (this.isOpen) void this.load();
+        });
+        this.endings.push(stopWatching);
+      }
     }
   }
 
