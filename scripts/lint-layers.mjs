@@ -18,6 +18,8 @@ const LAYERS = [
   ["ui/import", 4],
   ["ui/shell/startup", 4],
   ["ui/vault", 5],
+  ["ui/meals/contracts", 5],
+  ["ui/meals/operations", 5],
   ["ui/shell/note-session", 6],
   ["ui/search", 6],
   ["ui/editor", 7],

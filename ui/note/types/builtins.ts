@@ -211,6 +211,7 @@ export const APPLICATION_OWNED_KEYS: ReadonlySet<string> = new Set([
   "lastReviewAt",
   "scheduledDays",
   "learningSteps",
+  "cookedAfter",
   "shoppingMealIds",
   "shoppingStaplesMode",
   "locked",

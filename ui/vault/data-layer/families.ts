@@ -16,6 +16,7 @@ import { moveOperations } from "./moves/moves";
 import { renameOperations } from "./moves/renames";
 import { flashcardOperations } from "./notes/flashcards";
 import { habitOperations } from "./notes/habits";
+import { mealOperations } from "./notes/meals";
 import { noteOperations } from "./notes/notes";
 import { taskOperations } from "./notes/tasks";
 import { referenceRepairOperations } from "./references/reference-repair";
@@ -34,6 +35,7 @@ export const FAMILIES = [
   taskOperations,
   habitOperations,
   flashcardOperations,
+  mealOperations,
   lifecycleOperations,
   discoveryOperations,
   feedOperations,

@@ -12,6 +12,7 @@ import type { HistoryOperations, TrashEntry } from "./operations/history";
 import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
 import type { LinkOperations } from "./operations/links";
 import type { LockedNoteOperations } from "./operations/locked";
+import type { MealNoteOperations } from "./operations/meals";
 import type { FolderOperations, MoveOperations } from "./operations/moves";
 import type { NoteOperations } from "./operations/notes";
 import type { RawFileOperations } from "./operations/raw-files";
@@ -50,6 +51,7 @@ export interface DataLayerOperations
     TaskOperations,
     HabitOperations,
     FlashcardOperations,
+    MealNoteOperations,
     LifecycleOperations,
     FeedOperations,
     RenameOperations,

@@ -20,7 +20,7 @@ import { habitDateKey } from "../../../routines/records/time-zones";
 import type { HabitOccurrence, HabitSchedule } from "../../../routines/records/types";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
-import type { HabitChangeOptions, HabitOccurrenceInput, HabitOperations, MealPlanningPort } from "../operations/habits";
+import type { HabitChangeOptions, HabitOccurrenceInput, HabitOperations } from "../operations/habits";
 import type { NoteFields, NoteRevision } from "../operations/notes";
 import { HabitRefresher } from "./habit-refresh";
 import { readNoteFile } from "./note-files";
@@ -84,7 +84,6 @@ export function habitOperations(data: DataLayerInternals): HabitOperations {
       );
     },
     refreshHabitProjections: () => refresher.run(),
-    _mealPlanningPort: () => mealPlanningPort(data),
   };
 }
 
@@ -211,20 +210,3 @@ function storedSchedule(before: unknown, schedule: HabitSchedule): FrontmatterVa
 const SCHEDULE_MEMBERS = new Set(
   "version kind timezone start weekdays anchorDate everyDays count weekStart monthDays pausedUntil".split(" "),
 );
-
-function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
-  return {
-    async get(noteId) {
-      const note = await data.get(noteId);
-      if (!note) return null;
-      const { id, type, title, content, customProperties, tags, subdir } = note;
-      return { id, type, title, content, customProperties, tags, subdir };
-    },
-    create: (...args) => data.create(...args),
-    update: (...args) => data.update(...args),
-    delete_: (...args) => data.delete_(...args),
-    listAllMeta: () => data.listAllMeta(),
-    getMeta: (noteId) => data.getDerivedReadableMetaById(noteId),
-    settings: data.deps.settings,
-  };
-}

@@ -36,12 +36,12 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
     get: (...args) => getNote(data, ...args),
     getOpenBody: (noteId) => data._openBody(noteId),
     update: (...args) => updateNote(data, ...args),
-    async reviseNote(id, source, revise) {
+    async reviseNote(id, source, revise, origin = source) {
       const barePath = pathOfBareFileId(id);
       // It may have got an id meanwhile.
       const adopted = barePath === null ? undefined : data.index.getNoteMetaByPath(barePath);
       if (barePath !== null && !adopted) {
-        const batch = createIndexChangeBatch(source);
+        const batch = createIndexChangeBatch(origin);
         await reviseBareFile(data, barePath, { source, batch }, revise);
         await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
         return;
@@ -49,7 +49,7 @@ export function noteOperations(data: DataLayerInternals): NoteOperations {
       const noteId = adopted?.id ?? id;
       await inBodyTurn(data, noteId, () => {
         data._assertNoteMutation(requireNote(data, noteId), "update");
-        return reviseNote(data, noteId, { origin: source, source }, revise);
+        return reviseNote(data, noteId, { origin, source }, revise);
       });
     },
     _doUpdate: (...args) => doUpdate(data, ...args),

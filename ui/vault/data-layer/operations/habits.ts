@@ -1,8 +1,6 @@
 import type { DateKey } from "../../../routines/records/date-keys";
 import type { HabitOccurrence } from "../../../routines/records/types";
-import type { NoteMeta } from "../../index/records";
-import type { DataLayerDeps } from "../deps";
-import type { ChangeOrigin, NoteOperations, NoteRecord } from "./notes";
+import type { ChangeOrigin } from "./notes";
 
 export interface HabitChangeOptions {
   /** Names the change in History. */
@@ -49,23 +47,9 @@ export interface HabitOperations {
   updateHabitRepeat(noteId: string, rule: unknown, options?: HabitChangeOptions): Promise<void>;
   /** Works out the recent days of all habits anew, which change with the date alone. */
   refreshHabitProjections(): Promise<HabitRefresh>;
-  /** What the planning of meals works on. */
-  _mealPlanningPort(): MealPlanningPort;
 }
 
 export interface HabitRefresh {
   readonly refreshed: number;
   readonly failed: number;
-}
-
-/** The note store as far as the planning of meals needs it. */
-export interface MealPlanningPort extends Pick<NoteOperations, "delete_"> {
-  get(
-    noteId: string,
-  ): Promise<Pick<NoteRecord, "id" | "type" | "title" | "content" | "customProperties" | "tags" | "subdir"> | null>;
-  create(...args: Parameters<NoteOperations["create"]>): Promise<string>;
-  update(...args: Parameters<NoteOperations["update"]>): Promise<void>;
-  listAllMeta(): readonly NoteMeta[];
-  getMeta(noteId: string): NoteMeta | null;
-  readonly settings: DataLayerDeps["settings"];
 }

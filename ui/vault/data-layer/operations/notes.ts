@@ -131,12 +131,13 @@ export interface NoteOperations {
   /**
    * Changes a note from what it holds, with what is being typed in it: all that `revise` gives or nothing. Null leaves
    * the note as it is. `revise` runs again when another program comes in between. A file without an id is named by
-   * "bare:" and its path, and gets none.
+   * "bare:" and its path, and gets none. The source stands for the origin unless there is one.
    */
   reviseNote(
     noteId: string,
     source: string,
     revise: (body: string, frontmatter: NoteFrontmatter) => NoteRevision | null,
+    origin?: string,
   ): Promise<void>;
   /**
    * `update` for code that has the note's turn already. With a batch, the caller commits it. What has to change

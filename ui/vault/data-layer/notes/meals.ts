@@ -1,0 +1,67 @@
+import { splitPath } from "../../../../shared/fs/paths";
+import { listMeals, listRecipeMeals } from "../../../meals/operations/meal-entries";
+import { setMealStatus } from "../../../meals/operations/meal-status";
+import { applyMenu, listMenus, saveWeekAsMenu } from "../../../meals/operations/menus";
+import { planMeal, rateMeal, readExtras, updateExtras, updateMeal } from "../../../meals/operations/planning";
+import { getRecipeView } from "../../../meals/operations/recipe-view";
+import { saveScaledRecipeCopy } from "../../../meals/operations/scaled-copy";
+import { parseWikilinkTarget } from "../../../note/links/wikilinks";
+import { pathOfBareFileKey } from "../../index/file-names";
+import { bareFileId, pathOfBareFileId } from "../../index/path-rules";
+import type { DataLayerInternals } from "../internals";
+import { resolveLinkedFile } from "../links/wikilink-resolution";
+import type { MealNoteOperations, MealPlanningPort } from "../operations/meals";
+import { WriteQueues } from "../writing/write-queues";
+
+export function mealOperations(data: DataLayerInternals): MealNoteOperations {
+  const port = mealPlanningPort(data);
+  return {
+    getRecipeView: (...args) => getRecipeView(port, ...args),
+    saveScaledRecipeCopy: (...args) => saveScaledRecipeCopy(port, ...args),
+    listMeals: (range) => listMeals(port, range),
+    listRecipeMeals: (...args) => listRecipeMeals(port, ...args),
+    planMeal: (...args) => planMeal(port, ...args),
+    updateMeal: (...args) => updateMeal(port, ...args),
+    rateMeal: (...args) => rateMeal(port, ...args),
+    setMealStatus: (...args) => setMealStatus(port, ...args),
+    readMealExtras: (mealId) => readExtras(port, mealId),
+    updateMealExtras: (...args) => updateExtras(port, ...args),
+    listMenus: () => listMenus(port),
+    saveWeekAsMenu: (...args) => saveWeekAsMenu(port, ...args),
+    applyMenu: (...args) => applyMenu(port, ...args),
+    _mealPlanningPort: () => port,
+  };
+}
+
+function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
+  const queues = new WriteQueues();
+  return {
+    get: (noteId) => data.get(noteId),
+    create: (...args) => data.create(...args),
+    update: (noteId, fields, { source, origin }) => data.update(noteId, fields, undefined, source, origin),
+    reviseNote: (noteId, { source, origin }, revise) => data.reviseNote(noteId, source, revise, origin),
+    delete_: (...args) => data.delete_(...args),
+    inOrder: (noteId, work) => queues.run(noteId, work),
+    listNotesOfType: (type) =>
+      data.index.listNoteMetaOfType(type).filter(({ id }) => data.getDerivedReadableMetaById(id)),
+    getMeta: (noteId) => data.getDerivedReadableMetaById(noteId),
+    findRecipe(target, sourceNoteId) {
+      const { key } = resolveLinkedFile(data, parseWikilinkTarget(target), sourceNoteId ? { sourceNoteId } : {});
+      if (key === null) return null;
+      const path = pathOfBareFileKey(key);
+      const file = path === null ? data.index.getNoteMeta(key) : data.index.getBareFile(path);
+      return file?.type !== "recipe" ? null : path === null ? key : bareFileId(path);
+    },
+    linkTextOf: (noteId) => data.getLinkText(noteId),
+    async adopt(noteId) {
+      const path = pathOfBareFileId(noteId);
+      if (path === null) return noteId;
+      const { subdir, filename } = splitPath(path);
+      return data.adoptAndOpen({ subdir, filename });
+    },
+    get settings() {
+      return data.deps.settings;
+    },
+    now: () => data.now(),
+  };
+}

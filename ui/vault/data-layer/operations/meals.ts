@@ -1,0 +1,41 @@
+import type { MealOperations } from "../../../meals/contracts/meals";
+import type { MenuOperations } from "../../../meals/contracts/menus";
+import type { RecipeViewOperations } from "../../../meals/contracts/recipe-view";
+import type { NoteMeta } from "../../index/records";
+import type { DataLayerDeps } from "../deps";
+import type { NoteFields, NoteOperations, NoteRecord } from "./notes";
+
+/** Recipes, planned meals, menus and shopping lists. */
+export interface MealNoteOperations extends RecipeViewOperations, MealOperations, MenuOperations {
+  _mealPlanningPort(): MealPlanningPort;
+}
+
+export interface MealChange {
+  /** Names the change in History. */
+  readonly source: string;
+  readonly origin: string;
+}
+
+/** The note store as far as the planning of meals needs it. A file without an id goes by "bare:" and its path. */
+export interface MealPlanningPort extends Pick<NoteOperations, "delete_"> {
+  get(
+    noteId: string,
+  ): Promise<Pick<NoteRecord, "id" | "type" | "title" | "content" | "customProperties" | "tags" | "subdir"> | null>;
+  /** Gives the id of the new note. */
+  create(type: string, fields: NoteFields, body: string, folder: string, origin: string): Promise<string>;
+  update(noteId: string, fields: NoteFields, change: MealChange): Promise<void>;
+  /** Changes a note from what it holds, with what is being typed in it. */
+  reviseNote(noteId: string, change: MealChange, revise: Parameters<NoteOperations["reviseNote"]>[2]): Promise<void>;
+  /** Runs work that reads a note, computes and writes it, one after the other for each note. */
+  inOrder<T>(noteId: string, work: () => Promise<T>): Promise<T>;
+  listNotesOfType(type: string): readonly NoteMeta[];
+  getMeta(noteId: string): NoteMeta | null;
+  /** The recipe that a wikilink's target means, as a link of the source note. */
+  findRecipe(target: string, sourceNoteId?: string): string | null;
+  /** The text by which a link leads to this note and to no other. */
+  linkTextOf(noteId: string): string | null;
+  /** The note's id; a file without one gets it. */
+  adopt(noteId: string): Promise<string>;
+  readonly settings: DataLayerDeps["settings"];
+  readonly now: () => number;
+}
