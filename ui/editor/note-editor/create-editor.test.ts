@@ -115,6 +115,24 @@ it("undoes a command alone, not the words typed right before it", () => {
   expect(steps).toEqual(["# word", "word", ""]);
 });
 
+it("undoes words to the last letter that were deleted, brought back and changed since", () => {
+  const text = new Doc().getText();
+  open({ content: "", ytext: text });
+  const view = editor.getView();
+  const cut = (from: number, to: number) => view.dispatch({ changes: { from, to }, userEvent: "delete.cut" });
+  const pressUndo = () => {
+    const key = new KeyboardEvent("keydown", { key: "z", code: "KeyZ", ctrlKey: true });
+    runScopeHandlers(view, key, "editor");
+    return text.toString();
+  };
+  view.dispatch({ changes: { from: 0, insert: "one two three" }, userEvent: "input.paste" });
+  cut(0, 13);
+  expect(pressUndo()).toBe("one two three");
+  cut(3, 7);
+  expect(pressUndo()).toBe("one two three");
+  expect(pressUndo()).toBe("");
+});
+
 it("undoes a long text that was typed without a pause a few words at a time", () => {
   const text = new Doc().getText();
   open({ ytext: text });

@@ -2,6 +2,7 @@ import { type ChangeSet, type Extension, Facet, Prec, type Text, Transaction } f
 import { type Command, EditorView, keymap, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from "y-codemirror.next";
 import { type Text as SharedText, UndoManager } from "yjs";
+import { followBroughtBackText } from "../../shell/note-session/brought-back-text";
 import { programmaticChange } from "../kit/read-only";
 
 /** What is typed within this time is one step of undo. */
@@ -67,7 +68,12 @@ function separateUndoSteps(undoManager: UndoManager): Extension {
     lastKind = kind ?? null;
   };
   // Stands before the plugin that writes to the shared text, so that a step ends before the next change.
-  return [undoSteps.of(update), ViewPlugin.define(() => ({ update, destroy: () => undoManager.destroy() }))];
+  const stopFollowing = followBroughtBackText(undoManager);
+  const destroy = () => {
+    stopFollowing();
+    undoManager.destroy();
+  };
+  return [undoSteps.of(update), ViewPlugin.define(() => ({ update, destroy }))];
 }
 
 function beginsWord(changes: ChangeSet, doc: Text): boolean {

@@ -46,6 +46,21 @@ it("undoes a labelled group in one step", async () => {
   expect(body()).toBe("0");
 });
 
+it("undoes words to the last letter that were deleted, brought back and changed since", async () => {
+  const { history, type, body } = await openWithHistory("a");
+  type("a one two three");
+  type("a");
+  history.undo();
+  type("a one three");
+  type("a e three");
+  const undone = [];
+  while (history.undo().groupId) undone.push(body());
+  expect(undone).toEqual(["a one three", "a one two three", "a"]);
+  const redone = [];
+  while (history.redo().groupId) redone.push(body());
+  expect(redone).toEqual(["a one two three", "a one three", "a e three"]);
+});
+
 it("has nothing to undo of a group that took back its own words", async () => {
   const { history, type, body } = await openWithHistory("0");
   type("01");

@@ -1,4 +1,5 @@
 import * as Y from "yjs";
+import { followBroughtBackText } from "./brought-back-text";
 import { NoteBodyHistoryError } from "./errors";
 import type {
   NoteBodyHistory,
@@ -51,6 +52,7 @@ export function createNoteBodyHistory(
     notify();
   });
   const unsubscribe = [
+    followBroughtBackText(undoManager),
     source.subscribeAuthority((next) => {
       authority = next;
       notify();
