@@ -1,0 +1,23 @@
+import { extrasField, extrasTextarea, readExtrasLines } from "./meal-controls";
+import { openMealDialog } from "./meal-dialog";
+
+export interface MealExtrasOptions {
+  readonly title: string;
+  readonly subtitle: string;
+  readonly extras: readonly string[];
+}
+
+/** Asks what to buy for a meal besides its recipe. Null when nothing is to change. */
+export function showMealExtrasDialog({ title, subtitle, extras }: MealExtrasOptions): Promise<string[] | null> {
+  const dialog = openMealDialog<string[]>({
+    heading: "Edit extras",
+    subtitle: [title, subtitle].filter(Boolean).join(" · "),
+    width: "480px",
+  });
+  const area = extrasTextarea(extras);
+  dialog.body.append(extrasField(area));
+  dialog.button("Cancel", () => dialog.close(null));
+  dialog.button("Save", () => dialog.close(readExtrasLines(area)), { primary: true });
+  area.focus();
+  return dialog.closed;
+}
