@@ -103,7 +103,8 @@ export async function openMap(ports: OpenMapPorts): Promise<OpenedMap | null> {
     confirm: confirmDeletion,
     navigationPort: { emitIntent: ({ viewport }) => void state.update({ viewport }) },
     onStatus: ({ message }) => showToast({ message }),
-    afterPaint: (work) => requestAnimationFrame(() => setTimeout(work)),
+    // What is typed also changes a node's size, which is measured a frame later: both are laid out at once then.
+    afterPaint: (work) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(work))),
   });
 
   const shown = new ShownMap({ ...ports, controller, bodyHistory, anchors });
