@@ -5,6 +5,13 @@ import { applyMenu, listMenus, saveWeekAsMenu } from "../../../meals/operations/
 import { planMeal, rateMeal, readExtras, updateExtras, updateMeal } from "../../../meals/operations/planning";
 import { getRecipeView } from "../../../meals/operations/recipe-view";
 import { saveScaledRecipeCopy } from "../../../meals/operations/scaled-copy";
+import {
+  addRecipeToShoppingList,
+  buildShoppingList,
+  generateShoppingList,
+  listShoppingLists,
+  regenerateShoppingList,
+} from "../../../meals/operations/shopping/shopping-lists";
 import { parseWikilinkTarget } from "../../../note/links/wikilinks";
 import { pathOfBareFileKey } from "../../index/file-names";
 import { bareFileId, pathOfBareFileId } from "../../index/path-rules";
@@ -29,12 +36,19 @@ export function mealOperations(data: DataLayerInternals): MealNoteOperations {
     listMenus: () => listMenus(port),
     saveWeekAsMenu: (...args) => saveWeekAsMenu(port, ...args),
     applyMenu: (...args) => applyMenu(port, ...args),
+    listShoppingLists: () => listShoppingLists(port),
+    buildShoppingList: (...args) => buildShoppingList(port, ...args),
+    generateShoppingList: (...args) => generateShoppingList(port, ...args),
+    regenerateShoppingList: (...args) => regenerateShoppingList(port, ...args),
+    addRecipeToShoppingList: (...args) => addRecipeToShoppingList(port, ...args),
     _mealPlanningPort: () => port,
   };
 }
 
 function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
   const queues = new WriteQueues();
+  const listNotesOfType = (type: string) =>
+    data.index.listNoteMetaOfType(type).filter(({ id }) => data.getDerivedReadableMetaById(id));
   return {
     get: (noteId) => data.get(noteId),
     create: (...args) => data.create(...args),
@@ -42,8 +56,11 @@ function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
     reviseNote: (noteId, { source, origin }, revise) => data.reviseNote(noteId, source, revise, origin),
     delete_: (...args) => data.delete_(...args),
     inOrder: (noteId, work) => queues.run(noteId, work),
-    listNotesOfType: (type) =>
-      data.index.listNoteMetaOfType(type).filter(({ id }) => data.getDerivedReadableMetaById(id)),
+    listNotesOfType,
+    listIngredients: () => [
+      ...listNotesOfType("ingredient"),
+      ...data.listBare().filter(({ type }) => type === "ingredient"),
+    ],
     getMeta: (noteId) => data.getDerivedReadableMetaById(noteId),
     findRecipe(target, sourceNoteId) {
       const { key } = resolveLinkedFile(data, parseWikilinkTarget(target), sourceNoteId ? { sourceNoteId } : {});

@@ -1,12 +1,13 @@
 import type { MealOperations } from "../../../meals/contracts/meals";
 import type { MenuOperations } from "../../../meals/contracts/menus";
 import type { RecipeViewOperations } from "../../../meals/contracts/recipe-view";
+import type { ShoppingOperations } from "../../../meals/contracts/shopping";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerDeps } from "../deps";
 import type { NoteFields, NoteOperations, NoteRecord } from "./notes";
 
 /** Recipes, planned meals, menus and shopping lists. */
-export interface MealNoteOperations extends RecipeViewOperations, MealOperations, MenuOperations {
+export interface MealNoteOperations extends RecipeViewOperations, MealOperations, MenuOperations, ShoppingOperations {
   _mealPlanningPort(): MealPlanningPort;
 }
 
@@ -29,6 +30,8 @@ export interface MealPlanningPort extends Pick<NoteOperations, "delete_"> {
   /** Runs work that reads a note, computes and writes it, one after the other for each note. */
   inOrder<T>(noteId: string, work: () => Promise<T>): Promise<T>;
   listNotesOfType(type: string): readonly NoteMeta[];
+  /** Notes on ingredients, also those without an id. */
+  listIngredients(): readonly Pick<NoteMeta, "title" | "custom">[];
   getMeta(noteId: string): NoteMeta | null;
   /** The recipe that a wikilink's target means, as a link of the source note. */
   findRecipe(target: string, sourceNoteId?: string): string | null;

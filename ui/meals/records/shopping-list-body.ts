@@ -1,0 +1,269 @@
+import { scanFencesAndHeadings } from "../../note/text/headings";
+import { EXTRA_SECTION } from "./aisles";
+import { parseIngredientLine } from "./ingredient-line";
+import { readListItem } from "./list-items";
+import { unitById } from "./units";
+
+/** What a list says of one thing to buy. */
+export interface ShoppingLine {
+  readonly key: string;
+  readonly text: string;
+  readonly checked: boolean;
+  /** The recipes and meals that need it. */
+  readonly sources: readonly string[];
+}
+
+export interface ShoppingLineSection {
+  readonly heading: string;
+  readonly items: readonly ShoppingLine[];
+}
+
+const SOURCES = /\s+·\s+\*([^*]+)\*\s*$/;
+const SEE_RECIPE = /\s+— see \[\[.*\]\]$/;
+
+/**
+ * By what a line is found again when the list is made anew: the ingredient and how it is measured, never how much of it.
+ * It is read from the text alone, so that the written line has the key of what wrote it.
+ */
+export function shoppingKeyOf(text: string): string {
+  const { quantity, unit, canonicalName } = parseIngredientLine(text);
+  if (!quantity || canonicalName === "") return text.trim().replace(/\s+/g, " ").toLowerCase();
+  return `${measureKind(unit)} ${canonicalName}`;
+}
+
+/** Amounts of one kind can be added. */
+export function measureKind(unitId: string | null): string {
+  const unit = unitById(unitId);
+  return unit?.cls === "mass" || unit?.cls === "volume" ? unit.cls : (unit?.id ?? "count");
+}
+
+function lineText(line: ShoppingLine): string {
+  return `- [${line.checked ? "x" : " "}] ${textWithSources(line)}`;
+}
+
+function textWithSources({ text, sources }: Pick<ShoppingLine, "text" | "sources">): string {
+  const names = sources.map((name) => name.replace(/[*\s]+/g, " ").trim()).filter(Boolean);
+  return names.length > 0 ? `${text} · *${names.join(", ")}*` : text;
+}
+
+/** A box with what belongs to it, as somebody's list holds it. */
+interface StoredItem {
+  readonly line: string;
+  /** All that stands before the text. */
+  readonly prefix: string;
+  readonly checked: boolean;
+  /** Without the recipes that need it. */
+  readonly text: string;
+  readonly sources: readonly string[];
+  readonly key: string;
+  /** The indented lines below. */
+  readonly below: readonly string[];
+}
+
+interface StoredSection {
+  /** Null above the first heading. */
+  readonly heading: string | null;
+  readonly headingLine: string | null;
+  readonly parts: (StoredItem | string)[];
+}
+
+function readSections(body: string): StoredSection[] {
+  const { lines, headings, fenced } = scanFencesAndHeadings(body.replace(/\r\n?/g, "\n"));
+  const sections: StoredSection[] = [{ heading: null, headingLine: null, parts: [] }];
+  const headingAt = new Map(headings.map((heading) => [heading.lineStart, heading]));
+  lines.forEach((line, at) => {
+    const heading = headingAt.get(at);
+    if (heading?.level === 2) {
+      sections.push({ heading: heading.text.trim(), headingLine: line, parts: [] });
+      return;
+    }
+    const { parts } = sections.at(-1)!;
+    const last = parts.at(-1);
+    if (typeof last === "object" && /^\s+\S/.test(line))
+      parts[parts.length - 1] = { ...last, below: [...last.below, line] };
+    else parts.push((fenced[at] === 1 ? null : readStoredItem(line)) ?? line);
+  });
+  return sections;
+}
+
+function readStoredItem(line: string): StoredItem | null {
+  const item = readListItem(line);
+  if (!item || item.checked === null) return null;
+  const { prefix, checked } = item;
+  const text = item.text.replace(SOURCES, "").trim();
+  const sources = SOURCES.exec(item.text)?.[1];
+  return { line, prefix, checked, text, sources: sources ? [sources] : [], key: shoppingKeyOf(text), below: [] };
+}
+
+function isExtra({ heading }: { readonly heading: string | null }): boolean {
+  return heading?.toLowerCase() === EXTRA_SECTION.toLowerCase();
+}
+
+/** The body of a list: the aisles, and below them what belongs to no meal. */
+export function writeShoppingList(sections: readonly ShoppingLineSection[]): string {
+  return writeBody(
+    sections.map(({ heading, items }) => ({ heading, lines: items.map(lineText) })),
+    [],
+  );
+}
+
+function writeBody(
+  sections: readonly { readonly heading: string; readonly lines: readonly string[] }[],
+  extra: readonly string[],
+): string {
+  const lines = [...sections, { heading: EXTRA_SECTION, lines: extra }].flatMap((section) => [
+    `## ${section.heading}`,
+    "",
+    ...section.lines,
+    "",
+  ]);
+  return tidy(lines);
+}
+
+function tidy(lines: readonly string[]): string {
+  return `${lines
+    .join("\n")
+    .replace(/\n{3,}/g, "\n\n")
+    .trimEnd()}\n`;
+}
+
+export interface RenewedList {
+  readonly body: string;
+  readonly added: number;
+  readonly moved: number;
+}
+
+/**
+ * Puts new lines in place of the generated ones. Ticks stay, and so does everything that somebody wrote: remarks behind
+ * a line, lines below it, and under "Extra" whatever has no other place any more. `aisles` are the headings that nobody
+ * wrote by hand.
+ */
+export function renewShoppingList(
+  body: string,
+  sections: readonly ShoppingLineSection[],
+  aisles: readonly string[],
+): RenewedList {
+  const stored = readSections(body);
+  const found = new Set<StoredItem>();
+  let added = 0;
+  const renewed = sections.map(({ heading, items }) => ({
+    heading,
+    lines: items.flatMap((item) => {
+      const before = itemsOf(stored).find((candidate) => candidate.key === item.key && !found.has(candidate));
+      if (!before) {
+        added += 1;
+        return [lineText(item)];
+      }
+      found.add(before);
+      const text = withRemarks(item.text, before.text);
+      return [lineText({ ...item, checked: before.checked, text }), ...before.below];
+    }),
+  }));
+
+  const extra: string[] = [];
+  for (const section of stored.filter(isExtra)) addBlock(extra, section.parts.flatMap(linesOf));
+  const aisleNames = new Set(aisles.map((name) => name.toLowerCase()));
+  let moved = 0;
+  for (const section of stored) {
+    if (isExtra(section)) continue;
+    const rest = section.parts.filter((part) => typeof part === "string" || !found.has(part));
+    moved += rest.filter((part) => typeof part === "object").length;
+    const lines = trimBlankLines(rest.flatMap(linesOf));
+    const { heading } = section;
+    if (lines.length > 0 && heading !== null && !aisleNames.has(heading.toLowerCase())) {
+      addBlock(extra, [`### ${heading}`]);
+    }
+    addBlock(extra, lines);
+  }
+  return { body: writeBody(renewed, extra), added, moved };
+}
+
+function itemsOf(sections: readonly StoredSection[]): StoredItem[] {
+  return sections
+    .filter((section) => !isExtra(section))
+    .flatMap(({ parts }) => parts.filter((part) => typeof part === "object"));
+}
+
+function linesOf(part: StoredItem | string): readonly string[] {
+  return typeof part === "string" ? [part] : [part.line.trimStart(), ...part.below];
+}
+
+/** Items follow one another; anything else needs a blank line to stay a block of its own. */
+function addBlock(lines: string[], block: readonly string[]): void {
+  const added = trimBlankLines(block);
+  const [first] = added;
+  const last = lines.at(-1);
+  if (first === undefined) return;
+  if (last !== undefined && !(readListItem(first) && readListItem(last))) lines.push("");
+  lines.push(...added);
+}
+
+function trimBlankLines(lines: readonly string[]): readonly string[] {
+  const isText = (line: string) => line.trim() !== "";
+  const first = lines.findIndex(isText);
+  return first < 0 ? [] : lines.slice(first, lines.findLastIndex(isText) + 1);
+}
+
+/** What somebody added to a generated line, such as "(the brown one)", stands behind the new one too. */
+function withRemarks(text: string, before: string): string {
+  if (!parseIngredientLine(text).quantity) return text;
+  const { prep, note } = parseIngredientLine(before.replace(SEE_RECIPE, ""));
+  const remarks = [prep, note].filter((remark) => remark !== "" && !text.includes(remark));
+  return remarks.length === 0 ? text : `${text} (${remarks.join("; ")})`;
+}
+
+/**
+ * Adds lines to a list and leaves all others where and as they are. What the list has already becomes the one line that
+ * `join` makes of both.
+ */
+export function addToShoppingList(
+  body: string,
+  sections: readonly ShoppingLineSection[],
+  aisles: readonly string[],
+  join: (before: string, item: ShoppingLine) => string,
+): string {
+  const stored = readSections(body);
+  for (const { heading, items } of sections) {
+    for (const item of items) {
+      const section = stored.find(
+        (candidate) => !isExtra(candidate) && candidate.parts.some((part) => isItemOf(part, item)),
+      );
+      if (!section) {
+        addItem(aisleSection(stored, heading, aisles), lineText(item));
+        continue;
+      }
+      const at = section.parts.findIndex((part) => isItemOf(part, item));
+      const before = section.parts[at] as StoredItem;
+      const text = withRemarks(join(before.text, item), before.text);
+      const sources = [...new Set([...before.sources, ...item.sources])];
+      section.parts[at] = { ...before, line: before.prefix + textWithSources({ text, sources }) };
+    }
+  }
+  return tidy(
+    stored.flatMap(({ headingLine, parts }) => [
+      ...(headingLine === null ? [] : [headingLine]),
+      ...parts.flatMap((part) => (typeof part === "string" ? [part] : [part.line, ...part.below])),
+    ]),
+  );
+}
+
+function isItemOf(part: StoredItem | string, { key }: ShoppingLine): boolean {
+  return typeof part === "object" && part.key === key;
+}
+
+function addItem({ parts }: StoredSection, line: string): void {
+  const last = parts.findLastIndex((part) => typeof part === "object");
+  if (last >= 0) parts.splice(last + 1, 0, line);
+  else parts.unshift("", line, "");
+}
+
+/** The section of an aisle, put where the order of the aisles has it when the list has none. */
+function aisleSection(stored: StoredSection[], heading: string, aisles: readonly string[]): StoredSection {
+  const orderOf = (name: string | null) => aisles.findIndex((aisle) => aisle.toLowerCase() === name?.toLowerCase());
+  const existing = stored.find((section) => section.heading?.toLowerCase() === heading.toLowerCase());
+  if (existing) return existing;
+  const section: StoredSection = { heading, headingLine: `## ${heading}`, parts: [] };
+  const next = stored.findIndex((other) => isExtra(other) || orderOf(other.heading) > orderOf(heading));
+  stored.splice(next < 0 ? stored.length : next, 0, section);
+  return section;
+}
