@@ -218,6 +218,8 @@ export interface MindmapLayoutSettings {
 }
 
 export interface MindmapLayoutOptions {
+  /** The layout before this one: what has kept its size isn't placed anew. */
+  readonly previous?: MindmapLayout | null;
   readonly title?: string;
   /** By node id or key. */
   readonly measuredSizes?: ReadonlyMap<string, MindmapMeasuredSize>;

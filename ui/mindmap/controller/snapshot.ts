@@ -104,6 +104,7 @@ export class SnapshotBuilder {
     const blocks = visibleBlocks(map, note, stackedIds, showAllText);
     const display = buildDisplay({ source: note.source, blocks, collapsedIds, state, showAllText });
     const model = layoutMindmap(note.source, viewState, {
+      previous: last?.model ?? null,
       title,
       measuredSizes: state.measuredSizes,
       collapsedIds,

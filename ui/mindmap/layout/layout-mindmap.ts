@@ -63,7 +63,8 @@ class MapLayout {
 
     centre.x = this.settings.rootX;
     centre.y = this.settings.rootY;
-    placeBelow(centre, this.settings.direction, this.source.headings);
+    const before = this.options.previous?.nodes[0] ?? null;
+    placeBelow(centre, this.settings.direction, this.source.headings, before);
     placeStacks(nodes);
     for (const node of nodes) {
       node.autoX = node.x;

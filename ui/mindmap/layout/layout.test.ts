@@ -82,6 +82,29 @@ it.each(["balanced", "right", "left", "up", "down"])("keeps nodes apart and besi
   expect(parent.side).toBe({ right: 1, balanced: 1, left: -1, up: 0, down: 0 }[direction]);
 });
 
+it("places a map as if it were the first one, whatever the last one was", () => {
+  const texts = [
+    TREE,
+    TREE.replace("## D", "## D grows and grows"),
+    `${TREE}# Four\n`,
+    TREE.replace("## E\n", ""),
+    "",
+    TREE,
+  ];
+  const directions = ["balanced", "right", "balanced", "up", "balanced", "left"];
+  let previous = layout(TREE);
+  for (const [index, text] of texts.entries()) {
+    for (const rootX of [0, 70]) {
+      const viewState = { layout: { direction: directions[index]!, rootX }, overrides: {} };
+      for (const extra of [{}, { displayRecords: withText(text), stackedIds: new Set(["heading:0", "heading:4"]) }]) {
+        const next = layout(text, viewState, { ...extra, previous });
+        expect(next.nodes).toEqual(layout(text, viewState, extra).nodes);
+        previous = next;
+      }
+    }
+  }
+});
+
 it("begins with the text before the first heading", () => {
   const text = "Intro\n# A\n# B";
   const { find } = layout(text, { layout: { direction: "right" } }, { displayRecords: withText(text) });

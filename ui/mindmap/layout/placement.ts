@@ -1,5 +1,5 @@
 import { flextree } from "d3-flextree";
-import type { MindmapDirection, MindmapPoint, MindmapSide, MindmapSize } from "../contracts/layout";
+import type { MindmapDirection, MindmapLayoutNode, MindmapPoint, MindmapSide, MindmapSize } from "../contracts/layout";
 import type { MindmapHeadingRecord } from "../contracts/source";
 import { BALANCE_LEVEL, LEVEL_GAP, SIBLING_GAP } from "./constants";
 import type { DraftNode } from "./draft";
@@ -10,6 +10,7 @@ export function placeBelow(
   centre: DraftNode,
   direction: MindmapDirection,
   headings: readonly MindmapHeadingRecord[],
+  before: MindmapLayoutNode | null = null,
 ): void {
   if (direction === "up" || direction === "down") {
     placeVertically(centre, direction);
@@ -19,8 +20,8 @@ export function placeBelow(
     direction === "balanced"
       ? balanceRootChildren(centre.children, headings)
       : { left: direction === "left" ? centre.children : [], right: direction === "right" ? centre.children : [] };
-  placeSideTidy(centre, sides.right, 1);
-  placeSideTidy(centre, sides.left, -1);
+  placeSideTidy(centre, sides.right, 1, before);
+  placeSideTidy(centre, sides.left, -1, before);
 }
 
 /**
@@ -60,7 +61,7 @@ function countImportantHeadings(headings: readonly MindmapHeadingRecord[]): numb
 }
 
 /** The box that a node needs, its stack included. */
-export function extentOf(node: DraftNode): MindmapSize {
+export function extentOf(node: DraftNode | MindmapLayoutNode): MindmapSize {
   return (node.kind === "heading" ? node.extent : null) ?? node;
 }
 
@@ -75,9 +76,17 @@ interface TreeItem {
 
 const placeTree = flextree<TreeItem>({ nodeSize: ({ size }) => size, spacing: SIBLING_GAP });
 
-/** Places the branches of one side as a tree that grows away from their parent. */
-export function placeSideTidy(parent: DraftNode, children: readonly DraftNode[], side: -1 | 1): void {
-  if (children.length === 0) return;
+/**
+ * Places the branches of one side as a tree that grows away from their parent. `before` is the parent in the layout that
+ * was made last: a side on which nothing has another size or place in the tree stands as it stood there.
+ */
+export function placeSideTidy(
+  parent: DraftNode,
+  children: readonly DraftNode[],
+  side: -1 | 1,
+  before: MindmapLayoutNode | null = null,
+): void {
+  if (children.length === 0 || (before && placeAsBefore(parent, children, side, before))) return;
   const item = (node: DraftNode, below: readonly DraftNode[]): TreeItem => {
     const { width, height } = extentOf(node);
     return {
@@ -95,6 +104,47 @@ export function placeSideTidy(parent: DraftNode, children: readonly DraftNode[],
     node.x = side > 0 ? parent.x + depth : parent.x + parent.width - depth - node.width;
     node.y = Math.round(middle + breadth - size[0] / 2);
   });
+}
+
+function placeAsBefore(
+  parent: DraftNode,
+  children: readonly DraftNode[],
+  side: -1 | 1,
+  before: MindmapLayoutNode,
+): boolean {
+  const onSide = before.children.filter((one) => one.side === side).sort((a, b) => a.autoY - b.autoY);
+  const isSame =
+    onSide.length === children.length &&
+    hasSameBox(parent, before) &&
+    children.every((child, index) => isSameTree(child, onSide[index]!));
+  if (!isSame) return false;
+  const [dx, dy] = [parent.x - before.autoX, parent.y - before.autoY];
+  const place = (node: DraftNode, { autoX, autoY, children: below }: MindmapLayoutNode) => {
+    node.side = side;
+    node.x = autoX + dx;
+    node.y = autoY + dy;
+    node.children.forEach((child, index) => void place(child, below[index]!));
+  };
+  children.forEach((child, index) => void place(child, onSide[index]!));
+  return true;
+}
+
+function isSameTree(node: DraftNode, before: MindmapLayoutNode): boolean {
+  return (
+    node.children.length === before.children.length &&
+    hasSameBox(node, before) &&
+    node.children.every((child, index) => isSameTree(child, before.children[index]!))
+  );
+}
+
+function hasSameBox(node: DraftNode, before: MindmapLayoutNode): boolean {
+  const [extent, extentBefore] = [extentOf(node), extentOf(before)];
+  return (
+    node.width === before.width &&
+    node.height === before.height &&
+    extent.width === extentBefore.width &&
+    extent.height === extentBefore.height
+  );
 }
 
 function placeVertically(centre: DraftNode, direction: "up" | "down"): void {
