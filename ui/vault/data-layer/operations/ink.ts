@@ -1,0 +1,144 @@
+import type { InkFileOperationCode } from "../../../ink/records/errors";
+import type { InkPair } from "../../../ink/records/note-paths";
+import type { InkSheet } from "../../../ink/records/types";
+
+/** What the handwriting's file held, with the two revisions that a commit names. */
+export interface InkSourceSnapshot {
+  readonly status: "ready";
+  readonly sheet: InkSheet;
+  readonly bytes: Uint8Array;
+  /** "sha256:" and the hash of the bytes. */
+  readonly revision: string;
+  /** Changes when the note's files have moved, been deleted or restored. */
+  readonly lifecycleRevision: string;
+}
+
+/** Where the files of an ink note lie, or why nobody can tell. */
+export type InkOwnerStatus = ({ readonly status: "resolved" } & InkPair) | InkOwnerProblem;
+
+export type InkOwnerProblem =
+  | { readonly status: "missing"; readonly part: "wrapper" }
+  | { readonly status: "inaccessible" }
+  /** The note is being moved or has just changed. Ask again. */
+  | { readonly status: "pending"; readonly reason: "source-changed" }
+  | { readonly status: "invalid-owner"; readonly reason: "duplicate-claim" | "not-ink" | "invalid-path" };
+
+export type InkReadResult =
+  | InkSourceSnapshot
+  | InkOwnerProblem
+  | { readonly status: "missing"; readonly part: "sidecar" }
+  /** The note's files are being moved, deleted or restored. */
+  | { readonly status: "pending"; readonly reason: "lifecycle" }
+  | { readonly status: "deleted" }
+  /** The file holds no handwriting that this version can read. It is never written. */
+  | { readonly status: "corrupt" };
+
+export interface InkCommitRequest {
+  /** The `revision` that the edit began with. */
+  readonly expectedRevision: string;
+  /** The `lifecycleRevision` that the edit began with. */
+  readonly expectedLifecycleRevision: string;
+  readonly sheet: InkSheet;
+  readonly signal?: AbortSignal;
+}
+
+export type InkCommitResult =
+  | { readonly status: "committed" | "unchanged"; readonly snapshot: InkSourceSnapshot }
+  /** The file holds something else by now. Merge with it and commit again. */
+  | { readonly status: "stale" | "lifecycle-changed"; readonly current: InkSourceSnapshot }
+  | { readonly status: "not-ready"; readonly current: Exclude<InkReadResult, InkSourceSnapshot> }
+  | { readonly status: "inaccessible" | "cancelled" | "writer-unavailable" | "invalid-input" }
+  | {
+      readonly status: "io-error";
+      readonly stage: "prepare" | "preimage" | "write" | "acknowledge";
+      /** Whether the file may hold the new handwriting all the same. */
+      readonly mayHaveWritten: boolean;
+    };
+
+/** What an open editor hears of its note's files and of the right to write them. */
+export interface InkWatchEvent {
+  readonly kind: "change" | "deleted" | "authority-lost" | "authority-restored" | "moving" | "moved" | "conflict";
+}
+
+/** Whose unsaved handwriting is meant: that of this vault on this device. */
+export interface InkRecoveryScope {
+  readonly storageKey: string;
+  /** Of the workspace. */
+  readonly generation: number;
+  /** Throws once the workspace is another one. */
+  assertActive(): void;
+}
+
+/** One ink note as its editor sees it. */
+export interface InkEditorBinding extends InkRecoveryScope {
+  /** Tells the note from another one that gets its id later. */
+  readonly incarnation: string | null;
+  /** Tries for the right to write, which only one window has at a time. */
+  prepareEditing(): Promise<boolean>;
+  /** Throws, with a sentence for people, when the note can't be written now. */
+  assertCanEdit(): void;
+  /** Whether sync holds two versions of the handwriting, between which somebody has to choose. */
+  hasConflict(): boolean;
+  conflictsKnown(): boolean;
+  read(options?: { readonly signal?: AbortSignal }): Promise<InkReadResult>;
+  commit(request: InkCommitRequest): Promise<InkCommitResult>;
+  /** Calls at once with the present state, then at each change. */
+  watch(listener: (event: InkWatchEvent) => void): () => void;
+}
+
+/** A new ink note. The same request may be carried out again after a crash: it makes one note. */
+export interface InkCreationRequest {
+  readonly operationId: string;
+  readonly noteId: string;
+  readonly title: string;
+  /** "" for the vault itself. */
+  readonly subdir: string;
+  /** In milliseconds. */
+  readonly createdAt: number;
+  /** Its `id` is `noteId`. */
+  readonly initialSheet: InkSheet;
+  /** Markdown that stands beside the handwriting. */
+  readonly body?: string;
+  readonly tags?: readonly string[];
+  readonly properties?: Readonly<Record<string, unknown>>;
+}
+
+export type InkBlockedReason = InkFileOperationCode | "writer-unavailable";
+
+export type InkCreationResult =
+  | { readonly status: "created"; readonly noteId: string }
+  | { readonly status: "already-created"; readonly operationId: string; readonly noteId: string }
+  | { readonly status: "blocked"; readonly reason: InkBlockedReason; readonly operationId?: string };
+
+/** Operations that a crash has interrupted. */
+export interface PendingInkOperations<Operation> {
+  readonly operations: readonly Operation[];
+  /** How many records can't be trusted. They are left alone. */
+  readonly unreadable: number;
+  readonly truncated: boolean;
+}
+
+export interface PendingInkCreation extends InkPair {
+  readonly operationId: string;
+  readonly noteId: string;
+  readonly stage: string;
+}
+
+/** Handwritten notes. `InkCommitResult` and its kin tell what went wrong; little here throws. */
+export interface InkOperations {
+  captureInkRecoveryScope(check?: () => void): InkRecoveryScope;
+  /** What an editor of this note works on. `check` is called at every step, and throws to end it. */
+  captureInkEditor(noteId: string, check?: () => void): InkEditorBinding;
+  readInk(noteId: string, options?: { readonly signal?: AbortSignal }): Promise<InkReadResult>;
+  /** Writes handwriting, if the file is still what the edit began with. */
+  commitInk(
+    noteId: string,
+    request: InkCommitRequest,
+    check?: () => void,
+    /** The commits of one editing session share a version in History for some time. */
+    mode?: "strict" | "session",
+  ): Promise<InkCommitResult>;
+  createInk(request: InkCreationRequest, check?: () => void): Promise<InkCreationResult>;
+  listPendingInkCreations(check?: () => void): Promise<PendingInkOperations<PendingInkCreation>>;
+  resumeInkCreation(operationId: string, check?: () => void): Promise<InkCreationResult>;
+}
