@@ -1,6 +1,7 @@
-import type { InkChannels, InkPointSample, InkSheet, InkStyle, InkTool } from "../records/types";
+import type { InkChannels, InkPointSample, InkSheet, InkStyle } from "../records/types";
 import type { InkCommand } from "./command";
 import type { InkRunRecord, InkRunState, InkSettleReason } from "./run";
+import type { InkDrawingToolName } from "./tools";
 
 /** Proves that a call belongs to a gesture or command of the editor that asked for it. */
 export interface InkInputToken {
@@ -9,7 +10,7 @@ export interface InkInputToken {
 
 export interface InkStrokeOptions {
   readonly styleId: string;
-  readonly intent: InkTool;
+  readonly intent: InkDrawingToolName;
   readonly channels: InkChannels;
   readonly wrapWidth?: number;
 }
@@ -60,6 +61,8 @@ export interface InkSessionState {
   /** The writing in progress, whose place in the text isn't settled yet. */
   readonly segmentation: InkRunState | null;
   readonly lastGestureId: string | null;
+  readonly canUndo: boolean;
+  readonly canRedo: boolean;
 }
 
 /** A stroke in progress, for drawing it. */
