@@ -144,12 +144,13 @@ export function renewShoppingList(
   aisles: readonly string[],
 ): RenewedList {
   const stored = readSections(body);
+  const storedItems = itemsOf(stored);
   const found = new Set<StoredItem>();
   let added = 0;
   const renewed = sections.map(({ heading, items }) => ({
     heading,
     lines: items.flatMap((item) => {
-      const before = itemsOf(stored).find((candidate) => candidate.key === item.key && !found.has(candidate));
+      const before = storedItems.find((candidate) => candidate.key === item.key && !found.has(candidate));
       if (!before) {
         added += 1;
         return [lineText(item)];

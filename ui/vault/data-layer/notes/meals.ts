@@ -3,6 +3,7 @@ import { listMeals, listRecipeMeals } from "../../../meals/operations/meal-entri
 import { setMealStatus } from "../../../meals/operations/meal-status";
 import { applyMenu, listMenus, saveWeekAsMenu } from "../../../meals/operations/menus";
 import { planMeal, rateMeal, readExtras, updateExtras, updateMeal } from "../../../meals/operations/planning";
+import { importRecipe, previewRecipeImport } from "../../../meals/operations/recipe-import/import-recipe";
 import { getRecipeView } from "../../../meals/operations/recipe-view";
 import { saveScaledRecipeCopy } from "../../../meals/operations/scaled-copy";
 import {
@@ -41,6 +42,8 @@ export function mealOperations(data: DataLayerInternals): MealNoteOperations {
     generateShoppingList: (...args) => generateShoppingList(port, ...args),
     regenerateShoppingList: (...args) => regenerateShoppingList(port, ...args),
     addRecipeToShoppingList: (...args) => addRecipeToShoppingList(port, ...args),
+    previewRecipeImport: (...args) => previewRecipeImport(port, ...args),
+    importRecipe: (...args) => importRecipe(port, ...args),
     _mealPlanningPort: () => port,
   };
 }

@@ -1,13 +1,10 @@
-import type { MealOperations } from "../../../meals/contracts/meals";
-import type { MenuOperations } from "../../../meals/contracts/menus";
-import type { RecipeViewOperations } from "../../../meals/contracts/recipe-view";
-import type { ShoppingOperations } from "../../../meals/contracts/shopping";
+import type { MealPlanningOperations } from "../../../meals/contracts/operations";
 import type { NoteMeta } from "../../index/records";
 import type { DataLayerDeps } from "../deps";
 import type { NoteFields, NoteOperations, NoteRecord } from "./notes";
 
 /** Recipes, planned meals, menus and shopping lists. */
-export interface MealNoteOperations extends RecipeViewOperations, MealOperations, MenuOperations, ShoppingOperations {
+export interface MealNoteOperations extends MealPlanningOperations {
   _mealPlanningPort(): MealPlanningPort;
 }
 
