@@ -63,6 +63,8 @@ export interface InkSessionState {
   readonly lastGestureId: string | null;
   readonly canUndo: boolean;
   readonly canRedo: boolean;
+  /** All of it is in the note's file or in a checkpoint, so that letting go of the session costs nothing. */
+  readonly isSafe: boolean;
 }
 
 /** A stroke in progress, for drawing it. */

@@ -1,0 +1,73 @@
+import type { MenuEntry } from "../../shell/kit/menu";
+import type { InkSheet } from "../records/types";
+import type { InkLinkPorts, InkNameRequest } from "./edit-controller";
+import type { InkPreviewHandle } from "./previews";
+import type { InkEditingSession, InkSessionState } from "./session";
+
+export type InkSurfaceMode = "preview" | "loading" | "editing" | "leaving";
+
+/** What a surface tells whoever holds it after each change. */
+export interface InkSurfaceReport {
+  readonly mode: InkSurfaceMode;
+  /** Null outside editing. */
+  readonly session: InkSessionState | null;
+  readonly sheet: InkSheet | null;
+  /** Null while the sheet isn't laid out. */
+  readonly rowCount: number | null;
+}
+
+export interface InkConfirmRequest {
+  readonly heading: string;
+  readonly confirmText: string;
+  readonly message: string;
+}
+
+/** Whether a note is only read for now. */
+export interface InkReadingFlag {
+  get(): boolean;
+  set(on: boolean): void;
+  /** The answer removes the listener. */
+  subscribe(listener: () => void): () => void;
+}
+
+/** How a page of handwriting is shown, and who helps it. */
+export interface InkSurfaceOptions {
+  /** The saved sheet, for looking at it. */
+  acquirePreview(): InkPreviewHandle;
+  /** Rejects when the note can't be edited. The signal ends an acquisition that nobody waits for any more. */
+  acquireSession(request: { readonly signal: AbortSignal }): Promise<InkEditingSession>;
+  /** False: the sheet is only ever shown. */
+  readonly editable?: boolean;
+  /** Ruled rows that are shown outside editing. */
+  readonly rows?: number;
+  /** Layout pixels of the page while it is edited: 160 to 4096. */
+  readonly editHeight?: number;
+  /** "edit": editing begins by itself, and the page goes on being edited. */
+  readonly mode?: "edit" | "preview";
+  /** A pen or mouse over the page begins editing, so that the first stroke counts. */
+  readonly hoverToEdit?: boolean;
+  /** Outside editing a tap on a link follows it; otherwise it belongs to whatever holds the surface. */
+  readonly openLinksOnTap?: boolean;
+  readonly reading?: InkReadingFlag;
+  /** Entries of the note's menu, asked for each time it opens. */
+  menu?(): Promise<readonly MenuEntry[]>;
+  onState?(report: InkSurfaceReport): void;
+  confirm?(request: InkConfirmRequest): Promise<boolean>;
+  askName?(request: InkNameRequest): Promise<string | null>;
+  readonly links?: InkLinkPorts;
+}
+
+/** The one widget that shows handwriting and lets people write it. */
+export interface InkSurface {
+  readonly element: HTMLElement;
+  /** Lets go of the session, which saves what is open before it closes. */
+  destroy(): void;
+  /** Scrolls to a link of the sheet and lights it up. */
+  reveal(linkId: string): void;
+  revealBookmark(bookmarkId: string): void;
+  setRows(rows: number): void;
+  setEditHeight(height: number): void;
+  /** Which row comes first, and how large the page is drawn, outside editing. */
+  setView(view: { readonly firstRow: number; readonly zoom: number }): void;
+  session(): InkEditingSession | null;
+}
