@@ -1,8 +1,9 @@
-import { installPreviewServices } from "../editor/kit/preview/services";
+import { installPreviewServices, previewServices } from "../editor/kit/preview/services";
 import { installEditorServices, type SelectionExtraction } from "../editor/kit/services";
 import { editorSourceNoteId } from "../editor/kit/state-values";
 import { formatPropertyDisplayValue } from "../editor/properties/field-values";
 import { scanPropertyTokens } from "../editor/properties/property-tokens";
+import { ANCHOR_FENCES } from "../editor/records/constants";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
 import type { ExtractionDestination } from "../note-actions/extract-selection";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
@@ -37,6 +38,7 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
       tags: () => tags,
       holdActiveNoteOpen,
       templates,
+      drawnBlocks,
       extraction: () => loadExtraction(vault, templates),
       pickFolder: (request) =>
         openWhenLoaded(import("./navigation-drawer/placement-picker"), ({ showFolderPickerDialog }) =>
@@ -75,6 +77,12 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
   return () => {
     for (const end of endings) end();
   };
+}
+
+/** Blocks of plug-ins are drawn once there are plug-ins. */
+function drawnBlocks(): ReadonlySet<string> {
+  const hasPlugins = previewServices().markdownBlockHost?.() != null;
+  return new Set([...ANCHOR_FENCES].flatMap(([info, type]) => (type !== null || hasPlugins ? [info] : [])));
 }
 
 const lockedNoteActions = () => import("./locked-notes/locked-note-actions");

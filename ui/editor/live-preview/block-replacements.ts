@@ -1,6 +1,6 @@
 import { syntaxTree } from "@codemirror/language";
 import { type EditorState, type Extension, Facet, Prec, StateField, type Transaction } from "@codemirror/state";
-import { Decoration, type DecorationSet, EditorView, keymap, type WidgetType } from "@codemirror/view";
+import { Decoration, type DecorationSet, Direction, EditorView, keymap, type WidgetType } from "@codemirror/view";
 import { blockRangeFilter, caretEdge, drawBlock, isDecorationRefresh, roomBesideBlocks } from "../kit/block-widgets";
 import { movesCaret } from "../kit/caret";
 import { listHiddenRanges, textHiders } from "../kit/hidden-ranges";
@@ -106,7 +106,9 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
         state.field(field).entries.flatMap((entry) => {
           if (!entry.block) return [];
           const { enter } = options;
-          return { ...entry, ...(enter && { enter: (view, forward) => enter(view, entry, forward) }) };
+          if (!enter) return entry;
+          const isShown = !options.isRevealed(state, entry);
+          return { ...entry, isShown, enter: (view, forward) => enter(view, entry, forward) };
         }),
       ),
     ],
@@ -114,13 +116,14 @@ export function blockReplacements<Entry extends Replacement>(options: Replacemen
 }
 
 interface DrawnBlock extends Replacement {
+  readonly isShown?: boolean;
   readonly enter?: (view: EditorView, forward: boolean) => void;
 }
 
 /** Every block that is drawn in place of its lines. */
 const drawnBlocks = Facet.define<(state: EditorState) => readonly DrawnBlock[]>();
 
-/** The arrow keys pass over what is drawn as a block. This lets them into its source. */
+/** The arrow keys pass over what is drawn as a block. This lets them into the drawing, or into its source. */
 function enterBlock(view: EditorView, forward: boolean): boolean {
   const { state } = view;
   const { main } = state.selection;
@@ -144,10 +147,35 @@ function enterBlock(view: EditorView, forward: boolean): boolean {
   return true;
 }
 
+/** From the edge of a block, the end of the line above or the start of the one below, the next step leads into it. */
+function enterBeside(view: EditorView, forward: boolean): boolean {
+  const { state } = view;
+  const { head, empty } = state.selection.main;
+  if (!empty || state.readOnly) return false;
+  const line = state.doc.lineAt(head);
+  const edge = head === (forward ? line.to : line.from) ? head + (forward ? 1 : -1) : head;
+  const block = state
+    .facet(drawnBlocks)
+    .flatMap((list) => list(state))
+    .find(({ from, to, isShown }) => isShown && edge === (forward ? from : to));
+  block?.enter?.(view, forward);
+  return block !== undefined;
+}
+
+/** Deleting the line break beside a block would take the text into it. The caret goes there instead. */
+function deleteBeside(view: EditorView, forward: boolean): boolean {
+  const { doc, selection } = view.state;
+  return doc.lineAt(selection.main.head).text.trim() !== "" && enterBeside(view, forward);
+}
+
 export const arrowsEnterBlocks: Extension = Prec.high(
   keymap.of([
     { key: "ArrowDown", run: (view) => enterBlock(view, true) },
     { key: "ArrowUp", run: (view) => enterBlock(view, false) },
+    { key: "ArrowLeft", run: (view) => enterBeside(view, view.textDirection === Direction.RTL) },
+    { key: "ArrowRight", run: (view) => enterBeside(view, view.textDirection === Direction.LTR) },
+    { key: "Backspace", run: (view) => deleteBeside(view, false) },
+    { key: "Delete", run: (view) => deleteBeside(view, true) },
   ]),
 );
 

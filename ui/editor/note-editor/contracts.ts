@@ -146,6 +146,7 @@ export const NOTE_EDITOR_POSITIONS = [
   "propertyFields",
   "livePreview",
   "diagrams",
+  "storedBlocks",
   "images",
   "blockAnchors",
   "pasteAndDrop",

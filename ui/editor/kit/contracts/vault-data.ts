@@ -10,5 +10,12 @@ export interface EditorVaultData extends LinkData {
   getFilePlacements?(): Promise<{ readonly links?: readonly { readonly id: string; readonly target?: unknown }[] }>;
   /** What the note's blocks file holds, or null without one. */
   getNoteBlocks?(noteId: string): Promise<unknown>;
-  putNoteBlocks?(noteId: string, blocks: unknown, options: { readonly source: string }): Promise<unknown>;
+  /** Changes the blocks from what their file holds at that moment. Null leaves it. */
+  reviseNoteBlocks?(
+    noteId: string,
+    revise: (stored: unknown) => unknown,
+    options: { readonly source: string },
+  ): Promise<unknown>;
+  /** Calls after each write of the note's blocks file, also by other programs. */
+  onNoteBlocksChange?(noteId: string, listener: () => void): () => void;
 }

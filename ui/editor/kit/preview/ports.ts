@@ -3,6 +3,8 @@ import type { LinkTargetResolution, WikilinkResolutionOptions } from "../../../n
 import type { PropertyFieldSpec } from "../../../note/properties/field-spec";
 import type { TagRegistry } from "../../../note/tags/records";
 import type { TextSpan } from "../../../note/text/inline-code";
+import type { SearchConfig } from "../../../search/records/search-config";
+import type { AggregateWidgetConfig } from "../../../vault/canvas/records/aggregate-widget";
 import type { AssetLookup, NoteMeta } from "../../../vault/index/records";
 
 /** What links and embeds ask of the vault. Every operation may be missing, as in plug-ins and in tests. */
@@ -81,14 +83,36 @@ export interface Locker {
   ensureLockerUnlocked(): Promise<boolean>;
 }
 
+/** A live view that shows another configuration when its host has read one. */
+export interface MountedView extends MountedBlock {
+  update(config: unknown): void;
+}
+
+export interface LiveSearchOptions {
+  readonly noteId?: string;
+  readonly includePrivate: boolean;
+  /** What is found can't be changed. */
+  readonly readOnly: boolean;
+  readonly configurationReadOnly?: boolean;
+  readonly configurationEditToggle?: boolean;
+  readonly onConfigurationEditingChange?: (isEditing: boolean) => void;
+  readonly allowCreate?: boolean;
+  readonly allowCreateSavedView?: boolean;
+  readonly allowDataExport?: boolean;
+  readonly rowHandlePlacement?: "inline" | "gutter";
+  readonly importRoutineSourceKind?: string;
+  readonly importRoutineProvenanceLabel?: string;
+  readonly actions?: { importRoutine?(seed: object): void };
+}
+
 export interface SearchView {
   mountSearchView(
     element: HTMLElement,
     config: unknown,
-    onConfigChange: null,
+    onConfigChange: ((config: SearchConfig) => void) | null,
     serialized: string,
-    options: { readonly noteId?: string; readonly includePrivate: boolean; readonly readOnly: boolean },
-  ): MountedBlock | null;
+    options: LiveSearchOptions,
+  ): MountedView | null;
 }
 
 export interface AggregateView {
@@ -98,9 +122,10 @@ export interface AggregateView {
       readonly config: unknown;
       readonly noteId: string | null;
       readonly widgetId: string;
-      readonly hostKind: "canvas-preview";
+      readonly hostKind: "note" | "region" | "canvas-preview";
+      readonly onConfigChange?: ((config: AggregateWidgetConfig) => void) | null;
     },
-  ): MountedBlock | null;
+  ): MountedView | null;
 }
 
 /** What previews take from the application around them. Each is read when it is needed. */

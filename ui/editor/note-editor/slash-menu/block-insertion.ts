@@ -1,17 +1,16 @@
 import type { EditorView } from "@codemirror/view";
-import { asPlainObject, isPlainObject } from "../../../../shared/json/values";
 import { createSearchWidgetConfig } from "../../../search/records/widget-config";
 import { showConfirmDialog } from "../../../shell/kit/dialogs";
 import { createAggregateWidgetConfig } from "../../../vault/canvas/records/aggregate-widget";
 import { insertAtCaret } from "../../kit/commands/insertions";
 import type { RegionLayoutChoice } from "../../kit/contracts/slash-services";
-import { openEditorData } from "../../kit/open-vault-data";
 import { editorServices } from "../../kit/services";
 import { editorSourceNoteId } from "../../kit/state-values";
-import { AGGREGATE_BLOCK, NOTE_BLOCKS_VERSION, SEARCH_BLOCK } from "../../records/constants";
+import { AGGREGATE_BLOCK, SEARCH_BLOCK } from "../../records/constants";
 import { freshBlockId } from "../../records/ids";
-import { createPluginBlock, type NoteBlock, normalizeNoteBlocks } from "../../records/note-blocks";
+import { createPluginBlock, type NoteBlock } from "../../records/note-blocks";
 import { createRegionBlock } from "../../records/regions";
+import { changeStoredBlock } from "../stored-blocks/stored-block";
 
 export function insertSearchBlock(view: EditorView, query?: string): Promise<void> {
   const props = { ...createSearchWidgetConfig(query) };
@@ -39,7 +38,7 @@ export async function insertPluginBlock(view: EditorView): Promise<void> {
       confirmText: "Open plugin settings",
       cancelText: "Close",
     });
-    const detail = { page: "settings", params: { section: "plugins" } };
+    const detail = { pageId: "settings", params: { section: "plugins" } };
     if (wantsSettings) window.dispatchEvent(new CustomEvent("quimbel:navigate", { detail }));
     return;
   }
@@ -53,21 +52,9 @@ export async function insertPluginBlock(view: EditorView): Promise<void> {
 /** Stores a block, and only then names it in the text: a name without its block would be an error for the reader. */
 async function insertBlock(view: EditorView, info: string, block: NoteBlock): Promise<void> {
   const noteId = view.state.facet(editorSourceNoteId);
-  const data = openEditorData();
   if (!noteId) return;
-  if (!data?.getNoteBlocks || !data.putNoteBlocks) throw new Error("The vault can't store blocks.");
-  const stored = await data.getNoteBlocks(noteId);
-  if (stored != null && !canReadBlocks(stored)) {
-    throw new Error("The file with this note's blocks can't be read. It stays as it is.");
-  }
-  const { version, blocks } = normalizeNoteBlocks(stored);
-  await data.putNoteBlocks(noteId, { version, blocks: { ...blocks, [block.id]: block } }, { source: "editor-blocks" });
+  await changeStoredBlock(noteId, block.id, () => block);
   insertBlockAnchor(view, info, block.id);
-}
-
-function canReadBlocks(stored: unknown): boolean {
-  const { version, blocks } = asPlainObject(stored);
-  return isPlainObject(blocks) && !(typeof version === "number" && version > NOTE_BLOCKS_VERSION);
 }
 
 /** Names a block in the text, at the caret. */

@@ -81,7 +81,7 @@ const ACTIONS: { readonly [A in SlashCommandAction]?: SlashAction } = {
 function canInsert(info: string) {
   return (view: EditorView) =>
     Boolean(editorServices().drawnBlocks?.().has(info)) &&
-    openEditorData()?.putNoteBlocks !== undefined &&
+    openEditorData()?.reviseNoteBlocks !== undefined &&
     view.state.facet(editorSourceNoteId) !== null;
 }
 

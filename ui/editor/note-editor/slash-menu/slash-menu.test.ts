@@ -75,23 +75,26 @@ it.each([
 });
 
 it("stores a block before the text names it, and leaves a file alone that can't be read", async () => {
-  const stored = { version: 1, blocks: { a: { id: "a", type: "region", props: {} }, b: { type: 3 } } };
-  const putNoteBlocks = vi.fn(async () => {});
-  data = { getNoteBlocks: async () => stored, putNoteBlocks };
+  const later = { id: "b", type: 3 };
+  let stored: unknown = { version: 1, blocks: { a: { id: "a", type: "region", props: {} }, b: later } };
+  const reviseNoteBlocks = vi.fn(async (_: string, revise: (stored: unknown) => unknown) => {
+    stored = revise(stored);
+  });
+  data = { reviseNoteBlocks };
   const view = openMarkedEditor("text|", editorSourceNoteId.of("n"));
   const layout = { columns: 2, stackOnNarrow: true, maxHeight: null };
   await insertRegionBlock(view, layout);
-  const [, written] = putNoteBlocks.mock.calls[0] as unknown as [string, typeof stored];
-  const [kept, added] = Object.keys(written.blocks);
-  expect(kept).toBe("a");
+  const { blocks } = stored as { blocks: Record<string, unknown> };
+  const [, , added] = Object.keys(blocks);
+  expect(blocks["b"]).toEqual(later);
   expect(readMarked(view)).toBe(`text\n\`\`\`quimbel-region\n{"id":"${added}"}\n\`\`\`\n|`);
 
   const text = readMarked(view);
-  putNoteBlocks.mockRejectedValueOnce(new Error("refused"));
+  reviseNoteBlocks.mockRejectedValueOnce(new Error("refused"));
   await expect(insertRegionBlock(view, layout)).rejects.toThrow("refused");
-  data = { getNoteBlocks: async () => "{ broken", putNoteBlocks };
+  stored = { version: 2, blocks: {} };
   await expect(insertRegionBlock(view, layout)).rejects.toThrow("can't be read");
-  expect(putNoteBlocks).toHaveBeenCalledTimes(2);
+  expect(stored).toEqual({ version: 2, blocks: {} });
   expect(readMarked(view)).toBe(text);
 });
 

@@ -1,5 +1,5 @@
-import { type EditorState, type Extension, Prec, StateField, type Transaction } from "@codemirror/state";
-import { Direction, EditorView, keymap, WidgetType } from "@codemirror/view";
+import { type EditorState, type Extension, StateField, type Transaction } from "@codemirror/state";
+import { EditorView, WidgetType } from "@codemirror/view";
 import { blockReplacements } from "../../live-preview/block-replacements";
 import { propertyFieldsVersion } from "./cell-property-field";
 import { TableGrid, tableGridOf } from "./table-grid";
@@ -131,36 +131,5 @@ function isShownAsText(state: EditorState, { from, to }: TableRange): boolean {
   return typed !== null && typed >= from && typed <= to;
 }
 
-/** Deleting the line break beside a table would take the text into it. The caret goes there instead. */
-function deleteBeside(view: EditorView, forward: boolean): boolean {
-  const { doc, selection } = view.state;
-  return doc.lineAt(selection.main.head).text.trim() !== "" && enterBeside(view, forward);
-}
-
-/** From the edge of a table, the end of the line above or the start of the one below, the next step leads into a cell. */
-function enterBeside(view: EditorView, forward: boolean): boolean {
-  const { doc, selection } = view.state;
-  const { head, empty } = selection.main;
-  const line = doc.lineAt(head);
-  if (!empty || view.state.readOnly) return false;
-  const edge = head === (forward ? line.to : line.from) ? head + (forward ? 1 : -1) : head;
-  const table = tableAt(view.state, edge);
-  if (!table || isShownAsText(view.state, table) || edge !== (forward ? table.from : table.to)) return false;
-  editTable(view, table.from, forward);
-  return true;
-}
-
 /** Shows the tables of a note as grids that are edited in place. */
-export const tables: Extension = [
-  typedTable,
-  tableWidgetField,
-  typeBesideTables,
-  Prec.high(
-    keymap.of([
-      { key: "Backspace", run: (view) => deleteBeside(view, false) },
-      { key: "Delete", run: (view) => deleteBeside(view, true) },
-      { key: "ArrowLeft", run: (view) => enterBeside(view, view.textDirection === Direction.RTL) },
-      { key: "ArrowRight", run: (view) => enterBeside(view, view.textDirection === Direction.LTR) },
-    ]),
-  ),
-];
+export const tables: Extension = [typedTable, tableWidgetField, typeBesideTables];

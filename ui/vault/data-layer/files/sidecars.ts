@@ -1,4 +1,5 @@
 import { isPlainObject, jsonEqual } from "../../../../shared/json/values";
+import { NOTE_BLOCKS_BOUNDS } from "../../../editor/records/constants";
 import { INK_SIDECAR_SUFFIX } from "../../../ink/records/constants";
 import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
@@ -11,7 +12,10 @@ import { WritingRuns } from "../writing/writing-runs";
 import { keepCanvasVersion, reviseCanvas, saveCanvas } from "./canvases";
 import { drawingOperations } from "./drawings";
 import { pdfAnnotationOperations } from "./pdf-annotations";
+import { reviseSidecar, type SidecarFile } from "./revise-sidecar";
 import { assertSharedSidecar } from "./shared-sidecars";
+
+const BLOCKS_FILE: SidecarFile = { suffix: SIDECAR_KINDS.blocks, kind: "blocks", bounds: NOTE_BLOCKS_BOUNDS };
 
 export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
   const { blocks, canvas } = SIDECAR_KINDS;
@@ -31,6 +35,12 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
     _putSidecar: (...args) => putSidecar(data, runs, ...args),
     getNoteBlocks: (noteId) => data.getSidecar<unknown>(noteId, blocks, null),
     putNoteBlocks: (noteId, value, options) => data.putSidecar(noteId, blocks, "blocks", value, options),
+    reviseNoteBlocks: (noteId, revise, { source = "manual" } = {}) =>
+      data._lockedWrite(noteId, () => reviseSidecar(data, runs, noteId, BLOCKS_FILE, revise, source)),
+    onNoteBlocksChange(noteId, listener) {
+      const path = pathBesideNote(notePath(requireNote(data, noteId)), blocks);
+      return data.onVaultFileChange(path, listener);
+    },
     getCanvas: (noteId) => data.getSidecar<unknown>(noteId, canvas, null),
     putCanvas: (noteId, value, options) => data.putSidecar(noteId, canvas, "canvas", value, options),
     reviseCanvas: (noteId, revise, { source = "manual" } = {}) =>

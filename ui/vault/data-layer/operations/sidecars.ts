@@ -34,6 +34,13 @@ export interface SidecarOperations extends PdfAnnotationOperations {
   /** What the note's blocks file holds, or null without one. `normalizeNoteBlocks` reads it. */
   getNoteBlocks(noteId: string): Promise<unknown>;
   putNoteBlocks(noteId: string, blocks: unknown, options?: WriteSource): Promise<void>;
+  /**
+   * Changes a note's blocks from what their file holds at that moment, null without one. Give null to leave it, and
+   * throw to call the change off. It is called again when another program writes in between.
+   */
+  reviseNoteBlocks(noteId: string, revise: (stored: unknown) => unknown, options?: WriteSource): Promise<void>;
+  /** Calls after each write of the note's blocks file, also by other programs, until the answer is called. */
+  onNoteBlocksChange(noteId: string, listener: () => void): () => void;
   /** As stored, or null without one. `normalizeCanvas` reads it. */
   getCanvas(noteId: string): Promise<unknown>;
   putCanvas(noteId: string, canvas: unknown, options?: WriteSource): Promise<void>;

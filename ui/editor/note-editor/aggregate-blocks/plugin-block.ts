@@ -1,0 +1,61 @@
+import { type EditorView, WidgetType } from "@codemirror/view";
+import { buildElement } from "../../../shell/kit/build-element";
+import { getWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
+import { previewServices } from "../../kit/preview/services";
+import { BlockHost, blockHostOf, knownHeight } from "../stored-blocks/block-host";
+
+/** A block that a plug-in shows. The plug-ins' host finds its settings and what draws it. */
+export class PluginBlock extends WidgetType {
+  constructor(
+    private readonly body: string,
+    private readonly noteId: string,
+    private readonly readOnly: boolean,
+  ) {
+    super();
+  }
+
+  override eq(other: PluginBlock): boolean {
+    return other.body === this.body && other.noteId === this.noteId && other.readOnly === this.readOnly;
+  }
+
+  override get estimatedHeight(): number {
+    return knownHeight(this.body);
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const { body, noteId, readOnly } = this;
+    const host = new BlockHost(view, "cm-quimbel-plugin-block-host", "Plugin block");
+    host.begin(body, () => {});
+    const element = buildElement("div");
+    host.show(element);
+    const plugins = previewServices().markdownBlockHost?.();
+    if (!plugins) {
+      element.append(buildElement("pre", null, buildElement("code", { text: body })));
+      return host.element;
+    }
+    let isGone = false;
+    let end = () => {};
+    host.own(() => {
+      isGone = true;
+      end();
+    });
+    const request = { rawBody: body, sourceNote: { id: noteId }, workspaceContext: getWorkspaceContext() };
+    plugins.mount(element, { ...request, readOnly, interactive: !readOnly }).then(
+      (mounted) => {
+        end = () => mounted.destroy();
+        if (isGone) end();
+      },
+      // The plug-ins' host has said in the element what went wrong.
+      () => {},
+    );
+    return host.element;
+  }
+
+  override destroy(element: HTMLElement): void {
+    blockHostOf(element)?.destroy();
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+}

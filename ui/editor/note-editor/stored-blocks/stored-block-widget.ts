@@ -1,0 +1,95 @@
+import { type EditorView, WidgetType } from "@codemirror/view";
+import { messageOf } from "../../../../shared/error-message";
+import { createButton } from "../../../shell/kit/controls";
+import { showSource } from "../../kit/caret";
+import { editorSourceNoteId } from "../../kit/state-values";
+import { readBlockAnchorBody } from "../../records/block-anchors";
+import { BlockHost, blockHostOf, knownHeight } from "./block-host";
+import { onStoredBlocksChange } from "./stored-block";
+
+/** Where a block is drawn, and which one. */
+export interface BlockDrawing {
+  readonly host: BlockHost;
+  readonly noteId: string;
+  readonly blockId: string;
+  /** Whether this drawing is still wanted. Ask after each wait. */
+  readonly isWanted: () => boolean;
+}
+
+/** What all blocks have in common whose anchor stands in the text and whose settings in the note's blocks file. */
+export abstract class StoredBlockWidget extends WidgetType {
+  readonly anchor: { readonly id: string } | null;
+  protected abstract readonly className: string;
+  /** Names the block for a screen reader, and in messages. */
+  protected abstract readonly label: string;
+  protected abstract readonly invalidAnchor: string;
+
+  constructor(readonly body: string) {
+    super();
+    this.anchor = readBlockAnchorBody(body);
+  }
+
+  /** Draws the block anew, or brings what is shown up to date. What it throws is shown in the block's place. */
+  protected abstract draw(drawing: BlockDrawing): Promise<void>;
+
+  override eq(other: StoredBlockWidget): boolean {
+    return other.body === this.body;
+  }
+
+  override get estimatedHeight(): number {
+    return knownHeight(this.heightKey);
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const host = new BlockHost(view, this.className, this.label);
+    const noteId = view.state.facet(editorSourceNoteId);
+    if (noteId) host.follow((redraw) => onStoredBlocksChange(noteId, redraw));
+    this.drawIn(host);
+    return host.element;
+  }
+
+  override updateDOM(element: HTMLElement): boolean {
+    const host = blockHostOf(element);
+    if (host) this.drawIn(host);
+    return host !== undefined;
+  }
+
+  override destroy(element: HTMLElement): void {
+    blockHostOf(element)?.destroy();
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+
+  private get heightKey(): string {
+    return this.anchor ? `id:${this.anchor.id}` : `body:${this.body}`;
+  }
+
+  private drawIn(host: BlockHost): void {
+    const isWanted = host.begin(this.heightKey, () => this.drawIn(host));
+    const noteId = host.view.state.facet(editorSourceNoteId) ?? "";
+    if (!this.anchor) {
+      host.showProblem(this.invalidAnchor, createSourceButton(host));
+      return;
+    }
+    this.draw({ host, noteId, blockId: this.anchor.id, isWanted }).catch((error: unknown) => {
+      if (isWanted()) host.showProblem(messageOf(error) || `Could not load ${this.label.toLowerCase()}`);
+    });
+  }
+}
+
+/** An anchor that names nothing can only be mended in the text. */
+function createSourceButton({ view, element }: BlockHost): HTMLElement | null {
+  if (view.state.readOnly) return null;
+  return createButton({
+    label: "Edit source",
+    small: true,
+    onClick: () => {
+      const { doc } = view.state;
+      const anchor = Math.min(doc.lineAt(view.posAtDOM(element)).to + 1, doc.length);
+      view.dispatch({ selection: { anchor }, effects: showSource, scrollIntoView: true });
+      view.focus();
+    },
+  });
+}

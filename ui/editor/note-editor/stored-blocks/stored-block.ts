@@ -1,0 +1,67 @@
+import { asPlainObject, isPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { openEditorData } from "../../kit/open-vault-data";
+import { NOTE_BLOCKS_VERSION } from "../../records/constants";
+import { type NoteBlock, normalizeNoteBlock, normalizeNoteBlocks } from "../../records/note-blocks";
+
+/** The block of a note, or null when its file doesn't hold it. */
+export async function readStoredBlock(noteId: string, blockId: string): Promise<NoteBlock | null> {
+  const { blocks } = normalizeNoteBlocks(await openEditorData()?.getNoteBlocks?.(noteId));
+  return Object.hasOwn(blocks, blockId) ? blocks[blockId]! : null;
+}
+
+/** How many changes of each note's blocks are being written. */
+const writing = new Map<string, number>();
+
+/**
+ * Changes one block of a note from what its file holds at that moment, so that nothing that others write there is
+ * lost. `change` gets null for a block that isn't there, and gives null to leave it. The answer is what it gave.
+ */
+export async function changeStoredBlock<T extends NoteBlock>(
+  noteId: string,
+  blockId: string,
+  change: (stored: NoteBlock | null) => T | null,
+): Promise<T | null> {
+  const data = openEditorData();
+  if (!data?.reviseNoteBlocks) throw new Error("The vault can't store blocks.");
+  let next: T | null = null;
+  const revise = (stored: unknown) => {
+    if (stored !== null && !canReadBlocks(stored)) {
+      throw new Error("The file with this note's blocks can't be read. It stays as it is.");
+    }
+    const document = asPlainObject(stored);
+    const entries = asPlainObject(document["blocks"]);
+    const key = Object.keys(entries).findLast((name) => idOf(entries[name], name) === blockId);
+    next = change(key === undefined ? null : normalizeNoteBlock(entries[key], key));
+    if (!next) return null;
+    // What a later version keeps in the entry, and beside it, stays.
+    const entry = { ...asPlainObject(key === undefined ? null : entries[key]), ...next };
+    return { ...document, version: NOTE_BLOCKS_VERSION, blocks: { ...entries, [key ?? blockId]: entry } };
+  };
+  writing.set(noteId, (writing.get(noteId) ?? 0) + 1);
+  try {
+    await data.reviseNoteBlocks(noteId, revise, { source: "editor-blocks" });
+    return next;
+  } finally {
+    const left = writing.get(noteId)! - 1;
+    if (left > 0) writing.set(noteId, left);
+    else writing.delete(noteId);
+  }
+}
+
+/** Calls when somebody else has written the note's blocks: another window, another program, a restored version. */
+export function onStoredBlocksChange(noteId: string, listener: () => void): () => void {
+  const heard = () => {
+    if (!writing.has(noteId)) listener();
+  };
+  return openEditorData()?.onNoteBlocksChange?.(noteId, heard) ?? (() => {});
+}
+
+function idOf(entry: unknown, key: string): string {
+  const { id }: PlainObject = asPlainObject(entry);
+  return typeof id === "string" && id ? id : key;
+}
+
+function canReadBlocks(stored: unknown): boolean {
+  const { version, blocks } = asPlainObject(stored);
+  return isPlainObject(blocks) && !(typeof version === "number" && version > NOTE_BLOCKS_VERSION);
+}
