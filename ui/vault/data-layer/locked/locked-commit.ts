@@ -31,8 +31,8 @@ export async function commitLockedFile(
   indexWrittenNote(data, batch, after, body, written);
   if (after.locked) batch.indexedDocuments.set(noteId, { kind: "delete", id: noteId });
   recordNoteUpdate(batch, meta, after, { bodyChanged: true });
-  // At once: the file of the index still holds the properties and links of a note that was just locked.
-  await data.index.commitAndSaveIndexChanges(batch);
+  // The file of the index still holds the properties and links of a note that was just locked: that can't wait.
+  await data.index.commitAndSaveIndexChanges(batch, { deferSave: meta.locked === true || !after.locked });
   if (after.locked) data.deps.onNoteDeleted?.(noteId);
   else data.deps.onNoteChanged?.(noteId, after.title, body);
 }
