@@ -149,7 +149,7 @@ export class LockedNoteService {
   write(
     noteId: string,
     request: LockedNoteWriteRequest,
-    { expectedRevision, linkBindings, clearAssetMoves = false }: LockedNoteWriteOptions = {},
+    { expectedRevision, linkBindings, clearAssetMoves = false, isTyping = false }: LockedNoteWriteOptions = {},
   ): Promise<LockedNoteWriteResult> {
     const { port } = this;
     return port.withNoteLock(noteId, async () => {
@@ -188,7 +188,7 @@ export class LockedNoteService {
             },
             key,
           );
-          await port.snapshot(noteId, meta, "locked-write", text);
+          await port.snapshot(noteId, meta, "locked-write", text, isTyping);
           await port.commit(noteId, meta, new TextEncoder().encode(sealed), text);
           return { written: true, revision };
         });

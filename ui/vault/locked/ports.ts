@@ -24,8 +24,8 @@ export interface LockedNotesPort {
   bindLinks(noteId: string, body: string, known: readonly LinkBinding[]): Promise<readonly LinkBinding[]>;
   dropLinkBindings(noteId: string): Promise<void>;
   restoreLinkBindings(bindings: readonly LinkBinding[]): Promise<void>;
-  /** Keeps the text of a file in History. */
-  snapshot(noteId: string, meta: NoteMeta, source: string, text: string): Promise<void>;
+  /** Keeps the text of a file in History. Of what is typed on and on, only the first. */
+  snapshot(noteId: string, meta: NoteMeta, source: string, text: string, isTyping?: boolean): Promise<void>;
   /** Writes a note's file, unless it holds another text than `replaced` by now, and brings the index in line. */
   commit(noteId: string, meta: NoteMeta, bytes: Uint8Array, replaced: string): Promise<void>;
   /**
@@ -71,6 +71,8 @@ export interface LockedNoteWriteOptions {
   readonly expectedRevision?: string | undefined;
   readonly linkBindings?: readonly LinkBinding[];
   readonly clearAssetMoves?: boolean;
+  /** An editor saves what is being typed, again and again. */
+  readonly isTyping?: boolean;
 }
 
 export interface LockedNoteWriteResult {

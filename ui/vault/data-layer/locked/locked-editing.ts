@@ -22,12 +22,13 @@ export function lockedEditing(data: DataLayerInternals, service: LockedNoteServi
         const options = precondition && { precondition: (_: unknown, __: unknown, text: string) => precondition(text) };
         return data.update(noteId, fields, body, "manual", undefined, options);
       }
-      await service.write(noteId, ({ frontmatter, content }) => {
+      const revise = ({ frontmatter, content }: LockedNoteText) => {
         precondition?.(content);
         const merged = Object.entries({ ...frontmatter, ...fields });
         const present = merged.filter((entry): entry is [string, FrontmatterValue] => entry[1] !== undefined);
         return { frontmatter: recordFrom(present), content: body ?? content };
-      });
+      };
+      await service.write(noteId, revise, { isTyping: body !== undefined });
     },
     watchLockedForEditor: (noteId, listener) => new LockedNoteWatch(data, service, noteId, listener).start(),
   };

@@ -102,8 +102,8 @@ function lockedNotesPort(data: DataLayerInternals, session: NoteLocker): LockedN
     bindLinks: async (noteId, body, known) => data._bindNoteLinks(noteId, body, known),
     dropLinkBindings: (noteId) => data._dropLinkBindings(noteId),
     restoreLinkBindings: (bindings) => data._restoreLinkBindings(bindings),
-    snapshot: (noteId, meta, source, text) =>
-      ownTexts.get(noteId) === text
+    snapshot: (noteId, meta, source, text, isTyping = false) =>
+      isTyping && ownTexts.get(noteId) === text
         ? data._snapshotNoteForSession(noteId, meta, source, opening, text)
         : data._snapshotNote(noteId, meta, source, text),
     async commit(noteId, meta, bytes, replaced) {
