@@ -5,6 +5,7 @@ import {
   MAX_STAPLES,
   MEAL_PLANNING_DEFAULTS,
   type MealPlanningSettings,
+  STAPLES_MODE_OPTIONS,
 } from "../../ui/meals/records/planning-settings";
 import { mealSlotLabel } from "../../ui/meals/records/slots";
 import { buildElement } from "../../ui/shell/kit/build-element";
@@ -29,11 +30,6 @@ const SOURCES = [
   { value: "us", label: "US" },
   { value: "uk", label: "UK" },
   { value: "metric", label: "Metric" },
-];
-const STAPLES = [
-  { value: "normal", label: "Listed like all others" },
-  { value: "preChecked", label: "Listed, already ticked" },
-  { value: "omit", label: "Left out" },
 ];
 
 export const mealsTab: SettingsTabContent = {
@@ -71,7 +67,7 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
     label: string,
     description: string,
     key: "unitSystem" | "importSourceSystem" | "staplesMode",
-    options: typeof UNITS,
+    options: readonly (typeof UNITS)[number][],
   ) =>
     createSettingsRow(
       label,
@@ -151,7 +147,7 @@ async function renderMealPlanningSection(container: HTMLElement, page: SettingsP
         max: MAX_STAPLES,
         placeholder: "Add staple",
       }),
-      choice("Staples in lists", "", "staplesMode", STAPLES),
+      choice("Staples in lists", "", "staplesMode", STAPLES_MODE_OPTIONS),
       toggle("Show which recipes need each item", "Adds the recipe titles after each line.", "shoppingProvenance"),
     ),
     createSettingsSection(

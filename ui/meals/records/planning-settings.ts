@@ -5,6 +5,12 @@ import { normalizeMealSlot } from "./slots";
 export const UNIT_SYSTEMS = ["metric", "imperial"] as const;
 export const SOURCE_SYSTEMS = ["us", "uk", "metric"] as const;
 export const STAPLES_MODES = ["normal", "preChecked", "omit"] as const;
+/** How people choose among them. */
+export const STAPLES_MODE_OPTIONS = [
+  { value: "normal", label: "Listed like all others" },
+  { value: "preChecked", label: "Listed, already ticked" },
+  { value: "omit", label: "Left out" },
+] as const satisfies readonly { readonly value: (typeof STAPLES_MODES)[number]; readonly label: string }[];
 
 /** How meals, recipes and shopping lists are planned. */
 export interface MealPlanningSettings {

@@ -1,0 +1,258 @@
+import type { MealEntry } from "../../ui/meals/contracts/meals";
+import { showMealExtrasDialog } from "../../ui/meals/dialogs/meal-extras-dialog";
+import { addMealWeeks, mealShortDate, mealWeekdayDate, mealWeekRangeLabel } from "../../ui/meals/dialogs/meal-labels";
+import { askForMeal, mealInputOf } from "../../ui/meals/dialogs/plan-meal";
+import { showRateMealDialog } from "../../ui/meals/dialogs/rate-meal-dialog";
+import { buildMealWeek, type MealCard, type MealWeekModel } from "../../ui/meals/dialogs/week-model";
+import { mealSlotLabel } from "../../ui/meals/records/slots";
+import { confirmFileDeletion } from "../../ui/note-actions/file-delete-confirmation";
+import { localDateKey } from "../../ui/routines/records/completion-inputs";
+import { type DateKey, isDateKey } from "../../ui/routines/records/date-keys";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { showToast } from "../../ui/shell/kit/toast";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
+import { createMealGrid } from "./meal-grid";
+import { type MenuChoice, showApplyMenuDialog, showSaveMenuDialog } from "./menu-dialogs";
+import { createMealsButton, createMealsMenu } from "./page-controls";
+import { openNoteMenu, readPlannerSettings, type TabPorts, type TabView } from "./page-services";
+import { countOf } from "./texts";
+
+/** A narrower page has the days below each other. */
+const COMPACT_BELOW = 720;
+const MOST_SERVINGS = 99;
+
+/** The week, and all that is done with its meals. */
+export class PlanTab implements TabView {
+  readonly panel = buildElement("div", { class: "meals-plan" });
+  readonly actions: readonly HTMLElement[];
+  private readonly grid = createMealGrid({
+    el: this.panel,
+    onAdd: (date, slot) => void this.planMeal(date, slot),
+    onOpen: ({ id, kind, recipeId, recipeMissing }) =>
+      this.services.openNote(kind === "recipe" && recipeId && !recipeMissing ? recipeId : id),
+    onOpenMeal: ({ id }) => this.services.openNote(id),
+    onMove: ({ id }, date, slot) =>
+      void this.change("The meal could not be moved.", () => this.data.updateMeal(id, { date, slot })),
+    onStatus: ({ id }, status) =>
+      void this.change("The meal could not be changed.", () => this.data.setMealStatus(id, status)),
+    onServings: (card, step) => void this.changeServings(card, step),
+    onRemove: (card) => void this.remove(card),
+    onRate: (card) => void this.rate(card),
+    onContextMenu: (card, event) => this.openMenu(card, event),
+  });
+  private readonly sizes = new ResizeObserver(() => this.fit());
+  private readonly menu;
+  private anchor: DateKey = localDateKey(Date.now());
+  private meals: readonly MealEntry[] = [];
+  private week: MealWeekModel | null = null;
+  /** What was asked for by presses that are still being written, by meal. */
+  private readonly servings = new Map<string, number>();
+
+  constructor(
+    private readonly ports: TabPorts,
+    private readonly createShoppingList: (range: MealWeekModel["window"]) => void,
+  ) {
+    this.menu = createMealsMenu("Menus", "calendar", [
+      { label: "Apply menu…", onSelect: () => void this.applyMenu() },
+      { label: "Save week as menu…", onSelect: () => void this.saveMenu() },
+      { label: "Plan with the assistant", onSelect: () => this.askAssistant() },
+    ]);
+    const page = (label: string, icon: "chevron-left" | "chevron-right", weeks: number) =>
+      createMealsButton(label, { icon, iconOnly: true, onClick: () => this.show(addMealWeeks(this.anchor, weeks)) });
+    this.actions = [
+      buildElement(
+        "div",
+        { class: "meals-weeks", role: "group", "aria-label": "Week" },
+        page("Previous week", "chevron-left", -1),
+        createMealsButton("This week", { onClick: () => this.show(localDateKey(Date.now())) }),
+        page("Next week", "chevron-right", 1),
+      ),
+      this.menu.element,
+      createMealsButton("Shopping list", {
+        primary: true,
+        icon: "list",
+        onClick: () => this.createShoppingList(this.loadWeek().window),
+      }),
+    ];
+    this.sizes.observe(this.panel);
+  }
+
+  get date(): DateKey {
+    return this.anchor;
+  }
+
+  /** Shows the week of a day. */
+  show(date: unknown): void {
+    if (!isDateKey(date)) return;
+    this.anchor = date;
+    this.refresh();
+  }
+
+  refresh(): void {
+    const week = this.loadWeek();
+    this.grid.update(week);
+    this.ports.setSubtitle(week.subtitle);
+  }
+
+  focus(): void {
+    this.panel.querySelector<HTMLElement>(".is-today .meal-card, .is-today .meal-add, .meal-add")?.focus();
+  }
+
+  destroy(): void {
+    this.sizes.disconnect();
+    this.menu.close();
+    this.grid.destroy();
+  }
+
+  private get services() {
+    return this.ports.services;
+  }
+
+  private get data() {
+    return this.services.data;
+  }
+
+  private fit(): void {
+    const { clientWidth } = this.panel;
+    if (clientWidth > 0) this.grid.setCompact(clientWidth < COMPACT_BELOW);
+  }
+
+  private loadWeek(): MealWeekModel {
+    const { slots, weekStart } = readPlannerSettings();
+    const options = { anchor: this.anchor, weekStart, slots, today: localDateKey(Date.now()) };
+    // The days are known before the meals.
+    const { window } = buildMealWeek([], options);
+    this.meals = this.data.listMeals(window);
+    this.week = buildMealWeek(this.meals, options);
+    return this.week;
+  }
+
+  /** Changes a meal. What becomes of it is shown at once, and the keys stay with it. */
+  private async change(failure: string, work: () => Promise<unknown>): Promise<void> {
+    await this.services.attempt(failure, work);
+    if (!this.services.isDestroyed) this.refresh();
+  }
+
+  private async planMeal(date: string, slot: string): Promise<void> {
+    const { services, data } = this;
+    const chosen = await askForMeal(data, { date, slot, slots: readPlannerSettings().slots });
+    if (!chosen || services.isDestroyed) return;
+    const planned = await services.attempt("The meal could not be planned.", () =>
+      data.planMeal(mealInputOf(chosen), "meal-plan"),
+    );
+    if (!planned || services.isDestroyed) return;
+    this.refresh();
+    this.grid.focusMeal(planned.value);
+  }
+
+  private async changeServings({ id, servings }: MealCard, step: number): Promise<void> {
+    const wanted = Math.min(MOST_SERVINGS, Math.max(1, Math.round(this.servings.get(id) ?? servings ?? 0) + step));
+    this.servings.set(id, wanted);
+    await this.change("The servings could not be changed.", () => this.data.updateMeal(id, { servings: wanted }));
+    if (this.servings.get(id) === wanted) this.servings.delete(id);
+  }
+
+  private async remove({ id, title }: MealCard): Promise<void> {
+    if (!(await confirmFileDeletion({ id, title })) || this.services.isDestroyed) return;
+    await this.change("The meal could not be deleted.", () => this.data.delete_(id, "meal-plan"));
+  }
+
+  private openMenu(card: MealCard, event: MouseEvent): void {
+    const hasExtras = (this.meals.find(({ id }) => id === card.id)?.extrasCount ?? 0) > 0;
+    const label = hasExtras ? "Edit extras…" : "Add extras…";
+    openNoteMenu(card.id, event, [{ label, onSelect: () => void this.editExtras(card) }]);
+  }
+
+  /** When the meal is eaten; empty once it has left the week. */
+  private whenOf({ id }: MealCard): string {
+    const meal = this.meals.find((one) => one.id === id);
+    return meal ? [mealWeekdayDate(meal.date), mealSlotLabel(meal.slot)].filter(Boolean).join(" · ") : "";
+  }
+
+  private async editExtras(card: MealCard): Promise<void> {
+    const { services } = this;
+    const read = await services.attempt("The meal could not be read.", () => this.data.readMealExtras(card.id));
+    if (!read || services.isDestroyed) return;
+    const options = { title: card.title, subtitle: this.whenOf(card), extras: read.value };
+    const extras = await showMealExtrasDialog(options);
+    if (!extras || services.isDestroyed) return;
+    await this.change("The extras could not be saved.", () => this.data.updateMealExtras(card.id, extras, "meal-plan"));
+  }
+
+  private async rate(card: MealCard): Promise<void> {
+    const { id, title, rating } = card;
+    const rated = await showRateMealDialog({ title, subtitle: this.whenOf(card), rating });
+    if (!rated || this.services.isDestroyed) return;
+    await this.change("The rating could not be saved.", () => this.data.rateMeal(id, rated, "meal-plan"));
+  }
+
+  // Menus
+
+  private async saveMenu(): Promise<void> {
+    const { services } = this;
+    const { window } = this.loadWeek();
+    const title = await showSaveMenuDialog({ defaultTitle: `Week of ${mealShortDate(window.from)}` });
+    if (!title || services.isDestroyed) return;
+    const saved = await services.attempt("The menu could not be saved.", () =>
+      this.data.saveWeekAsMenu(window, title, "meal-menu"),
+    );
+    if (saved && !services.isDestroyed) services.announce(`Saved menu “${title}”.`, saved.value);
+  }
+
+  private async applyMenu(): Promise<void> {
+    const { services, data } = this;
+    const preview = ({ menuId, startDate, replace }: MenuChoice) =>
+      data.applyMenu(menuId, startDate, { replace, dryRun: true });
+    const menus = await services.attempt("The menus could not be listed.", () => data.listMenus());
+    if (!menus) return;
+    const startDate = this.loadWeek().window.from;
+    const choice = await showApplyMenuDialog({ menus: menus.value, startDate, preview });
+    if (!choice || services.isDestroyed) return;
+    if (choice.replace) {
+      const check = await services.attempt("The menu could not be read.", () => preview(choice));
+      if (!check || services.isDestroyed) return;
+      const meals = check.value.replaced.map((id) => ({ id, title: data.getDerivedReadableMetaById(id)?.title ?? id }));
+      if (meals.length > 0 && !(await confirmFileDeletion(meals))) return;
+      if (services.isDestroyed) return;
+    }
+    const applied = await services.attempt("The menu could not be applied.", () =>
+      data.applyMenu(choice.menuId, choice.startDate, { replace: choice.replace, origin: "meal-menu" }),
+    );
+    if (services.isDestroyed) return;
+    this.show(choice.startDate);
+    if (!applied) return;
+    const { created, skipped, replaced, warnings } = applied.value;
+    const parts = [
+      `${countOf(created.length, "meal")} added`,
+      skipped.length > 0 && `${skipped.length} skipped (slot taken)`,
+      replaced.length > 0 && `${replaced.length} moved to Trash`,
+      warnings.length > 0 && countOf(warnings.length, "warning"),
+    ].filter(Boolean);
+    services.announce(`Menu applied · ${parts.join(" · ")}.`, created[0]);
+  }
+
+  private askAssistant(): void {
+    const week = this.loadWeek();
+    if (!shellActions.openAiForQuestion) showToast({ message: "The assistant isn’t available." });
+    shellActions.openAiForQuestion?.({
+      question: buildWeekPlanPrompt(week, this.meals.length, readPlannerSettings().slots),
+    });
+  }
+}
+
+/** Asks the assistant to fill a week. */
+export function buildWeekPlanPrompt(
+  { window: { from, to } }: Pick<MealWeekModel, "window">,
+  planned: number,
+  slots: readonly string[],
+): string {
+  const state =
+    planned === 0
+      ? "Nothing is planned yet."
+      : `${countOf(planned, "meal")} ${planned === 1 ? "is" : "are"} already planned — leave those alone.`;
+  return [
+    `Plan my meals for the week of ${mealWeekRangeLabel(from, to)} (${from} to ${to}).`,
+    `Slots: ${slots.map(mealSlotLabel).join(", ")}. ${state}`,
+    "Use my recipes (list them first), favour ones I have not cooked recently, and propose the week before planning it.",
+  ].join("\n");
+}

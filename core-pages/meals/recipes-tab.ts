@@ -1,0 +1,134 @@
+import { messageOf } from "../../shared/error-message";
+import { normalizeSearchConfig, type SearchConfig } from "../../ui/search/records/search-config";
+import type { SearchViewHandle } from "../../ui/search/view/contract/options";
+import { mountSearchView } from "../../ui/search/view/mount";
+import { pageViewOptions } from "../../ui/search/view/page-host";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
+import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
+import { createMealsButton } from "./page-controls";
+import type { TabPorts, TabView } from "./page-services";
+
+const CONFIG_KEY = "quimbel:meals-recipes:";
+
+/** The recipe library as it looks before anybody has arranged it. */
+export function defaultRecipesSearchConfig(): SearchConfig {
+  const columns = (...keys: readonly string[]) => keys.map((key) => ({ key, visible: true }));
+  const view = { sort: [{ key: "title", dir: "asc" }], filter: [], filterQuery: "", pagination: { mode: "global" } };
+  return normalizeSearchConfig({
+    query: "type:recipe",
+    filterPresets: [],
+    activeView: "cards",
+    views: [
+      {
+        ...view,
+        id: "cards",
+        name: "Cards",
+        type: "bento",
+        columns: columns(
+          "title",
+          "custom:image",
+          "custom:cuisine",
+          "custom:course",
+          "custom:rating",
+          "custom:lastCooked",
+          "tags",
+        ),
+        activeFilterPresetId: null,
+        group: null,
+        options: {},
+      },
+      {
+        ...view,
+        id: "table",
+        name: "Table",
+        type: "table",
+        columns: [
+          { key: "title", visible: true, width: 280 },
+          ...columns(
+            "custom:servings",
+            "custom:totalTime",
+            "custom:course",
+            "custom:cuisine",
+            "custom:rating",
+            "custom:lastCooked",
+            "tags",
+          ),
+        ],
+        activeFilterPresetId: null,
+        group: null,
+        options: {},
+      },
+    ],
+  });
+}
+
+/** All recipes, as cards or as a table. */
+export class RecipesTab implements TabView {
+  readonly panel = buildElement("div", { class: "meals-recipes" });
+  readonly actions: readonly HTMLElement[];
+  private view: SearchViewHandle | null = null;
+  private readonly key: string;
+
+  constructor(private readonly ports: TabPorts) {
+    const { ctx, data } = ports.services;
+    this.key = CONFIG_KEY + data.getLocalSettingsScopeKey();
+    this.actions = [
+      createMealsButton("New recipe", {
+        primary: true,
+        icon: "add",
+        onClick: () => (ctx.openNewFileDialog ?? shellActions.newNoteFromShell)?.({ defaultType: "recipe" }),
+      }),
+    ];
+  }
+
+  refresh(): void {
+    this.ports.setSubtitle("Your recipe library");
+    // It follows the vault by itself.
+    if (!this.view) this.mount();
+  }
+
+  destroy(): void {
+    this.view?.destroy();
+  }
+
+  private mount(): void {
+    let config = this.read();
+    const keep = (changed: SearchConfig) => {
+      config = changed;
+      writeDeviceKey(localStorage, this.key, JSON.stringify(changed));
+    };
+    const results = buildElement("div", { class: "meals-library" });
+    this.panel.replaceChildren(results);
+    try {
+      this.view = mountSearchView(results, config, keep, null, {
+        ...pageViewOptions(this.ports.services.ctx),
+        source: "meals",
+        searchNodeKey: "meals-recipes",
+        emptyState: {
+          icon: "meals",
+          title: "No recipes yet",
+          text: "Write one down with “New recipe”. Any note of the type recipe is listed here.",
+        },
+        includePrivate: true,
+        persistActiveView: false,
+        presentationLocal: true,
+        onPresentationChange: keep,
+        onActiveViewChange: (activeView) => keep({ ...config, activeView }),
+      });
+    } catch (error) {
+      console.warn("[meals] the recipe library could not be shown", error);
+      const text = messageOf(error) || "Recipes could not be shown.";
+      this.panel.replaceChildren(buildElement("p", { class: "meals-state", role: "alert", text }));
+    }
+  }
+
+  private read(): SearchConfig {
+    try {
+      const stored: unknown = JSON.parse(readDeviceKey(localStorage, this.key) ?? "null");
+      return stored === null ? defaultRecipesSearchConfig() : normalizeSearchConfig(stored);
+    } catch {
+      return defaultRecipesSearchConfig();
+    }
+  }
+}

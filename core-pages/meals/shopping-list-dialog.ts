@@ -1,0 +1,159 @@
+import { messageOf } from "../../shared/error-message";
+import type { DateRange, MealEntry, MealOperations } from "../../ui/meals/contracts/meals";
+import type { ShoppingListInput, StaplesMode } from "../../ui/meals/contracts/shopping";
+import {
+  type MealDialogHandle,
+  mealField,
+  mealInput,
+  mealRow,
+  mealSelect,
+  openMealDialog,
+} from "../../ui/meals/dialogs/meal-dialog";
+import { mealWeekdayDate } from "../../ui/meals/dialogs/meal-labels";
+import { STAPLES_MODE_OPTIONS } from "../../ui/meals/records/planning-settings";
+import { mealSlotLabel } from "../../ui/meals/records/slots";
+import { isDateKey } from "../../ui/routines/records/date-keys";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { countOf } from "./texts";
+
+export interface ShoppingListDialogOptions extends DateRange {
+  /** The one of the settings. */
+  readonly staplesMode: StaplesMode;
+  readonly listMeals: MealOperations["listMeals"];
+}
+
+export type ShoppingListChoice = Required<ShoppingListInput>;
+
+/** Asks which planned meals to shop for. Null when cancelled. */
+export function showShoppingListDialog(options: ShoppingListDialogOptions): Promise<ShoppingListChoice | null> {
+  return new ShoppingListDialog(options).closed;
+}
+
+const NO_RANGE = "Choose a valid date range.";
+const NO_MEAL = "Choose at least one recipe meal.";
+
+class ShoppingListDialog {
+  private readonly dialog: MealDialogHandle<ShoppingListChoice>;
+  private readonly from: HTMLInputElement;
+  private readonly to: HTMLInputElement;
+  private readonly staples: HTMLSelectElement;
+  private readonly title = mealInput({ placeholder: "Shopping 14–20 Sep", ariaLabel: "List title" });
+  private readonly label = buildElement("div", { class: "kit-field-label mp-field-label" });
+  private readonly list = buildElement("div", { class: "mp-pick mp-pick--short", role: "group" });
+  private readonly status = buildElement("p", { class: "mp-status", role: "status" });
+  private meals: readonly MealEntry[] = [];
+  private readonly ticked = new Set<string>();
+
+  constructor(private readonly options: ShoppingListDialogOptions) {
+    this.dialog = openMealDialog({
+      heading: "Shopping list",
+      subtitle: "Merges ingredients from the planned meals in this range and groups them by aisle.",
+      width: "560px",
+    });
+    const { body } = this.dialog;
+    this.from = mealInput({ type: "date", value: options.from, ariaLabel: "From" });
+    this.to = mealInput({ type: "date", value: options.to, ariaLabel: "To" });
+    this.staples = mealSelect(STAPLES_MODE_OPTIONS, options.staplesMode, "Staples");
+    for (const input of [this.from, this.to]) input.addEventListener("change", () => this.load());
+    this.list.setAttribute("aria-label", "Meals included");
+    body.append(
+      mealRow(mealField("From", this.from), mealField("To", this.to)),
+      buildElement("div", { class: "kit-field mp-field" }, this.label, this.list),
+      mealRow(
+        mealField("Staples", this.staples),
+        mealField("Title", this.title, { hint: "Leave blank for the date range." }),
+      ),
+      this.status,
+    );
+    this.dialog.button("Cancel", () => this.dialog.close(null));
+    this.dialog.button("Create list", () => this.submit(), { primary: true }).focus();
+    this.load();
+  }
+
+  get closed(): Promise<ShoppingListChoice | null> {
+    return this.dialog.closed;
+  }
+
+  private get range(): DateRange | null {
+    const [from, to] = [this.from.value, this.to.value];
+    return isDateKey(from) && isDateKey(to) && from <= to ? { from, to } : null;
+  }
+
+  private get chosen(): readonly MealEntry[] {
+    return this.meals.filter(({ id }) => this.ticked.has(id));
+  }
+
+  private load(): void {
+    const { range } = this;
+    this.ticked.clear();
+    this.meals = [];
+    this.dialog.setError("");
+    try {
+      if (range) this.meals = this.options.listMeals(range);
+    } catch (error) {
+      this.dialog.setError(messageOf(error) || "Meals could not be loaded.");
+    }
+    for (const { id, kind } of this.meals) if (kind === "recipe") this.ticked.add(id);
+    const empty = buildElement("p", { class: "mp-pick-empty", text: "No meals planned in this range." });
+    this.list.replaceChildren(...(this.meals.length > 0 ? this.meals.map((meal) => this.createRow(meal)) : [empty]));
+    this.showCounts();
+  }
+
+  private createRow(meal: MealEntry): HTMLElement {
+    const { id, kind, title, date, slot, servings } = meal;
+    const isRecipe = kind === "recipe";
+    const box = buildElement("input", {
+      type: "checkbox",
+      "aria-label": title,
+      disabled: !isRecipe,
+      onChange: () => {
+        if (box.checked) this.ticked.add(id);
+        else this.ticked.delete(id);
+        this.showCounts();
+      },
+    });
+    box.checked = isRecipe;
+    return buildElement(
+      "label",
+      { class: `kit-row mp-pick-row${isRecipe ? "" : " is-dim"}` },
+      box,
+      buildElement("span", {
+        class: "kit-row-label",
+        text: [mealWeekdayDate(date), mealSlotLabel(slot), nameOf(meal)].filter(Boolean).join(" · "),
+      }),
+      buildElement("span", {
+        class: "kit-row-note",
+        text: isRecipe ? (servings ? `×${servings}` : "") : "no ingredients",
+      }),
+    );
+  }
+
+  private showCounts(): void {
+    const { chosen } = this;
+    const all = this.meals.filter(({ kind }) => kind === "recipe").length;
+    const recipes = new Set(chosen.map(({ recipeId }) => recipeId)).size;
+    this.label.textContent = `Meals included · ${chosen.length} of ${all}`;
+    this.status.textContent = !this.range
+      ? NO_RANGE
+      : chosen.length === 0
+        ? NO_MEAL
+        : `${countOf(chosen.length, "meal")} · ${countOf(recipes, "recipe")}`;
+  }
+
+  private submit(): void {
+    const { range, chosen } = this;
+    if (!range) return this.dialog.setError(NO_RANGE);
+    if (chosen.length === 0) return this.dialog.setError(NO_MEAL);
+    this.dialog.close({
+      ...range,
+      mealIds: chosen.map(({ id }) => id),
+      title: this.title.value.trim(),
+      staplesMode: this.staples.value as StaplesMode,
+    });
+  }
+}
+
+function nameOf({ kind, recipeTitle, leftoversTitle, label }: MealEntry): string {
+  if (kind === "leftovers") return `Leftovers · ${leftoversTitle ?? ""}`;
+  return kind === "recipe" ? (recipeTitle ?? label) : label;
+}

@@ -1,0 +1,145 @@
+import { messageOf } from "../../shared/error-message";
+import type { DateRange } from "../../ui/meals/contracts/meals";
+import type { ShoppingListEntry } from "../../ui/meals/contracts/shopping";
+import { mealShortDate } from "../../ui/meals/dialogs/meal-labels";
+import { localDateKey } from "../../ui/routines/records/completion-inputs";
+import { weekOfDateKey } from "../../ui/routines/records/date-keys";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createEmptyState } from "../../ui/shell/kit/controls";
+import { createIcon } from "../../ui/shell/kit/icons";
+import { getSettings } from "../../ui/vault/settings/settings";
+import { createMealsButton } from "./page-controls";
+import { openNoteMenu, readPlannerSettings, type TabPorts, type TabView } from "./page-services";
+import { showShoppingListDialog } from "./shopping-list-dialog";
+import { countOf } from "./texts";
+
+/** The shopping lists, and what is still to buy. */
+export class ShoppingTab implements TabView {
+  readonly panel = buildElement("div", { class: "meals-shopping" });
+  readonly actions: readonly HTMLElement[];
+
+  constructor(private readonly ports: TabPorts) {
+    this.actions = [
+      createMealsButton("New list", {
+        primary: true,
+        icon: "add",
+        onClick: () => void this.createList(weekOfDateKey(localDateKey(Date.now()), readPlannerSettings().weekStart)),
+      }),
+    ];
+  }
+
+  refresh(): void {
+    const { panel, ports } = this;
+    const focused = panel.contains(document.activeElement)
+      ? document.activeElement?.closest<HTMLElement>(".meals-row")?.dataset["id"]
+      : undefined;
+    let lists: readonly ShoppingListEntry[];
+    try {
+      lists = ports.services.data.listShoppingLists();
+    } catch (error) {
+      console.warn("[meals] listShoppingLists failed:", error);
+      ports.setSubtitle("");
+      const title = "The shopping lists could not be read";
+      panel.replaceChildren(createEmptyState({ icon: "error", title, text: messageOf(error) }));
+      return;
+    }
+    const open = lists.reduce((sum, { openCount }) => sum + (openCount ?? 0), 0);
+    ports.setSubtitle(countOf(lists.length, "list") + (open > 0 ? ` · ${countOf(open, "item")} still to buy` : ""));
+    if (lists.length === 0) {
+      const text = "Plan some meals, then create a list for the week.";
+      const empty = createEmptyState({ icon: "list", title: "No shopping lists yet", text });
+      empty.classList.add("meals-state");
+      panel.replaceChildren(empty);
+      return;
+    }
+    panel.replaceChildren(
+      buildElement(
+        "div",
+        { class: "meals-rows" },
+        lists.map((list) => this.createRow(list)),
+      ),
+    );
+    if (focused) panel.querySelector<HTMLElement>(`[data-id="${CSS.escape(focused)}"]`)?.focus();
+  }
+
+  destroy(): void {}
+
+  private createRow({ id, title, from, to, openCount, updated }: ShoppingListEntry): HTMLElement {
+    const { services } = this.ports;
+    const changed = updated ? new Date(updated) : null;
+    const about = [
+      from && to && `${mealShortDate(from)} – ${mealShortDate(to)}`,
+      changed && !Number.isNaN(changed.getTime()) && `updated ${changed.toLocaleDateString()}`,
+    ];
+    const again = createMealsButton("Regenerate", {
+      icon: "refresh",
+      iconOnly: true,
+      className: "meals-row-action",
+      onClick: (event) => {
+        event.stopPropagation();
+        void this.regenerate(id);
+      },
+    });
+    again.disabled = !from || !to;
+    return buildElement(
+      "div",
+      {
+        class: "meals-row",
+        role: "button",
+        tabindex: "0",
+        "data-id": id,
+        onClick: () => services.openNote(id),
+        onKeydown: (event) => {
+          if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return;
+          event.preventDefault();
+          services.openNote(id);
+        },
+        onContextmenu: (event) => {
+          event.preventDefault();
+          openNoteMenu(id, event);
+        },
+      },
+      buildElement("span", { class: "meals-row-icon" }, createIcon("list")),
+      buildElement(
+        "span",
+        { class: "meals-row-text" },
+        buildElement("span", { class: "meals-row-title", text: title }),
+        buildElement("span", { class: "meals-row-sub", text: about.filter(Boolean).join(" · ") }),
+      ),
+      buildElement("span", {
+        class: `meals-row-status${openCount === 0 ? " is-done" : ""}`,
+        text: openCount === null ? "" : openCount === 0 ? "All done" : `${openCount} to buy`,
+      }),
+      again,
+    );
+  }
+
+  private async regenerate(id: string): Promise<void> {
+    const { services } = this.ports;
+    const done = await services.attempt("The list could not be regenerated.", () =>
+      services.data.regenerateShoppingList(id, "shopping-regenerate"),
+    );
+    if (!done || services.isDestroyed) return;
+    const { added, moved } = done.value;
+    services.announce(`Regenerated · ${added} added${moved > 0 ? ` · ${moved} moved to Extra` : ""}`, id);
+  }
+
+  /** Makes a list of what is planned for some days. */
+  async createList({ from, to }: DateRange): Promise<void> {
+    const { services } = this.ports;
+    const { data } = services;
+    const choice = await showShoppingListDialog({
+      from,
+      to,
+      staplesMode: getSettings().mealPlanning.staplesMode,
+      listMeals: (range) => data.listMeals(range),
+    });
+    if (!choice || services.isDestroyed) return;
+    const created = await services.attempt("The shopping list could not be created.", () =>
+      data.generateShoppingList(choice, "shopping-generate"),
+    );
+    if (!created || services.isDestroyed) return;
+    services.announce("Shopping list created.", created.value);
+    if (this.panel.isConnected) this.refresh();
+  }
+}
