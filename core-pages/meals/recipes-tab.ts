@@ -111,6 +111,7 @@ export class RecipesTab implements TabView {
           text: "Write one down with “New recipe”. Any note of the type recipe is listed here.",
         },
         includePrivate: true,
+        allowCreate: false,
         persistActiveView: false,
         presentationLocal: true,
         onPresentationChange: keep,

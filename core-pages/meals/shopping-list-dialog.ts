@@ -142,14 +142,16 @@ class ShoppingListDialog {
 
   private submit(): void {
     const { range, chosen } = this;
-    if (!range) return this.dialog.setError(NO_RANGE);
-    if (chosen.length === 0) return this.dialog.setError(NO_MEAL);
-    this.dialog.close({
-      ...range,
-      mealIds: chosen.map(({ id }) => id),
-      title: this.title.value.trim(),
-      staplesMode: this.staples.value as StaplesMode,
-    });
+    if (!range) this.dialog.setError(NO_RANGE);
+    else if (chosen.length === 0) this.dialog.setError(NO_MEAL);
+    else {
+      this.dialog.close({
+        ...range,
+        mealIds: chosen.map(({ id }) => id),
+        title: this.title.value.trim(),
+        staplesMode: this.staples.value as StaplesMode,
+      });
+    }
   }
 }
 
