@@ -4,7 +4,16 @@ import { INK_LIMITS } from "./constants";
 import { InkFormatError } from "./errors";
 import { isOrderKey } from "./order-keys";
 import { validateInkPoints } from "./points";
-import { INK_TABLES, type InkChannels, type InkSheet, type InkTableName } from "./types";
+import { inkOriginOf, inkTableIds } from "./sheet-versions";
+import {
+  INK_TABLES,
+  type InkChannels,
+  type InkFigure,
+  type InkItem,
+  type InkPlacement,
+  type InkSheet,
+  type InkTableName,
+} from "./types";
 
 type Fields = Readonly<Record<string, unknown>>;
 type Check = (value: unknown) => boolean;
@@ -16,12 +25,78 @@ const acceptedRecords = new WeakMap<object, InkTableName>();
 /** Checks a sheet against every rule of the format and gives the same object back. It must not change from then on. */
 export function validateInkSheet(sheet: unknown, { expectedId }: { readonly expectedId?: string } = {}): InkSheet {
   if (typeof sheet !== "object" || sheet === null || !acceptedSheets.has(sheet)) {
-    checkSheet(sheet);
+    if (!checkEdit(sheet)) checkSheet(sheet);
     acceptedSheets.add(sheet as object);
   }
   const accepted = sheet as InkSheet;
   if (expectedId !== undefined && accepted.id !== expectedId) throw invalid("The ink sheet belongs to another note");
   return accepted;
+}
+
+/** Whether a record passed as part of a sheet. It never changes from then on, so what is computed of it may be kept. */
+export function isAcceptedInkRecord(record: object): boolean {
+  return acceptedRecords.has(record);
+}
+
+/**
+ * Checks only the records that an edit added or changed. Answers false, without having looked at everything, for
+ * edits after which others might name something that is gone.
+ */
+function checkEdit(value: unknown): boolean {
+  const sheet = value as InkSheet;
+  const origin = typeof value === "object" && value !== null ? inkOriginOf(sheet) : null;
+  if (!origin || !acceptedSheets.has(origin.from)) return false;
+  const { from, touched } = origin;
+  const added: InkTableName[] = [];
+  for (const [table, ids] of touched) {
+    if (table === "page") {
+      if (sheet.page !== from.page) checkPage(sheet.page);
+      continue;
+    }
+    if (table === "links" || table === "bookmarks") return false;
+    const [records, old] = [sheet[table], from[table]];
+    for (const id of ids) {
+      const [record, before] = [records[id], old[id]];
+      if (record === before) continue;
+      if (!record || (before && !keepsReferences(table, before, record))) return false;
+      if (!before) added.push(table);
+    }
+  }
+  for (const table of new Set(added)) {
+    if (inkTableIds(sheet[table]!).length > INK_LIMITS[table]) {
+      throw new InkFormatError("too-large", `Ink ${table} limit exceeded`);
+    }
+  }
+  for (const [table, ids] of touched) if (table !== "page") for (const id of ids) checkTouched(sheet, from, table, id);
+  return true;
+}
+
+/** Whether those who named the old record may name the new one. */
+function keepsReferences(table: InkTableName, before: object, after: object): boolean {
+  if (table === "items") return (before as Fields)["kind"] === (after as Fields)["kind"];
+  return table === "paragraphs" || table === "placements" || table === "figures";
+}
+
+function checkTouched(sheet: InkSheet, from: InkSheet, table: InkTableName, id: string): void {
+  const record = sheet[table]![id];
+  if (record === from[table]![id]) return;
+  if (!isInkIdentity(id) || !isPlainObject(record) || (record as Fields)["id"] !== id) {
+    throw invalid("Mismatched or duplicate ink identity");
+  }
+  const others = table === "placements" ? [] : INK_TABLES.filter((name) => name !== table && name !== "placements");
+  if (others.some((name) => Object.hasOwn(sheet[name] ?? {}, id))) {
+    throw invalid("Mismatched or duplicate ink identity");
+  }
+  if (acceptedRecords.get(record) !== table) {
+    CHECKS[table](record);
+    acceptedRecords.set(record, table);
+  }
+  if (table === "items") checkItem(sheet, sheet.items[id]!);
+  else if (table === "figures") checkFigure(sheet, sheet.figures[id]!);
+  else if (table === "placements") checkPlacement(sheet, sheet.placements[id]!);
+  else if (table === "strokes" && !Object.hasOwn(sheet.placements, id)) {
+    throw invalid("Every ink stroke needs one placement");
+  }
 }
 
 function checkSheet(sheet: unknown): void {
@@ -142,27 +217,12 @@ function checkPage(value: unknown): void {
 
 /** Whatever a record names must be there: those who read the sheet don't look again. */
 function checkReferences(sheet: InkSheet): void {
-  const { paragraphs, items, figures, strokes, placements, styles } = sheet;
-  const isOwned = (kind: string, id: string) =>
-    kind === "figure" ? Object.hasOwn(figures, id) : Object.hasOwn(items, id) && items[id]!.kind === "word";
-  for (const item of Object.values(items)) {
-    if (!Object.hasOwn(paragraphs, item.paragraphId)) throw invalid("An ink item has no paragraph");
-  }
-  for (const { anchor } of Object.values(figures)) {
-    if (anchor.kind === "sheet") continue;
-    if (!Object.hasOwn(anchor.target.kind === "item" ? items : paragraphs, anchor.target.id)) {
-      throw invalid("An ink drawing is tied to something missing");
-    }
-  }
+  const { items, figures, strokes, placements } = sheet;
+  for (const item of Object.values(items)) checkItem(sheet, item);
+  for (const figure of Object.values(figures)) checkFigure(sheet, figure);
   const placed = Object.values(placements);
   if (placed.length !== Object.keys(strokes).length) throw invalid("Every ink stroke needs one placement");
-  for (const { id, owner, styleId, tool } of placed) {
-    if (!Object.hasOwn(strokes, id)) throw invalid("Every ink stroke needs one placement");
-    if (!isOwned(owner.kind, owner.id)) throw invalid("An ink stroke has no owner");
-    if (!Object.hasOwn(styles, styleId) || styles[styleId]!.brush.base !== tool) {
-      throw invalid("An ink stroke has no style of its tool");
-    }
-  }
+  for (const placement of placed) checkPlacement(sheet, placement);
   const linked = new Set<string>();
   const marked = Object.values(sheet.bookmarks ?? {}).flatMap(({ strokeIds }) => strokeIds);
   for (const id of Object.values(sheet.links ?? {}).flatMap(({ strokeIds }) => strokeIds)) {
@@ -171,6 +231,30 @@ function checkReferences(sheet: InkSheet): void {
   }
   for (const id of [...linked, ...marked]) {
     if (!Object.hasOwn(strokes, id)) throw invalid("An ink link or bookmark names a missing stroke");
+  }
+}
+
+function checkItem({ paragraphs }: InkSheet, item: InkItem): void {
+  if (!Object.hasOwn(paragraphs, item.paragraphId)) throw invalid("An ink item has no paragraph");
+}
+
+function checkFigure({ items, paragraphs }: InkSheet, { anchor }: InkFigure): void {
+  if (anchor.kind === "sheet") return;
+  if (!Object.hasOwn(anchor.target.kind === "item" ? items : paragraphs, anchor.target.id)) {
+    throw invalid("An ink drawing is tied to something missing");
+  }
+}
+
+function checkPlacement({ items, figures, strokes, styles }: InkSheet, placement: InkPlacement): void {
+  const { id, owner, styleId, tool } = placement;
+  if (!Object.hasOwn(strokes, id)) throw invalid("Every ink stroke needs one placement");
+  const isOwned =
+    owner.kind === "figure"
+      ? Object.hasOwn(figures, owner.id)
+      : Object.hasOwn(items, owner.id) && items[owner.id]!.kind === "word";
+  if (!isOwned) throw invalid("An ink stroke has no owner");
+  if (!Object.hasOwn(styles, styleId) || styles[styleId]!.brush.base !== tool) {
+    throw invalid("An ink stroke has no style of its tool");
   }
 }
 

@@ -1,0 +1,43 @@
+import type { InkChangeGuard, InkChangeScope } from "../contracts/change";
+import { compareInkSiblings, type OrderedRecord } from "../records/order-keys";
+import { inkSheetOrder } from "../records/sheet-order";
+import { inkRecord } from "../records/sheet-versions";
+import type { InkSheet } from "../records/types";
+import { validateInkSheet } from "../records/validate";
+
+/**
+ * The part of a sheet that a scope selects. Where that is a whole table, as on most pages, the list is the one that the
+ * sheet has anyway, so that the guards of many edits take hardly any memory.
+ */
+export function inkChangeGuard(sheet: InkSheet, scope: InkChangeScope): InkChangeGuard {
+  const order = inkSheetOrder(validateInkSheet(sheet));
+  const paragraphIds = new Set(scope.paragraphIds);
+  const ownerIds = new Set(scope.ownerIds);
+  const anchorIds = new Set(scope.anchorIds);
+  const placements = selectGroups(order.allPlacements, scope.ownerIds, (id) => order.placements(id));
+  return {
+    page: sheet.page,
+    paragraphs: paragraphIds.size > 0 || scope.allItems ? order.paragraphs : [],
+    items: scope.allItems ? order.allItems : selectGroups(order.allItems, scope.paragraphIds, (id) => order.items(id)),
+    placements,
+    strokes: placements === order.allPlacements ? order.allStrokes : placements.map(({ id }) => sheet.strokes[id]!),
+    styles: scope.styleIds.map((id) => inkRecord(sheet.styles, id)),
+    figures: scope.allFigures
+      ? order.figures
+      : order.figures.filter(
+          ({ id, anchor }) => ownerIds.has(id) || (anchor.kind === "flow" && anchorIds.has(anchor.target.id)),
+        ),
+  };
+}
+
+/** The members of some groups in the order of the whole list; the very list when that is all of them. */
+function selectGroups<Item extends OrderedRecord>(
+  all: readonly Item[],
+  groupIds: readonly string[],
+  membersOf: (groupId: string) => readonly Item[],
+): readonly Item[] {
+  let count = 0;
+  for (const id of groupIds) count += membersOf(id).length;
+  if (count === all.length) return all;
+  return groupIds.flatMap((id) => membersOf(id)).sort(compareInkSiblings);
+}

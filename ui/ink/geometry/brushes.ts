@@ -1,0 +1,24 @@
+import type { InkBrush } from "../contracts/geometry";
+import { InkFormatError } from "../records/errors";
+import type { InkStyle } from "../records/types";
+
+/** What this version can draw and write. Files hold these names. */
+export const INK_BRUSHES = {
+  pen: { id: "pen", version: 1, base: "pen" },
+  highlighter: { id: "highlighter", version: 1, base: "highlighter" },
+} as const satisfies Readonly<Record<string, InkStyle["brush"]>>;
+
+export function resolveInkBrush({ id, version, base }: InkStyle["brush"]): InkBrush {
+  const known = INK_BRUSHES[base];
+  return { id: base, editable: id === known.id && version === known.version };
+}
+
+/** How far the ink reaches from the middle of a stroke: never more than half the width of its style. */
+export function inkRadius(brush: InkBrush, width: number, pressure: number): number {
+  if (!(width > 0 && width < Number.POSITIVE_INFINITY)) {
+    throw new InkFormatError("invalid-geometry", "Invalid ink width");
+  }
+  if (brush.id === "highlighter") return width / 2;
+  // A hand changes its pressure most where it is light.
+  return (width / 2) * (0.4 + 0.6 * Math.sqrt(Math.min(1, Math.max(0, pressure))));
+}

@@ -1,0 +1,258 @@
+import type {
+  InkBounds,
+  InkGeometryCache,
+  InkPaint,
+  InkPaintItem,
+  InkPoint,
+  InkRenderEntry,
+  InkRenderIndex,
+  InkTheme,
+} from "../contracts/geometry";
+import { InkFormatError } from "../records/errors";
+import { inkSheetOrder } from "../records/sheet-order";
+import type { InkPlacement, InkSheet, InkStyle, InkTool } from "../records/types";
+import { validateInkSheet } from "../records/validate";
+import { boundsMeet, growBounds, moveBounds, uniteBounds } from "./bounds";
+import { resolveInkBrush } from "./brushes";
+import { resolveInkPaint } from "./paint";
+import { buildStrokeGeometry, inkSampleBounds } from "./stroke-geometry";
+
+/** The ink that one word or drawing has of one tool. */
+interface OwnerInk {
+  readonly placements: readonly InkPlacement[];
+  readonly origin: InkPoint;
+  readonly entries: readonly InkRenderEntry[];
+  readonly bounds: InkBounds;
+}
+
+interface Memory {
+  readonly styles: InkSheet["styles"];
+  readonly owners: Readonly<Record<InkTool, ReadonlyMap<string, OwnerInk>>>;
+}
+
+const memories = new WeakMap<InkRenderIndex, Memory>();
+
+/**
+ * Every stroke of a sheet in the order in which it is drawn: highlighters under all writing. What stands as it stood
+ * in an earlier index is taken from there.
+ */
+export function buildInkRenderIndex(
+  sheet: InkSheet,
+  origins: ReadonlyMap<string, InkPoint>,
+  previous?: InkRenderIndex | null,
+): InkRenderIndex {
+  const order = inkSheetOrder(validateInkSheet(sheet));
+  const ownerIds: string[] = [];
+  for (const { id } of order.paragraphs) {
+    for (const item of order.items(id)) if (item.kind === "word") ownerIds.push(item.id);
+  }
+  for (const { id } of order.figures) ownerIds.push(id);
+
+  const known = previous && memories.get(previous);
+  const owners = { highlighter: new Map<string, OwnerInk>(), pen: new Map<string, OwnerInk>() };
+  const entries: InkRenderEntry[] = [];
+  let group = 0;
+  for (const tool of ["highlighter", "pen"] as const) {
+    for (const id of ownerIds) {
+      const placements = placementsOf(order.placements(id), tool);
+      if (placements.length === 0) continue;
+      const origin = origins.get(id);
+      if (!origin) throw new InkFormatError("invalid-geometry", "Missing layout owner origin");
+      const before = known?.owners[tool].get(id);
+      const isSame =
+        before?.placements === placements &&
+        before.entries[0]!.maskGroup === group &&
+        before.origin.x === origin.x &&
+        before.origin.y === origin.y &&
+        known!.styles === sheet.styles;
+      const ink = isSame ? before : placeOwner(sheet, placements, origin, group, before);
+      owners[tool].set(id, ink);
+      for (const entry of ink.entries) entries.push(entry);
+      group = entries.at(-1)!.maskGroup + 1;
+    }
+  }
+  const index = Object.freeze({ entries });
+  memories.set(index, { styles: sheet.styles, owners });
+  return index;
+}
+
+interface ToolLists {
+  readonly pen: readonly InkPlacement[];
+  readonly highlighter: readonly InkPlacement[];
+}
+const toolLists = new WeakMap<readonly InkPlacement[], ToolLists>();
+
+function placementsOf(placements: readonly InkPlacement[], tool: InkTool): readonly InkPlacement[] {
+  if (placements.length === 0) return placements;
+  let lists = toolLists.get(placements);
+  if (!lists) {
+    const highlighter = placements.filter((placement) => placement.tool === "highlighter");
+    const pen = highlighter.length === 0 ? placements : placements.filter((placement) => placement.tool === "pen");
+    lists = { pen, highlighter };
+    toolLists.set(placements, lists);
+  }
+  return lists[tool];
+}
+
+function placeOwner(
+  sheet: InkSheet,
+  placements: readonly InkPlacement[],
+  origin: InkPoint,
+  group: number,
+  before: OwnerInk | undefined,
+): OwnerInk {
+  const entries = placeStrokes(sheet, placements, origin, group, before);
+  let { bounds } = entries[0]!;
+  for (const entry of entries) bounds = uniteBounds(bounds, entry.bounds);
+  return { placements, origin, entries, bounds };
+}
+
+/** What the ink of each word and drawing covers. */
+export function inkOwnerBounds(index: InkRenderIndex): ReadonlyMap<string, InkBounds> {
+  const owners = memories.get(index)!.owners;
+  const bounds = new Map<string, InkBounds>();
+  for (const [id, ink] of owners.highlighter) bounds.set(id, ink.bounds);
+  for (const [id, ink] of owners.pen) bounds.set(id, uniteBounds(bounds.get(id), ink.bounds));
+  return bounds;
+}
+
+function placeStrokes(
+  { strokes, styles }: InkSheet,
+  placements: readonly InkPlacement[],
+  owner: InkPoint,
+  firstGroup: number,
+  before: OwnerInk | undefined,
+): readonly InkRenderEntry[] {
+  let group = firstGroup;
+  let last: InkRenderEntry | null = null;
+  let cursor = 0;
+  return placements.map((placement) => {
+    const { id, translation } = placement;
+    const [stroke, style] = [strokes[id]!, styles[placement.styleId]!];
+    const isNewGroup =
+      last &&
+      (last.style !== style ||
+        last.stroke.capture.gestureId !== stroke.capture.gestureId ||
+        last.stroke.capture.sessionId !== stroke.capture.sessionId);
+    if (isNewGroup) group += 1;
+    const origin = { x: owner.x + translation.x, y: owner.y + translation.y };
+    const known = before?.entries[cursor];
+    if (known?.id === id) cursor += 1;
+    const isSame =
+      known?.placement === placement &&
+      known.stroke === stroke &&
+      known.style === style &&
+      known.maskGroup === group &&
+      known.origin.x === origin.x &&
+      known.origin.y === origin.y;
+    if (isSame) {
+      last = known;
+      return known;
+    }
+    const sampleBounds = inkSampleBounds(stroke);
+    const localBounds = growBounds(sampleBounds, style.width / 2);
+    const bounds = moveBounds(localBounds, origin);
+    last = { id, placement, stroke, style, origin, sampleBounds, localBounds, bounds, maskGroup: group };
+    return last;
+  });
+}
+
+const CHUNK = 64;
+/** The bounds of every so many entries, which rule out most of a long page at once. */
+const chunkBounds = new WeakMap<InkRenderIndex, readonly InkBounds[]>();
+
+/** The strokes that reach into a part of the page, in drawing order. */
+export function queryInkRenderIndex(index: InkRenderIndex, viewport: InkBounds): readonly InkRenderEntry[] {
+  const { entries } = index;
+  let chunks = chunkBounds.get(index);
+  if (!chunks) {
+    chunks = Array.from({ length: Math.ceil(entries.length / CHUNK) }, (_, chunk) => {
+      let bounds = entries[chunk * CHUNK]!.bounds;
+      const end = Math.min(entries.length, (chunk + 1) * CHUNK);
+      for (let at = chunk * CHUNK + 1; at < end; at++) bounds = uniteBounds(bounds, entries[at]!.bounds);
+      return bounds;
+    });
+    chunkBounds.set(index, chunks);
+  }
+  const found: InkRenderEntry[] = [];
+  chunks.forEach((bounds, chunk) => {
+    if (!boundsMeet(bounds, viewport)) return;
+    const end = Math.min(entries.length, (chunk + 1) * CHUNK);
+    for (let at = chunk * CHUNK; at < end; at++) {
+      if (boundsMeet(entries[at]!.bounds, viewport)) found.push(entries[at]!);
+    }
+  });
+  return found;
+}
+
+/** What a renderer draws to fill a part of the page. */
+export function inkPaintList(
+  index: InkRenderIndex,
+  options: { readonly viewport: InkBounds; readonly theme: InkTheme; readonly cache?: InkGeometryCache | null },
+): readonly InkPaintItem[] {
+  const { viewport, theme, cache } = options;
+  const { minX, minY, maxX, maxY } = viewport;
+  if (![minX, minY, maxX, maxY].every(Number.isFinite) || minX > maxX || minY > maxY) {
+    throw new InkFormatError("invalid-geometry", "Invalid ink viewport");
+  }
+  const paints = new Map<InkStyle, InkPaint>();
+  return queryInkRenderIndex(index, viewport).map(({ id, origin, stroke, style, maskGroup }) => {
+    const brush = resolveInkBrush(style.brush);
+    const paint = paints.get(style) ?? resolveInkPaint(style, theme, brush.id);
+    paints.set(style, paint);
+    const geometry = cache ? cache.get(stroke, style) : buildStrokeGeometry(stroke, style);
+    return { id, origin, geometry, paint, editable: brush.editable, composite: "union-mask", maskGroup };
+  });
+}
+
+/**
+ * The parts of the page that look different after a change of the index. Strokes that only make room for another in
+ * the order, or close up after it, look the same.
+ */
+export function inkRenderDirtyBounds(previous: InkRenderIndex, next: InkRenderIndex): readonly InkBounds[] {
+  const [old, now] = [previous.entries, next.entries];
+  const limit = Math.min(old.length, now.length);
+  let start = 0;
+  while (start < limit && looksSame(old, start, now, start)) start += 1;
+  let end = 0;
+  while (end < limit - start && looksSame(old, old.length - 1 - end, now, now.length - 1 - end)) end += 1;
+  const [oldEnd, nowEnd] = [old.length - end, now.length - end];
+
+  const dirty: InkBounds[] = [];
+  const gone = new Map<string, number>();
+  for (let at = start; at < oldEnd; at++) gone.set(old[at]!.id, at);
+  const stayed: number[] = [];
+  for (let at = start; at < nowEnd; at++) {
+    if (gone.delete(now[at]!.id)) stayed.push(at);
+    else dirty.push(now[at]!.bounds);
+  }
+  let position = 0;
+  for (let at = start; at < oldEnd; at++) {
+    if (gone.has(old[at]!.id)) {
+      dirty.push(old[at]!.bounds);
+      continue;
+    }
+    const counterpart = stayed[position++]!;
+    if (!looksSame(old, at, now, counterpart)) dirty.push(old[at]!.bounds, now[counterpart]!.bounds);
+  }
+  return dirty;
+}
+
+function looksSame(
+  old: readonly InkRenderEntry[],
+  oldAt: number,
+  now: readonly InkRenderEntry[],
+  nowAt: number,
+): boolean {
+  const [a, b] = [old[oldAt]!, now[nowAt]!];
+  if (a === b) return true;
+  return (
+    a.id === b.id &&
+    a.stroke === b.stroke &&
+    a.style === b.style &&
+    a.placement.tool === b.placement.tool &&
+    a.origin.x === b.origin.x &&
+    a.origin.y === b.origin.y &&
+    (old[oldAt - 1]?.maskGroup === a.maskGroup) === (now[nowAt - 1]?.maskGroup === b.maskGroup)
+  );
+}

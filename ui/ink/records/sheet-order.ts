@@ -1,0 +1,189 @@
+import { compareInkSiblings, type OrderedRecord } from "./order-keys";
+import { findInkAncestor, inkTableIds } from "./sheet-versions";
+import type { InkFigure, InkItem, InkParagraph, InkPlacement, InkSheet, InkStroke, InkTable } from "./types";
+
+/** The records of a sheet in their order. Lists that an edit left alone are those of the sheet before it. */
+export interface InkSheetOrder {
+  readonly paragraphs: readonly InkParagraph[];
+  readonly figures: readonly InkFigure[];
+  /** Of one paragraph. */
+  items(paragraphId: string): readonly InkItem[];
+  /** Of one word or drawing. */
+  placements(ownerId: string): readonly InkPlacement[];
+  /** Tied to one item or paragraph. */
+  figuresAt(targetId: string): readonly InkFigure[];
+  /** Of the whole sheet, as one list. */
+  readonly allItems: readonly InkItem[];
+  readonly allPlacements: readonly InkPlacement[];
+  /** In the order of their placements. */
+  readonly allStrokes: readonly InkStroke[];
+}
+
+const orders = new WeakMap<InkSheet, SheetOrder>();
+
+export function inkSheetOrder(sheet: InkSheet): InkSheetOrder {
+  let order = orders.get(sheet);
+  if (!order) {
+    order = new SheetOrder(sheet);
+    orders.set(sheet, order);
+  }
+  return order;
+}
+
+class SheetOrder implements InkSheetOrder {
+  readonly paragraphs: readonly InkParagraph[];
+  readonly figures: readonly InkFigure[];
+  readonly allItems: readonly InkItem[];
+  readonly allPlacements: readonly InkPlacement[];
+  readonly allStrokes: readonly InkStroke[];
+  private readonly itemGroups: Groups<InkItem>;
+  private readonly placementGroups: Groups<InkPlacement>;
+  private readonly figureGroups: Groups<InkFigure>;
+
+  constructor(sheet: InkSheet) {
+    const ancestor = findInkAncestor(sheet, (from) => orders.has(from));
+    const known = ancestor && orders.get(ancestor.from)!;
+    const touched = (table: "paragraphs" | "items" | "figures" | "strokes" | "placements") =>
+      ancestor ? (ancestor.touched.get(table) ?? NONE) : null;
+    const { paragraphs, items, figures, placements, strokes } = sheet;
+    this.paragraphs = sortRecords(paragraphs, known?.paragraphs, touched("paragraphs"));
+    this.figures = sortRecords(figures, known?.figures, touched("figures"));
+    this.allItems = sortRecords(items, known?.allItems, touched("items"));
+    this.allPlacements = sortRecords(placements, known?.allPlacements, touched("placements"));
+    this.allStrokes = followPlacements(this.allPlacements, strokes, known ?? null, touched("strokes"));
+    const from = ancestor?.from ?? null;
+    this.itemGroups = group(this.allItems, paragraphOf, known?.itemGroups, from?.items, items, touched("items"));
+    this.placementGroups = group(
+      this.allPlacements,
+      ownerOf,
+      known?.placementGroups,
+      from?.placements,
+      placements,
+      touched("placements"),
+    );
+    this.figureGroups = group(this.figures, anchorOf, known?.figureGroups, from?.figures, figures, touched("figures"));
+  }
+
+  items(paragraphId: string): readonly InkItem[] {
+    return this.itemGroups.get(paragraphId) ?? EMPTY;
+  }
+
+  placements(ownerId: string): readonly InkPlacement[] {
+    return this.placementGroups.get(ownerId) ?? EMPTY;
+  }
+
+  figuresAt(targetId: string): readonly InkFigure[] {
+    return this.figureGroups.get(targetId) ?? EMPTY;
+  }
+}
+
+type Groups<Item> = ReadonlyMap<string, readonly Item[]>;
+
+const NONE: ReadonlySet<string> = new Set();
+const EMPTY: readonly never[] = Object.freeze([]);
+
+const paragraphOf = (item: InkItem) => item.paragraphId;
+const ownerOf = (placement: InkPlacement) => placement.owner.id;
+const anchorOf = ({ anchor }: InkFigure) => (anchor.kind === "flow" ? anchor.target.id : null);
+
+/** A list with some records taken out and others put in where they belong. */
+export function replaceInkSiblings<Item extends OrderedRecord>(
+  ordered: readonly Item[],
+  removed: ReadonlySet<string>,
+  added: readonly Item[],
+): readonly Item[] {
+  const kept = removed.size === 0 ? ordered.slice() : ordered.filter(({ id }) => !removed.has(id));
+  if (added.length > 32) return kept.concat(added).sort(compareInkSiblings);
+  for (const record of added) {
+    let [from, to] = [0, kept.length];
+    while (from < to) {
+      const middle = (from + to) >> 1;
+      if (compareInkSiblings(kept[middle]!, record) < 0) from = middle + 1;
+      else to = middle;
+    }
+    kept.splice(from, 0, record);
+  }
+  return kept;
+}
+
+function sortRecords<Item extends OrderedRecord>(
+  table: InkTable<Item>,
+  known: readonly Item[] | undefined,
+  touched: ReadonlySet<string> | null,
+): readonly Item[] {
+  if (known && touched) {
+    if (touched.size === 0) return known;
+    const added = Array.from(touched, (id) => table[id]).filter((record) => record !== undefined);
+    return replaceInkSiblings(known, touched, added);
+  }
+  return inkTableIds(table)
+    .map((id) => table[id]!)
+    .sort(compareInkSiblings);
+}
+
+function group<Item extends OrderedRecord>(
+  ordered: readonly Item[],
+  groupOf: (record: Item) => string | null,
+  known: Groups<Item> | undefined,
+  before: InkTable<Item> | undefined,
+  after: InkTable<Item>,
+  touched: ReadonlySet<string> | null,
+): Groups<Item> {
+  if (known && before && touched) {
+    if (touched.size === 0) return known;
+    const added = new Map<string, Item[]>();
+    const open = (record: Item | undefined) => {
+      const name = record ? groupOf(record) : null;
+      if (name === null) return null;
+      const records = added.get(name) ?? [];
+      added.set(name, records);
+      return records;
+    };
+    for (const id of touched) {
+      open(before[id]);
+      const record = after[id];
+      if (record) open(record)?.push(record);
+    }
+    const groups = new Map(known);
+    for (const [name, records] of added) {
+      const members = replaceInkSiblings(known.get(name) ?? EMPTY, touched, records);
+      if (members.length > 0) groups.set(name, members);
+      else groups.delete(name);
+    }
+    return groups;
+  }
+  const groups = new Map<string, Item[]>();
+  for (const record of ordered) {
+    const name = groupOf(record);
+    if (name === null) continue;
+    const members = groups.get(name);
+    if (members) members.push(record);
+    else groups.set(name, [record]);
+  }
+  return groups;
+}
+
+function followPlacements(
+  placements: readonly InkPlacement[],
+  strokes: InkTable<InkStroke>,
+  known: SheetOrder | null,
+  touched: ReadonlySet<string> | null,
+): readonly InkStroke[] {
+  if (known && touched) {
+    if (touched.size === 0 && placements === known.allPlacements) return known.allStrokes;
+    // Most placements stand where they stood, from the start and from the end.
+    const { allPlacements: old, allStrokes } = known;
+    const limit = Math.min(old.length, placements.length);
+    let start = 0;
+    while (start < limit && old[start]!.id === placements[start]!.id && !touched.has(old[start]!.id)) start += 1;
+    let end = 0;
+    while (end < limit - start) {
+      const id = placements[placements.length - 1 - end]!.id;
+      if (old[old.length - 1 - end]!.id !== id || touched.has(id)) break;
+      end += 1;
+    }
+    const middle = placements.slice(start, placements.length - end).map(({ id }) => strokes[id]!);
+    return [...allStrokes.slice(0, start), ...middle, ...allStrokes.slice(allStrokes.length - end)];
+  }
+  return placements.map(({ id }) => strokes[id]!);
+}
