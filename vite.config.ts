@@ -88,7 +88,7 @@ export default defineConfig({
   cacheDir: path.join(here, ".cache/vite"),
   resolve: { dedupe: ["@codemirror/state", "@codemirror/view", "yjs"] },
   optimizeDeps: { exclude: ["@sqlite.org/sqlite-wasm"] },
-  worker: { format: "es" },
+  worker: { format: "es", rolldownOptions: { checks: { pluginTimings: false } } },
   build: {
     outDir: path.join(here, "build/app"),
     emptyOutDir: true,
@@ -97,11 +97,16 @@ export default defineConfig({
     // The window's content policy allows no inline scripts, and images as data only where small.
     modulePreload: { polyfill: false },
     assetsInlineLimit: 2048,
-    chunkSizeWarningLimit: 1500,
+    chunkSizeWarningLimit: 4000,
     reportCompressedSize: false,
     rolldownOptions: {
       input: { main: path.join(here, "ui/index.html"), ...Object.fromEntries(pageEntries) },
       preserveEntrySignatures: "exports-only",
+      checks: { pluginTimings: false },
+      // Components mark what servers may not run. No server runs this.
+      onLog(level, log, report) {
+        if (log.code !== "MODULE_LEVEL_DIRECTIVE") report(level, log);
+      },
     },
   },
 });
