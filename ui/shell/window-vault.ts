@@ -1,6 +1,7 @@
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
 import { createVaultData, type VaultData } from "../vault/data-layer/open-vault";
 import { settingsReader } from "../vault/settings/settings";
+import { createSourceWriteRuntime } from "../vault/source-writes/source-write-runtime";
 import { appLifecycle } from "../vault/startup/app-lifecycle";
 import { ACTIVE_VAULT_KEY, readDeviceKey } from "../vault/startup/device-keys";
 import { isDesktop } from "./desktop";
@@ -16,6 +17,7 @@ export const windowVault: VaultData = createVaultData({
   startup: startupProgress,
   desktopVault: () => getDesktopPlatform()?.vault ?? null,
   requestVaultFolder,
+  createSourceWriteRuntime,
   dataLayerExtras: () => ({
     settings: settingsReader,
     onLinksLeftBehind: tellOfLinksLeftBehind,

@@ -1,3 +1,5 @@
+import { sha256Hex } from "../../../shared/json/digest";
+import { isInkIdentity } from "./check-record";
 import { INK_SIDECAR_SUFFIX } from "./constants";
 
 /** The two files of an ink note: the Markdown note that people link to, and the handwriting. */
@@ -39,4 +41,9 @@ function isVaultPath(path: unknown): path is string {
     path === path.normalize("NFC") &&
     path.split("/").every((name) => name !== "" && name !== "." && name !== "..")
   );
+}
+
+/** The id of a note's sheet: the note's own, unless it is one that no sheet can have, as other programs make them. */
+export function inkSheetId(noteId: string): string {
+  return isInkIdentity(noteId) ? noteId : `id-${sha256Hex(noteId)}`;
 }

@@ -3,6 +3,7 @@ import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
 import type { LiveDocHandle } from "../live/ports";
 import type { DerivePasswordKey } from "../locked/records/password-derivation";
+import type { SourceLocalWriter } from "../startup/source-write-runtime";
 import type { VaultMaintenancePolicy } from "../startup/storage-config";
 
 /** What a data layer is built from. Only what has no "?" is needed to keep a person's notes. */
@@ -25,6 +26,10 @@ export interface DataLayerDeps {
   /** Tells this vault from all others of the device. Blank is as good as none. */
   readonly personalVaultIdentity?: string;
   readonly maintenancePolicy?: VaultMaintenancePolicy;
+  /** Writes what only one window may write. Without it, handwriting can only be read. */
+  readonly inkWriteOwner?: SourceLocalWriter | undefined;
+  /** Tells whose handwriting it is that this device keeps until it is in its file. */
+  readonly inkStorageIdentity?: string | undefined;
   /** Held during a search for outside changes, so that two windows never do it at once. */
   acquireDiscoveryLease?(): Promise<() => void>;
   /** The folder of a new note of this type; its answer stands before every setting. */

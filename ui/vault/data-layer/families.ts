@@ -3,6 +3,7 @@ import { assetOperations } from "./files/assets";
 import { rawFileOperations } from "./files/raw-files";
 import { sidecarOperations } from "./files/sidecars";
 import { historyOperations } from "./history/history";
+import { inkOperations } from "./ink/ink-notes";
 import type { DataLayerInternals, DataLayerOperations } from "./internals";
 import { discoveryOperations } from "./lifecycle/discovery";
 import { feedOperations } from "./lifecycle/feed";
@@ -56,6 +57,7 @@ export const FAMILIES = [
   moveOperations,
   folderOperations,
   lockedNoteOperations,
+  inkOperations,
 ] as const satisfies readonly ((data: DataLayerInternals) => Partial<DataLayerOperations>)[];
 
 type OperationsOf<Family> = Family extends (data: DataLayerInternals) => infer Operations ? keyof Operations : never;

@@ -9,6 +9,7 @@ import type { LinkBindingOperations } from "./operations/bindings";
 import type { FlashcardOperations } from "./operations/flashcards";
 import type { HabitOperations } from "./operations/habits";
 import type { HistoryOperations, TrashEntry } from "./operations/history";
+import type { InkOperations } from "./operations/ink";
 import type { FeedOperations, LifecycleOperations } from "./operations/lifecycle";
 import type { LinkOperations } from "./operations/links";
 import type { LockedNoteOperations } from "./operations/locked";
@@ -68,7 +69,8 @@ export interface DataLayerOperations
     ViewOperations,
     RawFileOperations,
     SearchSourceOperations,
-    LockedNoteOperations {}
+    LockedNoteOperations,
+    InkOperations {}
 
 /** What one instance holds, beside its operations. */
 export interface DataLayerFrame {

@@ -97,6 +97,8 @@ async function openDataLayer(
     vaultRoot,
     personalVaultIdentity,
     maintenancePolicy,
+    inkWriteOwner: config.sourceWriteRuntime?.localWriter,
+    inkStorageIdentity: personalVaultIdentity || vaultRoot || config.storageAdapter,
     trustPersistedReferenceFreshness: config.trustPersistedReferenceFreshness ?? false,
     deferSourceReconciliation: true,
     acquireDiscoveryLease: services.acquireDiscoveryLease,

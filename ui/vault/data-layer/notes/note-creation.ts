@@ -26,10 +26,12 @@ export function createNoteInTurn(
   data: DataLayerInternals,
   ...args: Parameters<NoteOperations["create"]>
 ): Promise<string> {
-  const title = titleOf(args[1]);
+  return inCreationTurn(data, titleOf(args[1]), () => createNote(data, ...args));
+}
+
+export function inCreationTurn<T>(data: DataLayerInternals, title: string, create: () => Promise<T>): Promise<T> {
   const isTitleInUse =
     data.index.listNotesByTitle(title).length > 0 || data.index.links.linkSourcesForTitle(title).length > 0;
-  const create = () => createNote(data, ...args);
   return isTitleInUse || isLinkTurnFree(data) ? inLinkTurn(data, create) : create();
 }
 

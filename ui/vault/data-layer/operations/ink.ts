@@ -29,7 +29,6 @@ export type InkReadResult =
   | { readonly status: "missing"; readonly part: "sidecar" }
   /** The note's files are being moved, deleted or restored. */
   | { readonly status: "pending"; readonly reason: "lifecycle" }
-  | { readonly status: "deleted" }
   /** The file holds no handwriting that this version can read. It is never written. */
   | { readonly status: "corrupt" };
 
@@ -139,6 +138,5 @@ export interface InkOperations {
     mode?: "strict" | "session",
   ): Promise<InkCommitResult>;
   createInk(request: InkCreationRequest, check?: () => void): Promise<InkCreationResult>;
-  listPendingInkCreations(check?: () => void): Promise<PendingInkOperations<PendingInkCreation>>;
   resumeInkCreation(operationId: string, check?: () => void): Promise<InkCreationResult>;
 }

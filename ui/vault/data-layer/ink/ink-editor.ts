@@ -1,0 +1,96 @@
+import type { DataLayerInternals } from "../internals";
+import type { InkEditorBinding, InkRecoveryScope } from "../operations/ink";
+import { sameWorkspaceContext } from "../workspace/workspace-context";
+import { assertCanWriteInk } from "./ink-commits";
+import type { InkSources } from "./ink-sources";
+import { type InkEditorEvents, watchInkOwner } from "./ink-watch";
+import { acquireInkWriter, isInkWriter } from "./ink-writer";
+
+const NOTHING = () => {};
+
+/** Where this device keeps handwriting of the vault that isn't in its files yet. */
+export function captureInkRecoveryScope(
+  { deps, workspace }: DataLayerInternals,
+  check: () => void = NOTHING,
+): InkRecoveryScope {
+  const { inkStorageIdentity } = deps;
+  const { context, generation } = workspace;
+  if (!inkStorageIdentity || context.kind === "unavailable") throw new Error("Ink storage identity unavailable");
+  const key =
+    context.kind === "personal"
+      ? ["ink-v1", inkStorageIdentity, "personal"]
+      : ["ink-v1", inkStorageIdentity, context.shareSpaceId, context.originVaultId, context.keyGeneration];
+  const scope = {
+    storageKey: JSON.stringify(key),
+    generation,
+    assertActive() {
+      check();
+      if (workspace.generation !== generation || !sameWorkspaceContext(workspace.context, context)) {
+        throw new Error("Ink workspace changed");
+      }
+    },
+  };
+  scope.assertActive();
+  return Object.freeze(scope);
+}
+
+export function captureInkEditor(
+  data: DataLayerInternals,
+  sources: InkSources,
+  events: InkEditorEvents,
+  noteId: string,
+  check?: () => void,
+): InkEditorBinding {
+  const scope = captureInkRecoveryScope(data, check);
+  const { assertActive } = scope;
+  return Object.freeze({
+    ...scope,
+    incarnation: incarnationOf(data.index.getInkPairToken(noteId)),
+    async prepareEditing() {
+      assertActive();
+      return (await acquireInkWriter(data)) !== null;
+    },
+    assertCanEdit() {
+      assertActive();
+      if (!isInkWriter(data.deps.inkWriteOwner?.authority)) throw new Error("Exclusive ink writer unavailable");
+      const owner = sources.resolveOwner(noteId);
+      if (owner.status !== "resolved") throw new Error("Ink owner unavailable");
+      assertCanWriteInk(data, noteId, owner);
+    },
+    hasConflict() {
+      assertActive();
+      return false;
+    },
+    conflictsKnown() {
+      assertActive();
+      return true;
+    },
+    async read(options) {
+      assertActive();
+      const result = await data.readInk(noteId, options);
+      assertActive();
+      return result;
+    },
+    async commit(request) {
+      assertActive();
+      const result = await data.commitInk(noteId, request, assertActive, "session");
+      assertActive();
+      return result;
+    },
+    watch: (listener) => watchInkOwner(data, noteId, { sources, events, assertActive }, listener),
+  } satisfies InkEditorBinding);
+}
+
+const incarnations = new WeakMap<object, string>();
+let count = 0;
+
+/** The index has another object for the note once its files have moved. */
+function incarnationOf(token: object | null): string | null {
+  if (!token) return null;
+  const known = incarnations.get(token);
+  if (known !== undefined) return known;
+  count += 1;
+  const incarnation = `entry-${count}`;
+  incarnations.set(token, incarnation);
+  return incarnation;
+}

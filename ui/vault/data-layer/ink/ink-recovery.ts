@@ -1,0 +1,61 @@
+import { splitPath } from "../../../../shared/fs/paths";
+import { isInkOperationId } from "../../../ink/records/lifecycle";
+import type { DataLayerInternals } from "../internals";
+import { acquireInkWriter } from "./ink-writer";
+
+/** One kind of operation that a crash can interrupt. */
+export interface InkJournal {
+  /** Holds a folder for each pending operation, named after it. */
+  readonly folder: string;
+  resume(operationId: string): Promise<unknown>;
+}
+
+/** The operations of this run. What is left of them is somebody's who still works on it, or the next start's. */
+export type BegunOperations = ReadonlySet<string>;
+
+/**
+ * Finishes what the last run has left, as soon as this window may write handwriting: until then the notes concerned
+ * can't be opened. The vault opens first.
+ */
+export function recoverInkOperations(
+  data: DataLayerInternals,
+  journals: readonly InkJournal[],
+  begun: BegunOperations,
+): void {
+  const { inkWriteOwner } = data.deps;
+  if (!inkWriteOwner) return;
+  let isDone = false;
+  const recover = async () => {
+    if (isDone || !(await acquireInkWriter(data))) return;
+    isDone = true;
+    leaveWriter();
+    for (const { folder, resume } of journals) {
+      for (const operationId of await listPending(data, folder)) {
+        if (!begun.has(operationId)) await resume(operationId);
+      }
+    }
+  };
+  const start = () => {
+    recover().catch((error) => console.warn("Interrupted work on handwriting could not be finished", error));
+  };
+  const leaveWriter = inkWriteOwner.authority.subscribe((state) => {
+    if (state === "owned") start();
+  });
+  const leave = data.phases.onChange((phase) => {
+    if (phase === "ended") leaveWriter();
+    if (phase !== "active") return;
+    leave();
+    setTimeout(start);
+  });
+}
+
+/** The ids of the operations that a journal's folder holds. */
+export async function listPending({ fs }: Pick<DataLayerInternals, "fs">, folder: string): Promise<string[]> {
+  if (!(await fs.stat(folder))) return [];
+  const operations: string[] = [];
+  for await (const { kind, path } of fs.list(folder)) {
+    const { filename } = splitPath(path);
+    if (kind === "dir" && isInkOperationId(filename)) operations.push(filename);
+  }
+  return operations;
+}

@@ -1,0 +1,102 @@
+import { hashOf } from "../../../../shared/json/digest";
+import { INK_LIMITS } from "../../../ink/records/constants";
+import { InkFormatError } from "../../../ink/records/errors";
+import { parseInkDocument } from "../../../ink/records/ink-document";
+import { inkSheetId, inkSidecarPaths } from "../../../ink/records/note-paths";
+import type { InkSheet } from "../../../ink/records/types";
+import type { DataLayerInternals } from "../internals";
+import type { InkOwnerStatus, InkReadResult, InkSourceSnapshot } from "../operations/ink";
+import { readFileExactly } from "../writing/exact-files";
+import { sameBytes } from "../writing/file-comparison";
+import { readInkLifecycleRecord } from "./ink-lifecycle";
+
+interface KnownSource {
+  readonly path: string;
+  readonly size: number;
+  readonly modifiedAt: number;
+  readonly bytes: Uint8Array;
+  readonly sheet: InkSheet;
+  readonly revision: string;
+}
+
+/** Large pages take long to read anew, and an open one is asked for after each of its saves. */
+const MAX_KNOWN = 4;
+
+/** Reads the files of handwriting. Nothing is read twice that hasn't changed. */
+export class InkSources {
+  private readonly known = new Map<string, KnownSource>();
+
+  constructor(private readonly data: DataLayerInternals) {}
+
+  resolveOwner(noteId: string): InkOwnerStatus {
+    const { index } = this.data;
+    const note = index.getNoteMeta(noteId);
+    if (!note) return { status: "missing", part: "wrapper" };
+    if (!this.data.getDerivedReadableMetaById(noteId)) return { status: "inaccessible" };
+    if (note.type !== "ink") return { status: "invalid-owner", reason: "not-ink" };
+    const pair = inkSidecarPaths(note);
+    if (!pair) return { status: "invalid-owner", reason: "invalid-path" };
+    if (index.listInkSidecarOwners(pair.sidecarPath).some((owner) => owner !== noteId)) {
+      return { status: "invalid-owner", reason: "duplicate-claim" };
+    }
+    return { status: "resolved", ...pair };
+  }
+
+  /** `check` throws to end the reading. */
+  async read(noteId: string, check: () => void): Promise<InkReadResult> {
+    check();
+    const owner = this.resolveOwner(noteId);
+    if (owner.status !== "resolved") return owner;
+    const { generation, phase } = await readInkLifecycleRecord(this.data, noteId, check);
+    if (phase === "pending") return { status: "pending", reason: "lifecycle" };
+    try {
+      const source = await this.readSource(noteId, owner.sidecarPath, check);
+      if (!source) return { status: "missing", part: "sidecar" };
+      const { sheet, bytes, revision } = source;
+      return { status: "ready", sheet, bytes, revision, lifecycleRevision: generation };
+    } catch (error) {
+      if (error instanceof InkFormatError) return { status: "corrupt" };
+      throw error;
+    }
+  }
+
+  /** After a write of this application: what it wrote need not be read. */
+  async remember(noteId: string, path: string, written: InkSourceSnapshot): Promise<void> {
+    const stat = await this.data.fs.stat(path).catch(() => null);
+    this.known.delete(noteId);
+    if (!stat || stat.size !== written.bytes.length) return;
+    const { sheet, bytes, revision } = written;
+    this.keep(noteId, { path, size: stat.size, modifiedAt: stat.modifiedAt, sheet, bytes, revision });
+  }
+
+  forget(): void {
+    this.known.clear();
+  }
+
+  private async readSource(noteId: string, path: string, check: () => void): Promise<KnownSource | null> {
+    const { fs } = this.data;
+    const known = this.known.get(noteId);
+    const stat = await fs.stat(path);
+    check();
+    if (!stat) return null;
+    // A write looks at the bytes again, so that a coarse clock costs nobody's words.
+    if (known?.path === path && known.size === stat.size && known.modifiedAt === stat.modifiedAt) return known;
+    const bytes = await readFileExactly(fs, path, INK_LIMITS.bytes, check);
+    if (!bytes) return null;
+    const { size, modifiedAt } = stat;
+    const isOld = known !== undefined && sameBytes(known.bytes, bytes);
+    const revision = isOld ? known.revision : `sha256:${await hashOf(bytes)}`;
+    check();
+    const sheet = isOld ? known.sheet : parseInkDocument(bytes, { expectedId: inkSheetId(noteId) });
+    const source = { path, size, modifiedAt, bytes, sheet, revision };
+    this.keep(noteId, source);
+    return source;
+  }
+
+  private keep(noteId: string, source: KnownSource): void {
+    this.known.delete(noteId);
+    this.known.set(noteId, source);
+    const [oldest] = this.known.keys();
+    if (this.known.size > MAX_KNOWN) this.known.delete(oldest!);
+  }
+}
