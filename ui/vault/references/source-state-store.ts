@@ -1,3 +1,4 @@
+import { DeviceDatabase } from "../../platform/device-database";
 import type { ReferenceSourceRecord } from "./records";
 
 /** What this device last knew of a file, and whether everything made from it has caught up. */
@@ -39,12 +40,12 @@ const RECORDS_PER_READ = 16;
 const RECORDS_PER_WRITE = 64;
 
 export function createSourceStateStore(scope: string, factory: IDBFactory = indexedDB): SourceStateStore {
-  const connection = new Connection(factory);
+  const database = new DeviceDatabase(DATABASE, STORE, factory);
   const last = [scope, "\uffff"];
 
   return {
     entries: () =>
-      connection.run("readonly", (store, resolve) => {
+      database.run("readonly", (store, resolve) => {
         const states: SourceState[] = [];
         const request = store.openCursor(IDBKeyRange.bound([scope, ""], last));
         request.onsuccess = () => {
@@ -59,7 +60,7 @@ export function createSourceStateStore(scope: string, factory: IDBFactory = inde
       let after = "";
       while (true) {
         const range = IDBKeyRange.bound([scope, after], last, true);
-        const page = await connection.run<StoredState[]>("readonly", (store, resolve) => {
+        const page = await database.run<StoredState[]>("readonly", (store, resolve) => {
           const request = store.getAll(range, RECORDS_PER_READ);
           request.onsuccess = () => resolve(request.result);
         });
@@ -70,7 +71,7 @@ export function createSourceStateStore(scope: string, factory: IDBFactory = inde
     },
 
     put: (state) =>
-      connection.update(scope, [state.path], (stored) => ({
+      update(database, scope, [state.path], (stored) => ({
         ...(stored?.referenceRecord && { referenceRecord: stored.referenceRecord }),
         ...state,
       })),
@@ -85,7 +86,7 @@ export function createSourceStateStore(scope: string, factory: IDBFactory = inde
         const batch = items.slice(start, start + RECORDS_PER_WRITE);
         const states: SourceState[] = [];
         const paths = batch.map(({ path }) => path);
-        await connection.update(scope, paths, (stored, index) => {
+        await update(database, scope, paths, (stored, index) => {
           const { path, record } = batch[index]!;
           if (!record) return stored && stateOf(stored);
           const state = withRecord(stored ?? { path, token: crypto.randomUUID(), pending: false }, record);
@@ -98,7 +99,7 @@ export function createSourceStateStore(scope: string, factory: IDBFactory = inde
     },
 
     acknowledge: (path, token, metadata = {}) =>
-      connection.update(scope, [path], (stored) =>
+      update(database, scope, [path], (stored) =>
         stored?.token === token ? { ...stored, ...metadata, pending: false } : undefined,
       ),
   };
@@ -116,69 +117,21 @@ function stateOf({ referenceRecord: _, ...state }: StoredState): SourceState {
   return state;
 }
 
-/** One connection for all operations, opened by the first and given up when another window needs a newer version. */
-class Connection {
-  private opening: Promise<IDBDatabase> | null = null;
-
-  constructor(private readonly factory: IDBFactory) {}
-
-  /** Resolves with what the work found, once its transaction is complete. */
-  async run<T>(
-    mode: IDBTransactionMode,
-    work: (store: IDBObjectStore, resolve: (value: T) => void) => void,
-  ): Promise<T> {
-    const database = await this.open();
-    return new Promise((resolve, reject) => {
-      const transaction = database.transaction(STORE, mode, {
-        durability: mode === "readwrite" ? "strict" : "default",
-      });
-      let found: T;
-      transaction.oncomplete = () => resolve(found);
-      transaction.onabort = () =>
-        reject(transaction.error ?? new Error("The store of file states refused the change."));
-      work(transaction.objectStore(STORE), (value) => {
-        found = value;
-      });
-    });
-  }
-
-  /** Replaces values in one transaction. `change` gives the new value, or undefined to leave the old one. */
-  update(
-    scope: string,
-    paths: readonly string[],
-    change: (stored: StoredState | undefined, index: number) => StoredState | undefined,
-  ): Promise<void> {
-    return this.run<void>("readwrite", (store) => {
-      paths.forEach((path, index) => {
-        const key = [scope, path];
-        const request = store.get(key);
-        request.onsuccess = () => {
-          const value = change(request.result, index);
-          if (value) store.put(value, key);
-        };
-      });
-    });
-  }
-
-  private open(): Promise<IDBDatabase> {
-    if (this.opening) return this.opening;
-    const opening = new Promise<IDBDatabase>((resolve, reject) => {
-      const request = this.factory.open(DATABASE, 1);
-      request.onupgradeneeded = () => request.result.createObjectStore(STORE);
-      request.onerror = () => reject(request.error);
-      request.onsuccess = () => resolve(request.result);
-    });
-    this.opening = opening;
-    const forget = () => {
-      if (this.opening === opening) this.opening = null;
-    };
-    opening.then((database) => {
-      database.onclose = forget;
-      database.onversionchange = () => {
-        forget();
-        database.close();
+/** Replaces values in one transaction. `change` gives the new value, or undefined to leave the old one. */
+function update(
+  database: DeviceDatabase,
+  scope: string,
+  paths: readonly string[],
+  change: (stored: StoredState | undefined, index: number) => StoredState | undefined,
+): Promise<void> {
+  return database.run<void>("readwrite", (store) => {
+    paths.forEach((path, index) => {
+      const key = [scope, path];
+      const request = store.get(key);
+      request.onsuccess = () => {
+        const value = change(request.result, index);
+        if (value) store.put(value, key);
       };
-    }, forget);
-    return opening;
-  }
+    });
+  });
 }

@@ -1,0 +1,60 @@
+/**
+ * A database of this device with one store. What a call writes is on the disk once it resolves. The connection is
+ * opened by the first call, and given up when another window needs a newer version.
+ */
+export class DeviceDatabase {
+  private opening: Promise<IDBDatabase> | null = null;
+
+  constructor(
+    private readonly name: string,
+    private readonly store: string,
+    private readonly factory: IDBFactory = indexedDB,
+  ) {}
+
+  /** Resolves with what the work found, once its transaction is complete. What it throws undoes the transaction. */
+  async run<T>(
+    mode: IDBTransactionMode,
+    work: (store: IDBObjectStore, resolve: (value: T) => void) => void,
+  ): Promise<T> {
+    const database = await this.open();
+    return new Promise((resolve, reject) => {
+      const transaction = database.transaction(this.store, mode, {
+        durability: mode === "readwrite" ? "strict" : "default",
+      });
+      let found: T;
+      transaction.oncomplete = () => resolve(found);
+      transaction.onabort = () => reject(transaction.error ?? new Error("This device's storage refused the change."));
+      work(transaction.objectStore(this.store), (value) => {
+        found = value;
+      });
+    });
+  }
+
+  async close(): Promise<void> {
+    const { opening } = this;
+    this.opening = null;
+    (await opening?.catch(() => null))?.close();
+  }
+
+  private open(): Promise<IDBDatabase> {
+    if (this.opening) return this.opening;
+    const opening = new Promise<IDBDatabase>((resolve, reject) => {
+      const request = this.factory.open(this.name, 1);
+      request.onupgradeneeded = () => request.result.createObjectStore(this.store);
+      request.onerror = () => reject(request.error);
+      request.onsuccess = () => resolve(request.result);
+    });
+    this.opening = opening;
+    const forget = () => {
+      if (this.opening === opening) this.opening = null;
+    };
+    opening.then((database) => {
+      database.onclose = forget;
+      database.onversionchange = () => {
+        forget();
+        database.close();
+      };
+    }, forget);
+    return opening;
+  }
+}
