@@ -3,7 +3,8 @@ import { compareText, isPlainObject } from "../../../shared/json/values";
 import { DEFAULT_INK_PEN_WIDTH, INK_LIMITS } from "./constants";
 import { InkFormatError } from "./errors";
 import { readInkJson } from "./read-json";
-import type { InkPage, InkSheet } from "./types";
+import { findInkAncestor, inkRecord, inkTableIds } from "./sheet-versions";
+import { INK_TABLES, type InkPage, type InkSheet, type InkTable, type InkTableName } from "./types";
 import { validateInkSheet } from "./validate";
 
 /** Reads the file of a page. With the id of a note, a sheet of another note is refused. */
@@ -46,7 +47,28 @@ const knownSizes = new WeakMap<object, number>();
 
 /** How many bytes `encodeInkDocument` gives. Throws for a sheet that no file may hold. */
 export function inkEncodedSize(sheet: InkSheet): number {
-  return sizeOf(validateInkSheet(sheet));
+  validateInkSheet(sheet);
+  if (!knownSizes.has(sheet)) {
+    for (const table of INK_TABLES) measureEditedTable(sheet, table);
+  }
+  return sizeOf(sheet);
+}
+
+/** Measures a table by what an edit added to it and took away. */
+function measureEditedTable(sheet: InkSheet, name: InkTableName): void {
+  const table: InkTable<object> | undefined = sheet[name];
+  if (!table || knownSizes.has(table)) return;
+  const ancestor = findInkAncestor(sheet, ({ [name]: earlier }) => earlier !== undefined && knownSizes.has(earlier));
+  const before: InkTable<object> | undefined = ancestor?.from[name];
+  if (!ancestor || !before) return;
+  const entrySize = (records: InkTable<object>, id: string) => {
+    const record = inkRecord(records, id);
+    return record ? textSize(id) + 1 + sizeOf(record) : 0;
+  };
+  const commas = (records: InkTable<object>) => Math.max(0, inkTableIds(records).length - 1);
+  let size = knownSizes.get(before)! + commas(table) - commas(before);
+  for (const id of ancestor.touched.get(name) ?? []) size += entrySize(table, id) - entrySize(before, id);
+  knownSizes.set(table, size);
 }
 
 function sizeOf(value: unknown): number {
