@@ -2,6 +2,7 @@ import { registerTranscriptSource } from "../../shared/transcript-sources/regist
 import { createYouTubeTranscriptSource } from "../../shared/transcript-sources/youtube-source";
 import { unsavedProperties } from "../editor/pane/unsaved-properties";
 import { commitTypedValues } from "../editor/properties/focused-control";
+import { registerNativeFetchCapabilities } from "../meals/import/native-fetch";
 import { provideSystemFileBrowser } from "../note-actions/file-reveal";
 import type { QuitParticipants } from "../platform/desktop/desktop-quit";
 import { getDesktopPlatform } from "../platform/desktop/registered-platform";
@@ -29,6 +30,7 @@ export async function startDesktopPlatform(): Promise<void> {
     createWatcher: (identity) => new DesktopVaultWatcher(identity),
     features: {
       registerReminderNotifier,
+      registerNativeFetchCapabilities,
       registerTranscriptSource: (transport, source) =>
         registerTranscriptSource(createYouTubeTranscriptSource(transport, source)),
       registerExternalFileOpenAdapter(opener) {

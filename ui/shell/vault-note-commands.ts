@@ -1,3 +1,4 @@
+import { nativeFetchCapabilities } from "../meals/import/native-fetch";
 import type { FrontmatterValue } from "../note/text/records";
 import type { CommandTable } from "./commands";
 import { keepTyping, openWhenLoaded } from "./kit/keep-typing";
@@ -55,4 +56,21 @@ export function provideNoteCommands(
   });
   table.provide("edit-tags", { run: ({ target }) => void commands.editNoteTags(target), isAvailable });
   table.provide("move-note", { run: ({ target }) => void commands.moveNoteToFolder(target), isAvailable });
+  const openNew = (noteId: string | null) => {
+    if (noteId !== null) openNote(noteId);
+  };
+  table.provide("import-recipe", {
+    isAvailable: () => isAvailable() && nativeFetchCapabilities().fetchRecipePages,
+    async run() {
+      const dialog = import("../meals/import/recipe-url-import-dialog");
+      openNew(await openWhenLoaded(dialog, ({ showRecipeUrlImportDialog }) => showRecipeUrlImportDialog()));
+    },
+  });
+  table.provide("extract-recipe", {
+    isAvailable,
+    async run() {
+      const dialog = import("../meals/import/recipe-extract-dialog");
+      openNew(await openWhenLoaded(dialog, ({ showRecipeExtractDialog }) => showRecipeExtractDialog()));
+    },
+  });
 }

@@ -19,6 +19,7 @@ export {
   getAiModel,
   getAiProvider,
   listAiProviders,
+  pickCheapModel,
   pickVisionModel,
   pickWebResearchModel,
 } from "./provider-registry";

@@ -75,6 +75,19 @@ export function getAiModel(providerId: string, modelId: string): AiModelEntry | 
 /** What the names of small, quick models have in common, the most telling first. */
 const CHEAP_MODELS = [/haiku/i, /-mini\b/i, /luna/i, /lite/i, /flash/i];
 
+function cheapestOf(models: readonly AiModelEntry[]): AiModelEntry | null {
+  for (const pattern of CHEAP_MODELS) {
+    const cheap = models.find(({ id }) => pattern.test(id));
+    if (cheap) return cheap;
+  }
+  return null;
+}
+
+/** The id of a small, quick model for simple work; the provider's default one where none is known as such. */
+export function pickCheapModel({ models, defaultModel }: AiProvider): string {
+  return cheapestOf(models)?.id ?? defaultModel;
+}
+
 /** A model that reads pictures; a cheap one unless told otherwise. */
 export function pickVisionModel(
   providerId: string,
@@ -82,11 +95,8 @@ export function pickVisionModel(
 ): AiModelEntry | null {
   const provider = getAiProvider(providerId);
   const seeing = provider?.models.filter(({ supportsVision }) => supportsVision) ?? [];
-  for (const pattern of preferCheap ? CHEAP_MODELS : []) {
-    const cheap = seeing.find(({ id }) => pattern.test(id));
-    if (cheap) return cheap;
-  }
-  return seeing.find(({ id }) => id === provider?.defaultModel) ?? seeing[0] ?? null;
+  const cheap = preferCheap ? cheapestOf(seeing) : null;
+  return cheap ?? seeing.find(({ id }) => id === provider?.defaultModel) ?? seeing[0] ?? null;
 }
 
 /** A model that searches the web while it uses tools: the provider's default one if it can. */
