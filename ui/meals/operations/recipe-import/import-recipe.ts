@@ -99,5 +99,6 @@ export async function importRecipe(
   { origin = "recipe-import", ...options }: RecipeImportOptions & { readonly origin?: string } = {},
 ): Promise<string> {
   const { fields, body } = recipeDraftToNote(previewRecipeImport(port, payload, options), payload.source);
+  if (fields["image"] !== undefined) await port.showAsImage("image");
   return port.create("recipe", fields, body, mealPlanningSettings(port).recipeFolder, origin);
 }

@@ -79,6 +79,12 @@ function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
       const { subdir, filename } = splitPath(path);
       return data.adoptAndOpen({ subdir, filename });
     },
+    async showAsImage(property) {
+      // The recipe matters more than how its picture is shown.
+      await data.registerPropertyDefs({ [property]: { type: "image", label: "Image" } }).catch((error: unknown) => {
+        console.warn(`The property "${property}" could not be defined`, error);
+      });
+    },
     get settings() {
       return data.deps.settings;
     },

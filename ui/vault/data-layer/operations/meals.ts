@@ -36,6 +36,8 @@ export interface MealPlanningPort extends Pick<NoteOperations, "delete_"> {
   linkTextOf(noteId: string): string | null;
   /** The note's id; a file without one gets it. */
   adopt(noteId: string): Promise<string>;
+  /** Lets the property show pictures, unless somebody has defined it already. */
+  showAsImage(property: string): Promise<void>;
   readonly settings: DataLayerDeps["settings"];
   readonly now: () => number;
 }
