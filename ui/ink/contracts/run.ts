@@ -1,4 +1,4 @@
-import type { InkSheet } from "../records/types";
+import type { InkChannels, InkPointSample, InkSheet } from "../records/types";
 import type { InkChange } from "./change";
 import type { InkBounds, InkPoint } from "./geometry";
 import type { InkLayout } from "./layout";
@@ -68,6 +68,23 @@ export type InkSettlement = {
       readonly paragraphLeft?: number;
     }
 );
+
+/** A stroke that was captured, or is still being written. */
+export interface InkStrokeRequest {
+  readonly sheet: InkSheet;
+  readonly samples: readonly InkPointSample[];
+  readonly channels: InkChannels;
+  readonly styleId: string;
+  /** "write" makes words, "highlighter" marks them, anything else draws. */
+  readonly intent: string;
+  readonly sessionId: string;
+  /** New records get their ids from it, so that one stroke gives the same plan each time. */
+  readonly gestureId: string;
+  /** How many strokes the session captured before. */
+  readonly ordinal: number;
+  readonly state: InkRunState | null;
+  readonly wrapWidth?: number | undefined;
+}
 
 /** What a stroke becomes. The same plan serves a checkpoint while the pen is down and the stroke when it ends. */
 export interface InkStrokePlan {
