@@ -7,7 +7,6 @@ import { createLinkedNote } from "./linked-note";
 import { createLock } from "./lock";
 import { createMerge } from "./merge";
 import { createReadableWidth } from "./readable-width";
-import { createRecipe } from "./recipe/recipe";
 import { createVideo } from "./video/video";
 import { createNoteViews } from "./views/note-views";
 
@@ -18,7 +17,6 @@ export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [
   createHistory,
   createReadableWidth,
   createVideo,
-  createRecipe,
   createFlashcardSwitch,
   createMerge,
   createLock,

@@ -46,7 +46,6 @@ function Minimap({ editor, size }: CanvasLayerProps & { readonly size: CanvasSiz
       onPointerDownCapture={() => editor.element()?.focus({ preventScroll: true })}
     >
       <MindmapMinimap
-        name="Canvas"
         nodes={boxes}
         viewport={viewport}
         frameSize={size}

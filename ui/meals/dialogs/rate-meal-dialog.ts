@@ -26,9 +26,7 @@ export function showRateMealDialog({ title, subtitle, rating }: RateMealOptions)
   });
   const save = () => dialog.close({ rating: stars.rating, note: note.value.trim() });
   note.addEventListener("keydown", (event) => {
-    if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
-    event.preventDefault();
-    save();
+    if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) save();
   });
   dialog.body.append(
     mealField("Rating", stars.element),
