@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
+import { messageOf } from "../../shared/error-message";
 import { createButton } from "../../ui/shell/kit/controls";
+import { showToast } from "../../ui/shell/kit/toast";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
@@ -23,10 +25,12 @@ export interface CanvasesPageProps {
   readonly data: VaultDataLayer;
   readonly initialCanvasId: string | null;
   readonly initialCanvasNodeId: string | null;
+  /** A canvas file that no note stands for yet. */
+  readonly initialPath: string | null;
 }
 
 /** One canvas at a time. */
-export function CanvasesPage({ ctx, data, initialCanvasId, initialCanvasNodeId }: CanvasesPageProps) {
+export function CanvasesPage({ ctx, data, initialCanvasId, initialCanvasNodeId, initialPath }: CanvasesPageProps) {
   const [canvasId, setCanvasId] = useState(initialCanvasId);
   const [request, setRequest] = useState<CanvasFocusRequest | null>(() =>
     initialCanvasId && initialCanvasNodeId
@@ -40,16 +44,25 @@ export function CanvasesPage({ ctx, data, initialCanvasId, initialCanvasNodeId }
     if (canvasId) ctx.setContext({ docId: canvasId, docType: "canvas", selectedText: "" });
   }, [ctx, canvasId, title]);
 
-  useEffect(
-    () =>
-      ctx.onNavigate((params) => {
-        const { canvasId: nextId, nodeId } = canvasParams(params);
-        if (!nextId) return;
-        setCanvasId(nextId);
-        if (nodeId) setRequest((last) => ({ canvasId: nextId, nodeId, sequence: (last?.sequence ?? 0) + 1 }));
-      }),
-    [ctx],
-  );
+  useEffect(() => {
+    const openFile = async (path: string) => {
+      try {
+        const id = await data.openBoardFile(path);
+        ctx.pushNav?.({ canvasId: id });
+        setCanvasId(id);
+      } catch (error) {
+        showToast({ message: `This canvas could not be opened. ${messageOf(error)}` });
+      }
+    };
+    if (initialPath) void openFile(initialPath);
+    return ctx.onNavigate((params) => {
+      const { canvasId: nextId, nodeId, path } = canvasParams(params);
+      if (path) void openFile(path);
+      if (!nextId) return;
+      setCanvasId(nextId);
+      if (nodeId) setRequest((last) => ({ canvasId: nextId, nodeId, sequence: (last?.sequence ?? 0) + 1 }));
+    });
+  }, [ctx, data, initialPath]);
 
   const onDeleted = useCallback(() => {
     if (ctx.closeSelf) ctx.closeSelf();
@@ -60,12 +73,15 @@ export function CanvasesPage({ ctx, data, initialCanvasId, initialCanvasNodeId }
   return <OpenCanvas key={canvasId} {...{ ctx, data, canvasId, request, onDeleted }} />;
 }
 
-export function canvasParams(params: PageParams): { readonly canvasId: string | null; readonly nodeId: string | null } {
-  const { canvasId, canvasNodeId } = params;
-  return {
-    canvasId: typeof canvasId === "string" && canvasId ? canvasId : null,
-    nodeId: typeof canvasNodeId === "string" && canvasNodeId ? canvasNodeId : null,
-  };
+export interface CanvasParams {
+  readonly canvasId: string | null;
+  readonly nodeId: string | null;
+  readonly path: string | null;
+}
+
+export function canvasParams({ canvasId, canvasNodeId, path }: PageParams): CanvasParams {
+  const textOf = (value: unknown) => (typeof value === "string" && value ? value : null);
+  return { canvasId: textOf(canvasId), nodeId: textOf(canvasNodeId), path: textOf(path) };
 }
 
 function useCanvasTitle(data: VaultDataLayer, canvasId: string | null): string {

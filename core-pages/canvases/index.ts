@@ -13,7 +13,8 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
   let params = ctx.initialParams ?? {};
   // A vault that is opened later shows what was asked for last.
   const stopNavigating = ctx.onNavigate((next) => {
-    if (canvasParams(next).canvasId) params = next;
+    const { canvasId, path } = canvasParams(next);
+    if (canvasId || path) params = next;
   });
   const openLink = (event: Event) => {
     const { noteId, bookmarkId } = (event as CustomEvent<{ noteId?: string; bookmarkId?: string } | null>).detail ?? {};
@@ -26,8 +27,9 @@ export function mount(container: HTMLElement, ctx: PageContext): PageInstance {
     host.className = "canvases-page";
     container.replaceChildren(host);
     const root = createRoot(host);
-    const { canvasId, nodeId } = canvasParams(params);
-    root.render(createElement(CanvasesPage, { ctx, data, initialCanvasId: canvasId, initialCanvasNodeId: nodeId }));
+    const { canvasId, nodeId, path } = canvasParams(params);
+    const initial = { initialCanvasId: canvasId, initialCanvasNodeId: nodeId, initialPath: path };
+    root.render(createElement(CanvasesPage, { ctx, data, ...initial }));
     return {
       focus: () => host.querySelector<HTMLElement>(".react-flow__node.selected, .canvas-board")?.focus(),
       destroy: () => root.unmount(),

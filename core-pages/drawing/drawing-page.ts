@@ -1,11 +1,11 @@
 import { messageOf } from "../../shared/error-message";
-import { splitPath } from "../../shared/fs/paths";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
 import { showToast } from "../../ui/shell/kit/toast";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { DRAWING_FILE_SUFFIX } from "../../ui/vault/drawing/records/constants";
 import { DrawingEditor } from "./drawing-editor";
 
 /** The list of drawings, or one of them. */
@@ -61,7 +61,7 @@ export class DrawingPage implements Required<PageInstance> {
   /** A scene file that was chosen by itself. */
   private async openFile(path: string): Promise<void> {
     try {
-      this.openFromList(await this.data.openDrawingFile(path));
+      this.openFromList(await this.data.openBoardFile(path));
     } catch (error) {
       showToast({ message: `This drawing could not be opened. ${messageOf(error)}` });
     }
@@ -123,11 +123,11 @@ export class DrawingPage implements Required<PageInstance> {
 
   /** Drawings of other programs have no note yet. It comes when they are opened. */
   private async addUnclaimed(list: HTMLElement): Promise<void> {
-    const paths = await this.data.listUnclaimedDrawingFiles().catch(() => []);
+    const files = await this.data.listUnclaimedBoardFiles().catch(() => []);
     if (!list.isConnected) return;
-    for (const path of paths) {
-      const { subdir, filename } = splitPath(path);
-      list.append(createRow(filename, subdir, () => void this.openFile(path)));
+    for (const { path, subdir, filename } of files) {
+      if (path.toLowerCase().endsWith(DRAWING_FILE_SUFFIX))
+        list.append(createRow(filename, subdir, () => void this.openFile(path)));
     }
   }
 }

@@ -1,5 +1,5 @@
 import { assetOpenRoute } from "../../shared/asset-viewer-registry/built-in";
-import { DRAWING_FILE_SUFFIX } from "../vault/drawing/records/constants";
+import { sidecarKindOf } from "../vault/fs/classification";
 import { isNotePath } from "../vault/index/path-rules";
 import type { PageRequest } from "./workspace-renderer/records/layout";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
@@ -10,7 +10,10 @@ import { workspaceState } from "./workspace-renderer/records/workspace-state";
  */
 export function assetPageRoute(path: string): PageRequest | null {
   if (isNotePath(path)) return null;
-  if (path.toLowerCase().endsWith(DRAWING_FILE_SUFFIX)) return { pageId: "drawing", params: { path } };
+  // Those that no note stands for yet.
+  const kind = sidecarKindOf(path);
+  if (kind === "drawing") return { pageId: "drawing", params: { path } };
+  if (kind === "canvas") return { pageId: "canvases", params: { path } };
   return assetOpenRoute(path) === "pdf"
     ? { pageId: "pdf", params: { pdfPath: path } }
     : { pageId: "file-preview", params: { path } };

@@ -24,6 +24,7 @@ import {
   makeSearchWidgetNodeFromConfig,
 } from "../../../ui/vault/canvas/records/node-factories";
 import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
+import { sidecarKindOf } from "../../../ui/vault/fs/classification";
 import type { CanvasEditorInternals, DropOperations } from "../contracts/editor";
 import { withProps } from "../editor/node-operations";
 import { resolveCanvasBlockDropTarget } from "./block-drop-target";
@@ -190,11 +191,17 @@ async function addDraggedItems(
   else if (unavailable > 1) showToast({ message: `${unavailable} dragged items are unavailable.` });
 }
 
-/** A note of another program gets an id, as it does when it is opened: its card then shows its text, and follows it. */
+/**
+ * A note or a drawing of another program gets an id, as it does when it is opened: its card then shows what is in it,
+ * and follows it.
+ */
 async function asNote({ data }: CanvasEditorInternals, target: ItemTarget): Promise<ItemTarget> {
-  if (target.kind !== "asset" || !/\.md$/i.test(target.path)) return target;
+  if (target.kind !== "asset") return target;
+  const isNote = /\.md$/i.test(target.path);
+  if (!isNote && !sidecarKindOf(target.path)) return target;
   try {
-    return { kind: "meta", id: await data.adoptAndOpen(splitPath(target.path)) };
+    const id = await (isNote ? data.adoptAndOpen(splitPath(target.path)) : data.openBoardFile(target.path));
+    return { kind: "meta", id };
   } catch {
     return target;
   }

@@ -58,7 +58,7 @@ export class VaultEntries {
   constructor(
     private readonly vault: QuickOpenVault,
     private readonly favourites: QuickOpenFavourites | undefined,
-    /** Folders and PDF files arrived, which are read from the disk. */
+    /** Folders and files arrived, which are read from the disk. */
     private readonly onArrival: () => void,
     private readonly whenIdle: WhenIdle = requestIdle,
   ) {
@@ -69,7 +69,7 @@ export class VaultEntries {
       }) ?? (() => {}),
     ];
     void this.loadFolders();
-    void this.loadPdfFiles();
+    void this.loadFiles();
     this.prepareSoon();
   }
 
@@ -96,7 +96,7 @@ export class VaultEntries {
     // A new note may have been such a file until now, and a deleted one may be one from now on.
     if (changes.length === 0 || changes.some(({ kind }) => kind !== "updated")) this.filesAreStale = true;
     if (folderStructureChanged || fullReset) void this.loadFolders();
-    if (assetIndexChanged || fullReset) void this.loadPdfFiles();
+    if (assetIndexChanged || fullReset) void this.loadFiles();
     if (this.notesAreStale || this.filesAreStale) this.prepareSoon();
   }
 
@@ -164,9 +164,9 @@ export class VaultEntries {
     if (tree && !this.disposed) this.arrived("folder:", folderEntries(tree));
   }
 
-  private async loadPdfFiles(): Promise<void> {
+  private async loadFiles(): Promise<void> {
     const assets = (await this.vault.listAssets?.().catch(() => [])) ?? [];
-    if (!this.disposed) this.arrived("asset:", assets.filter(({ path }) => /\.pdf$/i.test(path)).map(pdfEntry));
+    if (!this.disposed) this.arrived("asset:", assets.flatMap(assetEntry));
   }
 
   private arrived(prefix: string, entries: readonly QuickOpenEntry[]): void {
@@ -206,16 +206,19 @@ function bareEntry({ subdir, filename }: BareFileMeta): QuickOpenEntry {
   return { title, type: "note", subdir, filename, target: { kind: "bare", subdir, filename } };
 }
 
-function pdfEntry({ path, subdir, filename, title }: QuickOpenAsset): QuickOpenEntry {
-  return {
-    id: `asset:${path}`,
-    title: title || filename,
-    type: "pdf",
-    typeLabel: "PDF",
-    subdir,
-    filename,
-    target: { kind: "asset", path },
-  };
+/** Files with a page of their own. Canvases and drawings are among them as long as no note stands for them. */
+const FILE_TYPES = [
+  { ending: /\.pdf$/i, type: "pdf", typeLabel: "PDF" },
+  { ending: /\.canvas\.json$/i, type: "canvas", typeLabel: "Canvas" },
+  { ending: /\.excalidraw$/i, type: "drawing", typeLabel: "Drawing" },
+] as const;
+
+function assetEntry({ path, subdir, filename, title }: QuickOpenAsset): readonly QuickOpenEntry[] {
+  const found = FILE_TYPES.find(({ ending }) => ending.test(path));
+  if (!found) return [];
+  const { type, typeLabel } = found;
+  const target = { kind: "asset", path } as const;
+  return [{ id: `asset:${path}`, title: title || filename, type, typeLabel, subdir, filename, target }];
 }
 
 /** All folders below the root, parents first. Hidden ones are the application's and other programs' own. */

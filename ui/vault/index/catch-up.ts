@@ -81,6 +81,8 @@ async function catchUpBelow(index: IndexInternals, run: CatchUp): Promise<void> 
     } else if (isIndexed(path) && !isIgnored(path) && admits(path)) {
       seen.add(path);
       if (store.indexedModifiedAt(path) !== entry.modifiedAt) changed.push({ path, stat: entry });
+    } else if (!isIgnored(path) && admits(path) && store.boards.see(path, entry.modifiedAt)) {
+      batch.assetIndexChanged = true;
     }
   };
   checkActive?.();
@@ -185,7 +187,9 @@ export async function rescanVaultAssets(index: IndexInternals, fs: IVaultFs, giv
     if (!found.has(path) && !unlisted.some((folder) => isInFolder(path, folder))) store.removeAsset(path);
   }
   for (const [path, { modifiedAt }] of found) {
-    if (isAssetPath(path) && !isIgnored(path)) store.putAsset(buildAssetMeta(path, modifiedAt));
+    if (isIgnored(path)) continue;
+    if (isAssetPath(path)) store.putAsset(buildAssetMeta(path, modifiedAt));
+    else store.boards.see(path, modifiedAt);
   }
   store.assets.complete = true;
   store.dirty = true;

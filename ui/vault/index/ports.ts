@@ -61,6 +61,8 @@ export interface IndexLookups {
 
   getAssetMeta(path: string): AssetMeta | null;
   listAssetMeta(): AssetMeta[];
+  /** The files of canvases and drawings, which are no assets: most belong to a note. Some may be gone by now. */
+  listBoardFiles(): AssetMeta[];
   /** Until this is true, a missing asset may only be one that hasn't been seen yet. */
   isAssetIndexComplete(): boolean;
   /** Finds an asset by its path, or by its name and the end of its folder. */

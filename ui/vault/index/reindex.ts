@@ -49,7 +49,7 @@ type Finding =
   | ((
       | { readonly kind: "missing" }
       /** There, but without a place in the index: a note's companion, a document of settings. */
-      | { readonly kind: "other" }
+      | { readonly kind: "other"; readonly modifiedAt?: number }
       | { readonly kind: "asset"; readonly modifiedAt: number }
       | { readonly kind: "text"; readonly source: NoteSource }
     ) & {
@@ -136,7 +136,7 @@ async function findOut(
   if (stat.kind === "dir") return { kind: "folder" };
   if (stat.symbolicLink || store.getIgnorePredicate()(path)) return { kind: "other", replaces };
   if (isAssetPath(path)) return { kind: "asset", modifiedAt: stat.modifiedAt, replaces };
-  if (!isNotePath(path)) return { kind: "other", replaces };
+  if (!isNotePath(path)) return { kind: "other", modifiedAt: stat.modifiedAt, replaces };
   if (!snapshot && !isAuthoritative && isKnown(index, path, stat)) return { kind: "unchanged" };
   try {
     const bytes = snapshot?.bytes ?? (await fs.read(path));
@@ -188,6 +188,9 @@ async function settle(
   if (entryAt(index, path) !== finding.replaces) return [{ path }];
   const heirs = heirsOf(index, path);
   if (finding.kind === "missing" || finding.kind === "other") {
+    const { boards } = store;
+    const isThere = finding.kind === "other" && finding.modifiedAt !== undefined;
+    if (isThere ? boards.see(path, finding.modifiedAt!) : boards.forget(path)) batch.assetIndexChanged = true;
     const dropped = dropPath(index, path, batch);
     if (!dropped && isHeardOf(index, path)) {
       recordPathChange(batch, path, finding.kind === "other" ? "modified" : "deleted");

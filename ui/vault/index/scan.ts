@@ -138,6 +138,7 @@ function enterFile(index: IndexInternals, { path, entry }: FoundFile, source: No
   const { store, links } = index;
   if (!source) {
     if (isAssetPath(path)) store.putAsset(buildAssetMeta(path, entry.modifiedAt));
+    else store.boards.see(path, entry.modifiedAt);
     return isAssetPath(path);
   }
   // Somebody has written the file since the scan began, and knows more of it.

@@ -2,6 +2,8 @@ import { isInFolder, joinPath, splitPath } from "../../../shared/fs/paths";
 import { IdBuckets } from "../../note/id-buckets";
 import type { LinkedNoteMeta } from "../../note/links/records";
 import { AssetTable } from "./asset-table";
+import { BoardFiles } from "./board-files";
+import { buildAssetMeta } from "./build-records";
 import { DuplicateIds } from "./duplicate-ids";
 import { bareFileKey, FileNames, pathOfBareFileKey } from "./file-names";
 import { InkPairs } from "./ink-pairs";
@@ -29,6 +31,7 @@ export class IndexStore implements StoreOperations {
   dirty = false;
   revision = 0;
   readonly assets = new AssetTable();
+  readonly boards = new BoardFiles();
   readonly duplicates = new DuplicateIds();
   readonly fingerprints = new Map<string, SourceFingerprintRecord>();
   readonly searchRevisions = new Map<string, string>();
@@ -254,6 +257,10 @@ export class IndexStore implements StoreOperations {
     return [...this.assets.values()];
   }
 
+  listBoardFiles(): AssetMeta[] {
+    return [...this.boards.entries()].map(([path, modifiedAt]) => buildAssetMeta(path, modifiedAt));
+  }
+
   isAssetIndexComplete(): boolean {
     return this.assets.complete;
   }
@@ -286,6 +293,7 @@ export class IndexStore implements StoreOperations {
 
   removeFolder(path: string): void {
     const gone = canonicalPath(path);
+    this.boards.forgetFolder(gone);
     for (const folder of [...this.folders]) {
       if (isInFolder(folder, gone) && this.folders.delete(folder)) this.dirty = true;
     }
@@ -371,6 +379,7 @@ export class IndexStore implements StoreOperations {
       this.noteIdsByPath,
       this.bareFiles,
       this.assets,
+      this.boards,
       this.folders,
       this.names,
       this.properties,

@@ -100,12 +100,10 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
     openItem(data, handlers, id, part.kind === "lost" ? {} : placeOf(part));
     return;
   }
-  if (data && handlers.openDrawing && sidecarKindOf(parts.target) === "drawing") {
-    const path = await findDrawingFile(data, parts.target);
-    if (path) {
-      handlers.openDrawing(await data.openDrawingFile(path));
-      return;
-    }
+  const path = data && (await findBoardFile(data, parts.target));
+  if (path) {
+    openItem(data, handlers, await data.openBoardFile(path), {});
+    return;
   }
   // From a Markdown link, which counts from its note's folder.
   const isBesideNote = parts.target.startsWith(".") && (await data?.resolveAssetPath(parts.target, source));
@@ -118,12 +116,14 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
   handlers.openMissing?.({ title: parts.target.slice(slash + 1), subdir: parts.target.slice(0, Math.max(slash, 0)) });
 }
 
-/** A scene file that a link names, by its whole path or by its name alone. */
-async function findDrawingFile(data: VaultDataLayer, target: string): Promise<string | null> {
+/** A file with a drawing or a canvas that a link names, by its whole path or by its name alone. */
+async function findBoardFile(data: VaultDataLayer, target: string): Promise<string | null> {
+  const kind = sidecarKindOf(target);
+  if (kind !== "drawing" && kind !== "canvas") return null;
   if (await data.statFile(target)) return target;
   const name = `/${target}`.toLowerCase();
-  const files = await data.listUnclaimedDrawingFiles();
-  return files.find((path) => `/${path}`.toLowerCase().endsWith(name)) ?? null;
+  const files = await data.listUnclaimedBoardFiles();
+  return files.find(({ path }) => `/${path}`.toLowerCase().endsWith(name))?.path ?? null;
 }
 
 function placeOf(found: Exclude<LinkTargetResolution, { readonly kind: "lost" }>): NotePlace {

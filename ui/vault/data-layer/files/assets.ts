@@ -7,6 +7,7 @@ import type { AssetLookup, AssetMeta } from "../../index/records";
 import type { DataLayerInternals } from "../internals";
 import type { AssetOperations, AssetReferenceOptions } from "../operations/assets";
 import { AssetUrls } from "./asset-urls";
+import { listUnclaimedBoardFiles } from "./board-files";
 import { indexedAssetOperations } from "./indexed-assets";
 import { propertyImageOperations } from "./property-images";
 
@@ -79,7 +80,8 @@ class AssetList {
     if (this.listed?.state !== state) {
       this.listed = { state, assets: data.index.listAssetMeta().filter(({ path }) => isReadableAsset(data, path)) };
     }
-    return this.listed.assets;
+    const boards = await listUnclaimedBoardFiles(data);
+    return boards.length > 0 ? [...this.listed.assets, ...boards] : this.listed.assets;
   }
 
   private async scanAssets(): Promise<void> {

@@ -3,14 +3,14 @@ import { normalizeVaultPath, splitPath } from "../../../../shared/fs/paths";
 import { DRAWING_FILE_SUFFIX } from "../../drawing/records/constants";
 import { encodeDrawingScene } from "../../drawing/records/encode-scene";
 import { type DrawingScene, normalizeExcalidrawDocument } from "../../drawing/records/scene";
-import { sidecarKindOf } from "../../fs/classification";
-import { isHiddenVaultPath, notePath } from "../../index/path-rules";
+import { notePath } from "../../index/path-rules";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
 import type { DrawingInput, SidecarOperations } from "../operations/sidecars";
 import { pathBesideNote } from "../vault-files";
 import { noteNotFoundError } from "../workspace/workspace";
 import type { WritingRuns } from "../writing/writing-runs";
+import { listUnclaimedBoardFiles, openBoardFile } from "./board-files";
 import { assertSharedSidecar } from "./shared-sidecars";
 
 type DrawingOperations = Pick<
@@ -18,8 +18,8 @@ type DrawingOperations = Pick<
   | "_drawingPathOf"
   | "createDrawing"
   | "ingestExcalidraw"
-  | "openDrawingFile"
-  | "listUnclaimedDrawingFiles"
+  | "openBoardFile"
+  | "listUnclaimedBoardFiles"
   | "resolveDrawingPath"
   | "getDrawing"
   | "saveDrawingScene"
@@ -30,9 +30,8 @@ export function drawingOperations(data: DataLayerInternals, runs: WritingRuns): 
     _drawingPathOf: (meta) => meta.drawingFile ?? pathBesideNote(notePath(meta), DRAWING_FILE_SUFFIX),
     createDrawing: (input) => createDrawing(data, input),
     ingestExcalidraw: (path) => ingestExcalidraw(data, path),
-    openDrawingFile: async (path) =>
-      notesOfDrawings(data).get(normalizeVaultPath(path)) ?? (await ingestExcalidraw(data, path)),
-    listUnclaimedDrawingFiles: () => listUnclaimedDrawingFiles(data),
+    openBoardFile: (path) => openBoardFile(data, path),
+    listUnclaimedBoardFiles: () => listUnclaimedBoardFiles(data),
     resolveDrawingPath: async (noteId) => resolveDrawingPath(data, noteId),
     getDrawing: (noteId) => getDrawing(data, noteId),
     saveDrawingScene: (noteId, scene, { source = "manual" } = {}) =>
@@ -84,23 +83,6 @@ async function ingestExcalidraw(data: DataLayerInternals, given: string): Promis
   // The file stays as it is, but from now on sync has to take it along.
   await data._mutateSynced([{ path, bytes }], async () => {});
   return id;
-}
-
-function notesOfDrawings(data: DataLayerInternals): Map<string, string> {
-  return new Map(data.index.listNoteMetaOfType("drawing").map((meta) => [data._drawingPathOf(meta), meta.id]));
-}
-
-async function listUnclaimedDrawingFiles(data: DataLayerInternals): Promise<string[]> {
-  // In a shared workspace, only what belongs to a shared note is anybody's business.
-  if (!data.workspace.isPersonal) return [];
-  const claimed = notesOfDrawings(data);
-  const isIgnored = data.index.getIgnorePredicate();
-  const found: string[] = [];
-  for await (const { path, kind } of data.fs.walk()) {
-    if (kind !== "file" || sidecarKindOf(path) !== "drawing" || claimed.has(path)) continue;
-    if (!isHiddenVaultPath(path) && !isIgnored(path)) found.push(path);
-  }
-  return found;
 }
 
 function resolveDrawingPath(data: DataLayerInternals, noteId: string): string {

@@ -102,12 +102,29 @@ it("finds a note's blocks at every moment of a rename", async () => {
   );
 });
 
+it("lists drawings and canvases among the files until a note stands for them", async () => {
+  const { data, fs } = await openTestVault({
+    "Art/Board: 1.canvas.json": '{"nodes":[]}',
+    "Art/Sketch.excalidraw": "{}",
+    "Plan.canvas.json": "{}",
+    "Plan.md": noteText("a", "Plan"),
+  });
+  const listed = async () => (await data.listAssets()).map(({ path }) => path);
+  expect(await listed()).toEqual(["Art/Board: 1.canvas.json", "Art/Sketch.excalidraw"]);
+  const id = await data.openBoardFile("Art/Board: 1.canvas.json");
+  expect(data.index.getNoteMeta(id)).toMatchObject({ type: "canvas", filename: "Board: 1.md" });
+  expect(await data.getCanvas(id)).toEqual({ nodes: [] });
+  await fs.delete("Art/Sketch.excalidraw");
+  expect(await listed()).toEqual([]);
+});
+
 it("gives a scene file a note, and leaves it where it is", async () => {
   const { data } = await openTestVault({ "Art/Sketch.excalidraw": '{"elements":[1]}', "Art/Sketch.md": "taken" });
-  expect(await data.listUnclaimedDrawingFiles()).toEqual(["Art/Sketch.excalidraw"]);
-  const id = await data.openDrawingFile("Art/Sketch.excalidraw");
-  expect(await data.openDrawingFile("Art/Sketch.excalidraw")).toBe(id);
-  expect(await data.listUnclaimedDrawingFiles()).toEqual([]);
+  const unclaimed = async () => (await data.listUnclaimedBoardFiles()).map(({ path }) => path);
+  expect(await unclaimed()).toEqual(["Art/Sketch.excalidraw"]);
+  const id = await data.openBoardFile("Art/Sketch.excalidraw");
+  expect(await data.openBoardFile("Art/Sketch.excalidraw")).toBe(id);
+  expect(await unclaimed()).toEqual([]);
   expect(data.index.getNoteMeta(id)).toMatchObject({ title: "Sketch", subdir: "Art", type: "drawing" });
   expect((await data.getDrawing(id)).elements).toEqual([1]);
   await expect(data.ingestExcalidraw("Art/Sketch.md")).rejects.toThrow("Only .excalidraw files");

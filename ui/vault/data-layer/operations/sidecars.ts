@@ -1,5 +1,5 @@
 import type { DrawingScene } from "../../drawing/records/scene";
-import type { NoteMeta } from "../../index/records";
+import type { AssetMeta, NoteMeta } from "../../index/records";
 import type { PdfAnnotationOperations } from "./pdf-annotations";
 
 export interface DrawingInput {
@@ -66,10 +66,10 @@ export interface SidecarOperations extends PdfAnnotationOperations {
   createDrawing(input: DrawingInput): Promise<string>;
   /** Makes a note for a scene file that has none. The file stays where it is. */
   ingestExcalidraw(path: string): Promise<string>;
-  /** The note that stands for a scene file; one is made where there is none. */
-  openDrawingFile(path: string): Promise<string>;
-  /** The scene files that no note stands for, as other programs leave them. Looks at the whole vault. */
-  listUnclaimedDrawingFiles(): Promise<readonly string[]>;
+  /** The note that stands for a file with a drawing or a canvas; one is made where there is none. */
+  openBoardFile(path: string): Promise<string>;
+  /** The files with drawings and canvases that no note stands for, as other programs leave them. */
+  listUnclaimedBoardFiles(): Promise<readonly AssetMeta[]>;
   resolveDrawingPath(noteId: string): Promise<string>;
   /** An empty scene when the file is gone. */
   getDrawing(noteId: string): Promise<DrawingScene>;
