@@ -65,6 +65,23 @@ export function midpointOrderKey(lower: string, upper: string | null = null): st
   }
 }
 
+/** How many digits count on when records are added one after the other: enough for millions of them. */
+const COUNTED_DIGITS = 4;
+
+/**
+ * A key after all others. Writing goes on and on at the end, where halving the room that is left would soon need very
+ * long keys.
+ */
+export function orderKeyAfter(last: string | null | undefined): string | null {
+  if (!last) return orderKeyBetween();
+  const digits = Array.from({ length: COUNTED_DIGITS }, (_, at) => digitValue(last[at] ?? ZERO));
+  let at = COUNTED_DIGITS - 1;
+  while (at >= 0 && digits[at] === BASE - 1) at -= 1;
+  if (at < 0) return orderKeyBetween(last);
+  // The digits that run over start again at 1: nothing would fit before a key that ends in zero.
+  return digits.map((digit, index) => DIGITS[index < at ? digit : index === at ? digit + 1 : 1]!).join("");
+}
+
 /** So many keys in order, with equal room around each. */
 export function spreadOrderKeys(count: number): readonly string[] {
   if (!(count > 0)) return Object.freeze([]);

@@ -1,0 +1,252 @@
+import { diffInkSheets } from "../changes/changes";
+import { applyInkCommands } from "../commands/apply-commands";
+import type { InkCommand, InkCommandFields } from "../contracts/command";
+import type { InkPoint } from "../contracts/geometry";
+import type { InkActiveRun, InkRunState, InkStrokePlan, InkStrokeRequest } from "../contracts/run";
+import { uniteBounds } from "../geometry/bounds";
+import { INK_BASELINE } from "../layout/flow";
+import { layoutInkSheet } from "../layout/layout-cache";
+import { InkCommandError, InkFormatError } from "../records/errors";
+import { spreadOrderKeys } from "../records/order-keys";
+import { encodeInkPoints, validateInkPoints } from "../records/points";
+import { inkSheetOrder } from "../records/sheet-order";
+import { inkRecord } from "../records/sheet-versions";
+import type { InkPlacement, InkSheet, InkStroke, InkTool, InkWord } from "../records/types";
+import { applyInkSettlements } from "./apply-settlements";
+import { buildSettlementContext, type InkSettlementContext, type InkSettlementWord } from "./context";
+import { keepDrawings } from "./keep-drawings";
+import { keysBefore, placeNewWord, planNextGap } from "./new-word";
+import { planDrawnStroke, planHighlight } from "./plan-drawing";
+import { MAX_OBSERVED_GAPS, MAX_WORD_GAP, preferredWordGap, runProjection, settleInkRun, toInkRunRecord } from "./runs";
+import { byDistance, findWordAbove, findWordBelow, horizontalDistance, projectRunWords } from "./stroke-targets";
+import { createInkTrajectory, type InkTrajectorySnapshot } from "./trajectory";
+
+/**
+ * How near letters of one word stand, as a part of the gap that the person leaves between words. In between lies the
+ * border: what is further away begins a new word.
+ */
+const LETTER_GAP = 0.7;
+/** How far the word under way may be continued on the row below, in line heights. */
+const FRESH_REACH = 0.2;
+
+/** Turns a stroke into ink of the page: a part of a word or drawing, or the start of one. */
+export function planInkStroke(request: InkStrokeRequest): InkStrokePlan {
+  const { sheet, intent, wrapWidth = sheet.page.width } = request;
+  let plan = new StrokePlan(request, wrapWidth);
+  try {
+    if (intent === "write") plan.write();
+    else if (!(intent === "highlighter" && plan.highlight())) plan.draw();
+  } catch (error) {
+    // Ink is never lost: where the flow can't take a word, it stands on the page by itself.
+    if (intent !== "write" || !(error instanceof InkCommandError || error instanceof InkFormatError)) throw error;
+    plan = new StrokePlan(request, wrapWidth);
+    plan.draw();
+  }
+  plan.sheet = keepDrawings(sheet, plan.sheet, wrapWidth);
+  const change = diffInkSheets(sheet, plan.sheet);
+  if (!change) throw new InkCommandError("A stroke must change the sheet");
+  // What was written stands where the flow has it by now.
+  const active = plan.state?.active;
+  const projection = active && layoutInkSheet(plan.sheet, wrapWidth);
+  const state =
+    plan.state && Object.freeze({ ...plan.state, active: active ? { ...active, projection: projection! } : null });
+  return { sheet: plan.sheet, change, run: toInkRunRecord(state), state };
+}
+
+class StrokePlan {
+  sheet: InkSheet;
+  state: InkRunState | null;
+  private readonly stroke: InkStroke;
+  private readonly origin: { readonly x: number; readonly y: number };
+  private readonly startMs: number;
+  private readonly trajectory: InkTrajectorySnapshot;
+  private context: InkSettlementContext;
+  private ids = 0;
+
+  constructor(
+    private readonly request: InkStrokeRequest,
+    private readonly wrapWidth: number,
+  ) {
+    const { sheet, state, samples, sessionId, gestureId, ordinal } = request;
+    this.sheet = sheet;
+    this.state = state?.sheetId === sheet.id ? state : null;
+    const { channels, points, origin, startMs } = encodeInkPoints(samples, request.channels);
+    this.stroke = { id: `${gestureId}:s`, channels, points, capture: { sessionId, gestureId, ordinal, startMs } };
+    this.origin = origin;
+    this.startMs = startMs;
+    const trajectory = createInkTrajectory(sheet.page.lineHeight);
+    trajectory.add(samples);
+    this.trajectory = trajectory.snapshot();
+    this.context = buildSettlementContext(sheet, wrapWidth);
+  }
+
+  write(): void {
+    const word = this.findWord();
+    if (word) this.joinWord(word);
+    else this.startWord();
+  }
+
+  highlight(): boolean {
+    const owner = planHighlight(this.context, this.trajectory.bounds);
+    if (owner) this.edit([this.addInk({ kind: "word", id: owner.id }, owner.origin)]);
+    return owner !== null;
+  }
+
+  draw(): void {
+    const { figure, id, origin } = planDrawnStroke(this.context, this.trajectory, this.allocateId);
+    this.edit([this.addInk({ kind: "figure", id }, origin, figure && { figures: [figure] })]);
+  }
+
+  private findWord(): InkSettlementWord | null {
+    const { layout, page } = this.context;
+    const { bounds, medianRow: row } = this.trajectory;
+    const { lineHeight } = page;
+    const nearby = [row - 1, row, row + 1].flatMap((at) => layout.rows[at]?.itemIds ?? []);
+    const words = projectRunWords(
+      nearby.flatMap((id) => this.context.word(id) ?? []),
+      this.state,
+    );
+    const current = this.state?.active ?? this.state?.cursor ?? null;
+    const gap = preferredWordGap(this.state?.gaps ?? [], lineHeight);
+    const query = {
+      words,
+      bounds,
+      row,
+      lineHeight,
+      freshReach: FRESH_REACH * lineHeight,
+      current,
+      sincePreviousMs: this.sincePrevious(current?.wordId),
+    };
+    const dotted = findWordBelow(query);
+    if (dotted) return dotted;
+    const onRow = words
+      .filter((word) => word.row === row && word.editable)
+      .filter((word) => horizontalDistance(word.bounds, bounds) < (word.locked ? 0.001 : LETTER_GAP * gap))
+      .sort(byDistance(bounds));
+    // A stroke between two words belongs to the one that is being written.
+    return onRow.find(({ id }) => id === current?.wordId) ?? onRow[0] ?? findWordAbove(query);
+  }
+
+  /** The time since the stroke before this one, if it belongs to the word. */
+  private sincePrevious(wordId: string | undefined): number | null {
+    if (wordId === undefined) return null;
+    const { sessionId, ordinal } = this.request;
+    for (const { id } of inkSheetOrder(this.sheet).placements(wordId).toReversed()) {
+      const { capture, points, channels } = this.sheet.strokes[id]!;
+      const startMs = capture["startMs"];
+      if (capture.sessionId !== sessionId || capture["ordinal"] !== ordinal - 1 || typeof startMs !== "number")
+        continue;
+      return this.startMs - startMs - validateInkPoints(points, channels).duration;
+    }
+    return null;
+  }
+
+  private joinWord({ id, origin, row, bounds: inkBefore }: InkSettlementWord): void {
+    const { layout, page, wrapWidth } = this.context;
+    const { bounds } = this.trajectory;
+    const word = this.sheet.items[id] as InkWord;
+    const gap = preferredWordGap(this.state?.gaps ?? [], page.lineHeight);
+    const itemIds = layout.rows[row]!.itemIds;
+    const at = itemIds.indexOf(id);
+    let { start, end } = word.box;
+    const actions: InkCommand[] = [];
+    // To the left a word may only take what lies between it and the one before it, or it would move.
+    const added = at > 0 ? Math.min(word.gapBefore, Math.max(0, origin.x + start - bounds.minX)) : 0;
+    if (added > 0) {
+      start -= added;
+      actions.push({ kind: "setGap", id, gapBefore: word.gapBefore - added });
+    }
+    const right = Math.min(bounds.maxX, wrapWidth - page.marginRight) - origin.x;
+    const next = itemIds[at + 1];
+    const after: readonly InkCommand[] =
+      right > end && next !== undefined
+        ? planNextGap(this.sheet.items[next]!, layout.items.get(next)!.bounds.minX - origin.x - right, gap)
+        : [];
+    end = Math.max(end, right);
+    const isGrown = start !== word.box.start || end !== word.box.end;
+    const grown = isGrown ? { wordBoxes: [{ id, box: { start, end } }] } : {};
+    this.edit([...actions, this.addInk({ kind: "word", id }, origin, grown), ...after]);
+    const active = this.state?.active;
+    if (active?.wordId !== id) return;
+    this.state = { ...this.state!, active: { ...active, bounds: uniteBounds(inkBefore, bounds) } };
+  }
+
+  private startWord(): void {
+    this.settle();
+    const { bounds, medianRow: row } = this.trajectory;
+    const { lineHeight, marginLeft } = this.context.page;
+    const gaps = this.state?.gaps ?? [];
+    const usualGap = preferredWordGap(gaps, lineHeight);
+    const place = placeNewWord(this.context, { row, ink: bounds, usualGap, allocateId: this.allocateId });
+    this.sheet = place.sheet;
+    const { word, beforeId, after, gap, lineStart, firstInParagraph, pending } = place;
+    // The stroke is added to where the word will stand.
+    const origin = { x: place.left, y: (row + INK_BASELINE) * lineHeight };
+    const words = place.isAdded ? {} : { words: [{ word, beforeId }] };
+    this.edit([this.addInk({ kind: "word", id: word.id }, origin, words), ...after]);
+    const isGap = gap !== null && gap > 0 && gap <= MAX_WORD_GAP * lineHeight;
+    const { paragraphId } = word;
+    const active: Omit<InkActiveRun, "projection"> = {
+      wordId: word.id,
+      paragraphId,
+      row,
+      paragraphLeft: marginLeft + this.sheet.paragraphs[paragraphId]!.indent,
+      origin,
+      bounds,
+      firstInParagraph,
+      lineStart,
+      pending,
+    };
+    this.state = {
+      sheetId: this.sheet.id,
+      active: { ...active, projection: this.context.layout },
+      cursor: { wordId: word.id, paragraphId },
+      gaps: isGap ? [...gaps, gap].slice(-MAX_OBSERVED_GAPS) : gaps,
+    };
+  }
+
+  /** Ends the word before this one, now that it is clear how far it goes. */
+  private settle(): void {
+    if (!this.state?.active) return;
+    const { state, settlements } = settleInkRun(this.context, this.state, "row");
+    const { origins: expected } = runProjection(this.context, this.state);
+    const { wrapWidth } = this;
+    this.adopt(applyInkSettlements(this.sheet, settlements, this.allocateId, { wrapWidth, expected }).sheet);
+    this.state = state;
+  }
+
+  private addInk(
+    owner: InkPlacement["owner"],
+    { x, y }: InkPoint,
+    more: Partial<InkCommandFields["addInk"]> = {},
+  ): InkCommand {
+    const { styleId } = this.request;
+    const { id } = this.stroke;
+    const tool: InkTool = inkRecord(this.sheet.styles, styleId)?.brush.base ?? "pen";
+    const translation = { x: this.origin.x - x, y: this.origin.y - y };
+    const placement = { id, orderKey: this.allocateKey(owner.id), owner, styleId, tool, translation };
+    return { kind: "addInk", ...more, strokes: [this.stroke], placements: [placement] };
+  }
+
+  private allocateKey(ownerId: string): string {
+    const siblings = () => inkSheetOrder(this.sheet).placements(ownerId);
+    const keys = keysBefore(siblings(), null, 1);
+    if (keys) return keys[0]!;
+    const spread = spreadOrderKeys(siblings().length);
+    const rekeys = siblings().map(({ id }, at) => ({ id, orderKey: spread[at]! }));
+    this.edit([{ kind: "rekey", scope: { kind: "placements", ownerId }, keys: rekeys }]);
+    return keysBefore(siblings(), null, 1)![0]!;
+  }
+
+  private readonly allocateId = (label = "i"): string => `${this.request.gestureId}:${label}${this.ids++}`;
+
+  private edit(actions: readonly InkCommand[]): void {
+    this.adopt(applyInkCommands(this.sheet, { expected: this.sheet, actions, wrapWidth: this.wrapWidth }).sheet);
+  }
+
+  private adopt(sheet: InkSheet): void {
+    if (sheet === this.sheet) return;
+    this.sheet = sheet;
+    this.context = buildSettlementContext(sheet, this.wrapWidth);
+  }
+}
