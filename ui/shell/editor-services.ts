@@ -39,6 +39,10 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
       holdActiveNoteOpen,
       templates,
       drawnBlocks,
+      askRegionLayout: () =>
+        openWhenLoaded(import("../editor/note-editor/regions/layout-dialog"), ({ showRegionLayoutDialog }) =>
+          showRegionLayoutDialog({ heading: "Add region", confirmText: "Create" }),
+        ),
       extraction: () => loadExtraction(vault, templates),
       pickFolder: (request) =>
         openWhenLoaded(import("./navigation-drawer/placement-picker"), ({ showFolderPickerDialog }) =>

@@ -19,7 +19,8 @@ const POST_ANSWER_MS = 10_000;
 /** The addresses that were opened since the start: drawn again, they needn't be asked for once more. */
 const opened = new Set<string>();
 
-interface Media {
+/** A video or a post on another site. */
+export interface Media {
   readonly kind: "video" | "post";
   readonly id: string;
   readonly url: string;
@@ -49,28 +50,31 @@ class MediaEmbedWidget extends WidgetType {
   }
 
   override toDOM(view: EditorView): HTMLElement {
-    const { media } = this;
-    const isVideo = media.kind === "video";
-    const body = buildElement("div", { class: "cm-media-embed-frame" });
-    const open = () => {
-      opened.add(media.url);
-      body.replaceChildren(...(isVideo ? [videoFrame(media)] : postFrame(media, view)));
-      view.requestMeasure();
-    };
-    const root = buildElement(
+    const isVideo = this.media.kind === "video";
+    return buildElement(
       "div",
       { class: `cm-media-embed cm-media-${isVideo ? "youtube" : "tweet"}`, contenteditable: "false" },
-      body,
+      createMediaFrame(this.media, view),
       createEmbedEditButton(view, isVideo ? "Edit video markdown" : "Edit post markdown"),
     );
-    if (opened.has(media.url)) open();
-    else body.append(createOffer(media, open));
-    return root;
   }
 
   override ignoreEvent(): boolean {
     return true;
   }
+}
+
+/** Offers a video or a post of another site, and shows it once somebody wants to see it. */
+export function createMediaFrame(media: Media, view: EditorView): HTMLElement {
+  const frame = buildElement("div", { class: "cm-media-embed-frame" });
+  const open = () => {
+    opened.add(media.url);
+    frame.replaceChildren(...(media.kind === "video" ? [videoFrame(media)] : postFrame(media, view)));
+    view.requestMeasure();
+  };
+  if (opened.has(media.url)) open();
+  else frame.append(createOffer(media, open));
+  return frame;
 }
 
 /** Reading a note tells nobody of it: the other site learns of it only when somebody wants to see what it has. */

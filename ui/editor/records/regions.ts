@@ -51,7 +51,8 @@ export interface SlotTitle {
 
 export interface RegionWidget {
   readonly id: string;
-  readonly type: (typeof REGION_WIDGET_TYPES)[number];
+  /** One of `REGION_WIDGET_TYPES`, or what a later version can show. */
+  readonly type: string;
   readonly props: Readonly<PlainObject>;
 }
 
@@ -165,8 +166,15 @@ function readSlot(value: unknown): StoredSlot {
   return {
     id: slotId,
     ...(isPlainObject(title) && { title: normalizeTitle(title) }),
-    widget: normalizeRegionWidget(widget, slotId ? `widget-${slotId}` : undefined),
+    widget: normalizeRegionWidget(widget, slotId ? `widget-${slotId}` : undefined) ?? readLaterWidget(widget),
   };
+}
+
+/** What only a later version can show keeps its slot. */
+function readLaterWidget(value: unknown): RegionWidget | null {
+  const { id, type, props } = asPlainObject(value);
+  const isWidget = typeof id === "string" && id !== "" && typeof type === "string" && type !== "";
+  return isWidget ? { id, type, props: cloneJson(asPlainObject(props)) } : null;
 }
 
 function normalizeTitle(title: PlainObject): SlotTitle {

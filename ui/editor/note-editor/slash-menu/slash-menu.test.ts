@@ -2,6 +2,8 @@
 import { undo } from "@codemirror/commands";
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
+import type { VaultDataLayer } from "../../../vault/data-layer/internals";
+import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
 import type { EditorVaultData } from "../../kit/contracts/vault-data";
 import { type EditorServices, installEditorServices } from "../../kit/services";
 import { editorSourceNoteId, slashCommandConfig } from "../../kit/state-values";
@@ -15,13 +17,12 @@ import { insertTemplateAtCaret } from "./template-insertion";
 // This document tells of selections while they are made; a browser does so afterwards.
 document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
 
-let data: EditorVaultData | null = null;
-vi.mock("../../kit/open-vault-data", () => ({ openEditorData: () => data }));
+const open = (data: EditorVaultData | null) => installActiveDataLayer(data as VaultDataLayer | null);
 
 let restore = () => {};
 afterEach(() => {
   restore();
-  data = null;
+  open(null);
   document.body.replaceChildren();
 });
 const install = (services: EditorServices) => {
@@ -80,7 +81,7 @@ it("stores a block before the text names it, and leaves a file alone that can't 
   const reviseNoteBlocks = vi.fn(async (_: string, revise: (stored: unknown) => unknown) => {
     stored = revise(stored);
   });
-  data = { reviseNoteBlocks };
+  open({ reviseNoteBlocks });
   const view = openMarkedEditor("text|", editorSourceNoteId.of("n"));
   const layout = { columns: 2, stackOnNarrow: true, maxHeight: null };
   await insertRegionBlock(view, layout);

@@ -1,0 +1,40 @@
+import { classifyMediaUrl } from "../../../note/links/media-url";
+import { openEditorData } from "../../kit/open-vault-data";
+import { showImageNameDialog } from "../../kit/paste/image-name-dialog";
+import { findFreeName } from "../../kit/paste/insert-images";
+import { getExtensionFromMime } from "../../kit/paste/transfers";
+import { freshBlockId } from "../../records/ids";
+import type { RegionWidget } from "../../records/regions";
+
+const IMAGES_FOLDER = "assets";
+
+function newWidget(type: string, props: RegionWidget["props"]): RegionWidget {
+  return { id: freshBlockId("widget"), type, props };
+}
+
+export const imageWidget = (path: string) => newWidget("asset-image", { path });
+export const drawingWidget = (noteId: string) => newWidget("drawing", { noteId });
+export const searchWidget = (search: object) => newWidget("search", { search });
+export const aggregateWidget = (aggregate: object) => newWidget("aggregate", { aggregate });
+
+/** What shows an address best: a video, a post, or a link. */
+export function widgetFromUrl(url: string): RegionWidget {
+  const media = classifyMediaUrl(url);
+  if (media?.type === "youtube") return newWidget("video", { url, videoId: media.id, start: media.start });
+  if (media?.type === "tweet") {
+    return newWidget("link", { url, provider: "x", tweetId: media.id, title: "X post" });
+  }
+  return newWidget("link", { url, provider: "link", title: url });
+}
+
+/** Stores an image with the vault's attachments. Null when the person gave it no name. */
+export async function saveRegionImage(file: File): Promise<RegionWidget | null> {
+  const data = openEditorData();
+  if (!data?.saveAsset) throw new Error("The vault can't store images.");
+  const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
+  const name = await showImageNameDialog(null, `region-${time}`, getExtensionFromMime(file.type));
+  if (name === null) return null;
+  const path = await findFreeName(name.includes("/") ? name : `${IMAGES_FOLDER}/${name}`);
+  await data.saveAsset(path, file);
+  return imageWidget(path);
+}

@@ -1,0 +1,183 @@
+import { messageOf } from "../../../../shared/error-message";
+import { asPlainObject } from "../../../../shared/json/values";
+import { isWebScheme, readOpeningScheme } from "../../../../shared/links/link-schemes";
+import { filterUntrustedAddress } from "../../../note/links/link-addresses";
+import { buildElement } from "../../../shell/kit/build-element";
+import { createIcon } from "../../../shell/kit/icons";
+import { getWorkspaceContext } from "../../../vault/data-layer/workspace-scope";
+import { openExternalLink } from "../../kit/external-links";
+import { createVaultImage } from "../../kit/images/vault-image";
+import { tell } from "../../kit/interactions/link-presses";
+import { openEditorData } from "../../kit/open-vault-data";
+import type { MountedBlock } from "../../kit/preview/ports";
+import { createMediaFrame } from "../../live-preview/media-embeds";
+import type { RegionWidget } from "../../records/regions";
+import { loadAggregateWidget } from "../aggregate-blocks/aggregate-block";
+import { loadLiveSearch } from "../search-blocks/live-search";
+import type { RegionSlotContext } from "./contracts";
+
+/** Draws a widget. `own` gets what ends it when it goes. */
+export function renderRegionWidget(
+  context: RegionSlotContext,
+  widget: RegionWidget,
+  own: (ending: () => void) => void,
+): HTMLElement {
+  switch (widget.type) {
+    case "asset-image":
+      return renderImage(textOf(widget, "path"));
+    case "drawing":
+      return renderDrawing(context, textOf(widget, "noteId"));
+    case "video":
+      return renderVideo(context, widget);
+    case "link":
+      return renderLink(context, widget);
+    case "search":
+      return renderSearch(context, widget, own);
+    case "aggregate":
+      return renderAggregate(context, widget, own);
+    default:
+      return buildElement("div", { class: "cm-quimbel-region-unknown", text: `Unsupported widget: ${widget.type}` });
+  }
+}
+
+function textOf({ props }: RegionWidget, name: string): string {
+  const value = props[name];
+  return typeof value === "string" ? value : "";
+}
+
+const isShared = () => getWorkspaceContext().kind === "shared-workspace";
+
+function renderImage(path: string): HTMLElement {
+  return buildElement("div", { class: "cm-quimbel-region-image" }, createVaultImage({ source: path, alt: path }));
+}
+
+function renderDrawing({ view, noteId: sourceNoteId }: RegionSlotContext, noteId: string): HTMLElement {
+  const title = openEditorData()?.getMetaById?.(noteId)?.title;
+  return buildElement(
+    "button",
+    {
+      type: "button",
+      class: "cm-quimbel-region-drawing",
+      onClick: (event) => {
+        event.stopPropagation();
+        if (noteId) tell(view.dom, "wikilinkClick", { target: "", raw: "", kind: "note", noteId, sourceNoteId });
+      },
+    },
+    createIcon("drawing", 20),
+    buildElement("span", { text: title || "Drawing" }),
+  );
+}
+
+function renderVideo({ view }: RegionSlotContext, widget: RegionWidget): HTMLElement {
+  const frame = buildElement("div", { class: "cm-quimbel-region-video cm-media-youtube" });
+  const id = textOf(widget, "videoId");
+  const start = Number(widget.props["start"]) || 0;
+  const url = textOf(widget, "url");
+  if (isShared()) {
+    frame.classList.add("quimbel-dynamic-share-placeholder");
+    frame.textContent = "External media";
+  } else if (id) frame.append(createMediaFrame({ kind: "video", id, start, url }, view));
+  else frame.textContent = "Invalid YouTube URL";
+  return frame;
+}
+
+function renderLink({ view }: RegionSlotContext, widget: RegionWidget): HTMLElement {
+  const stored = textOf(widget, "url").trim();
+  const url = isShared() ? (filterUntrustedAddress(stored) ?? "") : stored;
+  const element = buildElement("div", { class: "cm-quimbel-region-link" });
+  if (!url) {
+    element.textContent = "Link unavailable";
+    return element;
+  }
+  const id = textOf(widget, "tweetId");
+  if (!isShared() && widget.props["provider"] === "x" && id) {
+    element.classList.add("cm-media-tweet");
+    element.append(createMediaFrame({ kind: "post", id, url, start: 0 }, view));
+  }
+  element.append(createLink(url, textOf(widget, "title") || url));
+  return element;
+}
+
+/** The browser follows web addresses alone. Any other is for a program that the person must have allowed. */
+function createLink(url: string, text: string): HTMLElement {
+  if (isWebScheme(readOpeningScheme(url))) {
+    return buildElement("a", { href: url, target: "_blank", rel: "noopener noreferrer", title: url, text });
+  }
+  return buildElement("button", {
+    type: "button",
+    class: "cm-quimbel-region-other-link",
+    title: url,
+    text,
+    onClick: () => void openExternalLink(url),
+  });
+}
+
+function renderSearch(
+  context: RegionSlotContext,
+  widget: RegionWidget,
+  own: (ending: () => void) => void,
+): HTMLElement {
+  const { props } = widget;
+  const element = buildElement("div", { class: "cm-quimbel-region-search" });
+  if (props["unavailable"] === true) return showUnavailable(element, "Search unavailable in shared workspaces");
+  mountLive(element, own, async () => {
+    const mount = await loadLiveSearch();
+    const config = asPlainObject(props["search"] ?? props);
+    return () =>
+      mount(element, config, context.view.state, (search) => {
+        void context.updateWidget({ ...widget, props: { ...props, search } });
+      });
+  });
+  return element;
+}
+
+function renderAggregate(
+  context: RegionSlotContext,
+  widget: RegionWidget,
+  own: (ending: () => void) => void,
+): HTMLElement {
+  const { props, id } = widget;
+  const element = buildElement("div", { class: "cm-quimbel-region-aggregate" });
+  if (props["unavailable"] === true) return showUnavailable(element, "Aggregate unavailable in shared workspaces");
+  mountLive(element, own, async () => {
+    const mountAggregateWidget = await loadAggregateWidget();
+    return () =>
+      mountAggregateWidget(element, {
+        config: props["aggregate"] ?? props,
+        noteId: context.noteId,
+        widgetId: id,
+        hostKind: "region",
+        onConfigChange: context.interaction.configurationReadOnly
+          ? null
+          : (aggregate) => void context.updateWidget({ ...widget, props: { ...props, aggregate } }),
+      });
+  });
+  return element;
+}
+
+function showUnavailable(element: HTMLElement, text: string): HTMLElement {
+  element.classList.add("quimbel-dynamic-share-placeholder");
+  element.textContent = text;
+  return element;
+}
+
+/** Shows a live view once its module is there, unless the widget has gone by then. */
+function mountLive(
+  element: HTMLElement,
+  own: (ending: () => void) => void,
+  load: () => Promise<() => MountedBlock | null>,
+): void {
+  let isGone = false;
+  let mounted: MountedBlock | null = null;
+  own(() => {
+    isGone = true;
+    mounted?.destroy();
+  });
+  load()
+    .then((mount) => {
+      if (!isGone) mounted = mount();
+    })
+    .catch((error: unknown) => {
+      if (!isGone) element.textContent = messageOf(error);
+    });
+}
