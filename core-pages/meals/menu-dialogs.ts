@@ -5,6 +5,7 @@ import {
   mealField,
   mealInput,
   mealRow,
+  onEnter,
   openMealDialog,
 } from "../../ui/meals/dialogs/meal-dialog";
 import { mealShortDate } from "../../ui/meals/dialogs/meal-labels";
@@ -27,9 +28,7 @@ export function showSaveMenuDialog({ defaultTitle }: { readonly defaultTitle: st
     dialog.setError("Give the menu a title.");
     input.focus();
   };
-  input.addEventListener("keydown", (event) => {
-    if (event.key === "Enter" && !event.isComposing) save();
-  });
+  onEnter(input, save);
   dialog.body.append(mealField("Title", input));
   dialog.button("Cancel", () => dialog.close(null));
   dialog.button("Save menu", save, { primary: true });

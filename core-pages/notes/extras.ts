@@ -7,6 +7,7 @@ import { createLinkedNote } from "./linked-note";
 import { createLock } from "./lock";
 import { createMerge } from "./merge";
 import { createReadableWidth } from "./readable-width";
+import { createRecipe } from "./recipe/recipe";
 import { createVideo } from "./video/video";
 import { createNoteViews } from "./views/note-views";
 
@@ -17,6 +18,7 @@ export const NOTE_EXTRAS: readonly NoteExtraFactory[] = [
   createHistory,
   createReadableWidth,
   createVideo,
+  createRecipe,
   createFlashcardSwitch,
   createMerge,
   createLock,

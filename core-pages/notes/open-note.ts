@@ -9,10 +9,9 @@ import { focusNewNoteEditor, takeNewNoteCaret } from "../../ui/shell/kit/new-not
 import { mountBacklinksWidget } from "../../ui/shell/references-panel/backlinks-widget";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
-import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
-import { workspaceState } from "../../ui/shell/workspace-renderer/records/workspace-state";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { publishActiveNote } from "./active-note";
+import { askAboutNote, isAssistantThere } from "./ask-assistant";
 import { NOTE_EXTRAS } from "./extras";
 import { createHeadingMoves } from "./heading-moves";
 import { createJournalDays } from "./journal-days";
@@ -51,7 +50,6 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     (...args: Args) => {
       if (isOpen) act(...args);
     };
-  const canAsk = workspaceState.pages.some(({ id }) => id === "ai");
 
   const openNoteId = (id: string) => ctx.navigate("notes", { noteId: id });
   const pane = createEditorPane({
@@ -86,19 +84,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     tocActions: createHeadingMoves(() => pane),
     mountBacklinks: (container, id, onOpen) => mountBacklinksWidget(data, { el: container, noteId: id, onOpen }),
     createJournalNavigation: (container, date) => createJournalDays(data, container, date, whileOpen(openNoteId)),
-    ...(canAsk && {
-      onAskAi: ({ question, mode, from, to }) =>
-        shellActions.openAiForQuestion?.({
-          question,
-          scope: { type: "file", fileId: noteId },
-          origin: {
-            kind: mode === "block" ? "note-block" : "note-selection",
-            sourceNoteId: noteId,
-            ...(Number.isInteger(from) && { from }),
-            ...(Number.isInteger(to) && { to }),
-          },
-        }),
-    }),
+    ...(isAssistantThere() && { onAskAi: (question) => askAboutNote(noteId, question) }),
     onNavigate: whileOpen(({ id, type, lineNumber, highlightLine }) => {
       if (type === "drawing") ctx.navigate("drawing", { drawingId: id });
       else {

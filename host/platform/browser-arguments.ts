@@ -24,7 +24,8 @@ export function browserArguments(
     "--disable-component-update",
     "--disable-sync",
     "--hide-crash-restore-bubble",
-    "--disable-features=HttpsUpgrades",
+    // Without the second one a kitchen timer in a hidden window is up to a minute late.
+    "--disable-features=HttpsUpgrades,IntensiveWakeUpThrottling",
     // A timer's alarm must sound in a window that nobody has touched yet.
     "--autoplay-policy=no-user-gesture-required",
     `--window-size=${width},${height}`,

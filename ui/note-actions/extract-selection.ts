@@ -1,6 +1,6 @@
 import type { EditorView } from "@codemirror/view";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
-import { linkInnerForNote } from "../editor/kit/block-links/link-text";
+import { linkInnerForNote, plainBlockText } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
 import { trackRange } from "../editor/kit/tracked-range";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../editor/records/block-anchors";
@@ -233,10 +233,8 @@ export function parseExtractionHeadings(text: string): ExtractionHeading[] {
 
 function titleFromText(text: string): string {
   const [first = ""] = text.split("\n");
-  const title = first.trim().replace(/^(?:#{1,6}\s+|[-*+]\s+|\d+[.)]\s+)/, "");
   // The cut may leave half an emoji.
-  return title
-    .trim()
+  return plainBlockText(first)
     .slice(0, MAX_TITLE_LENGTH)
     .replace(/\p{Surrogate}$/u, "");
 }

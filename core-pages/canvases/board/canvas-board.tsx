@@ -57,7 +57,9 @@ export function CanvasBoard({ editor }: CanvasBoardProps) {
         fitBounds(bounds, { padding, duration }) {
           const { width, height } = host.current!.getBoundingClientRect();
           const room = Math.max(height - PALETTE_ROOM, height / 2);
-          return flow.setViewport(getViewportForBounds(bounds, width, room, MIN_ZOOM, 1, padding), { duration });
+          // The component takes a bare number for pixels, and a share for that of each side.
+          const margin = `${(padding * 100) / 2}%` as const;
+          return flow.setViewport(getViewportForBounds(bounds, width, room, MIN_ZOOM, 1, margin), { duration });
         },
         screenToFlow: (point) => flow.screenToFlowPosition(point, { snapToGrid: false }),
         flowToScreen: (point) => flow.flowToScreenPosition(point),

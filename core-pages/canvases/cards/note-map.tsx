@@ -23,6 +23,7 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
   const editor = useCanvasEditor();
   const host = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState("");
+  const [hasKeys, setHasKeys] = useState(false);
   const newest = useRef({ data, read, write });
   newest.current = { data, read, write };
 
@@ -86,7 +87,10 @@ export function NoteMap({ nodeId, noteId, data, read, write }: NoteMapProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the map inside it has the roles
     <div
       ref={host}
-      className="canvas-card-map nodrag nowheel nopan"
+      // The wheel is the board's until somebody works in the map.
+      className={`canvas-card-map nodrag nopan${hasKeys ? " nowheel" : ""}`}
+      onFocus={() => setHasKeys(true)}
+      onBlur={({ currentTarget, relatedTarget }) => setHasKeys(currentTarget.contains(relatedTarget))}
       onKeyDown={leaveMap}
       onDoubleClick={keepToItself}
       onContextMenu={keepToItself}

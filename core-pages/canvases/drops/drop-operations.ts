@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { splitPath } from "../../../shared/fs/paths";
 import { asPlainObject } from "../../../shared/json/values";
+import { runWithConcurrency } from "../../../shared/run-with-concurrency";
 import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions/link-hover";
 import { imageFilesFromTransfer, imageUrlFromTransfer } from "../../../ui/editor/kit/paste/transfers";
 import {
@@ -37,6 +38,8 @@ import "./drops.css";
 /** How far the cards of one drop lie apart. */
 const DROP_STEP = { x: 344, y: 244 } as const;
 const DROP_COLUMNS = 4;
+/** So many notes of other programs get their ids side by side: each waits for the disk. */
+const NOTES_AT_ONCE = 8;
 
 /** Types of notes whose cards show a preview when the pointer rests on them. */
 const PREVIEWED_TYPES: readonly string[] = ["note", "task", "journal"];
@@ -175,7 +178,9 @@ async function addDraggedItems(
     resolveSavedViewDragWidgets(items, { getSavedView: (id) => data.getSavedView(id) }),
   ]);
   const targets = new Map<string, ItemTarget>();
-  for (const { item, target } of found.resolvedItems) targets.set(keyOf(item), await asNote(editor, target));
+  await runWithConcurrency(found.resolvedItems, NOTES_AT_ONCE, async ({ item, target }) => {
+    targets.set(keyOf(item), await asNote(editor, target));
+  });
   const widgets = new Map(views.targets.map((widget) => [widget.id, widget]));
   const added: CanvasNode[] = [];
   for (const item of items) {

@@ -46,6 +46,7 @@ function Minimap({ editor, size }: CanvasLayerProps & { readonly size: CanvasSiz
       onPointerDownCapture={() => editor.element()?.focus({ preventScroll: true })}
     >
       <MindmapMinimap
+        name="Canvas"
         nodes={boxes}
         viewport={viewport}
         frameSize={size}

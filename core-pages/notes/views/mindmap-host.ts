@@ -6,6 +6,9 @@ import type { MindmapPaneState } from "./pane-state";
 import type { MindmapHost } from "./view-controller";
 import "./mindmap-pane.css";
 
+/** On the note's page while the map has its place. */
+const MAP_CLASS = "editor-pane-main--map";
+
 export interface MindmapPaneHostOptions extends Omit<OpenMapPorts, "host" | "state" | "signal"> {
   /** The note's page, in which the map takes the place of all but what the note has to say. */
   readonly textHost: HTMLElement;
@@ -83,9 +86,12 @@ export class MindmapPaneHost implements MindmapHost {
   private async restore(): MindmapHost["ready"] {
     const state = await this.loaded;
     if (state?.mode === "mindmap" && this.mayRestore && this.changes === 0) {
+      // The text would show for a moment, and then make way.
+      this.hideText();
       await this.setMode("mindmap", { persist: false, focus: false }).catch((error: unknown) => {
         console.error("The stored mind map could not be shown:", error);
       });
+      this.options.textHost.classList.toggle(MAP_CLASS, this.mode === "mindmap");
     }
     return state;
   }
@@ -114,14 +120,21 @@ export class MindmapPaneHost implements MindmapHost {
     return this.opening;
   }
 
+  private hideText(): void {
+    const { textHost } = this.options;
+    if (textHost.classList.contains(MAP_CLASS)) return;
+    this.scrollTop = textHost.scrollTop;
+    textHost.classList.add(MAP_CLASS);
+  }
+
   private show(focus: boolean): void {
     const { textHost, editorPane } = this.options;
     const isMap = this.mode === "mindmap";
     // A note that opens as a map has given the keys to its text already.
     const takesFocus = focus || (isMap && textHost.contains(document.activeElement));
-    if (isMap && this.element.hidden) this.scrollTop = textHost.scrollTop;
-    const returns = !isMap && !this.element.hidden;
-    textHost.classList.toggle("editor-pane-main--map", isMap);
+    const returns = !isMap && textHost.classList.contains(MAP_CLASS);
+    if (isMap) this.hideText();
+    else textHost.classList.remove(MAP_CLASS);
     this.element.hidden = !isMap;
     if (returns) textHost.scrollTop = this.scrollTop;
     this.map?.setShown(isMap);

@@ -3,6 +3,7 @@ import { createHoverWikilinkCallback } from "../../../ui/editor/kit/interactions
 import { NOTE_VIEWS, type NoteView } from "../../../ui/mindmap/contracts/view-state";
 import { getReadingMode, onReadingModeChange, setReadingMode } from "../../../ui/note-actions/reading-mode";
 import { showToast } from "../../../ui/shell/kit/toast";
+import { askAboutNote, isAssistantThere } from "../ask-assistant";
 import type { NoteExtra, NoteScene } from "../contracts";
 import { MindmapPaneHost } from "./mindmap-host";
 import { createMindmapPaneState } from "./pane-state";
@@ -49,6 +50,9 @@ export function createNoteViews(scene: NoteScene): NoteExtra {
       await views.setMode("text", { focus: lineNumber === undefined });
       if (lineNumber !== undefined) pane.scrollToLine(lineNumber, { highlight: highlightLine === true });
     },
+    ...(isAssistantThere() && {
+      onAskAi: ({ text }) => askAboutNote(noteId, { question: text, mode: "selection" }),
+    }),
     onModeChange: (mode) => views.hostModeChanged(mode),
     openMap: async (ports) => (await import("../../../ui/mindmap/host/open-map")).openMap(ports),
   });

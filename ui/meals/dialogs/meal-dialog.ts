@@ -95,6 +95,15 @@ export function mealInput({ type = "text", value = "", placeholder, ariaLabel }:
   return input;
 }
 
+/** Does what the dialog is for. The key mustn't press what has the focus once the dialog is gone. */
+export function onEnter(input: HTMLElement, act: () => void): void {
+  input.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter" || event.isComposing) return;
+    event.preventDefault();
+    act();
+  });
+}
+
 export interface MealOption {
   readonly value: string;
   readonly label: string;

@@ -3,7 +3,15 @@ import { buildElement } from "../../shell/kit/build-element";
 import type { MealEntry, MealKind } from "../contracts/meals";
 import { mealSlotLabel } from "../records/slots";
 import { extrasField, extrasTextarea, readExtrasLines, segmentedButtons, servingsStepper } from "./meal-controls";
-import { type MealDialogHandle, mealField, mealInput, mealRow, mealSelect, openMealDialog } from "./meal-dialog";
+import {
+  type MealDialogHandle,
+  mealField,
+  mealInput,
+  mealRow,
+  mealSelect,
+  onEnter,
+  openMealDialog,
+} from "./meal-dialog";
 import { mealDayLabel, mealShortDate } from "./meal-labels";
 import { PickList } from "./pick-list";
 import { filterRecipes, type RecipeChoice } from "./recipe-choices";
@@ -91,9 +99,7 @@ class PlanMealDialog {
     };
     this.search.addEventListener("input", () => this.drawRecipes());
     this.search.addEventListener("keydown", (event) => this.pressSearchKey(event));
-    this.note.addEventListener("keydown", (event) => {
-      if (event.key === "Enter" && !event.isComposing) this.submit();
-    });
+    onEnter(this.note, () => this.submit());
     const kinds = segmentedButtons(
       [
         { value: "recipe", label: "Recipe" },

@@ -26,7 +26,9 @@ export function showRateMealDialog({ title, subtitle, rating }: RateMealOptions)
   });
   const save = () => dialog.close({ rating: stars.rating, note: note.value.trim() });
   note.addEventListener("keydown", (event) => {
-    if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) save();
+    if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    save();
   });
   dialog.body.append(
     mealField("Rating", stars.element),

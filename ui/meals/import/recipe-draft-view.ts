@@ -27,10 +27,9 @@ export function buildDraftFacts(draft: RecipeDraft): HTMLElement[] {
     ["Total", prepTime === null && cookTime === null ? minutes(totalTime) : null],
     ["Cuisine", cuisine],
   ] as const;
-  const known = facts.flatMap(([label, value]) =>
+  return facts.flatMap(([label, value]) =>
     value ? [buildElement("div", {}, [buildElement("dt", { text: label }), buildElement("dd", { text: value })])] : [],
   );
-  return known.length > 0 ? [buildElement("dl", { class: "mp-import-facts" }, known)] : [];
 }
 
 const COLUMNS = ["Qty", "Unit", "Ingredient", "Prep"] as const;

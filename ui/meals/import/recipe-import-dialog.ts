@@ -41,7 +41,7 @@ class RecipeImportDialog {
   private draft: RecipeDraft;
   private readonly title: HTMLInputElement;
   private readonly summary = buildElement("span", { class: "mp-import-summary", role: "status" });
-  private readonly facts = buildElement("div");
+  private readonly facts = buildElement("dl", { class: "mp-import-facts" });
   private readonly ingredients = buildElement("div", { class: "mp-import-ingredients" });
   private readonly convert = buildElement("input", { type: "checkbox", "aria-label": "Convert units" });
   private readonly sourceUnits: HTMLSelectElement;
@@ -115,6 +115,7 @@ class RecipeImportDialog {
   private render(): void {
     this.summary.textContent = draftSummary(this.draft);
     this.facts.replaceChildren(...buildDraftFacts(this.draft));
+    this.facts.hidden = this.facts.childElementCount === 0;
     this.ingredients.replaceChildren(
       buildDraftTable(this.draft),
       ...this.draft.warnings.map((text) => buildElement("p", { class: "mp-warning", text })),

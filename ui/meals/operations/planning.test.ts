@@ -30,9 +30,12 @@ it("plans meals, moves them and reads their names back", async () => {
 
   expect(await data.readMealExtras(dinner)).toEqual(["cream"]);
   await data.rateMeal(dinner, { rating: 4, note: "More salt" });
+  await data.rateMeal(dinner, { rating: 4, note: "- less garlic" });
   await data.updateMealExtras(dinner, ["jam"]);
   expect(data.listMeals(week).at(-1)).toMatchObject({ rating: 4, extrasCount: 1 });
-  expect(await text("meals/2026-05-09 dinner · Pancakes.md")).toMatch(/- jam\n\nMore salt\n$/);
+  expect(await text("meals/2026-05-09 dinner · Pancakes.md")).toMatch(
+    /- jam\n\nMore salt\n\n## Notes\n\n- less garlic\n$/,
+  );
 });
 
 it("plans a recipe that another program wrote", async () => {

@@ -21,7 +21,7 @@ export async function planMeal(port: MealPlanningPort, input: MealInput, origin 
   const { label, fields } = await dishOf(port, input);
   return port.create(
     "meal",
-    { title: mealTitle(date, slot, label), date, slot, mealStatus: "planned", ...fields },
+    { title: mealTitle(date, slot, label), date, ...(slot !== "" && { slot }), mealStatus: "planned", ...fields },
     writeMealExtras(input.extras ?? []),
     mealFolder,
     origin,
@@ -106,8 +106,16 @@ export async function rateMeal(
   const words = note.replace(/\r\n?/g, "\n").trim();
   await port.reviseNote(mealId, { source: "meal-rate", origin }, (body) => ({
     fields: { rating: stars },
-    ...(words !== "" && { body: `${[body.trimEnd(), words].filter(Boolean).join("\n\n")}\n` }),
+    ...(words !== "" && { body: withRemark(body, words) }),
   }));
+}
+
+function withRemark(body: string, words: string): string {
+  const joined = (...parts: string[]) => `${[body.trimEnd(), ...parts].filter(Boolean).join("\n\n")}\n`;
+  const next = joined(words);
+  // "- less garlic" below the things to buy would be bought.
+  const isBought = readMealExtras(next).length !== readMealExtras(body).length;
+  return isBought ? joined("## Notes", words) : next;
 }
 
 export async function readExtras(port: MealPlanningPort, mealId: string): Promise<readonly string[]> {

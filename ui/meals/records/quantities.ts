@@ -81,8 +81,16 @@ export interface LeadingQuantity {
   readonly rest: string;
 }
 
+/**
+ * "1,000" is a thousand to some and one to others, and "1.000" the other way round. Of grams and millilitres it is
+ * always a thousand.
+ */
+const THOUSANDS =
+  /^[1-9]\d{0,2}(?:[.,]\d{3})+(?:\s*[-–—]\s*[1-9]\d{0,2}(?:[.,]\d{3})+)?(?=\s*(?:g|gr|grams?|grammes?|mls?|millilit(?:re|er)s?)\b)/i;
+
 /** The amount that a text begins with, in figures or in words. */
-export function parseLeadingQuantity(text: string): LeadingQuantity | null {
+export function parseLeadingQuantity(written: string): LeadingQuantity | null {
+  const text = written.replace(THOUSANDS, (numbers) => numbers.replace(/[.,]/g, ""));
   // "1-1/2 cups" is one and a half.
   const match = QUANTITY.exec(text.replace(/^(\d+)-(?=\d+\/\d)/, "$1 "));
   const found = match ? readFigures(match, text) : readNumberWord(text);

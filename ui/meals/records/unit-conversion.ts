@@ -78,7 +78,7 @@ const DEGREES = "\\s*(?:[°º]\\s*|degrees?\\s+)?";
 const TEMPERATURES = `${NUMBER_START}\\d{2,3}(?:${RANGE_PATTERN}\\d{2,3})?`;
 const FAHRENHEIT = new RegExp(`(${TEMPERATURES})${DEGREES}F(?:ahrenheit)?\\b`, "g");
 const CELSIUS = new RegExp(`(${TEMPERATURES})${DEGREES}C(?:elsius)?\\b`, "g");
-const INCHES = new RegExp(`(${NUMBERS})(?:[\\s-]*inch(?:es)?\\b|")`, "g");
+const INCHES = new RegExp(`(${NUMBERS})([\\s-]*inch(?:es)?\\b|")`, "g");
 const CENTIMETRES = new RegExp(`(${NUMBERS})[\\s-]*cm\\b`, "g");
 const GAS_MARK = /\bgas(?:\s*mark)?\s+(\d\/\d|[¼½]|\d)(?![\p{L}\d_/])/giu;
 
@@ -88,7 +88,9 @@ export function convertMethodText(text: string, target: UnitSystem): string {
     const converted = text
       .replace(FAHRENHEIT, (_, values: string) => `${mapNumbers(values, (f) => roundTo(((f - 32) * 5) / 9, 10))}°C`)
       .replace(GAS_MARK, (whole, mark: string) => (GAS_MARKS.has(mark) ? `${GAS_MARKS.get(mark)}°C` : whole))
-      .replace(INCHES, (_, values: string) => `${mapNumbers(values, centimetresOf)} cm`);
+      .replace(INCHES, (measure, values: string, unit: string, at: number, whole: string) =>
+        unit === '"' && isInQuotes(whole, at) ? measure : `${mapNumbers(values, centimetresOf)} cm`,
+      );
     return converted === text ? text : withArticles(converted, " cm");
   }
   const converted = text
@@ -98,6 +100,11 @@ export function convertMethodText(text: string, target: UnitSystem): string {
       (_, values: string) => `${mapNumbers(values, (cm) => roundTo((cm / 2.54) * 10, 1) / 10)}-inch`,
     );
   return converted === text ? text : withArticles(converted, "-inch");
+}
+
+/** Whether a quotation begins before this place and hasn't ended there: in `"mix 3"` the sign is no inch. */
+function isInQuotes(text: string, at: number): boolean {
+  return /(?:^|[\s([])"(?=\S|$)[^"]*$/.test(text.slice(0, at));
 }
 
 function mapNumbers(values: string, convert: (value: number) => number): string {

@@ -79,6 +79,11 @@ export function unitById(id: string | null | undefined): UnitDefinition | null {
   return BY_ID.get(id ?? "") ?? null;
 }
 
+/** All units in which such an amount can be given. */
+export function unitsOfClass(cls: UnitClass): readonly UnitDefinition[] {
+  return [...BY_ID.values()].filter((unit) => unit.cls === cls);
+}
+
 /** The unit that one or two words name, in any case and with or without a full stop. */
 export function unitByAlias(words: string): UnitDefinition | null {
   return BY_ALIAS.get(words.toLowerCase().replace(/\.$/, "")) ?? null;

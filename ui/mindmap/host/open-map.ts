@@ -54,6 +54,8 @@ export interface OpenMapPorts {
   /** Whether the note is only to be read, as this device has it. */
   isReading(): boolean;
   onReadingChange(listener: () => void): () => void;
+  /** Takes the text of selected nodes to the assistant, where there is one. */
+  readonly onAskAi?: MindmapSurfaceProps["onAskAi"];
   /** Opens another note. */
   open(target: MindmapOpenTarget): void;
   /** Shows a line of this note's text. */
@@ -164,7 +166,8 @@ class ShownMap {
   }
 
   private props(): MindmapSurfaceProps {
-    const { controller, noteId, state, getTitle, bodyHistory, anchors, onHoverWikilink, isReading } = this.parts;
+    const { controller, noteId, state, getTitle, bodyHistory, anchors, onHoverWikilink, onAskAi, isReading } =
+      this.parts;
     const { model, capabilities, viewport } = controller.getSnapshot();
     const keepViewport = (moved: MindmapViewport) => {
       const next = normalizeMindmapViewport(moved);
@@ -200,6 +203,7 @@ class ShownMap {
       onFitViewport: keepViewport,
       onOpenHeading: (node) => this.openNode(node),
       onHoverWikilink,
+      ...(onAskAi && { onAskAi }),
     };
   }
 

@@ -29,6 +29,8 @@ export interface MindmapMinimapProps {
   readonly truncated?: boolean;
   readonly omittedCount?: number;
   readonly onViewportChange?: (viewport: MindmapViewport) => void;
+  /** What the picture is one of, where that isn't a mind map. */
+  readonly name?: string;
 }
 
 const NO_NODES: readonly MinimapNode[] = [];
@@ -57,6 +59,7 @@ function isSameDrawing(before: Rectangles, after: Rectangles): boolean {
 /** The whole map in a corner of its frame, with the part in view marked. A press or a drag on it moves the view. */
 export function MindmapMinimap(props: MindmapMinimapProps) {
   const { nodes = NO_NODES, viewport, frameSize, truncated = false, omittedCount = 0, onViewportChange } = props;
+  const { name = "Mind-map" } = props;
   const { width, height } = frameSize;
   const { x, y, zoom } = viewport;
   const projection = useMemo(
@@ -99,7 +102,7 @@ export function MindmapMinimap(props: MindmapMinimapProps) {
     <div
       className="canvas-mindmap-minimap"
       role="group"
-      aria-label="Mind-map minimap"
+      aria-label={`${name} minimap`}
       style={{
         width: MINIMAP_WIDTH * factor,
         height: MINIMAP_HEIGHT * factor,
@@ -112,7 +115,7 @@ export function MindmapMinimap(props: MindmapMinimapProps) {
       <svg
         className="canvas-mindmap-minimap-svg"
         role="img"
-        aria-label="Visible mind-map overview"
+        aria-label={`Visible ${name.toLowerCase()} overview`}
         viewBox={`0 0 ${MINIMAP_WIDTH} ${MINIMAP_HEIGHT}`}
         preserveAspectRatio="none"
         onPointerDown={(event) => {

@@ -155,9 +155,9 @@ function HeadingActions({ session, node }: ActionsProps<MindmapHeadingNode>) {
             onChange={(heading, color) => session.report(controller.setBranchColor(heading.id, color))}
             onPreview={(colorPreview) => session.store.set({ colorPreview })}
           />
+          <Separator />
         </>
       )}
-      <Separator />
       <PaletteButton
         icon={focused ? "focusOut" : "focus"}
         label={focused ? "Show the whole map" : "Focus on this branch"}

@@ -1,6 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { showPromptDialog } from "../kit/dialogs";
-import type { MenuEntry } from "../kit/menu";
+import type { MenuAction } from "../kit/menu";
 import { showToast } from "../kit/toast";
 import type { ShellActions } from "../workspace-renderer/records/shell-actions";
 import { openVaultData } from "../workspace-vault";
@@ -13,7 +13,7 @@ export interface NewSurfacePorts {
 }
 
 /** What one draws or arranges on, as far as there are pages for it. The panel's New buttons ask for a name. */
-export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksForName: boolean): readonly MenuEntry[] {
+export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksForName: boolean): readonly MenuAction[] {
   const make = async (noun: "canvas" | "drawing", create: (title: string) => Promise<void>) => {
     const title = asksForName ? await askForName(noun) : `Untitled ${capitalized(noun)}`;
     if (!title) return;
@@ -24,7 +24,7 @@ export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksFo
     }
   };
   const { shell, hasPage, closeTemporary } = ports;
-  const entries: MenuEntry[] = [];
+  const entries: MenuAction[] = [];
   if (hasPage("canvases")) {
     const create = async (title: string) => {
       const data = vaultData();

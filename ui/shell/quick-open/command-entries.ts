@@ -1,6 +1,7 @@
 import { SLASH_COMMANDS } from "../../editor/kit/editor-command-catalog";
 import type { ActiveNoteTarget } from "../active-note-target";
 import type { CommandTable } from "../commands";
+import { newSurfaceEntries } from "../navigation-drawer/new-surfaces";
 import { availableSettingsTabs } from "../settings/settings-tabs";
 import { formatCombo } from "../shortcuts/combos";
 import type { ShortcutRegistry } from "../shortcuts/shortcut-registry";
@@ -66,6 +67,7 @@ export function commandEntries(ports: CommandEntryPorts): QuickOpenEntry[] {
           typeLabel: isPluginPage(page) ? "Plugin page" : "Page",
         }),
       ),
+    ...newSurfaceCommands(ports),
     ...settingsEntries(ports),
     ...state.pluginCommands.map(({ globalId, pluginId, title }) =>
       commandEntry(`plugin:${globalId}`, title, () => actions.invokePluginCommand?.(globalId), {
@@ -76,6 +78,14 @@ export function commandEntries(ports: CommandEntryPorts): QuickOpenEntry[] {
     ...slashCommandEntries(ports),
     ...[...sources].flatMap((source) => source()),
   ];
+}
+
+/** What the file panel's menus make new, in the vault's top folder. */
+function newSurfaceCommands({ state, actions }: CommandEntryPorts): QuickOpenEntry[] {
+  const hasPage = (id: string) => state.pages.some((page) => page.id === id);
+  return newSurfaceEntries({ shell: actions, hasPage, closeTemporary: () => {} }, "", true).map(({ label, onSelect }) =>
+    commandEntry(label.toLowerCase().replaceAll(" ", "-"), label, onSelect, { keywords: "create add" }),
+  );
 }
 
 function settingsEntries({ state, actions }: CommandEntryPorts): QuickOpenEntry[] {

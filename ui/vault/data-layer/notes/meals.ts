@@ -66,11 +66,14 @@ function mealPlanningPort(data: DataLayerInternals): MealPlanningPort {
     ],
     getMeta: (noteId) => data.getDerivedReadableMetaById(noteId),
     findRecipe(target, sourceNoteId) {
-      const { key } = resolveLinkedFile(data, parseWikilinkTarget(target), sourceNoteId ? { sourceNoteId } : {});
-      if (key === null) return null;
-      const path = pathOfBareFileKey(key);
-      const file = path === null ? data.index.getNoteMeta(key) : data.index.getBareFile(path);
-      return file?.type !== "recipe" ? null : path === null ? key : bareFileId(path);
+      const link = parseWikilinkTarget(target);
+      const { key } = resolveLinkedFile(data, link, sourceNoteId ? { sourceNoteId } : {});
+      const path = pathOfBareFileKey(key ?? "");
+      const file = path === null ? data.index.getNoteMeta(key ?? "") : data.index.getBareFile(path);
+      if (file?.type === "recipe") return path === null ? key : bareFileId(path);
+      // Another note of that name may be the nearer one.
+      const namesakes = data.index.listNotesByTitle(link.target);
+      return namesakes.find(({ id, type }) => type === "recipe" && data.getDerivedReadableMetaById(id))?.id ?? null;
     },
     linkTextOf: (noteId) => data.getLinkText(noteId),
     async adopt(noteId) {

@@ -1,0 +1,136 @@
+// @vitest-environment happy-dom
+import { expect, it } from "vitest";
+import type { MealEntry } from "../../ui/meals/contracts/meals";
+import type { MenuResult } from "../../ui/meals/contracts/menus";
+import { buildMealWeek } from "../../ui/meals/dialogs/week-model";
+import { createMealGrid } from "./meal-grid";
+import { formatMenuPreview, showApplyMenuDialog } from "./menu-dialogs";
+import { buildWeekPlanPrompt } from "./plan-tab";
+import { showShoppingListDialog } from "./shopping-list-dialog";
+
+const meal = (id: string, changes: Partial<MealEntry> = {}): MealEntry => ({
+  id,
+  title: id,
+  date: "2026-01-05",
+  slot: "dinner",
+  kind: "recipe",
+  recipeId: "curry",
+  recipeTitle: "Curry",
+  recipeTotalMinutes: null,
+  leftoversOf: null,
+  leftoversTitle: null,
+  servings: 4,
+  status: "planned",
+  rating: null,
+  extrasCount: 0,
+  label: "Curry",
+  ...changes,
+});
+const week = (...meals: MealEntry[]) =>
+  buildMealWeek(meals, { anchor: "2026-01-05", slots: ["lunch", "dinner"], today: "2026-01-06" });
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+const button = (name: string) => [...document.querySelectorAll("button")].find((one) => one.textContent === name)!;
+
+it("keeps a dragged meal in hand while the week changes, and the keys on their meal", () => {
+  const events: unknown[] = [];
+  const log =
+    (name: string) =>
+    (card: { id: string }, ...rest: unknown[]) =>
+      events.push([name, card.id, ...rest]);
+  const grid = createMealGrid({
+    el: document.body,
+    onAdd: () => {},
+    onOpen: log("open"),
+    onOpenMeal: log("meal"),
+    onMove: log("move"),
+    onStatus: log("status"),
+    onServings: log("servings"),
+    onRemove: log("remove"),
+    onRate: log("rate"),
+  });
+  grid.update(week(meal("a"), meal("b", { status: "cooked", date: "2026-01-07" })));
+  const card = find('[data-meal-id="a"]');
+  const cell = (date: string, slot: string) => find(`.meal-cell[data-date="${date}"][data-slot="${slot}"]`);
+  card.dispatchEvent(new Event("dragstart", { bubbles: true }));
+  grid.update(week(meal("a"), meal("c")));
+  expect([card.isConnected, document.querySelector('[data-meal-id="c"]')]).toEqual([true, null]);
+  cell("2026-01-05", "dinner").dispatchEvent(new Event("drop"));
+  expect([events, find('[data-meal-id="c"]') !== null]).toEqual([[], true]);
+
+  find('[data-meal-id="a"]').dispatchEvent(new Event("dragstart", { bubbles: true }));
+  cell("2026-01-06", "lunch").dispatchEvent(new Event("drop"));
+  grid.focusMeal("a");
+  const press = (key: string, init: KeyboardEventInit = {}) =>
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, ...init }));
+  press(" ");
+  press("r");
+  press("o", { ctrlKey: true });
+  press("ArrowRight", { ctrlKey: true, shiftKey: true });
+  grid.update(week(meal("a", { status: "cooked", date: "2026-01-06" })));
+  press("r", { altKey: true });
+  press("r");
+  press("Delete");
+  expect(events).toEqual([
+    ["move", "a", "2026-01-06", "lunch"],
+    ["status", "a", "cooked"],
+    ["meal", "a"],
+    ["move", "a", "2026-01-06", "dinner"],
+    ["rate", "a"],
+    ["remove", "a"],
+  ]);
+  grid.destroy();
+});
+
+it("shops for the ticked recipe meals of valid days", async () => {
+  const meals = [meal("a"), meal("b"), meal("c", { kind: "note", label: "Out" })];
+  const listMeals = ({ from }: { from: string }) => (from < "2026-01-06" ? meals : []);
+  const choice = showShoppingListDialog({ from: "2026-01-05", to: "2026-01-11", staplesMode: "omit", listMeals });
+  const from = find('[aria-label="From"]') as HTMLInputElement;
+  const setFrom = (value: string) => {
+    from.value = value;
+    from.dispatchEvent(new Event("change"));
+    return find(".mp-status").textContent;
+  };
+  expect(setFrom("2026-01-12")).toBe("Choose a valid date range.");
+  expect(setFrom("2026-01-06")).toBe("Choose at least one recipe meal.");
+  button("Create list").click();
+  expect(find(".mp-dialog-error").textContent).toBe("Choose at least one recipe meal.");
+  expect(setFrom("2026-01-05")).toBe("2 meals · 1 recipe");
+  (find('[aria-label="b"]') as HTMLInputElement).click();
+  button("Create list").click();
+  const days = { from: "2026-01-05", to: "2026-01-11" };
+  expect(await choice).toEqual({ ...days, mealIds: ["a"], title: "", staplesMode: "omit" });
+});
+
+it("plans no menu that would change nothing, unless the week is replaced", async () => {
+  const result: MenuResult = {
+    from: "2026-09-14",
+    to: "2026-09-20",
+    created: [],
+    toCreate: 0,
+    skipped: ["Day 1 · dinner"],
+    replaced: ["a"],
+    warnings: [],
+  };
+  const choice = showApplyMenuDialog({
+    menus: [{ id: "m", title: "Winter" }],
+    startDate: "2026-09-14",
+    preview: async () => result,
+  });
+  await Promise.resolve();
+  expect(find(".mp-status").textContent).toBe("0 to add · 1 skipped (slot taken) · 14 Sep – 20 Sep");
+  button("Apply").click();
+  expect(find(".mp-dialog-error").textContent).toMatch(/^Nothing to add/);
+  (find("#mp-menu-replace") as HTMLInputElement).click();
+  button("Apply").click();
+  expect(await choice).toEqual({ menuId: "m", startDate: "2026-09-14", replace: true });
+  expect(formatMenuPreview(result, true)).toContain("1 existing meal will be moved to Trash");
+});
+
+it("asks the assistant to leave planned meals alone", () => {
+  const { window } = week();
+  expect(buildWeekPlanPrompt({ window }, 1, ["lunch", "dinner"]).split("\n").slice(0, 2)).toEqual([
+    "Plan my meals for the week of 5 – 11 January 2026 (2026-01-05 to 2026-01-11).",
+    "Slots: Lunch, Dinner. 1 meal is already planned — leave those alone.",
+  ]);
+});

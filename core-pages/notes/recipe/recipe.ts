@@ -1,0 +1,40 @@
+import type { NoteExtraFactory } from "../contracts";
+import type { RecipeHeader } from "./recipe-header";
+
+/** What a recipe has above its text: other amounts, cook mode, and the ways to plan and to buy it. */
+export const createRecipe: NoteExtraFactory = ({ noteId, data, pane, ctx }) => {
+  let header: RecipeHeader | null = null;
+  let isOpen = true;
+  const isRecipe = () => isOpen && data.getDerivedReadableMetaById(noteId)?.type === "recipe";
+  const follow = async () => {
+    if (header && isRecipe()) void header.refresh();
+    else if (isRecipe()) {
+      const { createRecipeHeader } = await import("./recipe-header");
+      if (header || !isRecipe()) return;
+      header = createRecipeHeader({
+        el: pane.getTopBlockEl(),
+        noteId,
+        data,
+        navigate: (pageId, params) => ctx.navigate(pageId, params),
+        paneEl: pane.getPaneEl(),
+      });
+    } else {
+      header?.destroy();
+      header = null;
+    }
+  };
+  const stopFollowing = data.onVaultChange(({ changes, affectedTypes }) => {
+    if (changes.some(({ id }) => id === noteId)) void follow();
+    if (affectedTypes.includes("meal")) header?.refreshHistory();
+  });
+  void follow();
+  return {
+    actions: [{ label: "Cook", icon: "meals", isAvailable: isRecipe, run: () => header?.cook() }],
+    focus: () => header?.focus() ?? false,
+    dispose() {
+      isOpen = false;
+      stopFollowing();
+      header?.destroy();
+    },
+  };
+};

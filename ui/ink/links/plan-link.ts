@@ -1,0 +1,35 @@
+import { canonicalJson } from "../../../shared/json/canonical-json";
+import type { InkLinkPlan } from "../contracts/links";
+import { normalizeInkLinkTarget } from "../records/links";
+import { inkRecord } from "../records/sheet-versions";
+import type { InkSheet } from "../records/types";
+
+/** Plans a link from selected handwriting to a target. Exactly linked writing gets the other target. */
+export function planInkLink(
+  sheet: InkSheet,
+  selected: readonly string[],
+  target: unknown,
+  { allocate }: { readonly allocate: () => string },
+): InkLinkPlan {
+  const strokeIds = [...new Set(selected)].filter((id) => inkRecord(sheet.strokes, id));
+  if (strokeIds.length === 0) return reject("Select handwriting to link");
+  const wanted = normalizeInkLinkTarget(target);
+  if (!wanted) return reject("Choose a note or web address to link to");
+  const chosen = new Set(strokeIds);
+  const [link, ...others] = Object.values(sheet.links ?? {}).filter((one) =>
+    one.strokeIds.some((id) => chosen.has(id)),
+  );
+  if (link && others.length === 0 && link.strokeIds.length === strokeIds.length) {
+    const isSame = canonicalJson(link.target) === canonicalJson(wanted);
+    return plan(isSame ? [] : [{ kind: "setLinkTarget", id: link.id, target: wanted }]);
+  }
+  return plan([{ kind: "addLink", id: allocate(), strokeIds, target: wanted }]);
+}
+
+function plan(actions: Extract<InkLinkPlan, { status: "planned" }>["actions"]): InkLinkPlan {
+  return Object.freeze({ status: "planned", actions });
+}
+
+function reject(reason: string): InkLinkPlan {
+  return Object.freeze({ status: "rejected", reason });
+}

@@ -1,0 +1,189 @@
+import "fake-indexeddb/auto";
+import { afterEach, expect, it, vi } from "vitest";
+import { inkId, inkRequest, openInkVault, readReadyInk } from "../../vault/data-layer/ink/test-ink";
+import type { TestVault } from "../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import type { InkEditingSession, InkSessionState } from "../contracts/session";
+import { encodeInkDocument } from "../records/ink-document";
+import { createRecoveryStore } from "../recovery/recovery-store";
+import { createInkAcquisition } from "./acquisition";
+import { TEST_ENGINE, withParagraphs } from "./test-engine";
+
+const ID = inkId(1);
+
+let vaults = 0;
+
+/** Each test has a device of its own. */
+function openAcquisition(device: string) {
+  let ids = 0;
+  let hide = () => {};
+  const acquisition = createInkAcquisition({
+    engine: TEST_ENGINE,
+    createRecovery: (options) => createRecoveryStore({ ...options, key: device, checkRun() {} }),
+    allocateCheckpointId: () => `${device}-${++ids}`,
+    watchBackground(listener) {
+      hide = listener;
+      return () => {};
+    },
+    followDocument: () => () => {},
+  });
+  return { acquisition, hide: () => hide() };
+}
+
+async function openPage(vault?: TestVault, device = `device-${++vaults}`) {
+  const open = vault ?? (await openInkVault());
+  if (!vault) await open.data.createInk(inkRequest());
+  installActiveDataLayer(open.data);
+  const { acquisition, hide } = openAcquisition(device);
+  const identity = acquisition.capture(ID);
+  return { vault: open, device, acquisition, hide, identity, session: await acquisition.acquire(identity) };
+}
+
+afterEach(() => installActiveDataLayer(null));
+
+function write(session: InkEditingSession): string {
+  const token = session.takeInput();
+  session.beginStroke(token, { styleId: "pen", intent: "write", channels: "xypt" });
+  session.appendStroke(token, [{ x: 1, y: 1, pressure: 0.5, timeMs: 0 }]);
+  session.endGesture(token);
+  return session.state().lastGestureId!;
+}
+
+const strokesOf = ({ sheet }: Pick<InkSessionState, "sheet">) =>
+  Object.keys(sheet.paragraphs).filter((id) => id !== "p");
+
+function whenState(session: InkEditingSession, test: (state: InkSessionState) => boolean): Promise<InkSessionState> {
+  return new Promise((resolve) => {
+    const look = (state: InkSessionState) => {
+      if (!test(state)) return;
+      leave();
+      resolve(state);
+    };
+    const leave = session.subscribe(look);
+    queueMicrotask(() => look(session.state()));
+  });
+}
+
+it("saves strokes into the note's file, and shows them to every editor of the page", async () => {
+  const { vault, session, acquisition, identity } = await openPage();
+  const second = await acquisition.acquire(identity);
+  const stroke = write(session);
+  expect(strokesOf(second.state())).toEqual([stroke]);
+  expect(session.state()).toMatchObject({ status: "pending", isSafe: false, canUndo: true });
+  expect(await session.flush()).toMatchObject({ status: "saved", isSafe: true });
+  expect(strokesOf(await readReadyInk(vault))).toEqual([stroke]);
+  second.undo(second.takeInput());
+  await second.flush();
+  expect(strokesOf(await readReadyInk(vault))).toEqual([]);
+  session.redo(session.takeInput());
+  session.release();
+  expect(acquisition.peek(identity)).not.toBeNull();
+  second.release();
+  // Whoever opens the page again waits for what is still being saved.
+  const later = await acquisition.acquire(identity);
+  expect(later.state()).toMatchObject({ status: "saved" });
+  expect(strokesOf(await readReadyInk(vault))).toEqual([stroke]);
+});
+
+it("gives a stroke back that was finished before the application was killed, and saves it", async () => {
+  const { vault, session, device } = await openPage();
+  const safe = whenState(session, ({ isSafe, status }) => isSafe && status === "pending");
+  const stroke = write(session);
+  await safe;
+  const later = await openInkVault(vault.fs.restart());
+  const next = await openPage(later, device);
+  expect(strokesOf(next.session.state())).toEqual([stroke]);
+  expect(strokesOf(await readReadyInk(later))).toEqual([]);
+  await next.session.flush();
+  expect(strokesOf(await readReadyInk(later))).toEqual([stroke]);
+});
+
+it("keeps a stroke whose pen is still down when the window goes out of sight", async () => {
+  const { vault, session, device, hide, acquisition } = await openPage();
+  const token = session.takeInput();
+  session.beginStroke(token, { styleId: "pen", intent: "write", channels: "xypt" });
+  session.appendStroke(token, [{ x: 1, y: 1, pressure: 0.5, timeMs: 0 }]);
+  hide();
+  await acquisition.checkpointAll();
+  const next = await openPage(await openInkVault(vault.fs.restart()), device);
+  expect(strokesOf(next.session.state())).toHaveLength(1);
+});
+
+it("joins what others write with what is being written here", async () => {
+  const { vault, session } = await openPage();
+  const theirs = withParagraphs((await readReadyInk(vault)).sheet, { q: { id: "q", orderKey: "C", indent: 0 } });
+  const stroke = write(session);
+  vault.fs.put("Ink.ink.json", encodeInkDocument(theirs));
+  await session.flush();
+  expect(strokesOf(session.state()).sort()).toEqual([stroke, "q"].sort());
+  expect(strokesOf(await readReadyInk(vault)).sort()).toEqual([stroke, "q"].sort());
+});
+
+async function openConflict() {
+  const page = await openPage();
+  const { sheet } = await readReadyInk(page.vault);
+  page.session.apply(page.session.takeInput(), []);
+  const theirs = encodeInkDocument({ ...sheet, page: { ...sheet.page, lineHeight: 180 } });
+  page.vault.fs.put("Ink.ink.json", theirs);
+  expect(await page.session.flush()).toMatchObject({ status: "conflict", choices: ["keep", "discard"], isSafe: true });
+  return page;
+}
+
+it("leaves it to the person which of two pages stays, also after a restart", async () => {
+  const { vault, device } = await openConflict();
+  expect((await readReadyInk(vault)).sheet.page.lineHeight).toBe(180);
+  const later = await openInkVault(vault.fs.restart());
+  const next = await openPage(later, device);
+  expect(next.session.state()).toMatchObject({
+    status: "conflict",
+    conflict: { reasons: [{ code: "pending-review" }] },
+  });
+  expect(await next.session.keepPendingInk()).toMatchObject({ status: "saved", conflict: null });
+  expect((await readReadyInk(later)).sheet.page.lineHeight).toBe(110);
+  expect(await later.versions(ID)).toHaveLength(1);
+});
+
+it("goes on with the saved page when the person gives up their own", async () => {
+  const { vault, session } = await openConflict();
+  const state = await session.discardPendingInk();
+  expect(state).toMatchObject({
+    status: "saved",
+    conflict: null,
+    canUndo: false,
+    sheet: { page: { lineHeight: 180 } },
+  });
+  expect((await readReadyInk(vault)).sheet.page.lineHeight).toBe(180);
+});
+
+it("says that the vault can't be written, and keeps the ink on the device until it can", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { vault, session, device, acquisition } = await openPage();
+  const stroke = write(session);
+  vault.fs.beforeStep = ({ operation }) => {
+    if (operation === "rawWrite" || operation === "writeNew") throw new Error("The disk is full.");
+  };
+  const state = await session.flush();
+  expect(state).toMatchObject({ status: "failed", isSafe: true, error: { message: expect.stringContaining("kept") } });
+  await acquisition.suspendAll();
+  session.release();
+  vault.fs.beforeStep = null;
+  const next = await openPage(await openInkVault(vault.fs.restart()), device);
+  expect(strokesOf(next.session.state())).toEqual([stroke]);
+});
+
+it("refuses samples out of order whole, and a second gesture", async () => {
+  const { session } = await openPage();
+  const token = session.takeInput();
+  session.beginStroke(token, { styleId: "pen", intent: "write", channels: "xypt" });
+  const sample = { x: 1, y: 1, pressure: 0.5, timeMs: 5 };
+  session.appendStroke(token, [sample]);
+  expect(() =>
+    session.appendStroke(token, [
+      { ...sample, timeMs: 6 },
+      { ...sample, timeMs: 4 },
+    ]),
+  ).toThrow("Invalid ink sample sequence");
+  expect(() => session.appendStroke(token, new Array(1025).fill(sample))).toThrow("Ink capture capacity reached");
+  expect(session.strokePreview()).toMatchObject({ count: 1 });
+  expect(() => session.beginGesture(session.takeInput())).toThrow("Ink gesture already active");
+});
