@@ -2,14 +2,10 @@
 import { undo } from "@codemirror/commands";
 import type { EditorView } from "@codemirror/view";
 import { afterEach, expect, it, vi } from "vitest";
-import type { VaultDataLayer } from "../../../vault/data-layer/internals";
-import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
-import type { EditorVaultData } from "../../kit/contracts/vault-data";
 import { type EditorServices, installEditorServices } from "../../kit/services";
-import { editorSourceNoteId, slashCommandConfig } from "../../kit/state-values";
+import { slashCommandConfig } from "../../kit/state-values";
 import { openMarkedEditor, readMarked } from "../../kit/test-editor";
 import { setBlockFormat } from "./block-formats";
-import { insertRegionBlock } from "./block-insertion";
 import { runSlashCommand } from "./slash-actions";
 import { createSlashMenu } from "./slash-menu";
 import { insertTemplateAtCaret } from "./template-insertion";
@@ -17,12 +13,9 @@ import { insertTemplateAtCaret } from "./template-insertion";
 // This document tells of selections while they are made; a browser does so afterwards.
 document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
 
-const open = (data: EditorVaultData | null) => installActiveDataLayer(data as VaultDataLayer | null);
-
 let restore = () => {};
 afterEach(() => {
   restore();
-  open(null);
   document.body.replaceChildren();
 });
 const install = (services: EditorServices) => {
@@ -73,30 +66,6 @@ it.each([
   const view = openMarkedEditor(before);
   setBlockFormat(view, format);
   expect(readMarked(view)).toBe(after);
-});
-
-it("stores a block before the text names it, and leaves a file alone that can't be read", async () => {
-  const later = { id: "b", type: 3 };
-  let stored: unknown = { version: 1, blocks: { a: { id: "a", type: "region", props: {} }, b: later } };
-  const reviseNoteBlocks = vi.fn(async (_: string, revise: (stored: unknown) => unknown) => {
-    stored = revise(stored);
-  });
-  open({ reviseNoteBlocks });
-  const view = openMarkedEditor("text|", editorSourceNoteId.of("n"));
-  const layout = { columns: 2, stackOnNarrow: true, maxHeight: null };
-  await insertRegionBlock(view, layout);
-  const { blocks } = stored as { blocks: Record<string, unknown> };
-  const [, , added] = Object.keys(blocks);
-  expect(blocks["b"]).toEqual(later);
-  expect(readMarked(view)).toBe(`text\n\`\`\`quimbel-region\n{"id":"${added}"}\n\`\`\`\n|`);
-
-  const text = readMarked(view);
-  reviseNoteBlocks.mockRejectedValueOnce(new Error("refused"));
-  await expect(insertRegionBlock(view, layout)).rejects.toThrow("refused");
-  stored = { version: 2, blocks: {} };
-  await expect(insertRegionBlock(view, layout)).rejects.toThrow("can't be read");
-  expect(stored).toEqual({ version: 2, blocks: {} });
-  expect(readMarked(view)).toBe(text);
 });
 
 it("puts the caret where a template wants it", async () => {

@@ -1,0 +1,53 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, it } from "vitest";
+import { noteText, openTestVault } from "../../../vault/data-layer/test-vault";
+import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scope";
+import { editorSourceNoteId } from "../../kit/state-values";
+import { openMarkedEditor, readMarked } from "../../kit/test-editor";
+import { insertRegionBlock } from "../slash-menu/block-insertion";
+import { changeStoredBlock } from "./stored-block";
+
+afterEach(() => installActiveDataLayer(null));
+
+const layout = { columns: 2, stackOnNarrow: true, maxHeight: null };
+const later = { id: "b", type: "of a later version", props: { x: 1 } };
+
+async function openVault(stored: unknown) {
+  const { data, fs } = await openTestVault({
+    "Plan.md": noteText("n", "Plan"),
+    "Plan.blocks.json": JSON.stringify(stored),
+  });
+  installActiveDataLayer(data);
+  return async () => JSON.parse(new TextDecoder().decode(await fs.read("Plan.blocks.json")));
+}
+
+it("stores a block before the text names it, and leaves a file alone that can't be read", async () => {
+  const read = await openVault({ version: 1, blocks: { b: later } });
+  const view = openMarkedEditor("text|", editorSourceNoteId.of("n"));
+  await insertRegionBlock(view, layout);
+  const { blocks } = await read();
+  const [kept, added] = Object.keys(blocks);
+  expect(blocks[kept!]).toEqual(later);
+  expect(readMarked(view)).toBe(`text\n\`\`\`quimbel-region\n{"id":"${added}"}\n\`\`\`\n|`);
+
+  const newer = { version: 2, blocks: {} };
+  const readNewer = await openVault(newer);
+  const text = readMarked(view);
+  await expect(insertRegionBlock(view, layout)).rejects.toThrow("can't be read");
+  expect(readMarked(view)).toBe(text);
+  expect(await readNewer()).toEqual(newer);
+});
+
+it("keeps what several blocks of a note write at once", async () => {
+  const search = (id: string) => ({ id, type: "search-widget", props: { query: id } });
+  const read = await openVault({ version: 1, more: 1, blocks: { one: search("one"), b: later } });
+  await Promise.all([
+    changeStoredBlock("n", "one", (stored) => stored && { ...stored, props: { ...stored.props, query: "changed" } }),
+    changeStoredBlock("n", "two", () => search("two")),
+    changeStoredBlock("n", "gone", (stored) => stored),
+  ]);
+  expect(await read()).toMatchObject({
+    more: 1,
+    blocks: { one: { props: { query: "changed" } }, b: later, two: { props: { query: "two" } } },
+  });
+});
