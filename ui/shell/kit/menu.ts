@@ -16,9 +16,16 @@ export interface MenuAction {
   readonly hint?: string | undefined;
   /** For what deletes or replaces. */
   readonly danger?: boolean;
+  /** A colour that the entry stands for, as CSS writes it. */
+  readonly swatch?: string;
 }
 
-export type MenuEntry = MenuAction | { readonly heading: string } | "separator";
+/** Opens further entries beside itself. */
+export interface Submenu extends Omit<MenuAction, "onSelect" | "checked" | "shortcut"> {
+  readonly submenu: readonly MenuEntry[];
+}
+
+export type MenuEntry = MenuAction | Submenu | { readonly heading: string } | "separator";
 
 export interface MenuOptions {
   /** The button that opens the menu, or the point of a right click. */
@@ -38,14 +45,14 @@ const TYPE_AHEAD_MS = 700;
  */
 export function openMenu(options: MenuOptions): PopoverHandle {
   const actions = options.entries.filter(
-    (entry): entry is MenuAction => typeof entry === "object" && "onSelect" in entry,
+    (entry): entry is MenuAction | Submenu => typeof entry === "object" && "label" in entry,
   );
-  const marked = actions.some((action) => action.icon || action.checked !== undefined);
+  const marked = actions.some((action) => action.icon || isCheckable(action));
   const items: HTMLElement[] = [];
   const content = options.entries.map((entry) => {
     if (entry === "separator") return buildElement("div", { class: "kit-menu-separator", role: "separator" });
     if ("heading" in entry) return buildElement("div", { class: "kit-menu-heading", text: entry.heading });
-    const item = buildItem(entry, marked, () => choose(entry));
+    const item = buildItem(entry, marked, () => choose(entry, item));
     items.push(item);
     return item;
   });
@@ -65,14 +72,29 @@ export function openMenu(options: MenuOptions): PopoverHandle {
   let typed = "";
   let typedAt = Number.NEGATIVE_INFINITY;
   // A list of choices opens on the present one.
-  const choices = actions.every((action) => action.checked !== undefined);
-  const present = choices ? actions.findIndex((action) => action.checked) : 0;
+  const choices = actions.every(isCheckable);
+  const present = choices ? actions.findIndex((action) => isCheckable(action) && action.checked) : 0;
   (items[Math.max(0, present)] ?? popover.element).focus();
 
-  function choose(action: MenuAction): void {
+  function choose(action: MenuAction | Submenu, item: HTMLElement): void {
     if (action.disabled) return;
+    if ("submenu" in action) {
+      openMenu({ anchor: item, label: action.label, entries: action.submenu.map(closingThis) });
+      return;
+    }
     popover.close();
     action.onSelect();
+  }
+
+  /** What is chosen in a submenu ends the menu that it belongs to. */
+  function closingThis(entry: MenuEntry): MenuEntry {
+    if (entry === "separator" || "heading" in entry) return entry;
+    if ("submenu" in entry) return { ...entry, submenu: entry.submenu.map(closingThis) };
+    const onSelect = () => {
+      popover.close();
+      entry.onSelect();
+    };
+    return { ...entry, onSelect };
   }
 
   function handleKey(event: KeyboardEvent): boolean {
@@ -81,6 +103,7 @@ export function openMenu(options: MenuOptions): PopoverHandle {
     if (event.key === "Tab") popover.close();
     else if (target) target.focus();
     else if (event.key === "Enter" || event.key === " ") items[at]?.click();
+    else if (event.key === "ArrowRight" && items[at]?.hasAttribute("aria-haspopup")) items[at].click();
     else return false;
     event.preventDefault();
     event.stopPropagation();
@@ -112,8 +135,12 @@ export function openMenu(options: MenuOptions): PopoverHandle {
   return popover;
 }
 
-function buildItem(action: MenuAction, marked: boolean, onClick: () => void): HTMLElement {
-  const checkable = action.checked !== undefined;
+function isCheckable(action: MenuAction | Submenu): action is MenuAction & { readonly checked: boolean } {
+  return "checked" in action && action.checked !== undefined;
+}
+
+function buildItem(action: MenuAction | Submenu, marked: boolean, onClick: () => void): HTMLElement {
+  const checkable = isCheckable(action);
   const icon = checkable ? (action.checked ? "check" : undefined) : action.icon;
   const item = buildElement(
     "button",
@@ -122,6 +149,7 @@ function buildItem(action: MenuAction, marked: boolean, onClick: () => void): HT
       class: action.danger ? "kit-menu-item kit-menu-item--danger" : "kit-menu-item",
       role: checkable ? "menuitemcheckbox" : "menuitem",
       "aria-checked": checkable ? String(action.checked) : undefined,
+      "aria-haspopup": "submenu" in action ? "menu" : undefined,
       "aria-disabled": action.disabled ? "true" : undefined,
       "data-label": action.label.toLocaleLowerCase(),
       "data-tooltip": action.hint,
@@ -130,8 +158,12 @@ function buildItem(action: MenuAction, marked: boolean, onClick: () => void): HT
       onPointermove: () => item.focus({ preventScroll: true }),
     },
     marked && buildElement("span", { class: "kit-menu-mark" }, icon && createIcon(icon)),
+    action.swatch && buildElement("span", { class: "kit-menu-swatch", style: `--swatch: ${action.swatch}` }),
     buildElement("span", { class: "kit-menu-label", text: action.label }),
-    action.shortcut && buildElement("span", { class: "kit-menu-shortcut", text: action.shortcut }),
+    "submenu" in action && createIcon("chevron-right"),
+    "shortcut" in action &&
+      action.shortcut &&
+      buildElement("span", { class: "kit-menu-shortcut", text: action.shortcut }),
   );
   return item;
 }
