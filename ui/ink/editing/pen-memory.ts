@@ -1,0 +1,33 @@
+import { asPlainObject } from "../../../shared/json/values";
+import type { InkPenSettings, InkWidthName } from "../contracts/edit-controller";
+import { HIGHLIGHTER_PALETTE, INK_WIDTHS, PEN_PALETTE } from "./tools";
+
+const STORAGE_KEY = "quimbel:ink-pen";
+const DEFAULT_PEN: InkPenSettings = { color: "ink", highlightColor: "highlight", width: "medium" };
+
+/** The pen that was used last on this device. */
+export function readPen(store: Pick<Storage, "getItem"> = localStorage): InkPenSettings {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(store.getItem(STORAGE_KEY) ?? "null");
+  } catch {
+    return DEFAULT_PEN;
+  }
+  const { color, highlightColor, width } = asPlainObject(stored);
+  return {
+    color: typeof color === "string" && PEN_PALETTE.has(color) ? color : DEFAULT_PEN.color,
+    highlightColor:
+      typeof highlightColor === "string" && HIGHLIGHTER_PALETTE.has(highlightColor)
+        ? highlightColor
+        : DEFAULT_PEN.highlightColor,
+    width: typeof width === "string" && Object.hasOwn(INK_WIDTHS, width) ? (width as InkWidthName) : DEFAULT_PEN.width,
+  };
+}
+
+export function keepPen(pen: InkPenSettings, store: Pick<Storage, "setItem"> = localStorage): void {
+  try {
+    store.setItem(STORAGE_KEY, JSON.stringify(pen));
+  } catch {
+    // Without room on the device the pen is remembered until the window closes.
+  }
+}
