@@ -131,6 +131,17 @@ export const GUIDE: readonly GuideSection[] = [
     html: `<p><kbd data-action="open-calendar"></kbd> shows what has a date. Under Settings, General you choose the day on which weeks begin.</p>`,
   },
   {
+    id: "meals",
+    title: "Recipes and meals",
+    group: "Planning",
+    needsPage: "meals",
+    html: `<p>A recipe is a note of the type Recipe with the headings “Ingredients” and “Method”. Write it as you like, or import one from a web page, a text or a photo: Meals, Recipes, Import.</p>
+<h4>Other amounts</h4><p>Above a recipe’s text you choose for how many people you cook, or how much you have of one ingredient. Your text stays as it is; “Save scaled copy” makes a new recipe.</p>
+<h4>Plan the week</h4><p>Point at a day in Meals and press “Add”. Drag a meal to another day, or move it with <kbd>Ctrl</kbd> <kbd>Shift</kbd> and an arrow key. <kbd>Space</kbd> marks it as cooked. A good week can be saved as a menu and used again.</p>
+<h4>Buy what is missing</h4><p>“Shopping list” adds up the ingredients of the planned meals, by aisle. Make it again after you changed the plan: ticks and your own lines stay.</p>
+<h4>Cook</h4><p>“Cook” shows one step at a time in large letters and keeps the screen awake. The arrow keys or the space bar turn the pages, <kbd>T</kbd> starts the step’s timer, and <kbd>Escape</kbd> leads back to the note. Timers run on while you look at other steps and other recipes.</p>`,
+  },
+  {
     id: "flashcards",
     title: "Flashcards",
     group: "Learning",

@@ -32,9 +32,9 @@ export class PlanTab implements TabView {
       this.services.openNote(kind === "recipe" && recipeId && !recipeMissing ? recipeId : id),
     onOpenMeal: ({ id }) => this.services.openNote(id),
     onMove: ({ id }, date, slot) =>
-      void this.change("The meal could not be moved.", () => this.data.updateMeal(id, { date, slot })),
+      void this.change(id, "The meal could not be moved.", () => this.data.updateMeal(id, { date, slot })),
     onStatus: ({ id }, status) =>
-      void this.change("The meal could not be changed.", () => this.data.setMealStatus(id, status)),
+      void this.change(id, "The meal could not be changed.", () => this.data.setMealStatus(id, status)),
     onServings: (card, step) => void this.changeServings(card, step),
     onRemove: (card) => void this.remove(card),
     onRate: (card) => void this.rate(card),
@@ -128,9 +128,12 @@ export class PlanTab implements TabView {
   }
 
   /** Changes a meal. What becomes of it is shown at once, and the keys stay with it. */
-  private async change(failure: string, work: () => Promise<unknown>): Promise<void> {
+  private async change(id: string, failure: string, work: () => Promise<unknown>): Promise<void> {
     await this.services.attempt(failure, work);
-    if (!this.services.isDestroyed) this.refresh();
+    if (this.services.isDestroyed) return;
+    this.refresh();
+    // The card that had the focus may be gone, when the week was drawn anew behind a dialog.
+    if (document.activeElement === document.body) this.grid.focusMeal(id);
   }
 
   private async planMeal(date: string, slot: string): Promise<void> {
@@ -148,13 +151,13 @@ export class PlanTab implements TabView {
   private async changeServings({ id, servings }: MealCard, step: number): Promise<void> {
     const wanted = Math.min(MOST_SERVINGS, Math.max(1, Math.round(this.servings.get(id) ?? servings ?? 0) + step));
     this.servings.set(id, wanted);
-    await this.change("The servings could not be changed.", () => this.data.updateMeal(id, { servings: wanted }));
+    await this.change(id, "The servings could not be changed.", () => this.data.updateMeal(id, { servings: wanted }));
     if (this.servings.get(id) === wanted) this.servings.delete(id);
   }
 
   private async remove({ id, title }: MealCard): Promise<void> {
     if (!(await confirmFileDeletion({ id, title })) || this.services.isDestroyed) return;
-    await this.change("The meal could not be deleted.", () => this.data.delete_(id, "meal-plan"));
+    await this.change(id, "The meal could not be deleted.", () => this.data.delete_(id, "meal-plan"));
   }
 
   private openMenu(card: MealCard, event: MouseEvent): void {
@@ -176,14 +179,16 @@ export class PlanTab implements TabView {
     const options = { title: card.title, subtitle: this.whenOf(card), extras: read.value };
     const extras = await showMealExtrasDialog(options);
     if (!extras || services.isDestroyed) return;
-    await this.change("The extras could not be saved.", () => this.data.updateMealExtras(card.id, extras, "meal-plan"));
+    await this.change(card.id, "The extras could not be saved.", () =>
+      this.data.updateMealExtras(card.id, extras, "meal-plan"),
+    );
   }
 
   private async rate(card: MealCard): Promise<void> {
     const { id, title, rating } = card;
     const rated = await showRateMealDialog({ title, subtitle: this.whenOf(card), rating });
     if (!rated || this.services.isDestroyed) return;
-    await this.change("The rating could not be saved.", () => this.data.rateMeal(id, rated, "meal-plan"));
+    await this.change(id, "The rating could not be saved.", () => this.data.rateMeal(id, rated, "meal-plan"));
   }
 
   // Menus

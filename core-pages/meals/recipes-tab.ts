@@ -1,12 +1,15 @@
 import { messageOf } from "../../shared/error-message";
+import { nativeFetchCapabilities } from "../../ui/meals/import/native-fetch";
+import type { RecipeExtractMode } from "../../ui/meals/import/recipe-extract-dialog";
 import { normalizeSearchConfig, type SearchConfig } from "../../ui/search/records/search-config";
 import type { SearchViewHandle } from "../../ui/search/view/contract/options";
 import { mountSearchView } from "../../ui/search/view/mount";
 import { pageViewOptions } from "../../ui/search/view/page-host";
 import { buildElement } from "../../ui/shell/kit/build-element";
+import { showToast } from "../../ui/shell/kit/toast";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
 import { readDeviceKey, writeDeviceKey } from "../../ui/vault/startup/device-keys";
-import { createMealsButton } from "./page-controls";
+import { createMealsButton, createMealsMenu } from "./page-controls";
 import type { TabPorts, TabView } from "./page-services";
 
 const CONFIG_KEY = "quimbel:meals-recipes:";
@@ -69,11 +72,18 @@ export class RecipesTab implements TabView {
   readonly actions: readonly HTMLElement[];
   private view: SearchViewHandle | null = null;
   private readonly key: string;
+  private readonly importing;
 
   constructor(private readonly ports: TabPorts) {
     const { ctx, data } = ports.services;
     this.key = CONFIG_KEY + data.getLocalSettingsScopeKey();
+    this.importing = createMealsMenu("Import", "download", [
+      { label: "From a web page…", onSelect: () => void this.importPage() },
+      { label: "From a text…", onSelect: () => void this.extract("text") },
+      { label: "From a photo…", onSelect: () => void this.extract("photo") },
+    ]);
     this.actions = [
+      this.importing.element,
       createMealsButton("New recipe", {
         primary: true,
         icon: "add",
@@ -89,7 +99,34 @@ export class RecipesTab implements TabView {
   }
 
   destroy(): void {
+    this.importing.close();
     this.view?.destroy();
+  }
+
+  private async importPage(): Promise<void> {
+    if (!nativeFetchCapabilities().fetchRecipePages) {
+      const message =
+        "Use the Quimbel web clipper on a recipe page — sites with structured recipe data import in one click.";
+      showToast({ message });
+      return;
+    }
+    await this.import(async () => {
+      const { showRecipeUrlImportDialog } = await import("../../ui/meals/import/recipe-url-import-dialog");
+      return showRecipeUrlImportDialog();
+    });
+  }
+
+  private extract(mode: RecipeExtractMode): Promise<void> {
+    return this.import(async () => {
+      const { showRecipeExtractDialog } = await import("../../ui/meals/import/recipe-extract-dialog");
+      return showRecipeExtractDialog({ mode });
+    });
+  }
+
+  private async import(ask: () => Promise<string | null>): Promise<void> {
+    const { services } = this.ports;
+    const imported = await services.attempt("The recipe could not be imported.", ask);
+    if (imported?.value && !services.isDestroyed) services.announce("Recipe imported.", imported.value);
   }
 
   private mount(): void {
@@ -108,7 +145,7 @@ export class RecipesTab implements TabView {
         emptyState: {
           icon: "meals",
           title: "No recipes yet",
-          text: "Write one down with “New recipe”. Any note of the type recipe is listed here.",
+          text: "Write one down, or import one from a web page, a text or a photo.",
         },
         includePrivate: true,
         allowCreate: false,

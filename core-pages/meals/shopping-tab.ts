@@ -81,12 +81,14 @@ export class ShoppingTab implements TabView {
       },
     });
     again.disabled = !from || !to;
+    const status = openCount === null ? "" : openCount === 0 ? "All done" : `${openCount} to buy`;
     return buildElement(
       "div",
       {
         class: "meals-row",
         role: "button",
         tabindex: "0",
+        "aria-label": [title, status].filter(Boolean).join(", "),
         "data-id": id,
         onClick: () => services.openNote(id),
         onKeydown: (event) => {
@@ -108,7 +110,7 @@ export class ShoppingTab implements TabView {
       ),
       buildElement("span", {
         class: `meals-row-status${openCount === 0 ? " is-done" : ""}`,
-        text: openCount === null ? "" : openCount === 0 ? "All done" : `${openCount} to buy`,
+        text: status,
       }),
       again,
     );

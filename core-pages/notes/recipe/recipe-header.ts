@@ -1,5 +1,6 @@
 import { Scale } from "lucide";
 import { messageOf } from "../../../shared/error-message";
+import { splitPath } from "../../../shared/fs/paths";
 import type { RecipeView, RecipeViewOptions } from "../../../ui/meals/contracts/recipe-view";
 import { mealShortDate } from "../../../ui/meals/dialogs/meal-labels";
 import { askForMeal, mealInputOf } from "../../../ui/meals/dialogs/plan-meal";
@@ -13,6 +14,7 @@ import { createButton, createIconButton } from "../../../ui/shell/kit/controls";
 import { showToast } from "../../../ui/shell/kit/toast";
 import type { PageParams } from "../../../ui/shell/workspace-renderer/records/layout";
 import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
+import { pathOfBareFileId } from "../../../ui/vault/index/path-rules";
 import { getSettings } from "../../../ui/vault/settings/settings";
 import { type CookMode, createCookMode } from "./cook-mode";
 import { PinStore } from "./cook-pins";
@@ -101,12 +103,12 @@ export class RecipeHeader {
       getView: (id) => data.getRecipeView(id, id === noteId ? this.choices : { unitSystem: this.unitSystem }),
       pins: new PinStore(localStorage, PINS_KEY + data.getLocalSettingsScopeKey()),
       titleOf: (id) => data.getDerivedReadableMetaById(id)?.title ?? null,
-      pickRecipe: (exclude) =>
-        showPinRecipeDialog({
-          exclude,
-          plannedToday: listRecipesPlannedToday(data),
-          findRecipes: () => findRecipes(data),
-        }),
+      async pickRecipe(exclude) {
+        const plannedToday = listRecipesPlannedToday(data);
+        const chosen = await showPinRecipeDialog({ exclude, plannedToday, findRecipes });
+        const path = chosen === null ? null : pathOfBareFileId(chosen);
+        return path === null ? chosen : data.adoptAndOpen(splitPath(path));
+      },
       timerSoundEnabled: () => getSettings().mealPlanning.timerSound !== false,
     });
     this.root = buildElement(

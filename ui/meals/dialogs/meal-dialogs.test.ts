@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { MealEntry } from "../contracts/meals";
 import { mealMinutesLabel, mealWeekRangeLabel, ratingStars } from "./meal-labels";
 import { showPlanMealDialog } from "./plan-meal-dialog";
@@ -70,6 +70,7 @@ describe("planning a meal", () => {
   });
 
   it("says that the recipes could not be read", async () => {
+    vi.spyOn(console, "warn").mockImplementationOnce(() => {});
     const result = showPlanMealDialog({ ...options, findRecipes: () => Promise.reject(new Error("broken")) });
     await Promise.resolve();
     await Promise.resolve();

@@ -112,6 +112,7 @@ class PlanMealDialog {
     this.dialog.body.append(mealRow(mealField("Date", this.date), mealField("Slot", this.slot)), kinds, this.area);
     this.dialog.button("Cancel", () => this.dialog.close(null));
     this.dialog.button("Plan meal", () => this.submit(), { primary: true });
+    this.sourceList.element.classList.add("mp-pick--short");
     this.drawSources();
     this.showArea("recipe");
     void this.loadRecipes();

@@ -4,7 +4,7 @@ import { addMealWeeks } from "./meal-labels";
 import { type PlanMealOptions, type PlanMealResult, type RecentMeal, showPlanMealDialog } from "./plan-meal-dialog";
 import { findRecipes } from "./recipe-choices";
 
-type MealData = Pick<VaultDataLayer, "getDerivedReadableMetaById" | "listMeals">;
+type MealData = Pick<VaultDataLayer, "listMeals">;
 
 /** Lets the person choose a meal, with all recipes of the vault and, unless given, the meals of the last days. */
 export function askForMeal(
@@ -12,11 +12,11 @@ export function askForMeal(
   options: Omit<PlanMealOptions, "findRecipes">,
 ): Promise<PlanMealResult | null> {
   const recentMeals = options.recentMeals ?? recentRecipeMeals(data, options.date);
-  return showPlanMealDialog({ ...options, recentMeals, findRecipes: () => findRecipes(data) });
+  return showPlanMealDialog({ ...options, recentMeals, findRecipes });
 }
 
 /** What may be left over on a day, the latest first. */
-export function recentRecipeMeals(data: Pick<MealData, "listMeals">, date: string): readonly RecentMeal[] {
+export function recentRecipeMeals(data: MealData, date: string): readonly RecentMeal[] {
   try {
     return data
       .listMeals({ from: addMealWeeks(date, -1), to: date })

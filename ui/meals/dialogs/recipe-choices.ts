@@ -1,7 +1,6 @@
 import { searchVault } from "../../search/engine/search-vault";
 import { foldText } from "../../search/fold-text";
 import { filterAutocompleteItems } from "../../shell/kit/autocomplete-utils";
-import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import { mealMinutesLabel, mealShortDate } from "./meal-labels";
 import type { PickRow } from "./pick-list";
 
@@ -14,25 +13,23 @@ export interface RecipeChoice extends PickRow {
 const MOST_SHOWN = 30;
 const ALL = 2_147_483_647;
 
-/** All recipes of the open vault by title. Fails when they can't be searched. */
-export async function findRecipes(data: Pick<VaultDataLayer, "getDerivedReadableMetaById">) {
+/** All recipes of the open vault by title, also those in files of other programs. Fails when they can't be searched. */
+export async function findRecipes(): Promise<readonly RecipeChoice[]> {
   const { results, error } = await searchVault("type:recipe", {
     limit: ALL,
     includePrivate: true,
-    includeBare: false,
     includeAssets: false,
     matchLines: false,
   });
   if (error) throw new Error("The search for recipes failed.");
   return results
-    .map(({ id, title }): RecipeChoice => ({ id, title: title || "Untitled", ...describeRecipe(data, id) }))
+    .map(({ id, title, mealPlanning }): RecipeChoice => {
+      const { totalMinutes, lastCooked, servings } = mealPlanning ?? {};
+      const cooked = lastCooked ? `last cooked ${mealShortDate(lastCooked)}` : "never cooked";
+      const meta = [mealMinutesLabel(totalMinutes), cooked].filter(Boolean).join(" · ");
+      return { id, title: title || "Untitled", meta, servings: servings ?? null };
+    })
     .sort((a, b) => a.title.localeCompare(b.title));
-}
-
-function describeRecipe(data: Pick<VaultDataLayer, "getDerivedReadableMetaById">, id: string) {
-  const { totalMinutes, lastCooked, servings } = data.getDerivedReadableMetaById(id)?.mealPlanning ?? {};
-  const cooked = lastCooked ? `last cooked ${mealShortDate(lastCooked)}` : "never cooked";
-  return { meta: [mealMinutesLabel(totalMinutes), cooked].filter(Boolean).join(" · "), servings: servings ?? null };
 }
 
 /** Those whose title has the typed words, the best first, and no more than one wants to look through. */
