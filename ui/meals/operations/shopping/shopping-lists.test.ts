@@ -92,6 +92,25 @@ it("makes a list again, and keeps every tick and every word that somebody wrote"
   expect((await text(path))!.split("---\n")[2]).toBe(renewed.split("---\n")[2]);
 });
 
+it("takes in meals that are planned later, unless some were left out", async () => {
+  vault = await openTestVault(recipe("p", "Pancakes", ["2 eggs"]), settings({ shoppingProvenance: false }));
+  const { data } = vault;
+  const first = await data.planMeal({ date: "2026-05-04", recipeId: "p" });
+  const second = await data.planMeal({ date: "2026-05-05", recipeId: "p" });
+  await data.planMeal({ date: "2026-05-05", leftoversOf: first, extras: ["jam"] });
+  const [all, part, none] = await Promise.all(
+    [[first, second], [first], []].map((mealIds) => data.generateShoppingList({ ...week, mealIds })),
+  );
+  await data.planMeal({ date: "2026-05-06", recipeId: "p" });
+  const linesOf = async (id: string) => {
+    await data.regenerateShoppingList(id);
+    return (await data.get(id))!.content.match(/(?<=- \[ \] ).*/g);
+  };
+  expect(await linesOf(all!)).toEqual(["6 eggs", "jam"]);
+  expect(await linesOf(part!)).toEqual(["2 eggs", "jam"]);
+  expect(await linesOf(none!)).toBeNull();
+});
+
 it("adds a recipe to a list and leaves all other lines where they are", async () => {
   const list = [
     "## Pantry",

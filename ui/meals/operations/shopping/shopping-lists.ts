@@ -109,22 +109,27 @@ export async function generateShoppingList(
 ): Promise<string> {
   const { from, to } = normalizeDateRange(givenRange);
   const settings = mealPlanningSettings(port);
-  const { sections } = await buildShoppingList(port, chosenMeals(port, { from, to }, mealIds), { staplesMode });
+  const meals = chosenMeals(port, { from, to }, mealIds);
+  const { sections } = await buildShoppingList(port, meals, { staplesMode });
+  // A list of all meals takes in those that are planned later, when it is made again.
+  const isPart = mealIds?.length === 0 || meals.length < listMeals(port, { from, to }).length;
   const fields = {
     title: title?.trim() || defaultShoppingListTitle(from, to),
     from,
     to,
     generatedAt: new Date(port.now()).toISOString(),
-    ...(mealIds && { shoppingMealIds: [...mealIds] }),
+    ...(mealIds && isPart && { shoppingMealIds: [...mealIds] }),
     ...(staplesMode && staplesMode !== settings.staplesMode && { shoppingStaplesMode: staplesMode }),
   };
   const body = writeShoppingList(withSources(sections, settings.shoppingProvenance));
   return port.create("shopping-list", fields, body, settings.shoppingFolder, origin);
 }
 
+/** Only recipes are chosen: what else is to be bought for the days belongs to every list of them, but to an empty one. */
 function chosenMeals(port: MealPlanningPort, range: { from: string; to: string }, mealIds?: readonly unknown[]) {
   const meals = listMeals(port, range);
-  return mealIds ? meals.filter(({ id }) => mealIds.includes(id)) : meals;
+  if (!mealIds) return meals;
+  return mealIds.length === 0 ? [] : meals.filter(({ id, kind }) => kind !== "recipe" || mealIds.includes(id));
 }
 
 function withSources(sections: ShoppingListContent["sections"], isWanted: boolean): ShoppingListContent["sections"] {
