@@ -67,7 +67,10 @@ export class SheetSession {
 
   /** To be called once the session is known to whoever may ask for it. */
   follow(): void {
-    this.leaveFiles = this.port.watch((event) => this.hear(event));
+    const leave = [this.port.watch((event) => this.hear(event)), this.port.followEditor(() => this.flush())];
+    this.leaveFiles = () => {
+      for (const end of leave) end();
+    };
   }
 
   get hasUnsaved(): boolean {

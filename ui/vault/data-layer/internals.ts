@@ -109,6 +109,8 @@ export interface DataLayerFrame {
 export interface InkNotes {
   trashPair(noteId: string): Promise<readonly string[]>;
   movePair(noteId: string, title: string, folder: string): Promise<void>;
+  /** Has open editors save what they have. To be awaited before the note's turn is taken. */
+  settleEditors(noteId: string): Promise<void>;
   /** The notes whose files lie together in the trash. */
   listTrash(): Promise<readonly TrashEntry[]>;
   restoreTrash(entry: TrashEntry): Promise<string>;

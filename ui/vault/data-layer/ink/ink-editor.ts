@@ -77,6 +77,7 @@ export function captureInkEditor(
       assertActive();
       return result;
     },
+    followEditor: (flush) => events.followEditor(noteId, flush),
     watch: (listener) => watchInkOwner(data, noteId, { sources, events, assertActive }, listener),
   } satisfies InkEditorBinding);
 }

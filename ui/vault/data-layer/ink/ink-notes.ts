@@ -1,11 +1,15 @@
 import type { DataLayerInternals } from "../internals";
 import type { InkOperations } from "../operations/ink";
+import { writeInkAttachment } from "./ink-attachments";
 import { commitInkSheet, InkVersions } from "./ink-commits";
 import { createInk, resumeInkCreation } from "./ink-creation";
 import { INK_CREATION_PENDING } from "./ink-creation-journal";
 import { captureInkEditor, captureInkRecoveryScope } from "./ink-editor";
+import { INK_PAIR_PENDING } from "./ink-pair-journal";
+import { InkPairs } from "./ink-pairs";
 import { recoverInkOperations } from "./ink-recovery";
 import { InkSources } from "./ink-sources";
+import { readInkVersionSnapshot, restoreInkVersion } from "./ink-versions";
 import { InkEditorEvents } from "./ink-watch";
 
 /** Notes whose text is handwriting. */
@@ -18,11 +22,23 @@ export function inkOperations(data: DataLayerInternals): InkOperations {
     versions.forget();
   });
   const begun = new Set<string>();
+  const pairs = new InkPairs(data, events, begun);
   const creations = {
     folder: INK_CREATION_PENDING,
     resume: (operationId: string) => data.resumeInkCreation(operationId),
   };
-  recoverInkOperations(data, [creations], begun);
+  const changes = { folder: INK_PAIR_PENDING, resume: (operationId: string) => pairs.resume(operationId) };
+  recoverInkOperations(data, [creations, changes], begun);
+  data.ink = {
+    movePair: (...args) => pairs.move(...args),
+    trashPair: (noteId) => pairs.trash(noteId),
+    listTrash: () => pairs.list(),
+    restoreTrash: (entry) => pairs.restore(entry),
+    restoreVersion: (noteId, filename) => restoreInkVersion(data, noteId, filename),
+    writeSidecar: (...args) => writeInkAttachment(data, ...args),
+    notifyEditors: (event) => events.tellAll(event),
+    settleEditors: (noteId) => events.settle(noteId),
+  };
   return {
     captureInkRecoveryScope: (check) => captureInkRecoveryScope(data, check),
     captureInkEditor: (noteId, check) => captureInkEditor(data, sources, events, noteId, check),
@@ -43,6 +59,8 @@ export function inkOperations(data: DataLayerInternals): InkOperations {
       versions.settle(noteId, result, mode);
       return result;
     },
+    readInkVersion: (noteId, filename, check = data.workspace.guard()) =>
+      readInkVersionSnapshot(data, noteId, filename, check),
     createInk(request, check = data.workspace.guard()) {
       begun.add(request.operationId);
       return createInk(data, request, check);

@@ -7,6 +7,7 @@ type Listener = (event: InkWatchEvent) => void;
 /** Tells the editors of a note what happens to all of its files at once. */
 export class InkEditorEvents {
   private readonly listeners = new Map<string, Set<Listener>>();
+  private readonly editors = new Set<{ readonly noteId: string; readonly flush: () => Promise<unknown> }>();
 
   subscribe(noteId: string, listener: Listener): () => void {
     const known = this.listeners.get(noteId) ?? new Set();
@@ -15,6 +16,19 @@ export class InkEditorEvents {
       known.delete(listener);
       if (known.size === 0 && this.listeners.get(noteId) === known) this.listeners.delete(noteId);
     };
+  }
+
+  /** `flush` is called before the note is deleted. */
+  followEditor(noteId: string, flush: () => Promise<unknown>): () => void {
+    const entry = { noteId, flush };
+    this.editors.add(entry);
+    return () => this.editors.delete(entry);
+  }
+
+  /** A failure is the editor's own: what it could not save stays on this device. */
+  async settle(noteId: string): Promise<void> {
+    const open = [...this.editors].filter((editor) => editor.noteId === noteId);
+    await Promise.allSettled(open.map(({ flush }) => flush()));
   }
 
   tell(noteId: string, event: InkWatchEvent): void {

@@ -41,7 +41,7 @@ export function linkFollower(data: DataLayerInternals): FileFollower<LinkPlan> {
       for (const { from, to, title } of movedFiles(data, moves)) {
         const key = data.index.getFileKey(from);
         const file = key === null ? null : data.index.getLinkedFile(key);
-        if (!file || data.index.getNoteMeta(file.id)?.type === "ink") continue;
+        if (!file) continue;
         const { id, title: oldTitle, subdir, filename } = file;
         files.push({ id, title: oldTitle, subdir, ...(filename !== undefined && { filename }) });
         const name = baseNameOf(splitPath(to).filename);

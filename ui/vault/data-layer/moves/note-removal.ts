@@ -16,6 +16,8 @@ import { assertNotEmptied, ifStill, untilReplaced } from "../writing/replacing";
 export async function deleteNote(data: DataLayerInternals, noteId: string, origin = "delete"): Promise<void> {
   data._assertNoteMutation(requireNote(data, noteId), "trash");
   data.triggerDeferredScan();
+  // Ink that is still on its way into its file belongs to the deleted note.
+  await data.ink?.settleEditors(noteId);
   await inBodyTurn(data, noteId, async () => {
     await saveOpenBody(data, noteId);
     const meta = requireNote(data, noteId);

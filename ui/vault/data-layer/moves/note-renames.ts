@@ -49,7 +49,7 @@ export async function renameNoteFile(
   );
 }
 
-interface RenamedNote {
+export interface RenamedNote {
   readonly bytes: Uint8Array;
   readonly oldText: string;
   /** The old file, as it was when its text was read. */
@@ -126,7 +126,7 @@ async function renameTo(
 }
 
 /** The note's text under its new title. */
-async function retitle(
+export async function retitle(
   data: DataLayerInternals,
   noteId: string,
   meta: NoteMeta,

@@ -81,9 +81,15 @@ export interface InkEditorBinding extends InkRecoveryScope {
   conflictsKnown(): boolean;
   read(options?: { readonly signal?: AbortSignal }): Promise<InkReadResult>;
   commit(request: InkCommitRequest): Promise<InkCommitResult>;
+  /** Has the editor save what it holds before the note is deleted. The answer ends that. */
+  followEditor(flush: () => Promise<unknown>): () => void;
   /** Calls at once with the present state, then at each change. */
   watch(listener: (event: InkWatchEvent) => void): () => void;
 }
+
+export type InkVersionResult =
+  | Pick<InkSourceSnapshot, "status" | "bytes" | "revision" | "sheet">
+  | { readonly status: "unavailable" | "corrupt" | "inaccessible" };
 
 /** A new ink note. The same request may be carried out again after a crash: it makes one note. */
 export interface InkCreationRequest {
@@ -137,6 +143,8 @@ export interface InkOperations {
     /** The commits of one editing session share a version in History for some time. */
     mode?: "strict" | "session",
   ): Promise<InkCommitResult>;
+  /** The handwriting of a version in History. */
+  readInkVersion(noteId: string, filename: string, check?: () => void): Promise<InkVersionResult>;
   createInk(request: InkCreationRequest, check?: () => void): Promise<InkCreationResult>;
   resumeInkCreation(operationId: string, check?: () => void): Promise<InkCreationResult>;
 }

@@ -1,0 +1,134 @@
+import { expect, it, vi } from "vitest";
+import type { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { noteText, type TestVault } from "../test-vault";
+import { inkId, inkRequest, openInkVault, readReadyInk } from "./test-ink";
+
+const ID = inkId(1);
+/** For what a test waits many times. */
+const FAST = { interval: 2 };
+
+async function openPair(files: Record<string, string> = {}) {
+  const vault = await openInkVault({ "Home.md": noteText("h", "Home", "See [[Ink]]"), ...files });
+  await vault.data.createInk(inkRequest());
+  await vault.data.putNoteBlocks(ID, { blocks: {} });
+  return vault;
+}
+
+const filesOf = async (vault: Pick<TestVault, "paths">) =>
+  (await vault.paths()).filter((path) => !path.startsWith(".") && path !== "Home.md");
+const PAIR = ["Ink.blocks.json", "Ink.ink.json", "Ink.md"];
+
+it("renames and moves a note with its handwriting, and what links to it follows", async () => {
+  const vault = await openPair({ "Sketch.ink.json": "somebody's own" });
+  const { data } = vault;
+  const { sheet, lifecycleRevision } = await readReadyInk(vault);
+  await data.rename(ID, "Sketch");
+  expect(await filesOf(vault)).toEqual(["Sketch-2.blocks.json", "Sketch-2.ink.json", "Sketch-2.md", "Sketch.ink.json"]);
+  expect(await vault.text("Home.md")).toContain("[[Sketch]]");
+  expect(await vault.text("Sketch-2.md")).toContain("title: Sketch");
+  await data.moveFile(ID, "Pages");
+  expect(await filesOf(vault)).toContain("Pages/Sketch-2.ink.json");
+  expect(data.index.getNoteMeta(ID)).toMatchObject({ title: "Sketch", subdir: "Pages", filename: "Sketch-2.md" });
+  const moved = await readReadyInk(vault);
+  expect(moved.sheet).toEqual(sheet);
+  expect(moved.lifecycleRevision).not.toBe(lifecycleRevision);
+  expect((await vault.paths()).filter((path) => path.includes("pending"))).toEqual([]);
+});
+
+it("deletes a note with its handwriting, and brings both back", async () => {
+  const vault = await openPair();
+  const { sheet } = await readReadyInk(vault);
+  const flush = vi.fn(async () => {});
+  vault.data.captureInkEditor(ID).followEditor(flush);
+  await vault.data.delete_(ID);
+  expect(flush).toHaveBeenCalledOnce();
+  expect(await filesOf(vault)).toEqual([]);
+  const [entry] = await vault.data.listTrash();
+  expect(entry).toMatchObject({ kind: "note-trash", type: "ink", title: "Ink", originalPath: "Ink.md", id: ID });
+  expect(await vault.data.restoreTrashEntry(entry!)).toBe("Ink.md");
+  expect(await filesOf(vault)).toEqual(PAIR);
+  expect((await readReadyInk(vault)).sheet).toEqual(sheet);
+  expect(await vault.data.listTrash()).toEqual([]);
+  await vault.data.delete_(ID);
+  expect(await vault.data.listTrash()).toHaveLength(1);
+});
+
+it("leaves a note where it was when it can't be moved", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const vault = await openPair();
+  vault.fs.beforeStep = ({ operation, path }) => {
+    if (operation === "writeNew" && path === "Sketch.md") throw new Error("The disk is full.");
+  };
+  await expect(vault.data.rename(ID, "Sketch")).rejects.toThrow("The disk is full.");
+  expect(await filesOf(vault)).toEqual(PAIR);
+  expect((await readReadyInk(vault)).status).toBe("ready");
+  vault.fs.beforeStep = null;
+  await vault.data.rename(ID, "Sketch");
+  expect(await filesOf(vault)).toHaveLength(3);
+});
+
+it("moves and deletes a note whose handwriting is missing or can't be read", async () => {
+  const vault = await openPair({ "Bare.md": "---\nid: zk:1\ntitle: Bare\ntype: ink\n---\n" });
+  vault.fs.put("Ink.ink.json", "{");
+  await vault.data.rename(ID, "Sketch");
+  expect(await vault.text("Sketch.ink.json")).toBe("{");
+  await vault.data.rename("zk:1", "Plain");
+  await vault.data.delete_("zk:1");
+  const [entry] = await vault.data.listTrash();
+  expect(await vault.data.restoreTrashEntry(entry!)).toBe("Plain.md");
+});
+
+const CHANGES: readonly [string, (vault: TestVault) => Promise<unknown>][] = [
+  ["renames", ({ data }) => data.rename(ID, "Sketch")],
+  ["moves", ({ data }) => data.moveFile(ID, "Pages")],
+  ["deletes", ({ data }) => data.delete_(ID)],
+  ["restores", async ({ data }) => data.restoreTrashEntry((await data.listTrash())[0]!)],
+];
+
+it.each(CHANGES)(
+  "keeps the files of a note together whenever the application dies as it %s it",
+  async (name, change) => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    const prepare = async () => {
+      const vault = await openPair();
+      if (name === "restores") await vault.data.delete_(ID);
+      return vault;
+    };
+    const probe = await prepare();
+    let steps = 0;
+    probe.fs.beforeStep = () => {
+      steps += 1;
+    };
+    await change(probe);
+    // Every write takes three steps, of which one is met.
+    for (let step = 1; step <= steps; step += 3) {
+      const vault = await prepare();
+      const stopped = vault.fs.stopAt(step);
+      change(vault).catch(() => {});
+      await stopped;
+      await checkTogether(vault.fs.restart(), `${name}, step ${step} of ${steps}`);
+    }
+  },
+);
+
+async function checkTogether(fs: MemoryVaultFs, when: string): Promise<void> {
+  const vault = await openInkVault(fs);
+  await vi.waitFor(async () => {
+    expect((await vault.paths()).filter((path) => path.includes("ink-pairs/pending"))).toEqual([]);
+    // What names the note follows after that.
+    expect((await vault.paths()).filter((path) => path.includes("file-operations"))).toEqual([]);
+  }, FAST);
+  const files = await filesOf(vault);
+  const meta = vault.data.index.getNoteMeta(ID);
+  if (files.length === 0) {
+    expect([when, await vault.data.listTrash()]).toMatchObject([when, [{ id: ID, type: "ink" }]]);
+    await vault.data.restoreTrashEntry((await vault.data.listTrash())[0]!);
+    expect([when, await filesOf(vault)]).toEqual([when, PAIR]);
+  } else {
+    const stem = files[1]!.slice(0, -".ink.json".length);
+    expect([when, files]).toEqual([when, [`${stem}.blocks.json`, `${stem}.ink.json`, `${stem}.md`]]);
+    expect([when, (await vault.data.readInk(ID)).status]).toEqual([when, "ready"]);
+    expect([when, await vault.text("Home.md")]).toEqual([when, expect.stringContaining(`[[${meta!.title}]]`)]);
+  }
+  await vault.data.shutdown();
+}
