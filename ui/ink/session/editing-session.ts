@@ -29,7 +29,6 @@ export class EditingSession implements InkEditingSession {
   private readonly tokens = new WeakSet<InkInputToken>();
   private open: { readonly token: InkInputToken; readonly stroke: OpenStrokeCapture | null } | null = null;
   private isReleased = false;
-  private wrapWidth: number | undefined;
 
   constructor(
     private readonly sheet: SheetSession,
@@ -214,19 +213,20 @@ export class EditingSession implements InkEditingSession {
     const { content, engine } = this.sheet;
     const captured = { ...stroke, samples: buffer.samples };
     try {
-      return engine.planStroke(content.sheet, content.run, captured, this.wrapWidth);
+      return engine.planStroke(content.sheet, content.run, captured, content.wrapWidth);
     } catch (error) {
       if (!content.run) throw error;
       // What is remembered of the writing before must not cost the stroke.
       console.warn("A stroke could not go on with the writing before it", error);
-      return engine.planStroke(content.sheet, null, captured, this.wrapWidth);
+      return engine.planStroke(content.sheet, null, captured, content.wrapWidth);
     }
   }
 
   /** It stays in force until another one is given. */
   private wrapWidthOf(given: number | undefined): number | undefined {
-    this.wrapWidth = given ?? this.wrapWidth;
-    return this.wrapWidth;
+    const { content } = this.sheet;
+    content.wrapWidth = given ?? content.wrapWidth;
+    return content.wrapWidth;
   }
 
   private allocator(): () => string {

@@ -22,6 +22,8 @@ export class SheetContent {
   changes: readonly InkChange[] = [];
   run: InkRunState | null = null;
   lastGestureId: string | null = null;
+  /** At which the page was written on last; undefined stands for its own width. */
+  wrapWidth: number | undefined;
   /** Rises with every edit, and tells what a save has covered. */
   edits = 0;
   savedEdits = 0;

@@ -377,7 +377,7 @@ export class SheetSession {
     let count = 0;
     try {
       const { sheet, change, state } = engine.settle(content.sheet, content.run, "finish", {
-        wrapWidth: undefined,
+        wrapWidth: content.wrapWidth,
         allocateId: () => `${idPrefix}:${count++}`,
       });
       content.edit(sheet, change, state, content.lastGestureId);

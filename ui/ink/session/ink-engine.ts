@@ -1,0 +1,42 @@
+import { applyInkCommands } from "../commands/apply-commands";
+import type { InkRunState, InkSettlement } from "../contracts/run";
+import type { InkSheet } from "../records/types";
+import { applyInkSettlements } from "../settlement/apply-settlements";
+import { buildSettlementContext } from "../settlement/context";
+import { planInkStroke } from "../settlement/plan-stroke";
+import { restoreInkRun, runProjection, settleInkRun, toInkRunRecord } from "../settlement/runs";
+import type { InkSessionEngine, InkSettledRun } from "./engine";
+
+/** How handwriting behaves in an editing session. */
+export const INK_ENGINE: InkSessionEngine = {
+  apply: (sheet, actions, wrapWidth) => applyInkCommands(sheet, { expected: sheet, actions, wrapWidth }),
+  planStroke: (sheet, state, stroke, wrapWidth) => planInkStroke({ ...stroke, sheet, state, wrapWidth }),
+  settle(sheet, run, reason, { wrapWidth, allocateId }) {
+    const context = buildSettlementContext(sheet, wrapWidth);
+    const { state, settlements } = settleInkRun(context, run, reason);
+    // The page stays as the person wrote it, whatever the settled word means for the flow.
+    const { origins } = runProjection(context, run);
+    return applySettled(sheet, state, settlements, allocateId, { wrapWidth, expected: origins });
+  },
+  recordRun: toInkRunRecord,
+  restoreRun(sheet, record, allocateId) {
+    const { state, settlements } = restoreInkRun(buildSettlementContext(sheet), record);
+    return applySettled(sheet, state, settlements, allocateId, {});
+  },
+  checkRun(sheet, record) {
+    restoreInkRun(buildSettlementContext(sheet), record);
+  },
+  merge: () => ({ status: "conflict", reasons: [{ code: "changed-elsewhere" }] }),
+};
+
+function applySettled(
+  sheet: InkSheet,
+  state: InkRunState,
+  settlements: readonly InkSettlement[],
+  allocateId: () => string,
+  options: Parameters<typeof applyInkSettlements>[3],
+): InkSettledRun {
+  if (settlements.length === 0) return { sheet, change: null, state };
+  const settled = applyInkSettlements(sheet, settlements, allocateId, options);
+  return { sheet: settled.sheet, change: settled.change, state };
+}
