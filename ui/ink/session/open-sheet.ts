@@ -49,15 +49,13 @@ function resume(
     lifecycleRevision,
   };
   const content = new SheetContent(before);
-  content.sheet = record.sheet;
-  content.changes = record.changes;
-  content.touch();
+  content.recover(record.sheet, record.changes);
   const checkpoint = { checkpointId, generation };
   if (record.run) {
     const idPrefix = port.allocateCheckpointId();
     let count = 0;
     const { sheet, change, state } = engine.restoreRun(content.sheet, record.run, () => `${idPrefix}:${count++}`);
-    content.edit(sheet, change, state, null);
+    content.edit(sheet, change, state, content.lastGestureId);
   }
   if (record.reviewRequired) return { content, conflict: PENDING_REVIEW, checkpoint };
   const joined =

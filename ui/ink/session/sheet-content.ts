@@ -54,6 +54,17 @@ export class SheetContent {
     this.touch();
   }
 
+  /** Takes back the edits of an earlier session. They can be undone like any other. */
+  recover(sheet: InkSheet, changes: readonly InkChange[]): void {
+    changes.forEach((change, index) => {
+      this.lastGestureId = `recovered-${index}`;
+      this.history.record(change, { source: "local", gestureId: this.lastGestureId });
+    });
+    this.sheet = sheet;
+    this.changes = changes;
+    this.touch();
+  }
+
   /** False when nothing was left to do. */
   step(direction: "undo" | "redo"): boolean {
     const { sheet: before } = this;
