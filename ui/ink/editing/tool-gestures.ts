@@ -5,13 +5,14 @@ import type { InkToolGesture, InkToolGestureStart } from "../contracts/pen-input
 import { growBounds } from "../geometry/bounds";
 import { planInsertLinesWithFigures, planRemoveLines } from "../planners/line-planners";
 import { planMoveWords } from "../planners/move-planners";
-import type { InkEditPlan, InkPlanIds } from "../planners/plan";
+import { type InkEditPlan, type InkPlanIds, planned } from "../planners/plan";
 import { planInsertSpace, planRemoveSpace } from "../planners/space-planners";
 import { planEraseStrokes, planMoveDrawings } from "../planners/stroke-planners";
+import { planWordPositionRestore } from "../planners/word-position";
 import { inkSheetOrder } from "../records/sheet-order";
 import type { InkPointSample, InkSheet } from "../records/types";
 import { sharedGeometryCache } from "../renderers/pixel-memory";
-import { boundsBetween, hitTestStrokes, isWithin, strokesInRect } from "../selection/hit-tests";
+import { boundsBetween, hitTestStrokes, isWithin, middleOf, strokesInRect } from "../selection/hit-tests";
 
 /** In layout pixels of the surface, whatever the size of the page. */
 const ERASER_RADIUS = 8;
@@ -205,12 +206,25 @@ class SelectGesture implements InkToolGesture {
       .map(({ id }) => id);
   }
 
+  private dropWords(sheet: InkSheet, layout: InkLayout, wordIds: readonly string[], { from, to }: Drag): void {
+    const { ports } = this;
+    const plan = planMoveWords(sheet, layout, wordIds, to, ports);
+    if (plan.status === "rejected") {
+      ports.apply(plan);
+      return;
+    }
+    const anchorId = wordIds[0]!;
+    const x = middleOf(layout.ownerBounds.get(anchorId)!).x + to.x - from.x;
+    const position = planWordPositionRestore(sheet, layout, plan.actions, { wordIds, anchorId, x }, ports.allocate);
+    ports.apply(planned([...plan.actions, ...position]));
+  }
+
   private dropSelection(sheet: InkSheet, layout: InkLayout, { from, to }: Drag): void {
     const { strokeIds, wordIds, wholeWordIds, figureIds } = this.ports.selection();
     const [dx, dy] = [to.x - from.x, to.y - from.y];
     if (wordIds.length === 0) this.ports.apply(planMoveDrawings(sheet, layout, strokeIds, { dx, dy }));
     else if (figureIds.length > 0 || wholeWordIds.length !== wordIds.length) this.ports.apply(PARTIAL);
-    else this.ports.apply(planMoveWords(sheet, layout, wordIds, to, this.ports));
+    else this.dropWords(sheet, layout, wordIds, { from, to });
   }
 }
 

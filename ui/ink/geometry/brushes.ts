@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/clamp";
 import type { InkBrush } from "../contracts/geometry";
 import { InkFormatError } from "../records/errors";
 import type { InkStyle } from "../records/types";
@@ -13,12 +14,18 @@ export function resolveInkBrush({ id, version, base }: InkStyle["brush"]): InkBr
   return { id: base, editable: id === known.id && version === known.version };
 }
 
+/** A pen held lower than the first draws broader the lower it is held, and as broad as it can at the second. */
+export const LOW_PEN = Math.PI / 4;
+const FLAT_PEN = Math.PI / 12;
+
 /** How far the ink reaches from the middle of a stroke: never more than half the width of its style. */
-export function inkRadius(brush: InkBrush, width: number, pressure: number): number {
+export function inkRadius(brush: InkBrush, width: number, pressure: number, altitude = Math.PI / 2): number {
   if (!(width > 0 && width < Number.POSITIVE_INFINITY)) {
     throw new InkFormatError("invalid-geometry", "Invalid ink width");
   }
   if (brush.id === "highlighter") return width / 2;
   // A hand changes its pressure most where it is light.
-  return (width / 2) * (0.4 + 0.6 * Math.sqrt(Math.min(1, Math.max(0, pressure))));
+  const pressed = 0.4 + 0.6 * Math.sqrt(clamp(pressure, 0, 1));
+  const flat = clamp((LOW_PEN - altitude) / (LOW_PEN - FLAT_PEN), 0, 1);
+  return (width / 2) * (pressed + (1 - pressed) * flat);
 }

@@ -13,8 +13,8 @@ export function buildStrokeGeometry(stroke: InkStroke, style: InkStyle): InkStro
   const quads: number[] = [];
   let [lastX, lastY, lastRadius] = [0, 0, 0];
   let [minX, minY, maxX, maxY] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (const { x, y, pressure } of decodeInkPoints(stroke.points, stroke.channels)) {
-    const radius = inkRadius(brush, style.width, pressure);
+  for (const { x, y, pressure, altitude } of decodeInkPoints(stroke.points, stroke.channels)) {
+    const radius = inkRadius(brush, style.width, pressure, altitude);
     if (discs.length > 0 && (x !== lastX || y !== lastY)) {
       const length = Math.hypot(x - lastX, y - lastY);
       const normalX = -(y - lastY) / length;

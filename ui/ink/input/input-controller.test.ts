@@ -153,11 +153,11 @@ describe("a stroke", () => {
     expect(told.complete).toHaveBeenCalledWith({ points, tool: "write", pointerType: "pen" });
   });
 
-  it("keeps how the pen was held, if the pen can tell", () => {
-    const tilted = { ...PEN, altitudeAngle: 1, azimuthAngle: 2 };
+  it("keeps how a pen is held that lies low", () => {
+    const tilted = { ...PEN, altitudeAngle: 0.5, azimuthAngle: 2 };
     send("down", 60, 70, tilted);
     expect(session.calls).toEqual(["stroke write write-style xypt-tilt"]);
-    expect(samples()[0]).toMatchObject({ altitude: 1, azimuth: 2 });
+    expect(samples()[0]).toMatchObject({ altitude: 0.5, azimuth: 2 });
   });
 
   it("takes all samples between two frames, in order, without repeats, in batches that the session accepts", () => {

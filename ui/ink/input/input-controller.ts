@@ -9,6 +9,7 @@ import type {
 } from "../contracts/pen-input";
 import type { InkInputToken } from "../contracts/session";
 import type { InkDrawingToolName, InkToolName } from "../contracts/tools";
+import { LOW_PEN } from "../geometry/brushes";
 import { INK_POINT_SCALE } from "../records/constants";
 import type { InkChannels, InkPointSample } from "../records/types";
 import {
@@ -357,10 +358,9 @@ function clientPoint(event: PointerEvent): InkPoint {
   return { x: event.clientX, y: event.clientY };
 }
 
-/** A pen that doesn't know how it is held says that it stands upright. */
-function channelsOf(event: PointerEvent): InkChannels {
-  const { altitudeAngle = Math.PI / 2, azimuthAngle = 0 } = event;
-  return event.pointerType === "pen" && (altitudeAngle < Math.PI / 2 || azimuthAngle !== 0) ? "xypt-tilt" : "xypt";
+/** How the pen is held makes half as much again to store, so it is kept only where it can be seen. */
+function channelsOf({ pointerType, altitudeAngle = Math.PI / 2 }: PointerEvent): InkChannels {
+  return pointerType === "pen" && altitudeAngle < LOW_PEN ? "xypt-tilt" : "xypt";
 }
 
 function sampleOf(event: PointerEvent, { frame, transform, work }: ActiveInkPointer): InkPointSample {

@@ -158,9 +158,10 @@ function fillSamples(
 ): InkBounds {
   let bounds: InkBounds | null = null;
   context.beginPath();
+  const held = samples[0]?.altitude === undefined ? "xypt" : "xypt-tilt";
   // Pieces overlap by a sample, so that nothing opens between them.
   for (let from = 0; from === 0 || from < samples.length - 1; from += INK_LIMITS.samplesPerStroke - 1) {
-    const { points, channels, origin } = encodeInkPoints(samples.slice(from, from + INK_LIMITS.samplesPerStroke));
+    const { points, channels, origin } = encodeInkPoints(samples.slice(from, from + INK_LIMITS.samplesPerStroke), held);
     const capture = { sessionId: "wet", gestureId: "wet" };
     const geometry = buildStrokeGeometry({ id: "wet", channels, points, capture }, style);
     appendGeometryPath(context, geometry, origin);
