@@ -4,7 +4,7 @@ import { InkCommandError } from "../records/errors";
 import { inkEncodedSize } from "../records/ink-document";
 import { type InkSheetOrder, inkSheetOrder } from "../records/sheet-order";
 import { findInkAncestor, inkRecord, inkTableIds } from "../records/sheet-versions";
-import { INK_TABLES, type InkItem, type InkSheet, type InkTableName } from "../records/types";
+import { INK_TABLES, type InkSheet, type InkTableName } from "../records/types";
 import { validateInkSheet } from "../records/validate";
 import { inkChangeGuard } from "./guard";
 import { createInkWorkingCopy } from "./working-copy";
@@ -90,8 +90,8 @@ function findScope(
       else if (inkRecord(sheet.paragraphs, id)) paragraphs.add(id);
     }
   }
-  const members = Array.from(paragraphs, (id) => sheets.map(({ order }) => membersOf(order.items(id))));
-  const anchorIds = unite([sortIds(anchors), ...members.flat().map(({ itemIds }) => itemIds)]);
+  const members = Array.from(paragraphs, (id) => sheets.map(({ order }) => order.itemIds(id))).flat();
+  const anchorIds = unite([...members.map(({ all }) => all), sortIds(anchors)]);
   for (const { order } of sheets) {
     if (order.figures.length === 0) continue;
     const isAnchor = new Set(anchorIds);
@@ -99,7 +99,7 @@ function findScope(
       if (anchor.kind === "flow" && isAnchor.has(anchor.target.id)) owners.add(id);
     }
   }
-  const ownerIds = unite([sortIds(owners), ...members.flat().map(({ wordIds }) => wordIds)]);
+  const ownerIds = unite([...members.map(({ words }) => words), sortIds(owners)]);
   return {
     paragraphIds: sortIds(paragraphs),
     ownerIds,
@@ -114,44 +114,38 @@ function sortIds(ids: ReadonlySet<string>): readonly string[] {
   return [...ids].sort(compareText);
 }
 
-/** Joins lists in code-unit order. The first and longest of them mostly holds all others. */
+/** Joins lists in code-unit order. Mostly the first one holds all others, or nearly. */
 function unite(lists: readonly (readonly string[])[]): readonly string[] {
-  let all: readonly string[] = [];
-  for (const ids of lists) {
+  let all = lists[0] ?? [];
+  for (const ids of lists.slice(1)) {
     if (ids === all || ids.length === 0) continue;
     const joined: string[] = [];
     let [left, right] = [0, 0];
-    while (left < all.length || right < ids.length) {
-      const [a, b] = [all[left], ids[right]];
-      const takesLeft = b === undefined || (a !== undefined && a <= b);
-      if (takesLeft && a === b) right += 1;
-      joined.push(takesLeft ? a! : b);
-      if (takesLeft) left += 1;
-      else right += 1;
+    while (left < all.length && right < ids.length) {
+      const [a, b] = [all[left]!, ids[right]!];
+      if (a === b) {
+        left += 1;
+        right += 1;
+        joined.push(a);
+      } else if (a < b) {
+        left += 1;
+        joined.push(a);
+      } else {
+        right += 1;
+        joined.push(b);
+      }
     }
-    all = joined;
+    while (left < all.length) joined.push(all[left++]!);
+    while (right < ids.length) joined.push(ids[right++]!);
+    if (joined.length > all.length) all = joined;
   }
   return all;
 }
 
-interface Members {
-  readonly itemIds: readonly string[];
-  readonly wordIds: readonly string[];
-}
-const knownMembers = new WeakMap<readonly InkItem[], Members>();
-
-function membersOf(items: readonly InkItem[]): Members {
-  let members = knownMembers.get(items);
-  if (!members) {
-    const itemIds = items.map(({ id }) => id).sort(compareText);
-    const words = new Set(items.filter(({ kind }) => kind === "word").map(({ id }) => id));
-    members = { itemIds, wordIds: words.size === itemIds.length ? itemIds : itemIds.filter((id) => words.has(id)) };
-    knownMembers.set(items, members);
-  }
-  return members;
-}
-
 function stylesOf(order: InkSheetOrder, ownerIds: readonly string[]): readonly string[] {
+  let count = 0;
+  for (const id of ownerIds) count += order.placements(id).length;
+  if (count === order.allPlacements.length) return [...order.styleIds];
   const styles = new Set<string>();
   for (const id of ownerIds) for (const { styleId } of order.placements(id)) styles.add(styleId);
   return [...styles];

@@ -2,7 +2,7 @@ import type { InkChangeGuard, InkChangeScope } from "../contracts/change";
 import { compareInkSiblings, type OrderedRecord } from "../records/order-keys";
 import { inkSheetOrder } from "../records/sheet-order";
 import { inkRecord } from "../records/sheet-versions";
-import type { InkSheet } from "../records/types";
+import type { InkFigure, InkSheet } from "../records/types";
 import { validateInkSheet } from "../records/validate";
 
 /**
@@ -11,23 +11,24 @@ import { validateInkSheet } from "../records/validate";
  */
 export function inkChangeGuard(sheet: InkSheet, scope: InkChangeScope): InkChangeGuard {
   const order = inkSheetOrder(validateInkSheet(sheet));
-  const paragraphIds = new Set(scope.paragraphIds);
-  const ownerIds = new Set(scope.ownerIds);
-  const anchorIds = new Set(scope.anchorIds);
   const placements = selectGroups(order.allPlacements, scope.ownerIds, (id) => order.placements(id));
   return {
     page: sheet.page,
-    paragraphs: paragraphIds.size > 0 || scope.allItems ? order.paragraphs : [],
+    paragraphs: scope.paragraphIds.length > 0 || scope.allItems ? order.paragraphs : [],
     items: scope.allItems ? order.allItems : selectGroups(order.allItems, scope.paragraphIds, (id) => order.items(id)),
     placements,
     strokes: placements === order.allPlacements ? order.allStrokes : placements.map(({ id }) => sheet.strokes[id]!),
     styles: scope.styleIds.map((id) => inkRecord(sheet.styles, id)),
-    figures: scope.allFigures
-      ? order.figures
-      : order.figures.filter(
-          ({ id, anchor }) => ownerIds.has(id) || (anchor.kind === "flow" && anchorIds.has(anchor.target.id)),
-        ),
+    figures: scope.allFigures ? order.figures : selectFigures(order.figures, scope),
   };
+}
+
+function selectFigures(figures: readonly InkFigure[], scope: InkChangeScope): readonly InkFigure[] {
+  if (figures.length === 0) return figures;
+  const [ownerIds, anchorIds] = [new Set(scope.ownerIds), new Set(scope.anchorIds)];
+  return figures.filter(
+    ({ id, anchor }) => ownerIds.has(id) || (anchor.kind === "flow" && anchorIds.has(anchor.target.id)),
+  );
 }
 
 /** The members of some groups in the order of the whole list; the very list when that is all of them. */

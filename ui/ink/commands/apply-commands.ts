@@ -1,7 +1,6 @@
 import { jsonEqual } from "../../../shared/json/values";
 import { diffInkSheets } from "../changes/changes";
 import type { InkCommand, InkEditResult } from "../contracts/command";
-import { walkInkFlow } from "../layout/flow";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { InkCommandError } from "../records/errors";
 import { inkEncodedSize } from "../records/ink-document";
@@ -57,6 +56,8 @@ export function applyInkCommands(
   const change = diffInkSheets(sheet, present, scope);
   if (!change) return { sheet, change: null };
   if (actions.length > 1) checkInkEditResult(present, sheet);
+  // A flow that can't be laid out must not come to be. Whoever shows the sheet needs its layout anyway.
+  layoutInkSheet(present, wrapWidth);
   inkEncodedSize(present);
   return { sheet: present, change };
 }
@@ -78,10 +79,6 @@ function runCommand(
   if (touched.size === 0) return { sheet, movesInk: false };
   const result = validateInkSheet(context.draft.sheet);
   checkInkEditResult(result, sheet);
-  // A flow that can't be laid out must not come to be.
-  if (FLOW_TABLES.some((table) => touched.has(table))) {
-    walkInkFlow(result, context.wrapWidth, { paragraph: ignore, item: ignore });
-  }
   if (
     action.kind === "writeBlankRow" &&
     layoutInkSheet(result, context.wrapWidth).rowCount !== context.beforeLayout.rowCount
@@ -90,9 +87,6 @@ function runCommand(
   }
   return { sheet: result, movesInk: isReanchored || isReframed };
 }
-
-const FLOW_TABLES = ["items", "paragraphs", "page"] as const;
-const ignore = () => {};
 
 /** Refuses an edit that altered captured ink or a style in place: others rely on both never changing. */
 export function checkInkEditResult(result: InkSheet, input: InkSheet): void {

@@ -1,3 +1,4 @@
+import { compareText } from "../../../shared/json/values";
 import { compareInkSiblings, type OrderedRecord } from "./order-keys";
 import { findInkAncestor, inkTableIds } from "./sheet-versions";
 import type { InkFigure, InkItem, InkParagraph, InkPlacement, InkSheet, InkStroke, InkTable } from "./types";
@@ -17,6 +18,15 @@ export interface InkSheetOrder {
   readonly allPlacements: readonly InkPlacement[];
   /** In the order of their placements. */
   readonly allStrokes: readonly InkStroke[];
+  /** The styles that strokes have. */
+  readonly styleIds: ReadonlySet<string>;
+  /** The ids of a paragraph's items, and of the words among them, in code-unit order. */
+  itemIds(paragraphId: string): InkItemIds;
+}
+
+export interface InkItemIds {
+  readonly all: readonly string[];
+  readonly words: readonly string[];
 }
 
 const orders = new WeakMap<InkSheet, SheetOrder>();
@@ -36,6 +46,8 @@ class SheetOrder implements InkSheetOrder {
   readonly allItems: readonly InkItem[];
   readonly allPlacements: readonly InkPlacement[];
   readonly allStrokes: readonly InkStroke[];
+  readonly styleIds: ReadonlySet<string>;
+  private readonly itemIdGroups: Map<string, InkItemIds>;
   private readonly itemGroups: Groups<InkItem>;
   private readonly placementGroups: Groups<InkPlacement>;
   private readonly figureGroups: Groups<InkFigure>;
@@ -62,6 +74,35 @@ class SheetOrder implements InkSheetOrder {
       touched("placements"),
     );
     this.figureGroups = group(this.figures, anchorOf, known?.figureGroups, from?.figures, figures, touched("figures"));
+    this.styleIds = followStyles(
+      this.allPlacements,
+      known?.styleIds,
+      from?.placements,
+      placements,
+      touched("placements"),
+    );
+    // Most edits change records and leave it at the same ids.
+    this.itemIdGroups = new Map(
+      Array.from(known?.itemIdGroups ?? []).filter(([id]) => {
+        const [before, after] = [known!.items(id), this.items(id)];
+        return (
+          before === after ||
+          (before.length === after.length &&
+            before.every((item, at) => item.id === after[at]!.id && item.kind === after[at]!.kind))
+        );
+      }),
+    );
+  }
+
+  itemIds(paragraphId: string): InkItemIds {
+    let ids = this.itemIdGroups.get(paragraphId);
+    if (!ids) {
+      const items = this.items(paragraphId);
+      const idsOf = (list: readonly InkItem[]) => list.map(({ id }) => id).sort(compareText);
+      ids = { all: idsOf(items), words: idsOf(items.filter(({ kind }) => kind === "word")) };
+      this.itemIdGroups.set(paragraphId, ids);
+    }
+    return ids;
   }
 
   items(paragraphId: string): readonly InkItem[] {
@@ -161,6 +202,21 @@ function group<Item extends OrderedRecord>(
     else groups.set(name, [record]);
   }
   return groups;
+}
+
+function followStyles(
+  ordered: readonly InkPlacement[],
+  known: ReadonlySet<string> | undefined,
+  before: InkTable<InkPlacement> | undefined,
+  after: InkTable<InkPlacement>,
+  touched: ReadonlySet<string> | null,
+): ReadonlySet<string> {
+  const keepsAll = (id: string) => !before![id] || before![id].styleId === after[id]?.styleId;
+  if (!known || !before || !touched || !Array.from(touched).every(keepsAll)) {
+    return new Set(ordered.map(({ styleId }) => styleId));
+  }
+  const added = Array.from(touched, (id) => after[id]?.styleId).filter((id) => id !== undefined && !known.has(id));
+  return added.length === 0 ? known : new Set([...known, ...(added as string[])]);
 }
 
 function followPlacements(
