@@ -1,0 +1,128 @@
+import { describe, expect, it } from "vitest";
+import { applyInkCommands } from "../commands/apply-commands";
+import type { InkCommand } from "../contracts/command";
+import { layoutInkSheet } from "../layout/layout-cache";
+import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
+import type { InkSheet } from "../records/types";
+import { validateInkSheet } from "../records/validate";
+import { mergeInkSheets } from "./merge-sheets";
+
+const figure = {
+  id: "f",
+  orderKey: "V",
+  anchor: { kind: "flow", target: { kind: "item", id: "a1" }, dx: 5, dy: 5 },
+} as const;
+const base = testSheet({ a: [300, 300, 200], b: [100] }, { figures: [figure] });
+
+const edit = (...actions: readonly InkCommand[]) => applyInkCommands(base, { expected: base, actions }).sheet;
+const add = (id: string, wordId: string): InkCommand => ({
+  kind: "addInk",
+  strokes: [testStroke(id, 30)],
+  placements: [testPlacement(id, wordId, { orderKey: "X" })],
+});
+const write = (id: string, orderKey: string): InkCommand => ({
+  ...(add(`s-${id}`, id) as Extract<InkCommand, { kind: "addInk" }>),
+  words: [
+    {
+      word: {
+        id,
+        kind: "word",
+        paragraphId: "b",
+        orderKey,
+        gapBefore: 20,
+        box: { start: 0, end: 30 },
+        baselineOffset: 0,
+      },
+    },
+  ],
+});
+const rekey: InkCommand = {
+  kind: "rekey",
+  scope: { kind: "items", paragraphId: "a" },
+  keys: [
+    { id: "a0", orderKey: "1" },
+    { id: "a1", orderKey: "2" },
+    { id: "a2", orderKey: "3" },
+  ],
+};
+const split: InkCommand = {
+  kind: "splitWord",
+  wordId: "a1",
+  rightStrokeIds: ["extra"],
+  cut: 100,
+  allocation: { id: "n", orderKey: `${base.items["a1"]!.orderKey}V` },
+};
+
+describe("merging two versions of a page", () => {
+  it("keeps what both wrote, each text together, and gives every device the same page", () => {
+    const ours = edit(write("m1", "zA"), write("m2", "zB"));
+    const theirs = edit(write("t1", "zA"), write("t2", "zB"), { kind: "eraseStrokes", strokeIds: ["s-a0"] });
+    const merged = mergeInkSheets(base, ours, theirs);
+    expect(merged).toEqual(mergeInkSheets(base, theirs, ours));
+    const { sheet } = merged as { sheet: InkSheet };
+    expect(layoutInkSheet(sheet).rows.map(({ itemIds }) => itemIds.join(" "))).toEqual(["a1 a2", "b0 m1 m2 t1 t2"]);
+  });
+
+  it("takes the version that changed when the other didn't, also if it was read anew", () => {
+    const ours = edit(add("x", "a0"));
+    expect(mergeInkSheets(base, ours, structuredClone(base))).toEqual({ status: "clean", sheet: ours });
+    expect(mergeInkSheets(base, structuredClone(base), ours)).toEqual({ status: "clean", sheet: ours });
+    expect(mergeInkSheets(null, base, structuredClone(base))).toMatchObject({ status: "clean" });
+    expect(mergeInkSheets(null, base, ours)).toMatchObject({ reasons: [{ code: "missing-base" }] });
+  });
+
+  const withExtra = edit(add("extra", "a1"));
+  const from = (...actions: readonly InkCommand[]) =>
+    applyInkCommands(withExtra, { expected: withExtra, actions }).sheet;
+  const restroked = validateInkSheet({
+    ...structuredClone(withExtra),
+    strokes: { ...withExtra.strokes, extra: testStroke("extra", 99) },
+  });
+  it.each<[string, InkSheet, InkSheet, string, string]>([
+    [
+      "a word deleted under new ink",
+      from({ kind: "eraseStrokes", strokeIds: ["s-a0"] }),
+      from(add("x", "a0")),
+      "delete-dependency",
+      "a0",
+    ],
+    ["a word split under new ink", from(split), from(add("x", "a1")), "ownership-race", "a1"],
+    [
+      "new keys under a new word",
+      from(rekey),
+      from({ kind: "insertBreak", paragraphId: "a", allocation: { id: "r", orderKey: "zz" } }),
+      "rekey-race",
+      "a",
+    ],
+    [
+      "a drawing moved while its text moved",
+      from({ kind: "placeFigures", figures: [{ id: "f", x: 9, y: 9 }] }),
+      from({ kind: "setGap", id: "a1", gapBefore: 90 }),
+      "coordinate-frame-race",
+      "f",
+    ],
+    [
+      "one word changed by both",
+      from({ kind: "setGap", id: "a1", gapBefore: 90 }),
+      from({ kind: "setGap", id: "a1", gapBefore: 70 }),
+      "record-conflict",
+      "a1",
+    ],
+    ["captured ink that changed", withExtra, restroked, "immutable-id", "extra"],
+  ])("doesn't guess: %s", (_, ours, theirs, code, id) => {
+    const reasons = [expect.objectContaining({ code, id })];
+    expect(mergeInkSheets(withExtra, ours, theirs)).toMatchObject({ status: "conflict", truncated: false, reasons });
+    expect(mergeInkSheets(withExtra, theirs, ours)).toMatchObject({ status: "conflict", reasons });
+  });
+
+  it("lists no more reasons than anybody reads", () => {
+    const wide = testSheet({ a: Array(80).fill(20) });
+    const change = (gapBefore: number) =>
+      applyInkCommands(wide, {
+        expected: wide,
+        actions: Object.keys(wide.items).map((id) => ({ kind: "setGap", id, gapBefore })),
+      }).sheet;
+    const result = mergeInkSheets(wide, change(1), change(2));
+    expect(result).toMatchObject({ truncated: true, reasons: { length: 64, 0: { id: "a0" } } });
+  });
+});
