@@ -1,5 +1,6 @@
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkRunState, InkSettlement } from "../contracts/run";
+import { mergeInkSheets } from "../merge/merge-sheets";
 import type { InkSheet } from "../records/types";
 import { applyInkSettlements } from "../settlement/apply-settlements";
 import { buildSettlementContext } from "../settlement/context";
@@ -26,7 +27,10 @@ export const INK_ENGINE: InkSessionEngine = {
   checkRun(sheet, record) {
     restoreInkRun(buildSettlementContext(sheet), record);
   },
-  merge: () => ({ status: "conflict", reasons: [{ code: "changed-elsewhere" }] }),
+  merge(base, ours, theirs) {
+    const result = mergeInkSheets(base, ours, theirs);
+    return result.status === "clean" ? { status: "merged", sheet: result.sheet } : result;
+  },
 };
 
 function applySettled(
