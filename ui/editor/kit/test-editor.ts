@@ -2,6 +2,9 @@ import { ensureSyntaxTree } from "@codemirror/language";
 import { EditorSelection, EditorState, type Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { afterEach } from "vitest";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
+import { installActiveDataLayer } from "../../vault/data-layer/workspace-scope";
+import type { EditorVaultData } from "./contracts/vault-data";
 import { noteMarkdown } from "./markdown/language";
 import { keepReadOnlyText } from "./read-only";
 import { structureIndexField } from "./structure/structure-index";
@@ -11,7 +14,14 @@ const opened: EditorView[] = [];
 // An editor goes on parsing its text, and would still do so when the page of the tests is gone.
 afterEach(() => {
   for (const view of opened.splice(0)) view.destroy();
+  installActiveDataLayer(null);
 });
+
+/** Opens a vault for one test, with what the editor needs of it there. */
+export function openEditorVault(data: EditorVaultData): void {
+  const vault = { getPersonalPluginVaultIdentity: () => "", setWorkspaceContext() {}, ...data };
+  installActiveDataLayer(vault as unknown as VaultDataLayer);
+}
 
 /** An editor for one test. "|" in the text marks the caret, two of them the selection. */
 export function openMarkedEditor(marked: string, ...extensions: Extension[]): EditorView {

@@ -1,19 +1,15 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from "vitest";
-import type { EditorVaultData } from "../contracts/vault-data";
 import { locateTextNear } from "../images/image-embeds";
 import { findImageEmbeds, transclusionTargetOf } from "../images/image-markup";
-import { openMarkedEditor, readMarked } from "../test-editor";
+import { openEditorVault, openMarkedEditor, readMarked } from "../test-editor";
 import { insertImageEmbed, insertImageFiles } from "./insert-images";
 import { editorPasteDropHandlers } from "./paste-drop";
 import { imageFilesFromTransfer, imageUrlFromTransfer } from "./transfers";
 import { resolveSavedViewDragWidgets, resolveVaultDragTargets } from "./vault-drag-targets";
 
-let data: EditorVaultData | null = null;
-vi.mock("../open-vault-data", () => ({ openEditorData: () => data }));
 document.addEventListener("selectionchange", (event) => event.stopImmediatePropagation());
 afterEach(() => {
-  data = null;
   document.body.replaceChildren();
 });
 
@@ -45,7 +41,7 @@ it.each([
 it("stores every picture under a name that is free", async () => {
   const stored = new Set<string>();
   const saveAsset = vi.fn(async (name: string) => void stored.add(name));
-  data = { saveAsset, resolveAssetPath: async (name) => (stored.has(name) ? name : null) };
+  openEditorVault({ saveAsset, resolveAssetPath: async (name) => (stored.has(name) ? name : null) });
   vi.setSystemTime(new Date("2024-05-01T12:30:45Z"));
   const view = openMarkedEditor("te|xt\nend");
   const files = [picture("a"), picture("b")];
