@@ -1,3 +1,4 @@
+import { encodeText } from "../../../shared/encode-text";
 import { isErrorNamed } from "../../../shared/fs/errors";
 import { nextTurnIfLong } from "../../../shared/fs/next-turn";
 import type { IVaultFs, VerifiedWriteResult } from "../../../shared/fs/types";
@@ -80,7 +81,7 @@ export class VersionHistory {
     await nextTurnIfLong(text);
     if (!options.always && (await this.kept.holds(this.fs, dedupKey, digest, now, retentionDays))) return;
     const token = historySourceToken(options.filenameTag ?? source);
-    const version = await this.writeVersion(noteId, now, token, new TextEncoder().encode(text), options.sourcePath);
+    const version = await this.writeVersion(noteId, now, token, encodeText(text), options.sourcePath);
     this.kept.remember(dedupKey, digest, version);
     this.prunes.add(noteId, retentionDays);
   }
@@ -111,7 +112,7 @@ export class VersionHistory {
   /** Keeps the newest text of a note that nothing else takes. The one before in this `run` was on the way to it. */
   async keepUnsavedText(noteId: string, text: string, run: object): Promise<void> {
     const before = this.unsaved.get(run);
-    const version = await this.writeVersion(noteId, this.now(), "unsaved", new TextEncoder().encode(text));
+    const version = await this.writeVersion(noteId, this.now(), "unsaved", encodeText(text));
     this.unsaved.set(run, version.path);
     if (before !== undefined) await this.fs.delete(before).catch(() => {});
   }

@@ -41,7 +41,9 @@ describe("scene files", () => {
 
   it("writes the same text for a scene with pictures, however often", () => {
     const picture = { id: "a", dataURL: "data:image/png;base64,AA==" };
-    for (const files of [{}, { a: picture }, { a: picture, 'b"': { nested: { list: [1] } } }]) {
+    const odd = { nested: { dataURL: "" }, dataURL: "data:,é\n", list: [1] };
+    const both = { 'b"': { nested: { dataURL: "" }, ...picture, last: "é" }, c: odd };
+    for (const files of [{}, { a: picture }, { a: picture, ...both }]) {
       for (const later of [{}, { later: { nested: [1] } }]) {
         const scene = normalizeExcalidrawDocument({ elements: [ELEMENT], files, ...later });
         for (const _ of [1, 2]) {

@@ -1,3 +1,4 @@
+import { encodeText } from "../../../../shared/encode-text";
 import { hashOf } from "../../../../shared/json/digest";
 import { decodeUtf8 } from "../../../note/text/decode-utf8";
 import { locateHeader } from "../../../note/text/header-layout";
@@ -19,5 +20,5 @@ export function versionDigest(content: string | Uint8Array): Promise<string> {
   const text = typeof content === "string" ? content : decodeUtf8(content);
   // Not text: two such files must not become equal by their replacement characters.
   if (text === null) return hashOf(content as Uint8Array);
-  return hashOf(new TextEncoder().encode(stripVolatileFrontmatter(text)));
+  return hashOf(encodeText(stripVolatileFrontmatter(text)));
 }
