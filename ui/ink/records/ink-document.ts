@@ -1,10 +1,11 @@
 import { canonicalJson } from "../../../shared/json/canonical-json";
 import { compareText, isPlainObject } from "../../../shared/json/values";
+import { Slices } from "../../../shared/slices";
 import { DEFAULT_INK_PEN_WIDTH, INK_LIMITS } from "./constants";
 import { InkFormatError } from "./errors";
 import { readInkJson } from "./read-json";
 import { findInkAncestor, inkRecord, inkTableIds } from "./sheet-versions";
-import { INK_TABLES, type InkPage, type InkSheet, type InkTable, type InkTableName } from "./types";
+import { INK_TABLES, type InkPage, type InkSheet, type InkStroke, type InkTable, type InkTableName } from "./types";
 import { validateInkSheet } from "./validate";
 
 /** Reads the file of a page. With the id of a note, a sheet of another note is refused. */
@@ -22,24 +23,71 @@ export function parseInkDocument(bytes: Uint8Array, options: { readonly expected
 
 /** The file of a page: the same bytes for equal sheets on every device, so that their hash is the page's revision. */
 export function encodeInkDocument(sheet: InkSheet): Uint8Array<ArrayBuffer> {
-  inkEncodedSize(sheet);
-  const members = Object.keys(sheet)
+  const file = new Uint8Array(inkEncodedSize(sheet));
+  let at = 0;
+  const write = (bytes: Uint8Array) => {
+    file.set(bytes, at);
+    at += bytes.length;
+  };
+  Object.keys(sheet)
     .sort(compareText)
-    .map(
-      (name) => `"${name}":${name === "strokes" ? writeStrokes(sheet) : canonicalJson(sheet[name as keyof InkSheet])}`,
-    );
-  return new TextEncoder().encode(`{${members.join(",")}}`);
+    .forEach((name, index) => {
+      write(encodeText(`${index === 0 ? "{" : ","}"${name}":`));
+      if (!isTableName(name)) {
+        write(encodeText(canonicalJson(sheet[name as keyof InkSheet])));
+        return;
+      }
+      const table: InkTable<object> = sheet[name]!;
+      write(OPENING);
+      Object.keys(table)
+        .sort(compareText)
+        .forEach((id, position) => {
+          if (position > 0) write(COMMA);
+          write(encodeRecord(id, table[id]!));
+        });
+      write(CLOSING);
+    });
+  write(CLOSING);
+  return file;
 }
 
-/** The canonical text of the strokes. Their points, nearly all of a file, are written by the engine in one go. */
-function writeStrokes({ strokes }: InkSheet): string {
-  const entries = Object.keys(strokes)
-    .sort(compareText)
-    .map((key) => {
-      const { points, ...rest } = strokes[key]!;
-      return `${JSON.stringify(key)}:${canonicalJson(rest).slice(0, -1)},"points":${JSON.stringify(points)}}`;
-    });
-  return `{${entries.join(",")}}`;
+/** As `encodeInkDocument`, for a page that may be large while somebody writes on it. */
+export async function encodeInkDocumentInSlices(sheet: InkSheet): Promise<Uint8Array<ArrayBuffer>> {
+  const slices = new Slices();
+  for (const name of INK_TABLES) {
+    const table: InkTable<object> | undefined = sheet[name];
+    for (const id in table) {
+      encodeRecord(id, table[id]!);
+      if (slices.due()) await slices.rest();
+    }
+  }
+  await slices.rest();
+  return encodeInkDocument(sheet);
+}
+
+const encodeText = (text: string) => new TextEncoder().encode(text);
+const [OPENING, COMMA, CLOSING] = [encodeText("{"), encodeText(","), encodeText("}")];
+
+function isTableName(name: string): name is InkTableName {
+  return (INK_TABLES as readonly string[]).includes(name);
+}
+
+/** Records with their names, each written once: an edited sheet shares all but a few of them. */
+const knownRecords = new WeakMap<object, Uint8Array>();
+
+function encodeRecord(id: string, record: object): Uint8Array {
+  let bytes = knownRecords.get(record);
+  if (!bytes) {
+    const text = Object.hasOwn(record, "points") ? writeStroke(record as InkStroke) : canonicalJson(record);
+    bytes = encodeText(`${JSON.stringify(id)}:${text}`);
+    knownRecords.set(record, bytes);
+  }
+  return bytes;
+}
+
+/** The points, nearly all of a file, are written by the engine in one go. Their name comes last. */
+function writeStroke({ points, ...rest }: InkStroke): string {
+  return `${canonicalJson(rest).slice(0, -1)},"points":${JSON.stringify(points)}}`;
 }
 
 /** Sizes of records and lists, each measured once: an edited sheet shares all but a few of them. */

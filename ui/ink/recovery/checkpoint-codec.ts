@@ -40,8 +40,6 @@ export class InkCheckpointEncoder {
   private base: { readonly given: Uint8Array; readonly bytes: Uint8Array; readonly sheet: InkSheet } | null = null;
   private known: EncodedChange[] = [];
 
-  constructor(private readonly ports: InkCheckpointPorts) {}
-
   encode(input: InkCheckpointInput): InkCheckpointParts {
     try {
       return this.encodeParts(input);
@@ -54,7 +52,7 @@ export class InkCheckpointEncoder {
   }
 
   private encodeParts(input: InkCheckpointInput): InkCheckpointParts {
-    const { sheetId, changes, run } = input;
+    const { sheetId, changes } = input;
     if (changes.length > MAX_PENDING_INK_CHANGES) throw new InkRecoveryError("capacity");
     const base = this.baseOf(input);
     let shared = 0;
@@ -67,7 +65,6 @@ export class InkCheckpointEncoder {
       if (part.length > INK_LIMITS.bytes) throw new InkRecoveryError("capacity");
       this.known.push({ change, part, sheet });
     }
-    if (run) this.ports.checkRun(sheet, run);
     const parts = {
       header: encodeHeader({ ...input, sheetId }),
       base: base.bytes,
@@ -106,11 +103,22 @@ export function decodeInkCheckpoint(
       changes.push(change);
       sheet = applyInkChange(sheet, change);
     }
-    if (header.run) ports.checkRun(sheet, header.run);
-    return { ...header, base, sheet, baseBytes: parts.base.slice(), changes };
+    return { ...header, run: soundRun(sheet, header.run, ports), base, sheet, baseBytes: parts.base.slice(), changes };
   } catch (error) {
     if (error instanceof InkRecoveryError) throw error;
     throw new InkRecoveryError("corrupt", error instanceof Error ? error.message : undefined);
+  }
+}
+
+/** A run only tells where the last word belongs. Without it the ink is whole. */
+function soundRun(sheet: InkSheet, run: InkRunRecord | null, ports: InkCheckpointPorts): InkRunRecord | null {
+  if (!run) return null;
+  try {
+    ports.checkRun(sheet, run);
+    return run;
+  } catch (error) {
+    console.warn("Where the last written word belongs is not known any more", error);
+    return null;
   }
 }
 

@@ -79,13 +79,13 @@ it("keeps a checkpoint aside that the new one doesn't follow", async () => {
 });
 
 it("encodes only what is new, and the same each time", () => {
-  const encoder = new InkCheckpointEncoder(PORTS);
+  const encoder = new InkCheckpointEncoder();
   const { changes } = edits(110, 120, 130);
   const first = encoder.encode(checkpoint(changes.slice(0, 2)));
   const second = encoder.encode(checkpoint(changes));
   expect(second.base).toBe(first.base);
   expect(second.changes.slice(0, 2).every((part, index) => part === first.changes[index])).toBe(true);
-  expect(new InkCheckpointEncoder(PORTS).encode(checkpoint(changes))).toEqual(second);
+  expect(new InkCheckpointEncoder().encode(checkpoint(changes))).toEqual(second);
 });
 
 const json = (value: unknown) => new TextEncoder().encode(JSON.stringify(value));
@@ -105,7 +105,7 @@ it.each<[string, (parts: InkCheckpointParts) => Partial<InkCheckpointParts>]>([
   ],
   ["a change of something else", ({ changes }) => ({ changes: [changes[0]!, changes[0]!] })],
 ])("refuses a checkpoint with %s", (_, damage) => {
-  const parts = new InkCheckpointEncoder(PORTS).encode(checkpoint(edits(110).changes));
+  const parts = new InkCheckpointEncoder().encode(checkpoint(edits(110).changes));
   expect(() => decodeInkCheckpoint({ ...parts, ...damage(parts) }, "sheet", PORTS)).toThrow(
     expect.objectContaining({ code: "corrupt" }),
   );

@@ -40,13 +40,12 @@ export function createRecoveryStore(options: RecoveryStoreOptions): InkRecoveryS
 
 class RecoveryStore implements InkRecoveryStore {
   private readonly database: DeviceDatabase;
-  private readonly encoder: InkCheckpointEncoder;
+  private readonly encoder = new InkCheckpointEncoder();
   /** The keys of parts that were stored. The encoder gives the same object for the same part. */
   private readonly partKeys = new WeakMap<Uint8Array, string>();
 
   constructor(private readonly options: RecoveryStoreOptions) {
     this.database = new DeviceDatabase(DATABASE, STORE, options.factory);
-    this.encoder = new InkCheckpointEncoder(options);
   }
 
   async put(checkpoint: InkCheckpointInput, replaces: string | null): Promise<void> {

@@ -10,7 +10,13 @@ import type { InkSheet } from "../records/types";
 import { Checkpoints, type OpenStroke } from "./checkpoints";
 import { joinSheets, PENDING_REVIEW } from "./conflicts";
 import type { InkSessionEngine } from "./engine";
-import { CHECKPOINT_DELAY_MS, COMMIT_DELAY_MS, COMMIT_MAX_WAIT_MS, COMMIT_RETRY_MS } from "./limits";
+import {
+  CHECKPOINT_DELAY_MS,
+  COMMIT_DELAY_MS,
+  COMMIT_DELAY_MS_PER_MB,
+  COMMIT_MAX_WAIT_MS,
+  COMMIT_RETRY_MS,
+} from "./limits";
 import type { OpenedSheet } from "./open-sheet";
 import type { SheetContent } from "./sheet-content";
 
@@ -399,7 +405,8 @@ export class SheetSession {
       );
     }, CHECKPOINT_DELAY_MS);
     const waited = Date.now() - (this.oldestEdit ?? Date.now());
-    this.scheduleCommit(Math.max(0, Math.min(COMMIT_DELAY_MS, COMMIT_MAX_WAIT_MS - waited)));
+    const delay = COMMIT_DELAY_MS + (this.content.disk.bytes.length / 1_000_000) * COMMIT_DELAY_MS_PER_MB;
+    this.scheduleCommit(Math.max(0, Math.min(delay, COMMIT_MAX_WAIT_MS - waited)));
   }
 
   private scheduleCommit(delay: number): void {

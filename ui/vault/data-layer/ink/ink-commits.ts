@@ -2,7 +2,7 @@ import { isFileChangedError } from "../../../../shared/fs/errors";
 import { VaultWriterUnavailableError } from "../../../../shared/fs/writer-authority-types";
 import { hashOf } from "../../../../shared/json/digest";
 import { InkFileOperationError, InkFormatError } from "../../../ink/records/errors";
-import { encodeInkDocument } from "../../../ink/records/ink-document";
+import { encodeInkDocumentInSlices } from "../../../ink/records/ink-document";
 import { isInkOperationId } from "../../../ink/records/lifecycle";
 import { type InkPair, inkSheetId } from "../../../ink/records/note-paths";
 import { validateInkSheet } from "../../../ink/records/validate";
@@ -11,7 +11,6 @@ import type { SourceLocalWriter } from "../../startup/source-write-runtime";
 import type { DataLayerInternals } from "../internals";
 import { requireNote } from "../notes/note-store";
 import type { InkCommitRequest, InkCommitResult, InkSourceSnapshot } from "../operations/ink";
-import { sameBytes } from "../writing/file-comparison";
 import type { InkSources } from "./ink-sources";
 import { acquireInkWriter } from "./ink-writer";
 
@@ -85,12 +84,12 @@ class Commit {
       computeBytes: async () => {
         const current = await this.readFresh();
         const { sheet } = this.request;
-        const bytes = sheet === current.sheet ? current.bytes : encodeInkDocument(sheet);
-        if (sameBytes(bytes, current.bytes)) {
+        const bytes = sheet === current.sheet ? current.bytes : await encodeInkDocumentInSlices(sheet);
+        const revision = sheet === current.sheet ? current.revision : `sha256:${await hashOf(bytes)}`;
+        if (revision === current.revision) {
           result = { status: "unchanged", snapshot: current };
           return undefined;
         }
-        const revision = `sha256:${await hashOf(bytes)}`;
         this.guard();
         this.stage = "preimage";
         await this.ports.keep(current);
@@ -105,7 +104,7 @@ class Commit {
         const replaces = { size: current.bytes.length, sha256: current.revision.slice("sha256:".length) };
         this.mayHaveWritten = true;
         try {
-          await this.data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes!, { replaces }));
+          await this.data._mutateSynced([{ path, bytes }], () => fs.write(path, bytes!, { replaces, handOver: true }));
         } catch (error) {
           if (!isFileChangedError(error)) throw error;
           // The storage found something else at the last moment, and left it.

@@ -7,7 +7,6 @@ import type { InkSheet } from "../../../ink/records/types";
 import type { DataLayerInternals } from "../internals";
 import type { InkOwnerStatus, InkReadResult, InkSourceSnapshot } from "../operations/ink";
 import { readFileExactly } from "../writing/exact-files";
-import { sameBytes } from "../writing/file-comparison";
 import { readInkLifecycleRecord } from "./ink-lifecycle";
 
 interface KnownSource {
@@ -84,10 +83,10 @@ export class InkSources {
     const bytes = await readFileExactly(fs, path, INK_LIMITS.bytes, check);
     if (!bytes) return null;
     const { size, modifiedAt } = stat;
-    const isOld = known !== undefined && sameBytes(known.bytes, bytes);
-    const revision = isOld ? known.revision : `sha256:${await hashOf(bytes)}`;
+    const revision = `sha256:${await hashOf(bytes)}`;
     check();
-    const sheet = isOld ? known.sheet : parseInkDocument(bytes, { expectedId: inkSheetId(noteId) });
+    const sheet =
+      known?.revision === revision ? known.sheet : parseInkDocument(bytes, { expectedId: inkSheetId(noteId) });
     const source = { path, size, modifiedAt, bytes, sheet, revision };
     this.keep(noteId, source);
     return source;
