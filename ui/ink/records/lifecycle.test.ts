@@ -105,7 +105,7 @@ describe("the trash", () => {
     ["an attachment of another kind", { attachments: [".exe"] }],
     ["one attachment twice", { attachments: [".links.json", ".links.json"] }],
     ["an impossible time", { deletedAt: 9e15 }],
-    ["an id that is no name", { noteId: "a/b" }],
+    ["an id without a letter", { noteId: "" }],
   ])("doesn't trust an owner record with %s", (_, change) => {
     const text = JSON.stringify({ ...createInkTrashOwner(note), ...change });
     expect(code(() => parseInkTrashOwner(bytesOf(text), X))).toBe("operation-conflict");

@@ -32,9 +32,9 @@ export interface InkTrashOwner {
 const KEYS = ["version", "operationId", "noteId", "original", "title", "deletedAt", "attachments"];
 const MAX_LEGACY_PATH_LENGTH = 8192;
 
-/** Whether a note's id can be that of an ink note. */
+/** Whether a note's id can be that of an ink note. Other programs make ids that are no names: "a/b", "zk:2024". */
 export function isInkNoteId(value: unknown): value is string {
-  return typeof value === "string" && /^[A-Za-z\d][\w.:-]{0,127}$/.test(value);
+  return typeof value === "string" && value !== "" && value.length <= INK_TRASH_OWNER_MAX_TEXT;
 }
 
 export function inkTrashBundlePaths(operationId: string): InkPair & { readonly ownerPath: string } {
@@ -155,7 +155,7 @@ function isTrashedPair(noteId: string, { wrapperPath, sidecarPath }: InkPair): b
     wrapperPath.startsWith(prefix) &&
     wrapperPath.endsWith(".md") &&
     wrapperPath.length <= MAX_LEGACY_PATH_LENGTH &&
-    !/[/\\\u0000-\u001f\u007f]/.test(wrapperPath.slice(prefix.length)) &&
+    !/[/\\\u0000-\u001f\u007f]/.test(wrapperPath.slice(NOTE_TRASH_FOLDER.length + 1)) &&
     sidecarPath === wrapperPath.replace(/\.md$/, INK_SIDECAR_SUFFIX)
   );
 }

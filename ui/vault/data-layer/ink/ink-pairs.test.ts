@@ -1,7 +1,9 @@
 import { expect, it, vi } from "vitest";
 import type { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { createEmptyInkSheet, encodeInkDocument } from "../../../ink/records/ink-document";
+import { inkSheetId } from "../../../ink/records/note-paths";
 import { noteText, type TestVault } from "../test-vault";
-import { inkId, inkRequest, openInkVault, readReadyInk } from "./test-ink";
+import { editedSheet, inkId, inkRequest, openInkVault, readReadyInk } from "./test-ink";
 
 const ID = inkId(1);
 /** For what a test waits many times. */
@@ -66,6 +68,23 @@ it("leaves a note where it was when it can't be moved", async () => {
   await vault.data.rename(ID, "Sketch");
   expect(await filesOf(vault)).toHaveLength(3);
 });
+
+it.each(["zk:202401", "a/b", "../x", "n".repeat(300)])(
+  "writes, moves and deletes a note with the id %s",
+  async (id) => {
+    const sheet = createEmptyInkSheet({ id: inkSheetId(id), paragraphId: "p", styleId: "pen" });
+    const vault = await openInkVault({ "Old.md": `---\nid: ${id}\ntitle: Old\ntype: ink\n---\n` });
+    vault.fs.put("Old.ink.json", encodeInkDocument(sheet));
+    const { revision: expectedRevision, lifecycleRevision: expectedLifecycleRevision } = await readReadyInk(vault, id);
+    const edit = { expectedRevision, expectedLifecycleRevision, sheet: editedSheet(sheet, 120) };
+    expect(await vault.data.commitInk(id, edit)).toMatchObject({ status: "committed" });
+    await vault.data.rename(id, "New");
+    await vault.data.delete_(id);
+    expect(await vault.data.restoreTrashEntry((await vault.data.listTrash())[0]!)).toBe("New.md");
+    expect((await readReadyInk(vault, id)).sheet.page.lineHeight).toBe(120);
+    expect((await vault.data.getVersions(id)).some(({ artifact }) => artifact === "ink")).toBe(true);
+  },
+);
 
 it("moves and deletes a note whose handwriting is missing or can't be read", async () => {
   const vault = await openPair({ "Bare.md": "---\nid: zk:1\ntitle: Bare\ntype: ink\n---\n" });
