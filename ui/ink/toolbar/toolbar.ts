@@ -5,7 +5,7 @@ import { type MenuEntry, openMenu } from "../../shell/kit/menu";
 import type { PopoverHandle } from "../../shell/kit/popover";
 import type { InkToolbar, InkToolbarOptions } from "../contracts/controls";
 import type { InkWidthName } from "../contracts/edit-controller";
-import { HIGHLIGHTER_PALETTE, INK_TOOLS, INK_WIDTHS, PEN_PALETTE } from "../editing/tools";
+import { HIGHLIGHTER_PALETTE, INK_EDIT_COMMANDS, INK_TOOLS, INK_WIDTHS, PEN_PALETTE } from "../editing/tools";
 import type { InkPage } from "../records/types";
 import { joinGroups, paletteEntries, selectionEntries } from "./menu-entries";
 import { resolveInkTheme } from "./theme";
@@ -46,7 +46,7 @@ class Toolbar implements InkToolbar {
   private readonly history = (["undo", "redo"] as const).map((name) => ({
     name,
     button: createIconButton({
-      label: this.options.controller.commands[name].label,
+      label: INK_EDIT_COMMANDS[name].label,
       icon: name === "undo" ? "undo" : Redo2,
       shortcut: name === "undo" ? "Ctrl+Z" : "Ctrl+Shift+Z",
       onClick: () => this.controller.run(name),
