@@ -109,6 +109,16 @@ export const GUIDE: readonly GuideSection[] = [
     html: `<p>A drawing is a page for shapes, strokes, text and pictures. Make one in the menu of a folder. <code>![[Title]]</code> shows it in a note.</p>`,
   },
   {
+    id: "ink",
+    title: "Handwriting",
+    group: "Organising",
+    needsPage: "ink",
+    html: `<p>“New ink note” in the menu of a folder opens a ruled page. Write on it with a pen, or with the mouse. Each stroke is stored by itself, right after the pen leaves the page.</p>
+<h4>Words stay words</h4><p>What you write flows like typed text: in a narrow window its lines wrap, and space that you insert moves what follows. “Draw” keeps a sketch where you put it.</p>
+<h4>Change what is written</h4><p>Draw a loop around words to select them, then move, colour, link or bookmark them. The other end of the pen erases. <kbd>Ctrl+Z</kbd> takes back the last stroke.</p>
+<h4>Beside the page</h4><p>“Show notes &amp; backlinks” in the page’s menu opens a place for typed notes. <code>![[Title]]</code> shows the handwriting in another note.</p>`,
+  },
+  {
     id: "locked-notes",
     title: "Locked notes",
     group: "Organising",

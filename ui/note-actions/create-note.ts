@@ -1,10 +1,11 @@
+import { createInkNote } from "../ink/creation/create-ink-note";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
 import type { QuickNoteResult } from "../shell/dialogs/new-note-request";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { NoteTemplates } from "./templates";
 
-export type NoteCreationData = Pick<VaultDataLayer, "create" | "createDrawing" | "putCanvas">;
+export type NoteCreationData = Pick<VaultDataLayer, "create" | "createDrawing" | "createInk" | "putCanvas">;
 
 export interface CreatedNote {
   readonly id: string;
@@ -46,11 +47,31 @@ export async function createRequestedNote(
     const tags = Array.isArray(fields["tags"]) ? fields["tags"].map(String) : [];
     return { id: await data.createDrawing({ title, subdir, scene, tags }), cursorOffset: null };
   }
+  if (type === "ink")
+    return { id: await createInk(data, title, subdir, fields, options.firstLine), cursorOffset: null };
   const start = options.firstLine ? `${options.firstLine}\n\n` : "";
   const id = await data.create(type, fields, start + (options.body ?? content.body), subdir, options.origin);
   if (type === "canvas") await data.putCanvas(id, EMPTY_CANVAS);
   const { cursorOffset } = content;
   return { id, cursorOffset: options.body === undefined && cursorOffset !== null ? start.length + cursorOffset : null };
+}
+
+async function createInk(
+  data: NoteCreationData,
+  title: string,
+  subdir: string,
+  { title: _, tags, ...properties }: NoteFrontmatter,
+  body: string | undefined,
+): Promise<string> {
+  const created = await createInkNote(data, {
+    title,
+    subdir,
+    tags: Array.isArray(tags) ? tags.map(String) : [],
+    properties,
+    ...(body !== undefined && { body }),
+  });
+  if (created.status === "blocked") throw new Error(created.message);
+  return created.noteId;
 }
 
 /** What was filled in, by the names of the properties. */

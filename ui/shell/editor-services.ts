@@ -4,6 +4,7 @@ import { editorSourceNoteId } from "../editor/kit/state-values";
 import { formatPropertyDisplayValue } from "../editor/properties/field-values";
 import { scanPropertyTokens } from "../editor/properties/property-tokens";
 import { ANCHOR_FENCES } from "../editor/records/constants";
+import { installInkViews } from "../ink/embeds/install-ink-views";
 import { TagRegistryCache } from "../note/tags/tag-registry-cache";
 import type { ExtractionDestination } from "../note-actions/extract-selection";
 import { newNoteDialogOptions } from "../note-actions/new-note-options";
@@ -64,6 +65,7 @@ export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: stri
       if (openTags === tags) openTags = null;
       void tags.dispose();
     },
+    installInkViews(),
     installPreviewServices({
       locker: () => ({
         getLockerStatus: () => vault.getLockerStatus(),

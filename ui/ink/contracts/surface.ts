@@ -49,8 +49,8 @@ export interface InkSurfaceOptions {
   /** Outside editing a tap on a link follows it; otherwise it belongs to whatever holds the surface. */
   readonly openLinksOnTap?: boolean;
   readonly reading?: InkReadingFlag;
-  /** Entries of the note's menu, asked for each time it opens. */
-  menu?(): Promise<readonly MenuEntry[]>;
+  /** Opens the note's menu under a button. Its first entries are those that the surface has no room for. */
+  openMenu?(button: HTMLElement, entries: readonly MenuEntry[]): void;
   onState?(report: InkSurfaceReport): void;
   confirm?(request: InkConfirmRequest): Promise<boolean>;
   askName?(request: InkNameRequest): Promise<string | null>;

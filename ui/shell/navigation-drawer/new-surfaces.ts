@@ -14,8 +14,8 @@ export interface NewSurfacePorts {
 
 /** What one draws or arranges on, as far as there are pages for it. The panel's New buttons ask for a name. */
 export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksForName: boolean): readonly MenuAction[] {
-  const make = async (noun: "canvas" | "drawing", create: (title: string) => Promise<void>) => {
-    const title = asksForName ? await askForName(noun) : `Untitled ${capitalized(noun)}`;
+  const make = async (noun: "canvas" | "drawing" | "ink note", create: (title: string) => Promise<void>) => {
+    const title = asksForName ? await askForName(noun) : UNTITLED[noun];
     if (!title) return;
     try {
       await create(title);
@@ -43,8 +43,20 @@ export function newSurfaceEntries(ports: NewSurfacePorts, folder: string, asksFo
     };
     entries.push({ label: "New drawing", icon: "drawing", onSelect: () => void make("drawing", create) });
   }
+  if (hasPage("ink")) {
+    const create = async (title: string) => {
+      const { createInkNote } = await import("../../ink/creation/create-ink-note");
+      const created = await createInkNote(vaultData(), { title, subdir: folder });
+      if (created.status === "blocked") throw new Error(created.message);
+      closeTemporary();
+      shell.shellNavigate?.("ink", { inkId: created.noteId });
+    };
+    entries.push({ label: "New ink note", icon: "ink", onSelect: () => void make("ink note", create) });
+  }
   return entries;
 }
+
+const UNTITLED = { canvas: "Untitled Canvas", drawing: "Untitled Drawing", "ink note": "Untitled Ink" } as const;
 
 async function askForName(noun: string): Promise<string> {
   const name = await showPromptDialog({

@@ -1,0 +1,100 @@
+import type { InkSurface, InkSurfaceReport } from "../../ui/ink/contracts/surface";
+import { mountInkNoteSurface } from "../../ui/ink/surface/note-surface";
+import { getReadingMode, onReadingModeChange, setReadingMode } from "../../ui/note-actions/reading-mode";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { type MenuEntry, openMenu } from "../../ui/shell/kit/menu";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { NotesPanelHost } from "./notes-panel-host";
+
+/** Of a ruled row at its usual size, in layout pixels. */
+const ROW_HEIGHT = 32;
+const SPARE_ROWS = 4;
+
+export interface InkNoteViewOptions {
+  readonly noteId: string;
+  readonly ctx: PageContext;
+  readonly data: VaultDataLayer;
+}
+
+/** One handwritten note that fills the page, with its typed notes beside it if wanted. */
+export class InkNoteView {
+  readonly noteId: string;
+  readonly element: HTMLElement;
+  surface: InkSurface | null = null;
+  private readonly host = buildElement("div", { class: "ink-page-surface" });
+  private readonly notes: NotesPanelHost;
+  private readonly sizes = new ResizeObserver(() => this.fit());
+
+  constructor(options: InkNoteViewOptions) {
+    this.noteId = options.noteId;
+    this.notes = new NotesPanelHost(options);
+    this.element = buildElement("div", { class: "ink-page-layout" }, this.host, this.notes.element);
+  }
+
+  /** The element must be on the page by then. */
+  mount(): void {
+    const { noteId } = this;
+    this.surface = mountInkNoteSurface(this.host, noteId, {
+      editable: true,
+      mode: "edit",
+      hoverToEdit: false,
+      editHeight: Math.max(160, this.host.clientHeight - 96),
+      reading: {
+        get: () => getReadingMode(noteId),
+        set: (on) => setReadingMode(on, noteId),
+        subscribe: (listener) => onReadingModeChange(listener, noteId),
+      },
+      openMenu: (button, entries) => this.showMenu(button, entries),
+      onState: (report) => this.followRows(report),
+    });
+    this.sizes.observe(this.host);
+    const controls = this.controls();
+    if (controls) this.sizes.observe(controls);
+    this.notes.restore();
+  }
+
+  focus(): void {
+    this.element.querySelector<HTMLElement>(".ink-input")?.focus({ preventScroll: true });
+  }
+
+  destroy(): void {
+    this.notes.close();
+    this.sizes.disconnect();
+    this.surface?.destroy();
+    this.surface = null;
+  }
+
+  private controls(): HTMLElement | null {
+    return this.surface?.element.querySelector<HTMLElement>(".ink-surface-controls") ?? null;
+  }
+
+  private fit(): void {
+    this.surface?.setEditHeight(this.host.clientHeight - (this.controls()?.offsetHeight ?? 0));
+  }
+
+  private followRows({ rowCount }: InkSurfaceReport): void {
+    if (rowCount === null) return;
+    const filling = Math.ceil(this.host.clientHeight / ROW_HEIGHT);
+    this.surface?.setRows(Math.max(filling, rowCount + SPARE_ROWS));
+  }
+
+  private showMenu(button: HTMLElement, first: readonly MenuEntry[]): void {
+    // Whatever is chosen then finds the note's files complete.
+    void this.surface?.session()?.flush();
+    const entries: MenuEntry[] = [
+      ...first,
+      ...(first.length > 0 ? (["separator"] as const) : []),
+      {
+        label: this.notes.isOpen() ? "Hide notes & backlinks" : "Show notes & backlinks",
+        icon: "panel-right",
+        onSelect: () => this.notes.toggle(),
+      },
+    ];
+    const { left, bottom } = button.getBoundingClientRect();
+    // The tree of files knows what can be done with a file; the page's own entries come first.
+    const detail = { kind: "meta", id: this.noteId, x: left, y: bottom, items: entries };
+    const request = new CustomEvent("quimbel:file-contextmenu", { cancelable: true, detail });
+    if (window.dispatchEvent(request)) openMenu({ anchor: button, label: "Note", entries, align: "end" });
+  }
+}

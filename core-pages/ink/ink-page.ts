@@ -1,0 +1,177 @@
+import { messageOf } from "../../shared/error-message";
+import { openWikilinkTarget, type PressedLink } from "../../ui/editor/kit/interactions/follow-links";
+import { buildElement } from "../../ui/shell/kit/build-element";
+import { createButton, createEmptyState } from "../../ui/shell/kit/controls";
+import { showToast } from "../../ui/shell/kit/toast";
+import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
+import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import { InkNoteView } from "./ink-note-view";
+
+const MOST_LISTED = 200;
+
+interface OpenOptions {
+  readonly pushesNav?: boolean;
+  readonly linkId?: string | undefined;
+  readonly bookmarkId?: string | undefined;
+}
+
+/** The list of handwritten notes, or one of them. */
+export class InkPage implements Required<PageInstance> {
+  private readonly root = buildElement("div", { class: "ink-page" });
+  private readonly endings: (() => void)[];
+  private note: InkNoteView | null = null;
+  private isDestroyed = false;
+
+  constructor(
+    container: HTMLElement,
+    private readonly ctx: PageContext,
+    private readonly data: VaultDataLayer,
+  ) {
+    container.replaceChildren(this.root);
+    this.root.addEventListener("wikilinkClick", (event) => void this.followLink((event as CustomEvent).detail));
+    this.root.addEventListener("tagClick", (event) => this.searchTag(String((event as CustomEvent).detail)));
+    this.endings = [
+      ctx.onNavigate((params) => this.receive(params)),
+      data.subscribeWithHints({ types: ["ink"] }, () => this.followIndex()),
+    ];
+    if (!this.receive(ctx.initialParams ?? {})) this.showList();
+  }
+
+  focus(): void {
+    if (this.note) this.note.focus();
+    else this.root.querySelector("button")?.focus();
+  }
+
+  destroy(): void {
+    this.isDestroyed = true;
+    for (const end of this.endings) end();
+    this.closeNote();
+    this.root.remove();
+  }
+
+  /** Tells whether the request named a note. */
+  private receive(params: PageParams): boolean {
+    const [inkId, noteId, linkId, bookmarkId] = [params.inkId, params.noteId, params.linkId, params.bookmarkId].map(
+      (value) => (typeof value === "string" && value !== "" ? value : undefined),
+    );
+    const id = inkId ?? noteId;
+    if (id) this.open(id, { linkId, bookmarkId });
+    else if (this.note) this.showList();
+    return id !== undefined;
+  }
+
+  private open(id: string, { pushesNav, linkId, bookmarkId }: OpenOptions = {}): void {
+    if (this.isDestroyed) return;
+    const { ctx, data } = this;
+    const meta = data.getDerivedReadableMetaById(id);
+    if (!meta) {
+      showToast({ message: "That ink note is no longer available." });
+      this.showList();
+      return;
+    }
+    if (meta.type !== "ink") {
+      ctx.navigate("notes", { noteId: id });
+      return;
+    }
+    if (this.note?.noteId !== id && !this.show(id, meta.title)) return;
+    if (pushesNav) ctx.pushNav?.({ inkId: id });
+    if (linkId) this.note?.surface?.reveal(linkId);
+    if (bookmarkId) this.note?.surface?.revealBookmark(bookmarkId);
+  }
+
+  private show(noteId: string, title: string): boolean {
+    const { ctx, data } = this;
+    this.closeNote();
+    ctx.setTitle(title || "Untitled");
+    ctx.setContext({ docId: noteId, docType: "ink", selectedText: "" });
+    const note = new InkNoteView({ noteId, ctx, data });
+    this.root.replaceChildren(note.element);
+    try {
+      note.mount();
+    } catch (error) {
+      note.destroy();
+      showToast({ message: `Ink could not be opened: ${messageOf(error)}` });
+      this.showList();
+      return false;
+    }
+    this.note = note;
+    return true;
+  }
+
+  private closeNote(): void {
+    this.note?.destroy();
+    this.note = null;
+  }
+
+  private followIndex(): void {
+    if (!this.note) {
+      this.showList();
+      return;
+    }
+    const { ctx, data } = this;
+    const meta = data.getDerivedReadableMetaById(this.note.noteId);
+    if (meta) ctx.setTitle(meta.title || "Untitled");
+    else if (ctx.closeSelf) ctx.closeSelf();
+    else this.showList();
+  }
+
+  private showList(): void {
+    this.closeNote();
+    const { ctx, data } = this;
+    const notes = data
+      .listNotesByDeclaredType("ink")
+      .sort((a, b) => a.title.localeCompare(b.title))
+      .slice(0, MOST_LISTED);
+    const create = createButton({
+      label: "New ink note",
+      kind: "primary",
+      onClick: () => ctx.openNewFileDialog?.({ defaultType: "ink", showInsertLinkOption: false }),
+    });
+    create.classList.add("ink-page-primary");
+    const empty = createEmptyState({
+      icon: "ink",
+      title: "No ink note selected",
+      text: notes.length > 0 ? "Choose one, or begin a new one." : "Write by hand, with a pen or the mouse.",
+      actions: [create],
+    });
+    const rows = notes.map(({ id, title, subdir }) =>
+      buildElement(
+        "button",
+        { type: "button", class: "kit-row", onClick: () => this.openFromList(id) },
+        buildElement("span", { class: "kit-row-label", text: title || "Untitled" }),
+        buildElement("span", { class: "kit-row-note", text: subdir || "Vault root" }),
+      ),
+    );
+    ctx.setTitle("Ink");
+    ctx.setContext({ docId: null });
+    const list = buildElement("div", { class: "ink-page-list kit-list" }, rows);
+    this.root.replaceChildren(buildElement("div", { class: "ink-page-empty" }, empty, list));
+  }
+
+  private openFromList(id: string): void {
+    this.open(id, { pushesNav: true });
+    this.focus();
+  }
+
+  private async followLink(link: PressedLink): Promise<void> {
+    const { ctx } = this;
+    try {
+      await openWikilinkTarget(link, {
+        openNote: (noteId, place) => ctx.navigate("notes", { noteId, ...place }),
+        openCanvas: (canvasId) => ctx.navigate("canvases", { canvasId }),
+        openDrawing: (drawingId) => ctx.navigate("drawing", { drawingId }),
+        openMissing: ({ title, subdir }) =>
+          ctx.openNewFileDialog?.({ defaultType: "note", defaultTitle: title, subdir }),
+      });
+    } catch (error) {
+      showToast({ message: `The link could not be opened. ${messageOf(error)}` });
+    }
+  }
+
+  /** A mention is searched as it stands. */
+  private searchTag(text: string): void {
+    const searchQuery = text.startsWith("@") ? text : `tag:${text.slice(1)}`;
+    this.ctx.navigate("search", { searchQuery });
+  }
+}

@@ -1,0 +1,126 @@
+import type { InkRecoveryStore } from "../../ui/ink/contracts/recovery";
+import type {
+  InkPendingPreview,
+  InkPendingSheet,
+  InkRecoveredNote,
+  InkRecoveryCatalogue,
+} from "../../ui/ink/contracts/recovery-catalogue";
+import { inkCreationMessage } from "../../ui/ink/creation/create-ink-note";
+import { allocateInkDuplicateIds, duplicateInkSheet } from "../../ui/ink/records/duplicate-sheet";
+import { createRecoveryStore } from "../../ui/ink/recovery/recovery-store";
+import { INK_ENGINE } from "../../ui/ink/session/ink-engine";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
+import type { InkRecoveryScope } from "../../ui/vault/data-layer/operations/ink";
+import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../ui/vault/data-layer/workspace-scope";
+
+export interface RecoveryCataloguePorts {
+  /** Whether an editor on this device holds a sheet. */
+  isOpen(storageKey: string, sheetId: string): boolean;
+  readonly createRecovery?: (scope: InkRecoveryScope) => InkRecoveryStore;
+  readonly uuid?: () => string;
+  readonly now?: () => number;
+}
+
+interface OpenRecovery {
+  readonly store: InkRecoveryStore;
+  readonly data: VaultDataLayer;
+  /** Throws once another vault is open. */
+  check(): void;
+  isOpen(sheetId: string): boolean;
+}
+
+const EVIDENCE_MARKER = "quimbel-unsaved-ink-1";
+
+/** The unsaved ink of the open vault. Each operation opens the store for itself, and closes it. */
+export function createInkRecoveryCatalogue(ports: RecoveryCataloguePorts): InkRecoveryCatalogue {
+  const {
+    createRecovery = ({ storageKey: key, assertActive }) =>
+      createRecoveryStore({ key, assertActive, checkRun: INK_ENGINE.checkRun }),
+    uuid = () => crypto.randomUUID(),
+    now = Date.now,
+  } = ports;
+
+  const withRecovery = async <Result>(work: (recovery: OpenRecovery) => Promise<Result>): Promise<Result> => {
+    const workspace = getWorkspaceScope();
+    const check = () => assertWorkspaceScopeCurrent(workspace);
+    const data = workspace.dataLayer;
+    if (!data) throw new Error("No vault is open.");
+    const scope = data.captureInkRecoveryScope(check);
+    const store = createRecovery(scope);
+    try {
+      return await work({ store, data, check, isOpen: (sheetId) => ports.isOpen(scope.storageKey, sheetId) });
+    } finally {
+      await store.close();
+    }
+  };
+  const refuseOpen = ({ isOpen }: OpenRecovery, sheetId: string) => {
+    if (isOpen(sheetId)) {
+      throw new Error("This ink is open in an editor. Resolve it there, or close the note first.");
+    }
+  };
+
+  return {
+    list: () =>
+      withRecovery(async ({ store, isOpen }): Promise<readonly InkPendingSheet[]> => {
+        const entries = await store.list();
+        return entries.map((entry) => ({ ...entry, open: isOpen(entry.sheetId) }));
+      }),
+
+    preview: (sheetId) =>
+      withRecovery(async ({ store }): Promise<InkPendingPreview> => {
+        const read = await store.read(sheetId);
+        if (read.status !== "ready") return { status: read.status };
+        const { sheet, checkpointId, generation, reviewRequired } = read.record;
+        return { status: "ready", sheet, checkpointId, generation, reviewRequired: reviewRequired === true };
+      }),
+
+    exportEvidence: (sheetId) =>
+      withRecovery(async ({ store }) => {
+        const stored = await store.exportEvidence(sheetId);
+        return stored && packEvidence(sheetId, [stored.header, stored.base, ...stored.changes]);
+      }),
+
+    recoverAsNew: (sheetId, { title, subdir = "" }) =>
+      withRecovery(async (recovery): Promise<InkRecoveredNote> => {
+        refuseOpen(recovery, sheetId);
+        const { store, data, check, isOpen } = recovery;
+        const read = await store.read(sheetId);
+        if (read.status !== "ready") {
+          const isCorrupt = read.status === "corrupt";
+          const message = isCorrupt ? "This ink cannot be read. Export it instead." : "This ink is no longer pending.";
+          return { status: "blocked", message };
+        }
+        const { sheet, checkpointId, generation } = read.record;
+        const [noteId, operationId] = [uuid(), uuid()];
+        const initialSheet = duplicateInkSheet(sheet, { sheetId: noteId, ...allocateInkDuplicateIds(sheet, uuid) });
+        const request = { operationId, noteId, title, subdir, createdAt: now(), initialSheet };
+        const created = await data.createInk(request, check);
+        if (created.status === "blocked") return { status: "blocked", message: inkCreationMessage(created.reason) };
+        // An editor that was opened meanwhile goes on with it.
+        const cleared = !isOpen(sheetId) && (await store.acknowledge(sheetId, checkpointId, generation));
+        return { status: "created", noteId, cleared };
+      }),
+
+    discard: (sheetId, preview) =>
+      withRecovery(async (recovery) => {
+        refuseOpen(recovery, sheetId);
+        const { store } = recovery;
+        return preview?.status === "ready"
+          ? store.acknowledge(sheetId, preview.checkpointId, preview.generation)
+          : store.discardCorrupt(sheetId);
+      }),
+  };
+}
+
+/** One file of all that is stored: a line that names it, one with the lengths of the parts, and the parts. */
+function packEvidence(sheetId: string, parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const head = `${EVIDENCE_MARKER}\n${JSON.stringify({ sheetId, parts: parts.map((part) => part.byteLength) })}\n`;
+  const all = [new TextEncoder().encode(head), ...parts];
+  const file = new Uint8Array(all.reduce((sum, part) => sum + part.byteLength, 0));
+  let offset = 0;
+  for (const part of all) {
+    file.set(part, offset);
+    offset += part.byteLength;
+  }
+  return file;
+}

@@ -1,0 +1,91 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Page } from "playwright-core";
+import { expect, it } from "vitest";
+import { Application } from "./application";
+
+type Point = readonly [x: number, y: number];
+
+/** Moves a pen over the page of handwriting, from its upper left corner on. */
+async function writeWithPen(page: Page, points: readonly Point[]): Promise<void> {
+  const { x: left, y: top } = (await page.locator(".ink-input").boundingBox())!;
+  const devices = await page.context().newCDPSession(page);
+  const send = (type: "mousePressed" | "mouseMoved" | "mouseReleased", [x, y]: Point, force: number) =>
+    devices.send("Input.dispatchMouseEvent", {
+      type,
+      x: left + x,
+      y: top + y,
+      force,
+      button: "left",
+      buttons: type === "mouseReleased" ? 0 : 1,
+      pointerType: "pen",
+    });
+  await send("mousePressed", points[0]!, 0.3);
+  for (const point of points) await send("mouseMoved", point, 0.7);
+  await send("mouseReleased", points.at(-1)!, 0);
+  await devices.detach();
+}
+
+const LINE: readonly Point[] = Array.from({ length: 9 }, (_, step) => [60 + step * 5, 50 + (step % 2) * 8]);
+
+const editor = (page: Page) => page.locator('.ink-surface[data-ink-state="editing"]');
+
+async function createInkNote(application: Application): Promise<void> {
+  const { page } = application;
+  await page.getByRole("button", { name: "Get started" }).click();
+  await page.getByRole("button", { name: "Pick a vault folder" }).click();
+  await page.getByRole("treeitem", { name: "Plan" }).waitFor();
+  await page
+    .getByRole("tree")
+    .first()
+    .click({ button: "right", position: { x: 60, y: 200 } });
+  await page.getByRole("menuitem", { name: "New ink note" }).click();
+  await editor(page).waitFor();
+}
+
+const strokesOf = async (application: Application, file: string): Promise<{ points: number[] }[]> =>
+  Object.values(JSON.parse((await application.read(file))!).strokes);
+
+it("keeps a stroke of the pen when the application is killed a second later", async () => {
+  const application = await Application.start({ files: { "Plan.md": "Buy a boat\n" } });
+  await createInkNote(application);
+  await writeWithPen(application.page, LINE);
+  // The promise is about a time, so there is nothing else to wait for.
+  await sleep(1000);
+  await application.kill();
+
+  await application.open();
+  await application.page.getByRole("treeitem", { name: "Untitled Ink" }).click();
+  await editor(application.page).waitFor();
+  await expect.poll(() => strokesOf(application, "Untitled Ink.ink.json")).toHaveLength(1);
+  const [{ points }] = (await strokesOf(application, "Untitled Ink.ink.json")) as [{ points: number[] }];
+  // The third number of each sample is how hard the pen was pressed.
+  expect(points.filter((_, index) => index % 4 === 2)).toContain(Math.round(0.7 * 1024));
+});
+
+it("keeps what was written when the tab is closed at once, and renames both files together", async () => {
+  const application = await Application.start({
+    files: { "Plan.md": "Read [[Untitled Ink]].\n\n![[Untitled Ink]]\n" },
+  });
+  await createInkNote(application);
+  const { page } = application;
+  await writeWithPen(page, LINE);
+  await writeWithPen(
+    page,
+    LINE.map(([x, y]) => [x + 200, y]),
+  );
+  await page.keyboard.press("Control+z");
+  await page.keyboard.press("Alt+Shift+W");
+  await expect.poll(() => strokesOf(application, "Untitled Ink.ink.json")).toHaveLength(1);
+
+  await page.getByRole("treeitem", { name: "Untitled Ink" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  await page.keyboard.type("Letters");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => application.read("Letters.md")).toContain("type: ink");
+  expect(await strokesOf(application, "Letters.ink.json")).toHaveLength(1);
+  expect(await application.read("Untitled Ink.ink.json")).toBeNull();
+  await expect.poll(() => application.read("Plan.md")).toContain("![[Letters]]");
+
+  await page.getByRole("treeitem", { name: "Plan" }).click();
+  await page.locator(".ink-embed .ink-renderer canvas").first().waitFor();
+});

@@ -1,0 +1,434 @@
+import { messageOf } from "../../../shared/error-message";
+import { buildElement } from "../../shell/kit/build-element";
+import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
+import type { InkEditingSession, InkSessionState } from "../contracts/session";
+import type { InkSurface, InkSurfaceMode, InkSurfaceOptions } from "../contracts/surface";
+import type { InkSheet } from "../records/types";
+import { NOTICE_MS } from "./constants";
+import { SurfaceControls } from "./controls";
+import { EditTools } from "./edit-tools";
+import { isSuspended, messageFor, statusLine } from "./status-line";
+import { SurfaceLinks } from "./surface-links";
+import { type DrawnPlace, SurfaceView } from "./surface-view";
+import "./ink-surface.css";
+
+/** Shows a page of handwriting in `container`, and lets people write on it. */
+export function createInkSurface(container: HTMLElement, options: InkSurfaceOptions): InkSurface {
+  return new Surface(container, options);
+}
+
+class Surface implements InkSurface {
+  readonly element = buildElement("div", { class: "ink-surface" });
+  private readonly view: SurfaceView;
+  private readonly controls: SurfaceControls;
+  private readonly tools: EditTools;
+  private readonly links: SurfaceLinks;
+  private readonly sight: IntersectionObserver;
+  private readonly sizes: ResizeObserver;
+  private readonly stopReading: (() => void) | undefined;
+
+  private mode: InkSurfaceMode = "preview";
+  private isDestroyed = false;
+  private isShown = false;
+  private sheet: InkSheet | null = null;
+  private message: string | null = null;
+  private notice: string | null = null;
+  private noticeTimer = 0;
+  private reportedRows: number | null = null;
+
+  private preview: { readonly handle: InkPreviewHandle; stop: () => void } | null = null;
+  private editing: { readonly session: InkEditingSession; stop: () => void } | null = null;
+  private state: InkSessionState | null = null;
+  private entering: { readonly done: Promise<boolean>; readonly abort: AbortController } | null = null;
+  private leaving: Promise<boolean> | null = null;
+
+  constructor(
+    container: HTMLElement,
+    private readonly options: InkSurfaceOptions,
+  ) {
+    const { reading, openMenu } = options;
+    this.view = new SurfaceView({
+      content: () => ({
+        mode: this.mode,
+        sheet: this.sheet,
+        session: this.editing?.session ?? null,
+        state: this.state,
+        selection: this.tools.selectionBounds(),
+        gesture: this.tools.gesturePreview(),
+      }),
+      settle: (wrapWidth) => this.settle(wrapWidth),
+      isPointerDown: () => this.tools.isPointerDown(),
+      isMissing: (link) => this.links.isMissing(link),
+      notify: (text) => this.notify(text),
+      onCapacity: (isFull) => this.tellCapacity(isFull),
+      onDrawn: (place) => this.placeControls(place),
+    });
+    this.controls = new SurfaceControls({
+      reading,
+      edit: () => void this.enter(),
+      done: () => void this.leave(),
+      toggleReading: () => this.toggleReading(),
+      toggleBookmarks: () => this.tools.toggleBookmarks(),
+      keep: () => void this.settleConflict("keep"),
+      discard: () => void this.settleConflict("discard"),
+      retry: () => void this.retry(),
+      openMenu: openMenu && ((button) => openMenu(button, this.tools.overflowItems())),
+    });
+    this.tools = new EditTools({
+      options,
+      root: this.element,
+      controls: this.controls,
+      view: this.view,
+      getSheet: () => this.sheet,
+      getSession: () => (this.mode === "editing" ? (this.editing?.session ?? null) : null),
+      canEdit: () => this.mode === "editing" && !isSuspended(this.state),
+      notify: (text) => this.notify(text),
+      openLink: (id) => this.links.activate(id),
+      onChange: () => this.refresh(),
+    });
+    this.links = new SurfaceLinks({
+      options,
+      root: this.element,
+      view: this.view,
+      controller: () => this.tools.controller(),
+      getSheet: () => this.sheet,
+      isEditing: () => this.mode === "editing",
+      notify: (text) => this.notify(text),
+    });
+    this.element.append(this.controls.element, this.view.input);
+    container.append(this.element);
+
+    this.stopReading = reading?.subscribe(() => this.followReading());
+    this.sizes = new ResizeObserver(() => this.view.schedule());
+    this.sizes.observe(this.view.input);
+    // Just outside counts as shown: what is scrolled to has its ink already.
+    this.sight = new IntersectionObserver(([entry]) => this.setShown(entry!.isIntersecting), { rootMargin: "200px" });
+    this.sight.observe(this.element);
+    this.view.input.addEventListener("pointerenter", (event) => this.meetPen(event));
+    this.view.input.addEventListener("pointerdown", (event) => this.meetPen(event));
+    this.refresh();
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    this.stopReading?.();
+    this.entering?.abort.abort();
+    clearTimeout(this.noticeTimer);
+    this.links.destroy();
+    this.tools.destroy();
+    this.releaseSession();
+    this.releasePreview();
+    this.sight.disconnect();
+    this.sizes.disconnect();
+    this.view.destroy();
+    this.element.remove();
+  }
+
+  reveal(linkId: string): void {
+    this.view.revealLink(linkId);
+  }
+
+  revealBookmark(bookmarkId: string): void {
+    this.view.revealBookmark(bookmarkId);
+  }
+
+  setRows(rows: number): void {
+    this.view.setRows(rows);
+  }
+
+  setEditHeight(height: number): void {
+    this.view.setEditHeight(height);
+  }
+
+  setView(view: { readonly firstRow: number; readonly zoom: number }): void {
+    this.view.setView(view);
+  }
+
+  session(): InkEditingSession | null {
+    return this.editing?.session ?? null;
+  }
+
+  // Editing
+
+  /** Begins editing. False when it can't. */
+  private enter(): Promise<boolean> {
+    if (this.entering) return this.entering.done;
+    if (this.isDestroyed || !this.options.editable || this.editing || this.leaving) return Promise.resolve(false);
+    this.releasePreview();
+    this.mode = "loading";
+    this.message = null;
+    const abort = new AbortController();
+    const done = this.acquire(abort.signal).finally(() => {
+      this.entering = null;
+    });
+    this.entering = { done, abort };
+    this.refresh();
+    return done;
+  }
+
+  private async acquire(signal: AbortSignal): Promise<boolean> {
+    let session: InkEditingSession;
+    try {
+      session = await this.options.acquireSession({ signal });
+    } catch (error) {
+      if (this.isDestroyed) return false;
+      this.mode = "preview";
+      this.message = messageFor("unavailable");
+      this.showPreview();
+      if (!signal.aborted) this.notify(`Writing isn't possible now. ${messageOf(error)}`);
+      return false;
+    }
+    if (this.isDestroyed || signal.aborted) {
+      session.release();
+      return false;
+    }
+    this.mode = "editing";
+    this.editing = { session, stop: () => {} };
+    this.editing.stop = session.subscribe((state) => this.takeState(state));
+    this.takeState(session.state());
+    if (this.sheet) this.view.refreshLayout(this.sheet);
+    this.view.reset();
+    this.tools.begin();
+    this.refresh();
+    return true;
+  }
+
+  private takeState(state: InkSessionState): void {
+    this.state = state;
+    this.sheet = state.sheet;
+    this.tools.setEnabled(this.mode === "editing" && !isSuspended(state));
+    this.refresh();
+  }
+
+  /**
+   * Ends editing once everything written is safe. Otherwise editing goes on, and a message says why: false.
+   */
+  private leave(): Promise<boolean> {
+    const { editing } = this;
+    if (this.leaving) return this.leaving;
+    if (!editing) return Promise.resolve(true);
+    this.tools.suspend();
+    this.mode = "leaving";
+    this.leaving = this.save(editing.session)
+      .then((isSafe) => {
+        if (this.isDestroyed) return isSafe;
+        if (!isSafe) {
+          this.mode = "editing";
+          this.tools.setEnabled(!isSuspended(this.state));
+          this.notify("Your latest writing could not be saved yet, so the page stays open for writing.");
+          return false;
+        }
+        this.releaseSession();
+        this.mode = "preview";
+        this.message = null;
+        this.showPreview();
+        return true;
+      })
+      .finally(() => {
+        this.leaving = null;
+        if (!this.isDestroyed) this.refresh();
+      });
+    this.refresh();
+    return this.leaving;
+  }
+
+  /** Tells whether letting go of the session loses nothing. */
+  private async save(session: InkEditingSession): Promise<boolean> {
+    this.settle(this.view.layouts.wrapWidth());
+    try {
+      return (await session.flush()).isSafe;
+    } catch {
+      return session.state().isSafe;
+    }
+  }
+
+  /** The writing in progress takes its place in the text. */
+  private settle(wrapWidth: number | null): void {
+    const session = this.editing?.session;
+    if (!session || session.state().gesture) return;
+    try {
+      session.settleRun(session.takeInput(), "leave", wrapWidth === null ? {} : { wrapWidth });
+    } catch {
+      // It stays where the pen put it, and finds its place later.
+    }
+  }
+
+  private releaseSession(): void {
+    this.editing?.stop();
+    this.editing?.session.release();
+    this.editing = null;
+    this.state = null;
+  }
+
+  private async settleConflict(choice: "keep" | "discard"): Promise<void> {
+    const { editing, options } = this;
+    if (!editing) return;
+    if (choice === "discard") {
+      const isSure = await options.confirm?.({
+        heading: "Discard unsaved ink?",
+        confirmText: "Discard",
+        message: "The unsaved ink is discarded and the note continues from its saved version. This cannot be undone.",
+      });
+      if (!isSure || this.editing !== editing) return;
+    }
+    try {
+      await (choice === "keep" ? editing.session.keepPendingInk() : editing.session.discardPendingInk());
+    } catch (error) {
+      this.notify(messageOf(error));
+    }
+    if (this.editing === editing) this.takeState(editing.session.state());
+  }
+
+  /** Asks for the ink or for the right to write it once more. */
+  private async retry(): Promise<void> {
+    if (this.editing && !(await this.leave())) return;
+    this.releasePreview();
+    this.message = null;
+    if (!this.wantsEditing() || !(await this.enter())) this.showPreview();
+  }
+
+  // Looking
+
+  private showPreview(): void {
+    const isBusy = this.preview || this.editing || this.mode !== "preview";
+    if (this.isDestroyed || !this.isShown || isBusy) {
+      this.refresh();
+      return;
+    }
+    try {
+      const handle = this.options.acquirePreview();
+      const preview = { handle, stop: () => {} };
+      this.preview = preview;
+      preview.stop = handle.subscribe((state) => this.takePreview(state));
+    } catch {
+      this.sheet = null;
+      this.message = messageFor("unavailable");
+    }
+    this.refresh();
+  }
+
+  private takePreview(state: InkPreviewState): void {
+    if (this.isDestroyed || this.mode !== "preview") return;
+    this.state = null;
+    // The page stays in sight while another version of it comes.
+    if (state.status === "loading" && this.sheet) return;
+    this.sheet = state.sheet ?? null;
+    this.message = state.sheet ? null : messageFor(state.status);
+    this.refresh();
+  }
+
+  private releasePreview(): void {
+    this.preview?.stop();
+    this.preview?.handle.release();
+    this.preview = null;
+  }
+
+  private setShown(isShown: boolean): void {
+    if (this.isDestroyed || isShown === this.isShown) return;
+    this.isShown = isShown;
+    this.view.setShown(isShown);
+    if (!isShown) {
+      // What nobody sees takes no memory.
+      if (this.mode === "preview") {
+        this.releasePreview();
+        this.sheet = null;
+        this.view.layouts.clear();
+      }
+      return;
+    }
+    if (this.wantsEditing()) void this.enter();
+    else this.showPreview();
+  }
+
+  private wantsEditing(): boolean {
+    const { editable, mode, reading } = this.options;
+    return editable === true && mode === "edit" && !reading?.get();
+  }
+
+  /** A pen over the page is about to write: the first stroke must find a session. */
+  private meetPen(event: PointerEvent): void {
+    const { hoverToEdit } = this.options;
+    if (!hoverToEdit || event.pointerType !== "pen" || this.mode !== "preview") return;
+    void this.enter();
+  }
+
+  private toggleReading(): void {
+    const { reading } = this.options;
+    reading?.set(!reading.get());
+  }
+
+  private async followReading(): Promise<void> {
+    const { reading } = this.options;
+    this.refresh();
+    if (!reading?.get()) await this.enter();
+    // Somebody who can't leave yet goes on writing.
+    else if (!(await this.leave()) && !this.isDestroyed && reading.get()) reading.set(false);
+  }
+
+  // Telling
+
+  private notify(text: string): void {
+    clearTimeout(this.noticeTimer);
+    this.notice = text;
+    this.noticeTimer = window.setTimeout(() => {
+      this.notice = null;
+      this.refresh();
+    }, NOTICE_MS);
+    this.refresh();
+  }
+
+  private tellCapacity(isFull: boolean): void {
+    const text = messageFor("capacity");
+    if (isFull === (this.message === text)) return;
+    // What else there is to say weighs more.
+    if (isFull && this.message !== null) return;
+    this.message = isFull ? text : null;
+    this.refresh();
+  }
+
+  private refresh(): void {
+    if (this.isDestroyed) return;
+    const { mode, state, sheet, options, element } = this;
+    const suspended = isSuspended(state);
+    element.dataset["inkState"] = suspended ? "suspended" : state?.gesture ? "gesture" : mode;
+    this.controls.update({
+      mode,
+      editable: options.editable === true,
+      hasSheet: sheet !== null,
+      isSuspended: suspended,
+      isReading: options.reading?.get() === true,
+      hasBookmarks: sheet?.bookmarks !== undefined,
+      status: statusLine({
+        mode,
+        session: state,
+        message: this.message,
+        notice: this.notice,
+        hasReadingFlag: options.reading !== undefined,
+      }),
+      canKeep: state?.status === "conflict" && state.choices.includes("keep"),
+      canDiscard: state?.status === "conflict" && state.choices.includes("discard"),
+      canRetry: state?.status === "read-only" || this.message !== null,
+    });
+    this.tools.update();
+    this.view.schedule();
+    this.report();
+  }
+
+  private report(): void {
+    const { mode, state, sheet } = this;
+    this.reportedRows = this.rowCount();
+    this.options.onState?.({ mode, session: state, sheet, rowCount: this.reportedRows });
+  }
+
+  private rowCount(): number | null {
+    return this.view.layouts.layoutOf(this.sheet)?.rowCount ?? null;
+  }
+
+  private placeControls(place: DrawnPlace | null): void {
+    const canShow = this.mode === "editing" && !isSuspended(this.state) && this.message === null;
+    this.tools.place(place, canShow);
+    // How many rows there are is only known once they are laid out.
+    if (this.rowCount() !== this.reportedRows) this.report();
+  }
+}

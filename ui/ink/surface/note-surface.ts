@@ -1,0 +1,44 @@
+import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { InkSurface, InkSurfaceOptions } from "../contracts/surface";
+import { INK_LIMITS } from "../records/constants";
+import { inkAcquisition } from "../session/ink-acquisition";
+import { createInkSurface } from "./ink-surface";
+import { inkNotePreviews } from "./note-previews";
+
+/** What is given here instead of the sheet. */
+export type NoteSurfaceOptions = Omit<InkSurfaceOptions, "acquirePreview" | "acquireSession">;
+
+/** Shows an ink note of the open vault, and lets people write on it if `editable`. */
+export function mountInkNoteSurface(
+  container: HTMLElement,
+  noteId: string,
+  options: NoteSurfaceOptions = {},
+): InkSurface {
+  const scope = getWorkspaceScope();
+  if (!scope.dataLayer) throw new Error("No vault is open.");
+  return createInkSurface(container, {
+    async confirm(request) {
+      const { showConfirmDialog } = await import("../../shell/kit/dialogs");
+      return showConfirmDialog({ ...request, danger: true });
+    },
+    async askName(request) {
+      const { showPromptDialog } = await import("../../shell/kit/dialogs");
+      return showPromptDialog({ ...request, validate: nameProblem });
+    },
+    ...options,
+    acquirePreview() {
+      assertWorkspaceScopeCurrent(scope);
+      return inkNotePreviews.acquire(noteId);
+    },
+    acquireSession({ signal }) {
+      assertWorkspaceScopeCurrent(scope);
+      return inkAcquisition.acquire(inkAcquisition.capture(noteId), { signal });
+    },
+  });
+}
+
+function nameProblem(name: string): string | null {
+  const { length } = name.trim();
+  if (length === 0) return "Give the bookmark a name";
+  return length > INK_LIMITS.bookmarkNameLength ? `At most ${INK_LIMITS.bookmarkNameLength} characters` : null;
+}

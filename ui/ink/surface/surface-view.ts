@@ -1,0 +1,423 @@
+import { clamp } from "../../../shared/clamp";
+import { buildElement } from "../../shell/kit/build-element";
+import type { InkGesturePreview } from "../contracts/edit-controller";
+import type { InkBounds, InkPoint } from "../contracts/geometry";
+import type { InkLayout } from "../contracts/layout";
+import type { InkLinkDecoration } from "../contracts/links";
+import type { InkPan, InkViewPlacement } from "../contracts/pen-input";
+import type { InkRenderer, InkWetRenderer } from "../contracts/renderer";
+import type { InkEditingSession, InkSessionState } from "../contracts/session";
+import type { InkSurfaceMode } from "../contracts/surface";
+import { inkLinkDecorations } from "../links/decorations";
+import { pageScale, wrapWidthForView } from "../previews/page-geometry";
+import { INK_LIMITS } from "../records/constants";
+import type { InkPointSample, InkSheet } from "../records/types";
+import { createInkRenderer } from "../renderers/ink-renderer";
+import { createInkWetRenderer } from "../renderers/wet-renderer";
+import { resolveInkTheme } from "../toolbar/theme";
+import {
+  BACKING_BYTES,
+  BYTES_PER_PIXEL,
+  DEFAULT_EDIT_HEIGHT,
+  DEFAULT_PREVIEW_ROWS,
+  FLASH_MS,
+  FOLLOW_BELOW,
+  FOLLOW_DELAY_MS,
+  FOLLOW_TARGET,
+  MAX_EDIT_HEIGHT,
+  MAX_ZOOM,
+  MIN_EDIT_HEIGHT,
+  MIN_ZOOM,
+  NEARLY_FULL,
+  NEARLY_FULL_REARM,
+  OVERSCROLL,
+  SCROLL_MS,
+} from "./constants";
+import { LayoutCache } from "./layout-cache";
+import { SurfaceOverlay } from "./overlay";
+import { clippingAncestors, scrollerOf, type VisibleBand, visibleBand } from "./visible-band";
+
+/** What the view draws, asked for anew at each pass. */
+export interface ViewContent {
+  readonly mode: InkSurfaceMode;
+  readonly sheet: InkSheet | null;
+  readonly session: InkEditingSession | null;
+  readonly state: InkSessionState | null;
+  readonly selection: InkBounds | null;
+  readonly gesture: InkGesturePreview | null;
+}
+
+export interface ViewPorts {
+  content(): ViewContent;
+  /** The rows are about to wrap at another width: the writing in progress has to find its place first. */
+  settle(wrapWidth: number): void;
+  isPointerDown(): boolean;
+  isMissing(link: InkLinkDecoration): boolean;
+  notify(text: string): void;
+  /** Whether there is no memory for what is in view. */
+  onCapacity(isFull: boolean): void;
+  /** After each pass; null when nothing is seen. */
+  onDrawn(place: DrawnPlace | null): void;
+}
+
+/** Where the page was drawn last. */
+export interface DrawnPlace {
+  readonly band: VisibleBand;
+  readonly transform: InkViewPlacement;
+}
+
+type Reveal = { readonly kind: "bookmark" | "link"; readonly id: string };
+
+/** Draws the part of a sheet that is in view, and moves the page under the pen. */
+export class SurfaceView {
+  /** What the pen writes on. */
+  readonly input = buildElement("div", { class: "ink-input", tabindex: "0", role: "application" });
+  readonly layouts = new LayoutCache();
+  private readonly band = buildElement("div", { class: "ink-band", "aria-hidden": "true" });
+  private readonly overlay = new SurfaceOverlay();
+  private readonly ink: InkRenderer;
+  private readonly wet: InkWetRenderer;
+  private readonly endings = new AbortController();
+  private readonly themes: MutationObserver;
+
+  private transform: InkViewPlacement = { scale: 1, x: 0, y: 0 };
+  private setting = { firstRow: 0, zoom: 1 };
+  private rows = DEFAULT_PREVIEW_ROWS;
+  private editHeight = DEFAULT_EDIT_HEIGHT;
+  private clipping: readonly HTMLElement[] | null = null;
+  private predictions: readonly InkPointSample[] = [];
+  private reveal: Reveal | null = null;
+  private flashing: { readonly link: string | null; readonly box: InkBounds | null } | null = null;
+  private isNearlyFull = false;
+  private isShown = false;
+  private frame = 0;
+  private scrolling = 0;
+  private followTimer = 0;
+  private flashTimer = 0;
+
+  constructor(private readonly ports: ViewPorts) {
+    this.input.append(this.band);
+    this.ink = createInkRenderer(this.band);
+    this.wet = createInkWetRenderer(this.band);
+    this.band.append(this.overlay.element);
+    const { signal } = this.endings;
+    const draw = () => this.schedule();
+    window.addEventListener("scroll", draw, { capture: true, passive: true, signal });
+    window.addEventListener("resize", draw, { signal });
+    this.themes = new MutationObserver(draw);
+    this.themes.observe(document.documentElement, { attributes: true });
+  }
+
+  destroy(): void {
+    this.endings.abort();
+    this.themes.disconnect();
+    cancelAnimationFrame(this.frame);
+    cancelAnimationFrame(this.scrolling);
+    clearTimeout(this.followTimer);
+    clearTimeout(this.flashTimer);
+    this.ink.destroy();
+    this.wet.destroy();
+  }
+
+  /** Out of sight, a surface holds no pixels. */
+  setShown(isShown: boolean): void {
+    this.isShown = isShown;
+    this.clipping = null;
+    this.schedule();
+  }
+
+  setRows(rows: number): void {
+    if (rows === this.rows) return;
+    this.rows = rows;
+    this.schedule();
+  }
+
+  setEditHeight(height: number): void {
+    this.editHeight = clamp(height, MIN_EDIT_HEIGHT, MAX_EDIT_HEIGHT);
+    this.schedule();
+  }
+
+  setView(view: { readonly firstRow: number; readonly zoom: number }): void {
+    this.setting = view;
+    this.schedule();
+  }
+
+  setPredictions(samples: readonly InkPointSample[]): void {
+    this.predictions = samples;
+    this.schedule();
+  }
+
+  /** Where the sheet lies in the input element. */
+  placement(): InkViewPlacement {
+    return this.transform;
+  }
+
+  /** Back to the first row, as when editing begins. */
+  reset(): void {
+    const { sheet } = this.ports.content();
+    if (sheet) this.transform = this.startingView(sheet);
+    this.schedule();
+  }
+
+  schedule(): void {
+    if (this.frame === 0 && !this.endings.signal.aborted) {
+      this.frame = requestAnimationFrame(() => {
+        this.frame = 0;
+        this.draw();
+      });
+    }
+  }
+
+  // Moving the page
+
+  /** Moves the page by layout pixels. Tells whether it could move at all. */
+  scrollBy(dx: number, dy: number): boolean {
+    cancelAnimationFrame(this.scrolling);
+    const before = this.transform;
+    this.transform = this.clampView({ ...before, x: before.x - dx, y: before.y - dy });
+    const moved = this.transform.x !== before.x || this.transform.y !== before.y;
+    if (moved) this.schedule();
+    return moved;
+  }
+
+  pan({ dx, dy, zoom, center }: InkPan): void {
+    const before = this.transform;
+    const wanted = clamp(this.setting.zoom * zoom, MIN_ZOOM, MAX_ZOOM);
+    if (wanted !== this.setting.zoom) {
+      const factor = wanted / this.setting.zoom;
+      this.setting = { ...this.setting, zoom: wanted };
+      this.transform = {
+        scale: before.scale * factor,
+        x: center.x - (center.x - before.x) * factor,
+        y: center.y - (center.y - before.y) * factor,
+      };
+    }
+    this.scrollBy(-dx, -dy);
+    this.schedule();
+  }
+
+  /** The page goes on upwards once the pen has come near its end. */
+  follow(point: InkPoint): void {
+    clearTimeout(this.followTimer);
+    this.followTimer = window.setTimeout(() => {
+      if (this.ports.content().mode !== "editing" || this.ports.isPointerDown()) return;
+      const band = this.visibleBand();
+      const y = point.y * this.transform.scale + this.transform.y - band.top;
+      if (y > band.height * FOLLOW_BELOW) this.scrollSmoothly(this.transform.y - (y - band.height * FOLLOW_TARGET));
+    }, FOLLOW_DELAY_MS);
+  }
+
+  private scrollSmoothly(target: number): void {
+    cancelAnimationFrame(this.scrolling);
+    const from = this.transform.y;
+    const length = matchMedia("(prefers-reduced-motion: reduce)").matches ? 0 : SCROLL_MS;
+    const start = performance.now();
+    const step = (now: number) => {
+      if (this.ports.content().mode !== "editing" || this.ports.isPointerDown()) return;
+      const t = length === 0 ? 1 : clamp((now - start) / length, 0, 1);
+      this.transform = this.clampView({ ...this.transform, y: from + (target - from) * (1 - (1 - t) ** 3) });
+      this.schedule();
+      if (t < 1) this.scrolling = requestAnimationFrame(step);
+    };
+    this.scrolling = requestAnimationFrame(step);
+  }
+
+  private startingView(sheet: InkSheet): InkViewPlacement {
+    const scale = pageScale(sheet.page, this.setting.zoom);
+    return { scale, x: 0, y: -this.setting.firstRow * sheet.page.lineHeight * scale };
+  }
+
+  /** Keeps the page where some of it can be seen. */
+  private clampView({ x, y }: InkViewPlacement): InkViewPlacement {
+    const { sheet } = this.ports.content();
+    if (!sheet) return this.transform;
+    const scale = pageScale(sheet.page, this.setting.zoom);
+    const height = (this.layouts.layoutOf(sheet)?.height ?? 0) * scale;
+    const width = (this.layouts.wrapWidth() ?? sheet.page.width) * scale;
+    const { clientWidth, clientHeight } = this.input;
+    return {
+      scale,
+      // Half a pixel too wide is no reason to scroll.
+      x: clamp(x, Math.min(0, Math.ceil(clientWidth - width)), 0),
+      y: clamp(y, -Math.max(0, height - clientHeight * (1 - OVERSCROLL)), 0),
+    };
+  }
+
+  // Showing a place
+
+  revealLink(id: string): void {
+    this.reveal = { kind: "link", id };
+    this.schedule();
+  }
+
+  revealBookmark(id: string): void {
+    this.reveal = { kind: "bookmark", id };
+    this.schedule();
+  }
+
+  private applyReveal(sheet: InkSheet, layout: InkLayout): void {
+    const { reveal } = this;
+    if (!reveal) return;
+    const isBookmark = reveal.kind === "bookmark";
+    if (isBookmark && !(sheet.bookmarks && Object.hasOwn(sheet.bookmarks, reveal.id))) {
+      this.reveal = null;
+      this.ports.notify("That bookmark no longer exists");
+      return;
+    }
+    const box = isBookmark ? bookmarkBox(sheet, layout, reveal.id) : linkBox(sheet, layout, reveal.id);
+    // Its strokes may come with a later version of the sheet.
+    if (!box) return;
+    this.reveal = null;
+    this.flashing = isBookmark ? { link: null, box } : { link: reveal.id, box: null };
+    this.scrollTo(box);
+    clearTimeout(this.flashTimer);
+    this.flashTimer = window.setTimeout(() => {
+      this.flashing = null;
+      this.schedule();
+    }, FLASH_MS);
+  }
+
+  private scrollTo(box: InkBounds): void {
+    const { sheet, mode } = this.ports.content();
+    if (!sheet) return;
+    const scale = pageScale(sheet.page, this.setting.zoom);
+    const band = this.visibleBand();
+    if (mode === "editing") {
+      const y = -box.minY * scale + Math.max(80, band.height * 0.35);
+      this.transform = this.clampView({ ...this.transform, y });
+      return;
+    }
+    const scroller = scrollerOf(this.input);
+    if (!scroller) return;
+    const above = this.input.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+    const inPage = (box.minY * scale + this.startingView(sheet).y) * band.zoom;
+    scroller.scrollTop = Math.max(0, scroller.scrollTop + above + inPage - scroller.clientHeight * 0.35);
+  }
+
+  // Drawing
+
+  private draw(): void {
+    const { sheet } = this.ports.content();
+    if (!this.isShown || !sheet || this.input.clientWidth < 1) {
+      this.clear();
+      return;
+    }
+    const layout = this.refreshLayout(sheet);
+    const content = this.ports.content();
+    if (!layout || !content.sheet) return;
+    this.applyReveal(content.sheet, layout);
+    this.placeInput(content, layout);
+    const band = this.visibleBand();
+    if (band.height <= 0) {
+      this.clear();
+      return;
+    }
+    this.band.style.top = `${band.top}px`;
+    this.band.style.height = `${band.height}px`;
+    this.paint(content, layout, band);
+    this.ports.onDrawn({ band, transform: this.transform });
+  }
+
+  private clear(): void {
+    this.ink.clear();
+    this.wet.clear();
+    this.overlay.clear();
+    this.ports.onDrawn(null);
+  }
+
+  /** Lays the sheet out at the present width. Also called before anything asks where ink lies. */
+  refreshLayout(sheet: InkSheet): InkLayout | null {
+    const scale = pageScale(sheet.page, this.setting.zoom);
+    const wrap = wrapWidthForView(sheet, this.input.clientWidth, scale);
+    const { state } = this.ports.content();
+    const isHeld = state?.gesture === true;
+    const before = this.layouts.wrapWidth();
+    if (before !== null && before !== wrap && !isHeld && state?.segmentation?.active) this.ports.settle(before);
+    const present = this.ports.content().sheet;
+    return present && this.layouts.refresh(present, wrap, isHeld);
+  }
+
+  private placeInput({ mode, sheet }: ViewContent, layout: InkLayout): void {
+    if (mode === "editing" || mode === "leaving") {
+      this.setInputHeight(this.editHeight);
+      this.transform = this.clampView(this.transform);
+      this.warnWhenFull(layout.rowCount);
+      return;
+    }
+    this.transform = this.startingView(sheet!);
+    this.setInputHeight(Math.ceil(this.rows * sheet!.page.lineHeight * this.transform.scale));
+  }
+
+  private setInputHeight(height: number): void {
+    const value = `${height}px`;
+    if (this.input.style.height !== value) this.input.style.height = value;
+  }
+
+  private warnWhenFull(rowCount: number): void {
+    const threshold = INK_LIMITS.rows * NEARLY_FULL;
+    if (rowCount < threshold * NEARLY_FULL_REARM) this.isNearlyFull = false;
+    if (rowCount < threshold || this.isNearlyFull) return;
+    this.isNearlyFull = true;
+    const [rows, most] = [rowCount, INK_LIMITS.rows].map((count) => count.toLocaleString());
+    this.ports.notify(`This note is nearly full (${rows} of ${most} rows). Start a new note to keep writing.`);
+  }
+
+  private visibleBand(): VisibleBand {
+    this.clipping ??= clippingAncestors(this.input);
+    return visibleBand(this.input, this.clipping);
+  }
+
+  private paint(
+    { mode, sheet, session, state, selection, gesture }: ViewContent,
+    layout: InkLayout,
+    band: VisibleBand,
+  ) {
+    const width = this.input.clientWidth;
+    const { height } = band;
+    const transform = { ...this.transform, y: this.transform.y - band.top };
+    const sharpest = Math.sqrt(BACKING_BYTES / (width * height * BYTES_PER_PIXEL));
+    const dpr = Math.min((window.devicePixelRatio || 1) * band.zoom, sharpest);
+    const theme = resolveInkTheme(this.input);
+    const area = { transform, width, height, dpr, theme };
+
+    const drawn = this.layouts.drawnLayout(state?.segmentation?.active ?? null)!;
+    const results = [this.ink.render({ ...area, sheet: sheet!, layout: drawn })];
+    const stroke = session?.strokePreview();
+    if (stroke) results.push(this.wet.render({ ...area, ...stroke, predictions: this.predictions }));
+    else this.wet.clear();
+
+    this.overlay.draw({
+      transform,
+      width,
+      height,
+      lineHeight: sheet!.page.lineHeight,
+      pageWidth: this.layouts.wrapWidth() ?? sheet!.page.width,
+      links: sheet!.links ? inkLinkDecorations(sheet!, layout) : [],
+      isMissing: this.ports.isMissing,
+      flashingLink: this.flashing?.link ?? null,
+      flashingBox: this.flashing?.box ?? null,
+      editing: mode === "editing" ? { selection, preview: gesture } : null,
+    });
+    this.ports.onCapacity(results.some(({ status }) => status === "capacity"));
+  }
+}
+
+function linkBox(sheet: InkSheet, layout: InkLayout, id: string): InkBounds | null {
+  const link = sheet.links ? inkLinkDecorations(sheet, layout).find((decoration) => decoration.id === id) : undefined;
+  return link ? unionOf(link.segments.map(({ box }) => box)) : null;
+}
+
+function bookmarkBox(sheet: InkSheet, layout: InkLayout, id: string): InkBounds | null {
+  const strokes = new Set(sheet.bookmarks![id]!.strokeIds);
+  return unionOf(layout.renderIndex.entries.filter((entry) => strokes.has(entry.id)).map(({ bounds }) => bounds));
+}
+
+function unionOf(boxes: readonly InkBounds[]): InkBounds | null {
+  if (boxes.length === 0) return null;
+  return {
+    minX: Math.min(...boxes.map(({ minX }) => minX)),
+    minY: Math.min(...boxes.map(({ minY }) => minY)),
+    maxX: Math.max(...boxes.map(({ maxX }) => maxX)),
+    maxY: Math.max(...boxes.map(({ maxY }) => maxY)),
+  };
+}
