@@ -55,6 +55,19 @@ it("deletes a note with its handwriting, and brings both back", async () => {
   expect(await vault.data.listTrash()).toHaveLength(1);
 });
 
+it("finds handwriting that lies elsewhere, also after its folder has moved", async () => {
+  const { data, fs, text } = await openPair({
+    "Day.md": "---\nid: d\ntitle: Day\ntype: ink\ninkFile: Pages/Old.ink.json\n---\n",
+  });
+  const sheet = createEmptyInkSheet({ id: "d", paragraphId: "p", styleId: "pen" });
+  await fs.write("Pages/Old.ink.json", encodeInkDocument(sheet));
+  expect((await data.readInk("d")).status).toBe("ready");
+  await data.renameFolder("Pages", "Sheets");
+  expect(await text("Day.md")).toContain("inkFile: Sheets/Old.ink.json");
+  await data.rename("d", "Night");
+  expect((await data.readInk("d")).status).toBe("ready");
+});
+
 it("leaves a note where it was when it can't be moved", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const vault = await openPair();

@@ -6,13 +6,14 @@ import type { MoveOperations } from "../operations/moves";
 import { referenceFollower } from "../references/reference-follower";
 import { findMoveConflicts, moveFiles } from "./batch-moves";
 import { moveFileCore, moveNote, renameAndMoveNote, renameNote, withReferenceChange } from "./note-moves";
-import { drawingFollower, navigationFollower, placeFollower } from "./place-followers";
+import { drawingFollower, inkFollower, navigationFollower, placeFollower } from "./place-followers";
 import { moveVaultFile, renameVaultFile } from "./vault-file-moves";
 
 export function moveOperations(data: DataLayerInternals): MoveOperations {
   return {
     ...fileOperations(data, [
       drawingFollower(data),
+      inkFollower(data),
       linkFollower(data),
       referenceFollower(data),
       placeFollower(data),

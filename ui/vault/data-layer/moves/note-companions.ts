@@ -56,6 +56,19 @@ export async function nameDrawing(
   });
 }
 
+/** The same for handwriting. */
+export async function nameInkFile(
+  data: DataLayerInternals,
+  noteId: string,
+  path: string,
+  batch: IndexChangeBatch,
+): Promise<void> {
+  if (requireNote(data, noteId).inkFile === path) return;
+  await data._doUpdate(noteId, { inkFile: path }, undefined, "rename", undefined, undefined, batch, {
+    skipSnapshot: true,
+  });
+}
+
 async function readDrawing(data: DataLayerInternals, meta: NoteMeta): Promise<Uint8Array | null> {
   if (meta.type !== "drawing") return null;
   const path = data._drawingPathOf(meta);

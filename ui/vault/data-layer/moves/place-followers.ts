@@ -1,8 +1,10 @@
 import { createIndexChangeBatch, hasIndexChanges } from "../../index/change-batch";
+import type { IndexChangeBatch } from "../../index/changes";
+import type { NoteMeta } from "../../index/records";
 import { pathAfterMoves } from "../../references/repair-plan";
 import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove } from "../operations/file-operations";
-import { nameDrawing } from "./note-companions";
+import { nameDrawing, nameInkFile } from "./note-companions";
 
 // What names files by their paths outside of texts. Nothing has to be known before the files move.
 
@@ -11,15 +13,31 @@ const ALWAYS = async ({ moves }: { readonly moves: readonly FileMove[] }) =>
 
 /** The notes of drawings name the files of their scenes, which may lie anywhere. */
 export function drawingFollower(data: DataLayerInternals): FileFollower<object> {
+  return ownFileFollower(data, "drawings", "drawing", ({ drawingFile }) => drawingFile, nameDrawing);
+}
+
+/** So do notes whose handwriting doesn't lie beside them. */
+export function inkFollower(data: DataLayerInternals): FileFollower<object> {
+  return ownFileFollower(data, "ink", "ink", ({ inkFile }) => inkFile, nameInkFile);
+}
+
+function ownFileFollower(
+  data: DataLayerInternals,
+  name: string,
+  type: string,
+  fileOf: (note: NoteMeta) => string | undefined,
+  rename: (data: DataLayerInternals, noteId: string, path: string, batch: IndexChangeBatch) => Promise<void>,
+): FileFollower<object> {
   const { index } = data;
   return {
-    name: "drawings",
-    plan: async (operation) => (index.listNoteMetaOfType("drawing").length > 0 ? ALWAYS(operation) : null),
+    name,
+    plan: async (operation) => (index.listNoteMetaOfType(type).some(fileOf) ? ALWAYS(operation) : null),
     async apply({ moves, options }) {
       const batch = options.changeSet ?? createIndexChangeBatch();
-      for (const { id, drawingFile } of index.listNoteMetaOfType("drawing")) {
-        const path = drawingFile && pathAfterMoves(drawingFile, moves);
-        if (path && path !== drawingFile) await data._lockedWrite(id, () => nameDrawing(data, id, path, batch));
+      for (const note of index.listNoteMetaOfType(type)) {
+        const file = fileOf(note);
+        const path = file && pathAfterMoves(file, moves);
+        if (path && path !== file) await data._lockedWrite(note.id, () => rename(data, note.id, path, batch));
       }
       if (!options.changeSet && hasIndexChanges(batch)) {
         await index.commitAndSaveIndexChanges(batch, { deferSave: true });
