@@ -77,9 +77,9 @@ class NotesPage {
           this.show(this.waiting);
         }
       }),
-      data?.onLockerChange(({ state }) => {
+      data?.onLockerChange(({ isOpen }) => {
         const isLocked = this.note && data.getDerivedReadableMetaById(this.note.noteId)?.locked;
-        if (isLocked && state !== "unlocked") this.show();
+        if (isLocked && !isOpen) this.show();
       }),
     ];
     this.stopWatching = () => {
@@ -122,7 +122,7 @@ class NotesPage {
     this.waiting = undefined;
     ctx.setTitle(meta.title || "Untitled");
     ctx.setContext({ docId: meta.id, docType: "note", selectedText: "" });
-    if (meta.locked && data.getLockerStatus().state !== "unlocked") {
+    if (meta.locked && !data.getLockerStatus().isOpen) {
       this.waiting = params;
       this.showGate(el, data, meta.id);
       return;

@@ -17,8 +17,6 @@ import { createVaultReferencePorts } from "./references-panel/vault-ports";
 import { type TaggedDocuments, tagDataOf } from "./tag-data";
 import { workspaceState } from "./workspace-renderer/records/workspace-state";
 
-const INLINE_TAGS_KEY = "quimbel-inline-tags:";
-
 let openTags: TagRegistryCache | null = null;
 
 /** The tags of the open vault with all that can be done to them; editors get a part of it. */
@@ -27,9 +25,9 @@ export function getVaultTags(): TagRegistryCache | null {
 }
 
 /** Gives editors the tags and templates of a vault. The answer takes them back. */
-export function installVaultEditorServices(vault: VaultDataLayer, vaultKey: string): () => void {
+export function installVaultEditorServices(vault: VaultDataLayer): () => void {
   const tags = new TagRegistryCache({
-    data: tagDataOf(vault as TaggedDocuments, INLINE_TAGS_KEY + vaultKey),
+    data: tagDataOf(vault as TaggedDocuments),
     events: document,
   });
   openTags = tags;

@@ -338,7 +338,7 @@ function listenToTheWindow(): void {
     forgetSchema();
     forgetSchema = installVaultSchema(data);
     forgetEditorServices();
-    forgetEditorServices = installVaultEditorServices(data, activeVaultKey());
+    forgetEditorServices = installVaultEditorServices(data);
     forgetCopies();
     forgetCopies = tellOfHiddenCopies({ data, showToast });
     endReminders();

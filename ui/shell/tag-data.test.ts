@@ -8,6 +8,6 @@ it("finds the tags in texts of other programs' files before the search index is 
     "Plan.md": "---\nid: plan\ntitle: Plan\n---\n#work\n",
     "Theirs.md": "At #work\n",
   });
-  const tags = new TagRegistryCache({ data: tagDataOf(data, "counts"), events: new EventTarget() });
+  const tags = new TagRegistryCache({ data: tagDataOf(data), events: new EventTarget() });
   expect((await tags.collectTagUsage()).get("work")?.inlineNoteIds).toEqual(["plan", "bare:Theirs.md"]);
 });

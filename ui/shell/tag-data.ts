@@ -2,12 +2,13 @@ import { isPlainObject } from "../../shared/json/values";
 import { TAG_REGISTRY_PATH } from "../note/registry-files";
 import type { TagData } from "../note/tags/records";
 import type { DataLayerInternals, VaultDataLayer } from "../vault/data-layer/internals";
+import { INLINE_TAGS_PATH } from "../vault/data-layer/vault-files";
 import { bareFileId, notePath } from "../vault/index/path-rules";
 
-export type TaggedDocuments = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced">;
+export type TaggedDocuments = VaultDataLayer & Pick<DataLayerInternals, "_readJson" | "_writeJsonSynced" | "fs">;
 
 /** What the registry of tags reads of the open vault. */
-export function tagDataOf(data: TaggedDocuments, countsKey: string): TagData {
+export function tagDataOf(data: TaggedDocuments): TagData {
   let index: typeof import("../search/index/installed") | null = null;
   void import("../search/index/installed").then((loaded) => {
     index = loaded;
@@ -15,14 +16,12 @@ export function tagDataOf(data: TaggedDocuments, countsKey: string): TagData {
   return {
     getTagRegistry: () => data._readJson(TAG_REGISTRY_PATH, {}),
     putTagRegistry: (registry) => data._writeJsonSynced(TAG_REGISTRY_PATH, registry),
-    // Each device counts for itself, so that counting changes no file of the vault.
+    // Each device counts for itself.
     async getInlineTags() {
-      const stored: unknown = JSON.parse(localStorage.getItem(countsKey) ?? "null");
+      const stored = await data._readJson<unknown>(INLINE_TAGS_PATH, null);
       return isPlainObject(stored) ? (stored as Record<string, number>) : null;
     },
-    async putInlineTags(counts) {
-      localStorage.setItem(countsKey, JSON.stringify(counts));
-    },
+    putInlineTags: (counts) => data.fs.write(INLINE_TAGS_PATH, new TextEncoder().encode(JSON.stringify(counts))),
     // Files of other programs have tags like all others.
     listAllMeta: () => [
       ...data.listAllMeta(),

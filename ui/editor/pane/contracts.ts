@@ -64,6 +64,7 @@ export interface PaneNoteMeta {
   readonly type?: string;
   readonly filename: string;
   readonly subdir: string;
+  readonly locked?: boolean;
 }
 
 /** What a pane needs of the open vault. */

@@ -136,12 +136,14 @@ export class PaneProperties {
         onAddProperty: () => void this.ports.addProperty(),
         onRemove: (key: string) => void this.ports.removeProperty(key),
         onEdit: (key: string) => void this.ports.editProperty(key),
-        ...(putPropertyOrder && {
-          onReorderProperties: (keys: readonly string[]) => {
-            this.savedOrder = keys;
-            void putPropertyOrder(this.ports.noteId, keys).catch(() => {});
-          },
-        }),
+        // The order would tell the names of a locked note's properties.
+        ...(putPropertyOrder &&
+          !this.ports.data.getMeta?.(this.ports.noteId)?.locked && {
+            onReorderProperties: (keys: readonly string[]) => {
+              this.savedOrder = keys;
+              void putPropertyOrder(this.ports.noteId, keys).catch(() => {});
+            },
+          }),
       }),
     });
     if (focused !== null) this.panel.focusRow(focused);

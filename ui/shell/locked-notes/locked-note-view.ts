@@ -83,8 +83,9 @@ export function mountLockedNoteView(options: LockedNoteViewOptions): { focus(): 
 
   let shown: string | null = null;
   function render(): void {
-    const { state: locker } = data.getLockerStatus();
-    const state = isOtherLocker && locker === "unlocked" ? "locked" : locker;
+    // The password may have opened other notes than those of the first key. Whoever shows this one finds out.
+    const { state: locker, isOpen } = data.getLockerStatus();
+    const state = locker === "unconfigured" ? locker : isOpen && !isOtherLocker ? "unlocked" : "locked";
     if (state === shown) return;
     shown = state;
     if (state === "unlocked") {

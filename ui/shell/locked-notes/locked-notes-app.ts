@@ -1,3 +1,4 @@
+import { commitTypedValues } from "../../editor/properties/focused-control";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { CommandTable } from "../commands";
 import { showToast } from "../kit/toast";
@@ -10,7 +11,7 @@ const MINUTE_MS = 60_000;
 const CHECK_EVERY_MS = 10_000;
 const SIGNS_OF_USE = ["keydown", "pointerdown", "pointermove", "wheel", "touchstart"] as const;
 
-type Locker = Pick<VaultDataLayer, "getLockerStatus" | "lockAllNotes">;
+type Locker = Pick<VaultDataLayer, "getLockerStatus" | "lockAllNotes" | "lockedWritesSettled">;
 
 /**
  * Closes all locked notes once what was typed in them is saved. False when none was open. Rejects when some text can't be
@@ -18,8 +19,14 @@ type Locker = Pick<VaultDataLayer, "getLockerStatus" | "lockAllNotes">;
  */
 export async function lockAllNotesNow(data: Locker | null = openVaultData()): Promise<boolean> {
   if (!data) return false;
-  if (data.getLockerStatus().state === "unlocked" && !(await flushLockedNoteSessions())) {
-    throw new Error("A locked note has words that aren’t saved yet, so the locked notes stay open.");
+  if (data.getLockerStatus().isOpen) {
+    commitTypedValues();
+    // What was handed over is on its way into its note after this.
+    await new Promise((resolve) => setTimeout(resolve));
+    await data.lockedWritesSettled();
+    if (!(await flushLockedNoteSessions())) {
+      throw new Error("A locked note has words that aren’t saved yet, so the locked notes stay open.");
+    }
   }
   return data.lockAllNotes();
 }
@@ -35,7 +42,7 @@ export function startLockedNotesSession(data: Locker): () => void {
     lockAllNotesNow(data).catch(() => {});
   };
   const check = () => {
-    if (data.getLockerStatus().state !== "unlocked") return;
+    if (!data.getLockerStatus().isOpen) return;
     const { idleMinutes, backgroundMinutes } = getLockedNotesSettings();
     const now = Date.now();
     const isIdle = now - lastUse >= idleMinutes * MINUTE_MS;

@@ -7,6 +7,9 @@ export const PERSISTENCE_MAX_WAIT_MS = 1500;
 /** A text that couldn't be saved when its note was closed is tried again this often. */
 export const UNSAVED_RETRY_MS = 15_000;
 
+/** Somebody who types on and on keeps the locked notes open after so many tries to save them all. */
+export const MAX_FLUSHES = 10;
+
 export const MAX_SHARED_REVISION_VALUES = 64;
 
 export const MAX_DIAGNOSTIC_ENTRIES = 50;

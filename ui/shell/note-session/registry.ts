@@ -3,7 +3,7 @@ import { NoteSessionEntry, type NoteSessionState } from "./entry";
 import { NoteSessionReadOnlyError, NoteSessionReleasedError } from "./errors";
 import type { NoteSessionLease } from "./lease";
 import { LeaseRecord } from "./lease-record";
-import { MAX_DIAGNOSTIC_ENTRIES, UNSAVED_RETRY_MS } from "./limits";
+import { MAX_DIAGNOSTIC_ENTRIES, MAX_FLUSHES, UNSAVED_RETRY_MS } from "./limits";
 import type { NoteSessionPorts } from "./ports";
 import type { NotePersistenceView, NoteSessionIdentity, NoteSessionMode } from "./records";
 
@@ -214,15 +214,18 @@ export function createNoteSessionRegistry(
       await Promise.allSettled([...entries.values()].map(flushEntry));
     },
     async flushLocked() {
-      let saved = true;
-      for (const entry of [...entries.values()]) {
-        if (!ports.isNoteLocked(entry.identity.noteId, entry.identity)) continue;
-        await flushEntry(entry).catch(() => {
-          saved = false;
-        });
-        if (!entry.isDisposed && entry.opened?.file?.hasPendingSave) saved = false;
+      const unsaved = () =>
+        [...entries.values()].filter(
+          ({ identity, opened }) => ports.isNoteLocked(identity.noteId, identity) && opened?.file?.isAtRest === false,
+        );
+      // What is typed while the others are saved counts, too.
+      for (let tries = 0; tries < MAX_FLUSHES; tries += 1) {
+        const waiting = unsaved();
+        if (waiting.length === 0) return true;
+        const results = await Promise.allSettled(waiting.map(flushEntry));
+        if (results.some(({ status }) => status === "rejected")) return false;
       }
-      return saved;
+      return unsaved().length === 0;
     },
     getDiagnostics() {
       const all = [...entries.values()];

@@ -114,6 +114,27 @@ describe("a session over a vault without an account", () => {
     await vi.waitFor(() => expect(lease.getPropertySnapshot().values["title"]).toBe("Road"));
   });
 
+  it("keeps and writes a locked note that another program deleted, and no word of it unsealed", async () => {
+    const { data } = vault;
+    lease.release();
+    await vi.waitFor(() => expect(data._isOpenInEditor("n1")).toBe(false));
+    await data.setupLocker("pass");
+    await data.lockNote("n1");
+    lease = await registry.acquire(createSessionIdentity("n1"));
+    lease.replaceBody("typed\n");
+    await outside("Plan.md", null);
+    await vi.waitFor(async () => expect((await vault.versions("n1")).length).toBeGreaterThan(0));
+    lease.replaceBody("typed on\n", { force: true });
+    await lease.flushPersistence();
+    expect((await data.readLockedNote("n1")).content).toBe("typed on\n");
+    const texts = await Promise.all((await vault.paths()).map((path) => vault.text(path)));
+    expect(texts.filter((text) => text?.includes("typed"))).toEqual([]);
+    const kept = await Promise.all(
+      (await data.getVersions("n1")).map(({ filename }) => data.readVersionText("n1", filename)),
+    );
+    expect(kept.join()).toContain("typed\n");
+  });
+
   it("writes a note again that another program deleted, if asked to", async () => {
     await outside("Plan.md", null);
     await vi.waitFor(() => expect(lease.getPersistence().error).toMatchObject({ kind: "missing-note" }));

@@ -2,8 +2,10 @@ import { messageOf } from "../../../shared/error-message";
 import { recordFrom } from "../../note/properties/plain-data";
 import { noteFileText } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
+import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteRecord } from "../../vault/data-layer/operations/notes";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import { notePath } from "../../vault/index/path-rules";
 import type { NoteMeta } from "../../vault/index/records";
 import type { LiveDocs } from "../../vault/live/ports";
 import { showToast } from "../kit/toast";
@@ -50,6 +52,13 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     const frontmatter = propertyValuesOf(record);
     if (meta) lastSeen.set(identity, { meta, values: frontmatter });
     return { content: record.content, frontmatter };
+  }
+
+  /** The text of a locked note is on no disk unsealed, also once the note is gone. */
+  async function textToKeep(data: VaultDataLayer, identity: NoteSessionIdentity, text: string): Promise<string> {
+    const { noteId } = identity;
+    const isLocked = data.getDerivedReadableMetaById(noteId)?.locked || lastSeen.get(identity)?.meta.locked;
+    return isLocked ? data.sealNoteText(noteId, text) : text;
   }
 
   return {
@@ -101,7 +110,11 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
       const meta = data.getDerivedReadableMetaById(noteId);
       const seen = lastSeen.get(identity);
       if (!meta && recreate && seen) {
-        const { type, subdir } = seen.meta;
+        const { type, subdir, locked } = seen.meta;
+        if (locked) {
+          await data.recreateLockedNote(noteId, notePath(seen.meta), noteFileText(seen.values, body));
+          return;
+        }
         await data.create(type, { ...seen.values, id: noteId }, body, subdir, origin);
         return;
       }
@@ -152,15 +165,12 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     },
     async keepNoteVersion(noteId, { content, frontmatter }, identity) {
       const data = ownDataLayerOf(identity);
-      // Every text that a locked note had is in its History already, sealed.
-      if (data.getDerivedReadableMetaById(noteId)?.locked) return;
-      await data.keepNoteVersion(noteId, noteFileText(frontmatter, content), "external-change");
+      const text = await textToKeep(data, identity, noteFileText(frontmatter, content));
+      await data.keepNoteVersion(noteId, text, "external-change");
     },
     async keepUnsavedText(noteId, { content, frontmatter }, identity, run) {
       const data = ownDataLayerOf(identity);
-      // The text of a locked note is on no disk unsealed.
-      if (data.getDerivedReadableMetaById(noteId)?.locked || lastSeen.get(identity)?.meta.locked) return;
-      await data.keepUnsavedText(noteId, noteFileText(frontmatter, content), run);
+      await data.keepUnsavedText(noteId, await textToKeep(data, identity, noteFileText(frontmatter, content)), run);
     },
     reportUnsavedNote({ noteId, error, getText, retry }) {
       return showToast({

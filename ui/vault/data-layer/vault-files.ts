@@ -25,6 +25,8 @@ export const AI_ACTIONS_FOLDER = `${VAULT_CONFIG_FOLDER}/ai-actions`;
 export const IMPORT_ROUTINES_PATH = `${VAULT_CONFIG_FOLDER}/import-routines-v1.json`;
 /** Of this device and this moment. Sync leaves it out. */
 export const STATE_FOLDER = `${VAULT_CONFIG_FOLDER}/state`;
+/** How many notes hold each tag in their text. The browser's own storage would keep old counts on the disk. */
+export const INLINE_TAGS_PATH = `${STATE_FOLDER}/inline-tags.json`;
 
 /** The words under which versions of these files stand in History, each with the ending of its file. */
 export const SIDECAR_KINDS = { canvas: CANVAS_FILE_SUFFIX, blocks: NOTE_BLOCKS_SUFFIX, links: ".links.json" } as const;

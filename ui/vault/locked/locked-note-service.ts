@@ -202,6 +202,19 @@ export class LockedNoteService {
     return locked ? (await this.withKey(locked.header.lockedKey, (key) => openLockedNote(locked, key))).markdown : text;
   }
 
+  /** Seals a text that a locked note had and that its file doesn't hold, as its file would be. */
+  async sealText(noteId: string, markdown: string): Promise<string> {
+    const { frontmatter } = parseNoteText(markdown);
+    const { title } = frontmatter;
+    const header = {
+      id: noteId,
+      type: declaredNoteType(frontmatter),
+      title: typeof title === "string" ? title : "",
+      lockedAssets: await this.resolveAssets(noteId, markdown),
+    };
+    return this.withKey(undefined, (key) => this.sealVerified({ header, payload: { markdown } }, key));
+  }
+
   /** Another device has locked the note: what this one holds of it in the clear goes, too. */
   async handleRemoteLock(noteId: string, path: string): Promise<boolean> {
     try {

@@ -16,9 +16,11 @@ import type { LockerKey } from "./records/locked-note";
 import { LockedNoteError } from "./records/locked-note-error";
 
 export interface LockerStatus {
-  /** "unlocked" tells of the first key; notes of another one may be closed all the same. */
+  /** "unlocked" tells of the first key; notes of another one may be closed all the same, or open without it. */
   readonly state: "unconfigured" | "locked" | "unlocked";
   readonly keyId: string | null;
+  /** Some notes can be read, if not those of the first key. */
+  readonly isOpen: boolean;
 }
 
 export type LockerFs = Pick<IVaultFs, "read" | "stat" | "list" | "write"> & Partial<Pick<IVaultFs, "writeNew">>;
@@ -60,8 +62,9 @@ export class NoteLocker {
 
   status(): LockerStatus {
     const keyId = [...this.records.keys()].sort()[0];
-    if (keyId === undefined) return { state: "unconfigured", keyId: null };
-    return { state: this.keys.has(keyId) ? "unlocked" : "locked", keyId };
+    const isOpen = this.keys.size > 0;
+    if (keyId === undefined) return { state: "unconfigured", keyId: null, isOpen };
+    return { state: this.keys.has(keyId) ? "unlocked" : "locked", keyId, isOpen };
   }
 
   onChange(listener: (status: LockerStatus) => void): () => void {

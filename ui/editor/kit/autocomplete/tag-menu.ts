@@ -5,6 +5,7 @@ import { TAG_LETTERS } from "../../../note/text/inline-tags";
 import { listTagCandidates } from "../../../search/inputs/candidates";
 import { rankBy } from "../../../shell/kit/autocomplete-utils";
 import { buildElement } from "../../../shell/kit/build-element";
+import { isPrivateNote } from "../../translate/note-privacy";
 import type { AutocompleteMenu, MenuTrigger } from "../contracts/autocomplete-menu";
 import { editorServices } from "../services";
 import { editorTagInputMode } from "../state-values";
@@ -168,6 +169,8 @@ function insertName(view: EditorView, { sign }: NameKind, name: string, typedFro
     userEvent: "input.complete",
   });
   view.focus();
+  // The registry lies open, and so would a word of a locked note.
+  if (isPrivateNote(view.state)) return;
   const registering = editorServices()
     .tags?.()
     ?.ensureTagsRegistered([sign === "@" ? insert : name]);

@@ -73,7 +73,7 @@ class LockedNoteWatch {
 
   private async read(): Promise<void> {
     const { data, noteId } = this;
-    if (!data.index.getNoteMeta(noteId)?.locked || data.getLockerStatus().state !== "unlocked") return;
+    if (!data.index.getNoteMeta(noteId)?.locked || !data.getLockerStatus().isOpen) return;
     const { content, frontmatter, revision } = await this.service.read(noteId);
     if (this.state === "ended" || revision === this.revision) return;
     this.revision = revision;

@@ -1,5 +1,7 @@
 import { expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
+import { TagRegistryCache } from "../../../note/tags/tag-registry-cache";
+import { tagDataOf } from "../../../shell/tag-data";
 import type { DerivePasswordKey } from "../../locked/records/password-derivation";
 import { openTestVault, type TestVault } from "../test-vault";
 
@@ -11,7 +13,7 @@ const derivePasswordKey: DerivePasswordKey = async ({ password, salt }) => {
 const open = (files: Readonly<Record<string, string>> | MemoryVaultFs) => openTestVault(files, { derivePasswordKey });
 
 const DIARY =
-  "---\nid: d\ntitle: Diary\nmood: wistful\ntags: [secretive]\n---\n# Orchard\nA [[Plan]] and ![](img/a.png)\n";
+  "---\nid: d\ntitle: Diary\nmood: wistful\ntags: [secretive]\n---\n# Orchard\n#wistfully\nA [[Plan]] and ![](img/a.png)\n";
 const FILES = {
   "Diary.md": DIARY,
   "Plan.md": "---\nid: p\ntitle: Plan\n---\nText\n",
@@ -34,6 +36,12 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   const before = await vault.text("Diary.md");
   await data.getFileReferences([{ kind: "note", id: "p" }]);
   await data.updateViewState("d", () => ({ folded: ["Orchard"] }));
+  await data.putPropertyOrder("d", ["mood", "secretive"]);
+  // What the tags of the vault are offered from, and coloured after.
+  const tags = new TagRegistryCache({ data: tagDataOf(data), events: new EventTarget() });
+  await tags.listTagsWithCounts();
+  await tags.setTagColour("secretive", { color: "red", bg: "pink" });
+  await tags.rebuildInlineTagCounts();
   expect((await filesWith(vault, SECRETS)).length).toBeGreaterThan(2);
 
   await data.setupLocker("pass");

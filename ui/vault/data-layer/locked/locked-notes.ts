@@ -47,6 +47,7 @@ export function lockedNoteOperations(data: DataLayerInternals): LockedNoteOperat
     changeLockerPassword: (oldPassword, newPassword) => locker.changePassword(oldPassword, newPassword),
     onLockerChange: (listener) => locker.onChange(listener),
     lockAllNotes: () => locker.lock(),
+    lockedWritesSettled: () => data._writesSettled(),
     getLockEligibility: (noteId) => service.eligibility(noteId),
     lockNote: (noteId) => service.lock(noteId),
     removeNoteLock: (noteId) => service.removeLock(noteId),
@@ -55,6 +56,11 @@ export function lockedNoteOperations(data: DataLayerInternals): LockedNoteOperat
     describeLockedNoteError,
     async readVersionText(noteId, filename) {
       return service.openVersion(decodeNoteText(await data.fs.read(historyVersionPath(noteId, filename))));
+    },
+    sealNoteText: (noteId, text) => service.sealText(noteId, text),
+    async recreateLockedNote(noteId, path, text) {
+      const sealed = await service.sealText(noteId, text);
+      await data._restoreNoteBytes(noteId, new TextEncoder().encode(sealed), undefined, path);
     },
     _openVersion: (text) => service.openVersion(text),
     _handleRemoteLock: (noteId, path) => service.handleRemoteLock(noteId, path),

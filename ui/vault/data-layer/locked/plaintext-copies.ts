@@ -8,9 +8,11 @@ import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import { deleteTrashFile, parseNoteTrashName } from "../history/trash-names";
 import type { DataLayerInternals } from "../internals";
 import { parseNoteFile } from "../notes/note-files";
+import { replacePropertyOrder } from "../settings/settings-documents";
 import { viewStatePath } from "../settings/view-states";
 import { DUPLICATE_TRASH_FOLDER, STATE_FOLDER, TRASH_FOLDER } from "../vault-files";
 import { listStateRecords } from "../writing/state-records";
+import { forgetTags, type NoteTags, tagsOfNote } from "./tag-traces";
 
 /** Notes that are being locked, so that a start finishes what a crash left of their old texts. */
 const RECORDS_FOLDER = `${STATE_FOLDER}/locking`;
@@ -20,6 +22,8 @@ const MAX_COPY_BYTES = 32 * 1024 * 1024;
 interface LockingRecord {
   readonly noteId: string;
   readonly path: string;
+  /** Known before the note is sealed only. The record goes with what it tells of. */
+  readonly tags: NoteTags;
 }
 
 function recordPath(noteId: string): string {
@@ -27,7 +31,8 @@ function recordPath(noteId: string): string {
 }
 
 export async function promiseRemoval(data: DataLayerInternals, noteId: string, path: string): Promise<void> {
-  const record: LockingRecord = { noteId, path };
+  const tags = tagsOfNote(parseNoteFile(await data.fs.read(path)));
+  const record: LockingRecord = { noteId, path, tags };
   await data.fs.write(recordPath(noteId), new TextEncoder().encode(JSON.stringify(record)));
 }
 
@@ -56,6 +61,11 @@ export async function removePlaintextCopies(data: DataLayerInternals, noteId: st
     () => fs.delete(propertyAuditPath(noteId)),
     () => fs.delete(propertyAuditJournalPath(noteId)),
     () => fs.delete(viewStatePath(noteId)),
+    () => replacePropertyOrder(data, noteId, null),
+    async () => {
+      const { tags } = await data._readJson<Partial<LockingRecord>>(recordPath(noteId), {});
+      if (tags) await forgetTags(data, noteId, tags);
+    },
     () => removeSafetyCopies(data, SYNC_TRASH_FOLDER, noteId, path),
     () => removeSafetyCopies(data, DUPLICATE_TRASH_FOLDER, noteId, path),
     () => removeTrashedNotes(data, noteId),

@@ -21,6 +21,8 @@ export interface LockedNoteOperations {
   onLockerChange(listener: (status: LockerStatus) => void): () => void;
   /** Forgets all keys. False when none was open. */
   lockAllNotes(): boolean;
+  /** What is on its way into a note needs the keys. */
+  lockedWritesSettled(): Promise<void>;
 
   getLockEligibility(noteId: string): Promise<LockEligibility>;
   /** Seals a note, and removes what the vault held of it in the clear. `copiesRemoved` says whether all of that went. */
@@ -32,6 +34,10 @@ export interface LockedNoteOperations {
     request: LockedNoteWriteRequest,
     options?: { readonly expectedRevision?: string | undefined },
   ): Promise<LockedNoteWriteResult>;
+  /** Seals a text of a locked note that something else than its file keeps. */
+  sealNoteText(noteId: string, text: string): Promise<string>;
+  /** Writes a locked note again that another program has deleted. */
+  recreateLockedNote(noteId: string, path: string, text: string): Promise<void>;
   describeLockedNoteError(code: unknown): string | null;
   /** Removes what this device holds in the clear of a note that another one has locked. */
   _handleRemoteLock(noteId: string, path: string): Promise<boolean>;

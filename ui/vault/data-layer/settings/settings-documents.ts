@@ -89,11 +89,23 @@ async function putPropertyOrder(data: DataLayerInternals, noteId: string, order:
   const meta = data.index.getNoteMeta(noteId);
   if (meta) data._assertNoteMutation(meta, "metadata");
   else if (!data.workspace.isPersonal) throw noteNotFoundError(noteId);
+  if (meta?.locked) throw new Error("The names of a locked note's properties are kept in the note alone.");
+  await replacePropertyOrder(data, noteId, order);
+}
+
+/** Without an order, forgets the one that the note had. */
+export async function replacePropertyOrder(
+  data: DataLayerInternals,
+  noteId: string,
+  order: readonly string[] | null,
+): Promise<void> {
   await data._lockedVaultConfigWrite(PROPERTY_ORDER_PATH, async () => {
     const orders = await data._readJson<unknown>(PROPERTY_ORDER_PATH, {});
     if (!isPlainObject(orders)) throw new Error("The orders of properties can't be read.");
+    if (!order && !Object.hasOwn(orders, noteId)) return;
     const others = Object.entries(orders).filter(([id]) => id !== noteId);
-    await data._writeJsonSynced(PROPERTY_ORDER_PATH, Object.fromEntries([...others, [noteId, order]]));
+    const next = order ? [...others, [noteId, order] as const] : others;
+    await data._writeJsonSynced(PROPERTY_ORDER_PATH, Object.fromEntries(next));
   });
 }
 

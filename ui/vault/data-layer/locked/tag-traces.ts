@@ -1,0 +1,40 @@
+import { isPlainObject } from "../../../../shared/json/values";
+import { TAG_REGISTRY_PATH } from "../../../note/registry-files";
+import { collectInlineTagsAndMentions } from "../../../note/text/inline-tags";
+import type { LockedNoteText } from "../../locked/ports";
+import type { DataLayerInternals } from "../internals";
+import { INLINE_TAGS_PATH } from "../vault-files";
+
+export interface NoteTags {
+  readonly listed: readonly string[];
+  readonly inline: readonly string[];
+}
+
+export function tagsOfNote({ frontmatter, content }: LockedNoteText): NoteTags {
+  const { tags } = frontmatter;
+  return {
+    listed: (Array.isArray(tags) ? tags : [tags]).filter((tag) => typeof tag === "string"),
+    inline: [...collectInlineTagsAndMentions(content)],
+  };
+}
+
+/** Takes the tags out of what the vault remembers of tags, unless other notes have them. */
+export async function forgetTags(data: DataLayerInternals, noteId: string, tags: NoteTags): Promise<void> {
+  const counts = await data._readJson<unknown>(INLINE_TAGS_PATH, null);
+  // They are counted anew by whoever needs them.
+  if (counts) await data.fs.delete(INLINE_TAGS_PATH);
+  const others = new Set<unknown>(
+    [...data.listAllMeta().filter(({ id }) => id !== noteId), ...data.listBare()].flatMap((meta) => meta.tags ?? []),
+  );
+  const isUsedElsewhere = (tag: string) => {
+    const count = isPlainObject(counts) ? Number(counts[tag] ?? 0) : 0;
+    return others.has(tag) || count > (tags.inline.includes(tag) ? 1 : 0);
+  };
+  const gone = [...tags.listed, ...tags.inline].filter((tag) => !isUsedElsewhere(tag));
+  await data._lockedVaultConfigWrite(TAG_REGISTRY_PATH, async () => {
+    const registry = await data._readJson<unknown>(TAG_REGISTRY_PATH, {});
+    if (!isPlainObject(registry) || !gone.some((tag) => Object.hasOwn(registry, tag))) return;
+    const kept = Object.entries(registry).filter(([tag]) => !gone.includes(tag));
+    await data._writeJsonSynced(TAG_REGISTRY_PATH, Object.fromEntries(kept));
+  });
+}
