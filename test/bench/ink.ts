@@ -26,5 +26,7 @@ export default async function measure(bench: Bench): Promise<void> {
     bench.row(`${name}, to an empty page`, quantile(STROKES, 0.5), quantile(0, 0.5));
     const opening = (await page.evaluate(`timeOpening(${STROKES})`)) as { ours: number; parse: number };
     bench.row("opening that page, to JSON.parse", opening.ours, opening.parse);
+    await page.evaluate(`timeMerge(${STROKES})`);
+    bench.row("joining two versions of it, of 200 ms", (await page.evaluate(`timeMerge(${STROKES})`)) as number, 200);
   });
 }

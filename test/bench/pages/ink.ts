@@ -1,6 +1,7 @@
 import { createInkHistory } from "../../../ui/ink/changes/history";
 import type { InkRunState } from "../../../ui/ink/contracts/run";
 import { layoutInkSheet } from "../../../ui/ink/layout/layout-cache";
+import { mergeInkSheets } from "../../../ui/ink/merge/merge-sheets";
 import { createEmptyInkSheet, encodeInkDocument, parseInkDocument } from "../../../ui/ink/records/ink-document";
 import { spreadOrderKeys } from "../../../ui/ink/records/order-keys";
 import { encodeInkPoints } from "../../../ui/ink/records/points";
@@ -93,4 +94,22 @@ function timeOpening(strokeCount: number): { readonly ours: number; readonly par
   return { ours, parse: performance.now() - start };
 }
 
-Object.assign(globalThis, { timeStrokes, timeOpening });
+/** Joins two versions of a page that were read from files, each with a word of its own. */
+function timeMerge(strokeCount: number): number {
+  const base = writtenPage(strokeCount);
+  const bytes = [encodeInkDocument(base)];
+  for (const ordinal of [0, 1]) {
+    const samples = samplesAt(55, (layoutInkSheet(base).rowCount + ordinal + 0.8) * 100, 0);
+    const capture = { channels: "xypt", styleId: "pen", intent: "write", sessionId: "new", ordinal } as const;
+    const plan = planInkStroke({ sheet: base, samples, state: null, ...capture, gestureId: crypto.randomUUID() });
+    bytes.push(encodeInkDocument(plan.sheet));
+  }
+  const [before, ours, theirs] = bytes.map((file) => parseInkDocument(file));
+  const start = performance.now();
+  const { status } = mergeInkSheets(before!, ours!, theirs!);
+  const time = performance.now() - start;
+  if (status !== "clean") throw new Error("Two new words can't be joined.");
+  return time;
+}
+
+Object.assign(globalThis, { timeStrokes, timeOpening, timeMerge });

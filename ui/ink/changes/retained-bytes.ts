@@ -29,7 +29,8 @@ export function estimateRetainedBytes(value: unknown, limit: number): number {
       for (const item of next) pending.push(item);
     } else {
       sum += 64;
-      for (const [key, member] of Object.entries(next)) {
+      // The last one is taken first: what stood before an edit is measured before what stands after it.
+      for (const [key, member] of Object.entries(next).reverse()) {
         sum += 16 + 2 * key.length;
         pending.push(member);
       }

@@ -186,9 +186,11 @@ function createDraftOrder(sheet: InkSheet, draft: InkWorkingCopy): InkCommandCon
   ): readonly Item[] => {
     const touched = draft.touched.get(table);
     if (!touched) return before;
-    const records = draft.sheet[table] as unknown as Readonly<Record<string, Item>>;
-    const present = Array.from(touched, (id) => records[id]).filter((record) => record && isMember(record));
-    return replaceInkSiblings(before, touched, present as Item[]);
+    const [old, now] = [sheet, draft.sheet].map((version) => {
+      const records = version[table] as unknown as Readonly<Record<string, Item>>;
+      return Array.from(touched, (id) => records[id]).filter((record) => record !== undefined && isMember(record));
+    });
+    return replaceInkSiblings(before, old as Item[], now as Item[]);
   };
   const order = inkSheetOrder(sheet);
   return {

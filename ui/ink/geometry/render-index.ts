@@ -9,6 +9,7 @@ import type {
   InkTheme,
 } from "../contracts/geometry";
 import { InkFormatError } from "../records/errors";
+import { SharedMap } from "../records/shared-map";
 import { inkSheetOrder } from "../records/sheet-order";
 import type { InkPlacement, InkSheet, InkStyle, InkTool } from "../records/types";
 import { validateInkSheet } from "../records/validate";
@@ -27,7 +28,8 @@ interface OwnerInk {
 
 interface Memory {
   readonly styles: InkSheet["styles"];
-  readonly owners: Readonly<Record<InkTool, ReadonlyMap<string, OwnerInk>>>;
+  readonly owners: Readonly<Record<InkTool, SharedMap<OwnerInk>>>;
+  readonly ownerBounds: SharedMap<InkBounds>;
 }
 
 const memories = new WeakMap<InkRenderIndex, Memory>();
@@ -49,10 +51,16 @@ export function buildInkRenderIndex(
   for (const { id } of order.figures) ownerIds.push(id);
 
   const known = previous && memories.get(previous);
-  const owners = { highlighter: new Map<string, OwnerInk>(), pen: new Map<string, OwnerInk>() };
+  const owners = {
+    highlighter: known?.owners.highlighter ?? SharedMap.of<OwnerInk>(new Map()),
+    pen: known?.owners.pen ?? SharedMap.of<OwnerInk>(new Map()),
+  };
+  const changedOwners = new Set<string>();
   const entries: InkRenderEntry[] = [];
   let group = 0;
   for (const tool of ["highlighter", "pen"] as const) {
+    const changes = new Map<string, OwnerInk | undefined>();
+    let found = 0;
     for (const id of ownerIds) {
       const placements = placementsOf(order.placements(id), tool);
       if (placements.length === 0) continue;
@@ -66,13 +74,30 @@ export function buildInkRenderIndex(
         before.origin.y === origin.y &&
         known!.styles === sheet.styles;
       const ink = isSame ? before : placeOwner(sheet, placements, origin, group, before);
-      owners[tool].set(id, ink);
+      found += 1;
+      if (ink !== before) changes.set(id, ink);
       for (const entry of ink.entries) entries.push(entry);
       group = entries.at(-1)!.maskGroup + 1;
     }
+    const merged = owners[tool].with(changes);
+    if (merged.size > found) {
+      // Some words have no ink of this tool any more.
+      const present = new Set(ownerIds);
+      for (const id of merged.keys()) {
+        if (!present.has(id) || placementsOf(order.placements(id), tool).length === 0) changes.set(id, undefined);
+      }
+    }
+    owners[tool] = owners[tool].with(changes);
+    for (const id of changes.keys()) changedOwners.add(id);
+  }
+  const ownerBounds = new Map<string, InkBounds | undefined>();
+  for (const id of changedOwners) {
+    const [under, over] = [owners.highlighter.get(id)?.bounds, owners.pen.get(id)?.bounds];
+    ownerBounds.set(id, over ? uniteBounds(under, over) : under);
   }
   const index = Object.freeze({ entries });
-  memories.set(index, { styles: sheet.styles, owners });
+  const bounds = (known?.ownerBounds ?? SharedMap.of<InkBounds>(new Map())).with(ownerBounds);
+  memories.set(index, { styles: sheet.styles, owners, ownerBounds: bounds });
   return index;
 }
 
@@ -109,11 +134,7 @@ function placeOwner(
 
 /** What the ink of each word and drawing covers. */
 export function inkOwnerBounds(index: InkRenderIndex): ReadonlyMap<string, InkBounds> {
-  const owners = memories.get(index)!.owners;
-  const bounds = new Map<string, InkBounds>();
-  for (const [id, ink] of owners.highlighter) bounds.set(id, ink.bounds);
-  for (const [id, ink] of owners.pen) bounds.set(id, uniteBounds(bounds.get(id), ink.bounds));
-  return bounds;
+  return memories.get(index)!.ownerBounds;
 }
 
 function placeStrokes(

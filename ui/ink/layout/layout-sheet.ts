@@ -4,6 +4,7 @@ import { uniteBounds } from "../geometry/bounds";
 import { buildInkRenderIndex, inkOwnerBounds, inkRenderDirtyBounds } from "../geometry/render-index";
 import { INK_LIMITS } from "../records/constants";
 import { InkFormatError } from "../records/errors";
+import { SharedMap } from "../records/shared-map";
 import { inkSheetOrder } from "../records/sheet-order";
 import type { InkFigure, InkSheet } from "../records/types";
 import { validateInkSheet } from "../records/validate";
@@ -18,6 +19,8 @@ interface PlacedBlock {
 interface Memory {
   readonly sheet: InkSheet;
   readonly blocks: ReadonlyMap<string, PlacedBlock>;
+  readonly items: SharedMap<InkItemLayout>;
+  readonly origins: SharedMap<InkPoint>;
 }
 
 const memories = new WeakMap<InkLayout, Memory>();
@@ -44,8 +47,9 @@ export function buildInkLayout(sheet: InkSheet, wrapWidth: number, previous?: In
   const flow = placeParagraphs(sheet, wrapWidth, isSameFrame ? previous : null, known ?? null);
 
   const order = inkSheetOrder(sheet);
-  for (const figure of order.figures) flow.origins.set(figure.id, figureOrigin(figure, flow.origins));
-  const renderIndex = buildInkRenderIndex(sheet, flow.origins, previous?.renderIndex);
+  const drawings = order.figures.map((figure) => [figure.id, figureOrigin(figure, flow.origins)] as const);
+  const origins = flow.origins.with(new Map(drawings));
+  const renderIndex = buildInkRenderIndex(sheet, origins, previous?.renderIndex);
   const ownerBounds = inkOwnerBounds(renderIndex);
   let inkBounds: InkBounds | null = null;
   for (const bounds of ownerBounds.values()) inkBounds = uniteBounds(inkBounds, bounds);
@@ -56,14 +60,14 @@ export function buildInkLayout(sheet: InkSheet, wrapWidth: number, previous?: In
   if (!(Math.max(-bounds.minX, -bounds.minY, bounds.maxX, bounds.maxY) <= FARTHEST)) {
     throw new InkFormatError("invalid-geometry", "Ink lies too far outside the page");
   }
-  const { rowCount, paragraphs, rows, items, origins, stats } = flow;
+  const { rowCount, paragraphs, rows, items, stats } = flow;
   const result = { wrapWidth, rowCount, height, paragraphs, rows, items, origins, ownerBounds };
   const drawn = previous
     ? inkRenderDirtyBounds(previous.renderIndex, renderIndex)
     : renderIndex.entries.map((entry) => entry.bounds);
   const dirtyBounds = [...inkRowDirtyBounds(sheet, { ...result, flowBounds }, previous, known?.sheet), ...drawn];
   const layout = Object.freeze({ ...result, flowBounds, inkBounds, bounds, renderIndex, stats, dirtyBounds });
-  memories.set(layout, { sheet, blocks: flow.blocks });
+  memories.set(layout, { sheet, blocks: flow.blocks, items, origins });
   return layout;
 }
 
@@ -130,8 +134,8 @@ function placeParagraphs(sheet: InkSheet, wrapWidth: number, previous: InkLayout
     if (startRow > INK_LIMITS.rows) throw tooManyRows();
   });
 
-  const items = new Map(previous?.items);
-  const origins = new Map(previous?.origins);
+  const items = new Map<string, InkItemLayout | undefined>();
+  const origins = new Map<string, InkPoint | undefined>();
   if (previous) {
     for (const [id, { block }] of known!.blocks) {
       if (blocks.has(id)) continue;
@@ -140,8 +144,8 @@ function placeParagraphs(sheet: InkSheet, wrapWidth: number, previous: InkLayout
     }
     if (known!.sheet.figures !== sheet.figures) gone.push(...Object.keys(known!.sheet.figures));
     for (const id of gone) {
-      items.delete(id);
-      origins.delete(id);
+      items.set(id, undefined);
+      origins.set(id, undefined);
     }
   }
   for (const { id, startRow: first, steps } of changes) {
@@ -153,8 +157,18 @@ function placeParagraphs(sheet: InkSheet, wrapWidth: number, previous: InkLayout
       origins.set(step.item.id, placed.origin);
     }
   }
+  const before = previous ? memories.get(previous)! : null;
   const stats = { recomputedItems, reusedParagraphs, reusedRows };
-  return { blocks, paragraphs, rows, items, origins, rowCount: startRow, bounds, stats };
+  return {
+    blocks,
+    paragraphs,
+    rows,
+    items: (before?.items ?? SharedMap.of<InkItemLayout>(new Map())).with(items),
+    origins: (before?.origins ?? SharedMap.of<InkPoint>(new Map())).with(origins),
+    rowCount: startRow,
+    bounds,
+    stats,
+  };
 }
 
 function placeItem(step: InkFlowStep, paragraphId: string, startRow: number, lineHeight: number): InkItemLayout {

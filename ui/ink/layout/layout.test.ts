@@ -3,7 +3,7 @@ import { createInkWorkingCopy } from "../changes/working-copy";
 import { validateInkSheet } from "../records/validate";
 import { layoutInkSheet } from "./layout-cache";
 import { buildInkLayout } from "./layout-sheet";
-import { testSheet } from "./test-sheet";
+import { plainLayout, testSheet } from "./test-sheet";
 
 const rowsOf = (layout: ReturnType<typeof buildInkLayout>) => layout.rows.map(({ itemIds }) => itemIds.join(" "));
 
@@ -92,7 +92,7 @@ it("lays an edited sheet out as if it were new, from what it knows of the one be
     present = validateInkSheet(copy.sheet);
     const { stats, dirtyBounds: _, ...layout } = layoutInkSheet(present);
     const { stats: __, dirtyBounds: ___, ...fresh } = buildInkLayout(structuredClone(present), 1000);
-    expect(layout).toEqual(fresh);
+    expect(plainLayout(layout)).toEqual(plainLayout(fresh));
     expect(stats.recomputedItems).toBeLessThan(fresh.items.size + 1);
   }
   expect(layoutInkSheet(present)).toBe(layoutInkSheet(present));

@@ -1,3 +1,4 @@
+import type { InkLayout } from "../contracts/layout";
 import { createEmptyInkSheet } from "../records/ink-document";
 import { spreadOrderKeys } from "../records/order-keys";
 import { encodeInkPoints } from "../records/points";
@@ -70,4 +71,10 @@ export function testPlacement(id: string, wordId: string, fields: Partial<InkPla
     translation: { x: 0, y: -20 },
     ...fields,
   };
+}
+
+/** A layout with plain maps, to be compared with another. */
+export function plainLayout<Layout extends Pick<InkLayout, "items" | "origins" | "ownerBounds">>(layout: Layout) {
+  const { items, origins, ownerBounds } = layout;
+  return { ...layout, items: new Map(items), origins: new Map(origins), ownerBounds: new Map(ownerBounds) };
 }

@@ -1,8 +1,9 @@
 import { compareText } from "../../../shared/json/values";
+import { createInkWorkingCopy, type InkWorkingCopy } from "../changes/working-copy";
 import { walkInkFlow } from "../layout/flow";
 import { InkFormatError } from "../records/errors";
 import { inkEncodedSize } from "../records/ink-document";
-import { inkRecord, inkTableIds } from "../records/sheet-versions";
+import { findInkAncestor, type InkTouchedRecords, inkRecord, inkTableIds } from "../records/sheet-versions";
 import { INK_TABLES, type InkSheet, type InkTableName } from "../records/types";
 import { validateInkSheet } from "../records/validate";
 import { InkConflictCollector, type InkMergeResult } from "./conflicts";
@@ -24,34 +25,70 @@ export function mergeInkSheets(base: InkSheet | null, ours: InkSheet, theirs: In
     conflicts.add({ code: "missing-base" });
     return conflicts.result();
   }
+  const [mine, other] = [ours, theirs].map((sheet) => deriveFrom(base, sheet));
+  const changes = [mine!, other!].map((sheet) => changedSince(base, sheet));
   for (const table of ["strokes", "styles"] as const) {
-    for (const id of inkTableIds(base[table])) {
-      const before = base[table][id];
-      const isChanged = [ours, theirs].some((sheet) => {
+    for (const id of [mine!, other!].flatMap((_, at) => [...(changes[at]!.get(table) ?? [])])) {
+      const before = inkRecord<unknown>(base[table], id);
+      const isChanged = [mine!, other!].some((sheet) => {
         const record = inkRecord<unknown>(sheet[table], id);
-        return record !== null && record !== before && !sameInk(record, before);
+        return record !== null && record !== before;
       });
-      if (isChanged) conflicts.add({ code: "immutable-id", table, id });
+      if (before && isChanged) conflicts.add({ code: "immutable-id", table, id });
     }
   }
   if (conflicts.has) return conflicts.result();
-  if (sameInk(ours, theirs) || sameInk(theirs, base)) return clean(ours);
-  if (sameInk(ours, base)) return clean(theirs);
+  if (changes[1]!.size === 0 || sameInk(mine, other)) return clean(ours);
+  if (changes[0]!.size === 0) return clean(theirs);
 
-  const candidate = mergeRecords(base, ours, theirs, conflicts);
+  const copy = mergeRecords(base, mine!, other!, changes[1]!, conflicts);
   if (conflicts.has) return conflicts.result();
-  checkLinkStrokes(candidate, conflicts);
+  checkLinkStrokes(copy.sheet, conflicts);
   if (conflicts.has) return conflicts.result();
 
-  const [before, mine, other] = [base, ours, theirs].map(buildInkMergeGraph);
-  for (const [changed, rest] of [[mine!, other!] as const, [other!, mine!] as const]) {
+  const [before, first, second] = [base, mine!, other!].map(buildInkMergeGraph);
+  for (const [changed, rest] of [[first!, second!] as const, [second!, first!] as const]) {
     detectDependencyRaces(before!, changed, rest, conflicts);
     detectRekeyRaces(before!, changed, rest, conflicts);
     detectCoordinateFrameRaces(base, changed.sheet, rest.sheet, conflicts);
   }
   if (conflicts.has) return conflicts.result();
-  checkSheet(candidate, "invalid-candidate", conflicts);
-  return conflicts.has ? conflicts.result() : clean(candidate);
+  separateInsertions(base, mine!, other!, copy);
+  checkSheet(copy.sheet, "invalid-candidate", conflicts);
+  return conflicts.has ? conflicts.result() : clean(copy.sheet);
+}
+
+/**
+ * The same sheet as an edit of the base. One that was read from a file holds copies of all strokes; each is compared
+ * once, and what is known of the base then holds for it too.
+ */
+function deriveFrom(base: InkSheet, sheet: InkSheet): InkSheet {
+  if (sheet === base || findInkAncestor(sheet, (ancestor) => ancestor === base)) return sheet;
+  const copy = createInkWorkingCopy(base);
+  copy.put("page", base.id, sheet.page);
+  for (const table of INK_TABLES) {
+    const [before, after] = [base[table], sheet[table]];
+    for (const id of inkTableIds(after ?? {})) {
+      const [old, record] = [inkRecord<object>(before, id), inkRecord<object>(after, id)];
+      if (!sameInk(old, record)) copy.put(table, id, record);
+    }
+    for (const id of inkTableIds(before ?? {})) if (!inkRecord<object>(after, id)) copy.put(table, id, null);
+  }
+  return copy.touched.size === 0 ? base : validateInkSheet(copy.sheet);
+}
+
+/** The records that really differ from those of the base. */
+function changedSince(base: InkSheet, sheet: InkSheet): InkTouchedRecords {
+  const changes = new Map<InkTableName | "page", ReadonlySet<string>>();
+  const ancestor = sheet === base ? null : findInkAncestor(sheet, (from) => from === base);
+  for (const [table, ids] of ancestor?.touched ?? []) {
+    const changed =
+      table === "page"
+        ? [...ids].filter(() => !sameInk(base.page, sheet.page))
+        : [...ids].filter((id) => !sameInk(inkRecord<object>(base[table], id), inkRecord<object>(sheet[table], id)));
+    if (changed.length > 0) changes.set(table, new Set(changed));
+  }
+  return changes;
 }
 
 function clean(sheet: InkSheet): InkMergeResult {
@@ -75,24 +112,32 @@ function checkSheet(
 
 const ignore = () => {};
 
-function mergeRecords(base: InkSheet, ours: InkSheet, theirs: InkSheet, conflicts: InkConflictCollector): InkSheet {
-  const page = mergeValue(base.page, ours.page, theirs.page, () => conflicts.add({ code: "page-conflict" }))!;
-  const tables: Partial<Record<InkTableName, Readonly<Record<string, unknown>>>> = {};
-  for (const table of INK_TABLES) {
-    const [old, mine, other] = [base[table], ours[table], theirs[table]];
-    const ids = new Set([old, mine, other].flatMap((records) => inkTableIds(records ?? {})));
-    const code = table === "strokes" || table === "styles" ? "immutable-id" : "record-conflict";
-    const records: Record<string, unknown> = {};
-    for (const id of [...ids].sort(compareText)) {
-      const versions = [old, mine, other].map((version) => inkRecord<unknown>(version, id));
-      const record = mergeValue(versions[0], versions[1], versions[2], () => conflicts.add({ code, table, id }));
-      if (record !== null && record !== undefined) records[id] = record;
+/** Our version with all that the other one changed. */
+function mergeRecords(
+  base: InkSheet,
+  ours: InkSheet,
+  theirs: InkSheet,
+  changes: InkTouchedRecords,
+  conflicts: InkConflictCollector,
+): InkWorkingCopy {
+  const copy = createInkWorkingCopy(ours);
+  for (const [table, ids] of changes) {
+    if (table === "page") {
+      const onConflict = () => conflicts.add({ code: "page-conflict" });
+      copy.put("page", base.id, mergeValue(base.page, ours.page, theirs.page, onConflict));
+      continue;
     }
-    const isOptional = table === "links" || table === "bookmarks";
-    if (!isOptional || Object.keys(records).length > 0) tables[table] = records;
+    const code = table === "strokes" || table === "styles" ? "immutable-id" : "record-conflict";
+    for (const id of ids) {
+      const [old, mine, other] = [base, ours, theirs].map((sheet) => inkRecord<object>(sheet[table], id));
+      copy.put(
+        table,
+        id,
+        mergeValue(old!, mine!, other!, () => conflicts.add({ code, table, id })),
+      );
+    }
   }
-  const candidate = { version: base.version, id: base.id, page, ...tables } as InkSheet;
-  return conflicts.has ? candidate : { ...candidate, items: separateInsertions(base, ours, theirs, candidate.items) };
+  return copy;
 }
 
 /** What both agree on, or what the one has that changed it. */

@@ -1,5 +1,6 @@
 import { compareText } from "../../../shared/json/values";
 import { compareInkSiblings, type OrderedRecord } from "./order-keys";
+import { SharedMap } from "./shared-map";
 import { findInkAncestor, inkTableIds } from "./sheet-versions";
 import type { InkFigure, InkItem, InkParagraph, InkPlacement, InkSheet, InkStroke, InkTable } from "./types";
 
@@ -58,12 +59,12 @@ class SheetOrder implements InkSheetOrder {
     const touched = (table: "paragraphs" | "items" | "figures" | "strokes" | "placements") =>
       ancestor ? (ancestor.touched.get(table) ?? NONE) : null;
     const { paragraphs, items, figures, placements, strokes } = sheet;
-    this.paragraphs = sortRecords(paragraphs, known?.paragraphs, touched("paragraphs"));
-    this.figures = sortRecords(figures, known?.figures, touched("figures"));
-    this.allItems = sortRecords(items, known?.allItems, touched("items"));
-    this.allPlacements = sortRecords(placements, known?.allPlacements, touched("placements"));
+    const from = ancestor?.from;
+    this.paragraphs = sortRecords(paragraphs, known?.paragraphs, from?.paragraphs, touched("paragraphs"));
+    this.figures = sortRecords(figures, known?.figures, from?.figures, touched("figures"));
+    this.allItems = sortRecords(items, known?.allItems, from?.items, touched("items"));
+    this.allPlacements = sortRecords(placements, known?.allPlacements, from?.placements, touched("placements"));
     this.allStrokes = followPlacements(this.allPlacements, strokes, known ?? null, touched("strokes"));
-    const from = ancestor?.from ?? null;
     this.itemGroups = group(this.allItems, paragraphOf, known?.itemGroups, from?.items, items, touched("items"));
     this.placementGroups = group(
       this.allPlacements,
@@ -81,17 +82,13 @@ class SheetOrder implements InkSheetOrder {
       placements,
       touched("placements"),
     );
+    this.itemIdGroups = new Map();
     // Most edits change records and leave it at the same ids.
-    this.itemIdGroups = new Map(
-      Array.from(known?.itemIdGroups ?? []).filter(([id]) => {
-        const [before, after] = [known!.items(id), this.items(id)];
-        return (
-          before === after ||
-          (before.length === after.length &&
-            before.every((item, at) => item.id === after[at]!.id && item.kind === after[at]!.kind))
-        );
-      }),
-    );
+    for (const [id, ids] of known?.itemIdGroups ?? []) {
+      const [before, after] = [known!.items(id), this.items(id)];
+      const isSame = (item: InkItem, at: number) => item.id === after[at]!.id && item.kind === after[at]!.kind;
+      if (before === after || (before.length === after.length && before.every(isSame))) this.itemIdGroups.set(id, ids);
+    }
   }
 
   itemIds(paragraphId: string): InkItemIds {
@@ -118,7 +115,7 @@ class SheetOrder implements InkSheetOrder {
   }
 }
 
-type Groups<Item> = ReadonlyMap<string, readonly Item[]>;
+type Groups<Item> = SharedMap<readonly Item[]>;
 
 const NONE: ReadonlySet<string> = new Set();
 const EMPTY: readonly never[] = Object.freeze([]);
@@ -130,36 +127,49 @@ const anchorOf = ({ anchor }: InkFigure) => (anchor.kind === "flow" ? anchor.tar
 /** A list with some records taken out and others put in where they belong. */
 export function replaceInkSiblings<Item extends OrderedRecord>(
   ordered: readonly Item[],
-  removed: ReadonlySet<string>,
+  removed: readonly Item[],
   added: readonly Item[],
 ): readonly Item[] {
-  const kept = removed.size === 0 ? ordered.slice() : ordered.filter(({ id }) => !removed.has(id));
-  if (added.length > 32) return kept.concat(added).sort(compareInkSiblings);
-  for (const record of added) {
-    let [from, to] = [0, kept.length];
-    while (from < to) {
-      const middle = (from + to) >> 1;
-      if (compareInkSiblings(kept[middle]!, record) < 0) from = middle + 1;
-      else to = middle;
-    }
-    kept.splice(from, 0, record);
+  if (removed.length + added.length === 0) return ordered;
+  if (removed.length + added.length > 32) {
+    const gone = new Set(removed);
+    return [...ordered.filter((record) => !gone.has(record)), ...added].sort(compareInkSiblings);
   }
-  return kept;
+  const records = ordered.slice();
+  for (const record of removed) {
+    const at = placeAmong(records, record);
+    if (records[at] === record) records.splice(at, 1);
+  }
+  for (const record of added) records.splice(placeAmong(records, record), 0, record);
+  return records;
+}
+
+function placeAmong(ordered: readonly OrderedRecord[], record: OrderedRecord): number {
+  let [from, to] = [0, ordered.length];
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if (compareInkSiblings(ordered[middle]!, record) < 0) from = middle + 1;
+    else to = middle;
+  }
+  return from;
 }
 
 function sortRecords<Item extends OrderedRecord>(
   table: InkTable<Item>,
   known: readonly Item[] | undefined,
+  before: InkTable<Item> | undefined,
   touched: ReadonlySet<string> | null,
 ): readonly Item[] {
-  if (known && touched) {
-    if (touched.size === 0) return known;
-    const added = Array.from(touched, (id) => table[id]).filter((record) => record !== undefined);
-    return replaceInkSiblings(known, touched, added);
+  if (known && before && touched) {
+    return replaceInkSiblings(known, recordsOf(before, touched), recordsOf(table, touched));
   }
   return inkTableIds(table)
     .map((id) => table[id]!)
     .sort(compareInkSiblings);
+}
+
+function recordsOf<Item>(table: InkTable<Item>, ids: ReadonlySet<string>): readonly Item[] {
+  return Array.from(ids, (id) => table[id]).filter((record) => record !== undefined);
 }
 
 function group<Item extends OrderedRecord>(
@@ -171,27 +181,24 @@ function group<Item extends OrderedRecord>(
   touched: ReadonlySet<string> | null,
 ): Groups<Item> {
   if (known && before && touched) {
-    if (touched.size === 0) return known;
-    const added = new Map<string, Item[]>();
-    const open = (record: Item | undefined) => {
-      const name = record ? groupOf(record) : null;
-      if (name === null) return null;
-      const records = added.get(name) ?? [];
-      added.set(name, records);
-      return records;
+    const changes = new Map<string, { readonly removed: Item[]; readonly added: Item[] }>();
+    const changeOf = (name: string) => {
+      const change = changes.get(name) ?? { removed: [], added: [] };
+      changes.set(name, change);
+      return change;
     };
     for (const id of touched) {
-      open(before[id]);
-      const record = after[id];
-      if (record) open(record)?.push(record);
+      const [old, now] = [before[id], after[id]];
+      const [from, to] = [old && groupOf(old), now && groupOf(now)];
+      if (from) changeOf(from).removed.push(old!);
+      if (to) changeOf(to).added.push(now!);
     }
-    const groups = new Map(known);
-    for (const [name, records] of added) {
-      const members = replaceInkSiblings(known.get(name) ?? EMPTY, touched, records);
-      if (members.length > 0) groups.set(name, members);
-      else groups.delete(name);
+    const groups = new Map<string, readonly Item[] | undefined>();
+    for (const [name, { removed, added }] of changes) {
+      const members = replaceInkSiblings(known.get(name) ?? EMPTY, removed, added);
+      groups.set(name, members.length > 0 ? members : undefined);
     }
-    return groups;
+    return known.with(groups);
   }
   const groups = new Map<string, Item[]>();
   for (const record of ordered) {
@@ -201,7 +208,7 @@ function group<Item extends OrderedRecord>(
     if (members) members.push(record);
     else groups.set(name, [record]);
   }
-  return groups;
+  return SharedMap.of<readonly Item[]>(groups);
 }
 
 function followStyles(

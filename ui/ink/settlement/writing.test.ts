@@ -3,6 +3,7 @@ import { describe, expect, it } from "vitest";
 import { createInkHistory } from "../changes/history";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { buildInkLayout } from "../layout/layout-sheet";
+import { plainLayout } from "../layout/test-sheet";
 import { validateInkSheet } from "../records/validate";
 import { buildSettlementContext } from "./context";
 import { restoreInkRun } from "./runs";
@@ -135,7 +136,7 @@ describe("writing", () => {
       expect(Object.keys(pen.sheet.strokes)).toHaveLength(strokes.length);
       const { stats: _, dirtyBounds: __, ...layout } = layoutInkSheet(pen.sheet);
       const { stats: ___, dirtyBounds: ____, ...fresh } = buildInkLayout(structuredClone(pen.sheet), 1000);
-      expect(layout).toEqual(fresh);
+      expect(plainLayout(layout)).toEqual(plainLayout(fresh));
     });
     fc.assert(writes, { numRuns: 40 });
   });
