@@ -25,6 +25,12 @@ export function mountInkNoteSurface(
       const { showPromptDialog } = await import("../../shell/kit/dialogs");
       return showPromptDialog({ ...request, validate: nameProblem });
     },
+    links: {
+      async pick(request) {
+        const { readInkBookmarks, showInkLinkPicker } = await import("../dialogs/link-picker");
+        return showInkLinkPicker({ ...request, sourceNoteId: noteId, bookmarksOf: readInkBookmarks });
+      },
+    },
     ...options,
     acquirePreview() {
       assertWorkspaceScopeCurrent(scope);

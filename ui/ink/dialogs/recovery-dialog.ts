@@ -1,0 +1,177 @@
+import { messageOf } from "../../../shared/error-message";
+import { exportBinaryFile } from "../../import/file-export";
+import { createButton } from "../../shell/kit/controls";
+import { showConfirmDialog, showPromptDialog } from "../../shell/kit/dialogs";
+import { buildElement, createModalShell } from "../../shell/kit/modal-shell";
+import { showToast } from "../../shell/kit/toast";
+import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { InkPendingPreview, InkPendingSheet, InkRecoveryCatalogue } from "../contracts/recovery-catalogue";
+import type { InkSurface } from "../contracts/surface";
+import { createInkSurface } from "../surface/ink-surface";
+import { fixedInkPreview } from "./fixed-preview";
+import "./dialogs.css";
+
+export interface InkRecoveryOptions {
+  readonly catalogue: InkRecoveryCatalogue;
+  onOpenNote(noteId: string): void;
+  /** A note that is open shows what its file holds from now on. */
+  onDiscarded(noteId: string): void;
+}
+
+const PREVIEW_ROWS = 6;
+
+/** Lists the handwriting that this device holds and no note does, and lets the person decide about each. */
+export function openInkRecovery(options: InkRecoveryOptions): void {
+  void new RecoveryDialog(options).show();
+}
+
+interface NoteInfo {
+  readonly title: string;
+  readonly isInk: boolean;
+}
+
+function noteOf(sheetId: string): NoteInfo | null {
+  const meta = getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(sheetId);
+  return meta ? { title: meta.title || "Untitled", isInk: meta.type === "ink" } : null;
+}
+
+class RecoveryDialog {
+  private readonly shell = createModalShell({ testIdPrefix: "ink-recovery", onCancel: () => this.clear() });
+  private readonly list = buildElement("ul", { class: "ink-recovery-list" });
+  private surfaces: InkSurface[] = [];
+
+  constructor(private readonly options: InkRecoveryOptions) {
+    const { card, titleEl, body, footer } = this.shell;
+    card.classList.add("ink-recovery-card");
+    titleEl.textContent = "Unsaved ink on this device";
+    body.append(this.list);
+    footer.append(createButton({ label: "Done", kind: "primary", onClick: () => this.shell.cancel() }));
+  }
+
+  async show(): Promise<void> {
+    let pending: readonly InkPendingSheet[];
+    try {
+      pending = await this.options.catalogue.list();
+    } catch (error) {
+      this.list.textContent = messageOf(error) || "The unsaved ink could not be listed.";
+      return;
+    }
+    if (this.shell.isClosed()) return;
+    this.clear();
+    const latestFirst = [...pending].sort((a, b) => b.savedAt - a.savedAt);
+    this.list.replaceChildren(...latestFirst.map((entry) => this.buildEntry(entry)));
+    if (pending.length === 0) this.list.textContent = "Everything that was written is in its note.";
+  }
+
+  private buildEntry(entry: InkPendingSheet): HTMLElement {
+    const { sheetId, checkpointId, open, savedAt } = entry;
+    const note = noteOf(sheetId);
+    const pane = buildElement("div", { class: "ink-recovery-preview" });
+    const isReadable = checkpointId !== null;
+    const saved = new Date(savedAt).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
+    let preview: InkPendingPreview | null = null;
+    if (isReadable) void this.preview(sheetId, pane).then((read) => (preview = read));
+    else pane.hidden = true;
+    const button = (label: string, act: () => unknown, kind: "secondary" | "danger" = "secondary") =>
+      createButton({ label, kind, small: true, onClick: () => void this.attempt(act) });
+    return buildElement("li", { class: "ink-recovery-entry" }, [
+      buildElement("div", { class: "ink-recovery-head" }, [
+        buildElement("strong", { class: "ink-recovery-title", text: note?.title ?? "Handwriting without a note" }),
+        buildElement("span", { class: "ink-recovery-status", text: `${statusOf(entry, note)} · ${saved}` }),
+      ]),
+      pane,
+      buildElement("div", { class: "ink-recovery-actions" }, [
+        note?.isInk && button("Open note", () => this.openNote(sheetId)),
+        isReadable && !open && button("Keep as a new note…", () => this.recover(sheetId, note)),
+        button("Export…", () => this.exportEvidence(sheetId)),
+        !open && button("Discard…", () => this.discard(sheetId, preview), "danger"),
+      ]),
+    ]);
+  }
+
+  private async preview(sheetId: string, pane: HTMLElement): Promise<InkPendingPreview | null> {
+    const read = await this.options.catalogue.preview(sheetId).catch(() => null);
+    if (this.shell.isClosed() || !pane.isConnected) return read;
+    if (read?.status !== "ready") {
+      pane.textContent = "This ink can't be shown.";
+      return read;
+    }
+    const surface = createInkSurface(pane, {
+      acquirePreview: () => fixedInkPreview(read.sheet, "recovery"),
+      acquireSession: () => Promise.reject(new Error("read-only")),
+      editable: false,
+      rows: PREVIEW_ROWS,
+    });
+    this.surfaces.push(surface);
+    return read;
+  }
+
+  private openNote(sheetId: string): void {
+    this.shell.cancel();
+    this.options.onOpenNote(sheetId);
+  }
+
+  private async recover(sheetId: string, note: NoteInfo | null): Promise<void> {
+    const title = await showPromptDialog({
+      heading: "Keep as a new note",
+      defaultValue: note ? `${note.title} (recovered)` : "Recovered handwriting",
+      confirmText: "Create",
+      validate: (text) => (text.trim() === "" ? "Give the note a name" : null),
+    });
+    if (title === null || this.shell.isClosed()) return;
+    const result = await this.options.catalogue.recoverAsNew(sheetId, { title: title.trim() });
+    if (result.status === "blocked") {
+      showToast({ message: result.message });
+      return;
+    }
+    showToast({
+      message: `“${title.trim()}” holds the ink now.`,
+      action: { label: "Open", onClick: () => this.openNote(result.noteId) },
+    });
+    await this.show();
+  }
+
+  private async exportEvidence(sheetId: string): Promise<void> {
+    const bytes = await this.options.catalogue.exportEvidence(sheetId);
+    if (!bytes) {
+      showToast({ message: "Nothing is stored of this ink any more." });
+      return;
+    }
+    const filename = `unsaved-ink-${new Date().toISOString().slice(0, 10)}.zip`;
+    const result = await exportBinaryFile({ filename, mimeType: "application/octet-stream", bytes });
+    if (result === "saved") showToast({ message: "The unsaved ink was exported." });
+  }
+
+  private async discard(sheetId: string, preview: InkPendingPreview | null): Promise<void> {
+    const isWanted = await showConfirmDialog({
+      heading: "Discard unsaved ink?",
+      message: "It is in no note, and can't be brought back.",
+      confirmText: "Discard",
+      danger: true,
+    });
+    if (!isWanted || this.shell.isClosed()) return;
+    const isGone = await this.options.catalogue.discard(sheetId, preview);
+    showToast({ message: isGone ? "Unsaved ink discarded." : "This ink has changed meanwhile. It was kept." });
+    if (isGone) this.options.onDiscarded(sheetId);
+    await this.show();
+  }
+
+  private async attempt(act: () => unknown): Promise<void> {
+    try {
+      await act();
+    } catch (error) {
+      showToast({ message: messageOf(error) });
+    }
+  }
+
+  private clear(): void {
+    for (const surface of this.surfaces) surface.destroy();
+    this.surfaces = [];
+  }
+}
+
+function statusOf({ open, checkpointId }: InkPendingSheet, note: NoteInfo | null): string {
+  if (open) return "Open in an editor — resolve it there";
+  if (checkpointId === null) return "Cannot be read";
+  return note?.isInk ? "Not saved to this note" : "Its note is gone";
+}
