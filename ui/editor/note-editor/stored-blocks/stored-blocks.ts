@@ -23,7 +23,7 @@ const WIDGETS: Readonly<Record<string, (fence: AnchorFence, state: EditorState) 
 export const storedBlocks: Extension = blockReplacements<AnchorFence>({
   find: findAnchorFences,
   // An anchor that names nothing is mended in the text. The others hold nothing that one would edit there.
-  isRevealed: (state, { from, to, body }) => readBlockAnchorBody(body) === null && selectionTouches(state, from, to),
+  isRevealed: (state, { from, to, body }) => selectionTouches(state, from, to) && readBlockAnchorBody(body) === null,
   createWidget: (state, fence) => WIDGETS[fence.info]!(fence, state),
   enter: (view, { from }, forward) => focusBlock(view, from, forward),
 });
