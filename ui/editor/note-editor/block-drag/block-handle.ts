@@ -45,7 +45,9 @@ class BlockHandle {
     const block = view.lineBlockAtHeight(clientY - view.documentTop);
     const isBeside = clientY >= view.documentTop + block.top && clientY <= view.documentTop + block.bottom;
     const line = view.state.doc.lineAt(block.from);
-    const letter = view.coordsAtPos(line.from, 1);
+    // What is drawn in place of lines has no letters.
+    const top = view.documentTop + block.top;
+    const letter = block.widget ? { top, bottom: top + 2 * view.defaultLineHeight } : view.coordsAtPos(line.from, 1);
     if (!isBeside || !letter || view.state.readOnly || line.text.trim() === "") {
       this.hide();
       return;
@@ -109,6 +111,11 @@ const handle = ViewPlugin.fromClass(BlockHandle, {
     },
   },
 });
+
+/** Shows the handle for a pointer over a drawn block, whose events the editor itself never hears. */
+export function showBlockHandle(view: EditorView, event: MouseEvent): void {
+  view.plugin(handle)?.showAt(event);
+}
 
 /** Lets a person drag blocks: within the note, into another one, and onto a canvas. */
 export const blockDrag: Extension = [

@@ -6,6 +6,7 @@ import { focusableElements } from "../../../shell/kit/focus";
 import { showToast } from "../../../shell/kit/toast";
 import type { MountedView } from "../../kit/preview/ports";
 import type { NoteBlock } from "../../records/note-blocks";
+import { showBlockHandle } from "../block-drag/block-handle";
 import { leaveBlock, removeBlock } from "./block-keys";
 import { changeStoredBlock } from "./stored-block";
 import "./stored-blocks.css";
@@ -57,6 +58,7 @@ export class BlockHost {
       role: "group",
       "aria-label": label,
       onKeydown: (event) => this.handleKey(event),
+      onMousemove: (event) => showBlockHandle(this.view, event),
     });
     this.observer = new ResizeObserver(() => this.rememberHeight());
     this.observer.observe(this.element);
