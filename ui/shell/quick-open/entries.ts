@@ -61,8 +61,11 @@ export function queryTerms(query: string): readonly string[] {
 
 /** A command is meant when every word typed begins one of its words: "note" alone must not bury the notes. */
 export function matchesCommand(entry: Pick<QuickOpenEntry, "title" | "keywords">, terms: readonly string[]): boolean {
-  const words = foldText(`${entry.title} ${entry.keywords ?? ""}`).split(/[^\p{L}\p{N}]+/u);
-  return terms.length > 0 && terms.every((term) => words.some((word) => word.startsWith(term)));
+  const wordsOf = (text: string) => text.split(/[^\p{L}\p{N}]+/u).filter(Boolean);
+  const words = wordsOf(foldText(`${entry.title} ${entry.keywords ?? ""}`));
+  // Signs such as the colon of a label may be typed as well.
+  const typed = terms.flatMap(wordsOf);
+  return typed.length > 0 && typed.every((term) => words.some((word) => word.startsWith(term)));
 }
 
 /** Texts such as `type:task` or `"two words"`, which only the vault's search understands. */

@@ -92,12 +92,9 @@ describe("what a title finds", () => {
 
   it("tells commands and searches from titles", () => {
     const command = { title: "Move the current note to another folder" };
-    expect(["move note", "fold mo", "ove", ""].map((query) => matchesCommand(command, queryTerms(query)))).toEqual([
-      true,
-      true,
-      false,
-      false,
-    ]);
+    const queries = ["move note", "fold mo", "move: note", "ove", ":", ""];
+    const matching = queries.filter((query) => matchesCommand(command, queryTerms(query)));
+    expect(matching).toEqual(["move note", "fold mo", "move: note"]);
     const searches = ["type:task", '"two words"', "a OR b", "-tag:x"];
     const titles = ["Plan B", "https://a.b", "12:30 lunch", "this or that", "Note: x"];
     expect(searches.filter((query) => !isSearchQuery(query))).toEqual([]);
