@@ -8,10 +8,18 @@ const OPENED_TYPES: readonly string[] = ["canvas", "drawing", "ink"];
 /** Lets the person write in a card. What can't be written there opens beside the board. */
 export function beginEditing(editor: CanvasEditorInternals, nodeId: string): void {
   const node = editor.node(nodeId);
-  if (!node) return;
+  if (!node || beginWriting(editor, nodeId)) return;
   const target = normalizeItemCardTarget(node.data.props["target"]);
-  if (isWritable(editor, node.type ?? "", target)) editor.view.set({ editingId: nodeId });
-  else if (target?.kind === "asset" || target?.kind === "meta") node.data.onOpenToRight(target);
+  if (target?.kind === "asset" || target?.kind === "meta") node.data.onOpenToRight(target);
+}
+
+/** The same, but nothing opens. False for a card without text to write in. */
+export function beginWriting(editor: CanvasEditorInternals, nodeId: string): boolean {
+  const node = editor.node(nodeId);
+  const target = normalizeItemCardTarget(node?.data.props["target"]);
+  const isText = node !== undefined && isWritable(editor, node.type ?? "", target);
+  if (isText) editor.view.set({ editingId: nodeId });
+  return isText;
 }
 
 function isWritable({ data }: CanvasEditorInternals, nodeType: string, target: ItemTarget | null): boolean {

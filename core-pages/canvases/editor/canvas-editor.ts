@@ -467,7 +467,7 @@ export class CanvasEditor implements CanvasEditorCore {
       y: Math.round(y - DEFAULT_ITEM_CARD_SIZE.height / 2),
     };
     const isTaken = () =>
-      this.list.some(({ position }) => Math.abs(position.x - at.x) + Math.abs(position.y - at.y) < 8);
+      this.list.some(({ position }) => Math.abs(position.x - at.x) + Math.abs(position.y - at.y) < CASCADE_STEP);
     while (isTaken()) {
       at.x += CASCADE_STEP;
       at.y += CASCADE_STEP;

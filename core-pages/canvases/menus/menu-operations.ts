@@ -18,6 +18,7 @@ import {
 import type { CanvasNode, CanvasPoint } from "../../../ui/vault/canvas/records/types";
 import type { CanvasEditorInternals, MenuOperations } from "../contracts/editor";
 import type { CanvasMouseEvent } from "../contracts/node-data";
+import { beginWriting } from "../editor/begin-editing";
 
 /** What the palettes and menus of a board do. */
 export function createMenuOperations(editor: CanvasEditorInternals): MenuOperations {
@@ -61,7 +62,10 @@ const ACTIONS: Readonly<Record<string, (editor: CanvasEditorInternals, position:
       defaultType: "note",
       onCreated({ id }) {
         leaveNewNoteClosed();
-        add(editor, makeItemCardNode({ kind: "meta", id }, position));
+        const card = makeItemCardNode({ kind: "meta", id }, position);
+        add(editor, card);
+        // Who makes a note has something to write.
+        beginWriting(editor, card.id);
       },
     }),
   find: (editor) => editor.view.set({ isFinderOpen: true }),
