@@ -1,4 +1,5 @@
 import { CookingPot, type IconNode, Refrigerator, StickyNote } from "lucide";
+import { jsonEqual } from "../../shared/json/values";
 import { ratingStars } from "../../ui/meals/dialogs/meal-labels";
 import type { MealCard, MealDay, MealWeekModel } from "../../ui/meals/dialogs/week-model";
 import { buildElement, type ElementChild } from "../../ui/shell/kit/build-element";
@@ -62,6 +63,8 @@ class MealGrid implements MealGridHandle {
   }
 
   update(model: MealWeekModel): void {
+    // Not every change in the vault shows in the week.
+    if (jsonEqual(model, this.model)) return;
     this.model = model;
     this.render();
   }

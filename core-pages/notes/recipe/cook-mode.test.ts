@@ -139,7 +139,10 @@ it("leads back to a step whose timer ended, also from another recipe", async () 
   expect([text("kicker"), text("alerts"), text("timers")]).toEqual(["Step 2 of 3", "", "0:00 · Done"]);
 
   // The button is gone, and the keys still work.
+  press("t");
+  press("t");
   press("Escape");
+  expect(document.querySelector(".quimbel-toast-message")?.textContent).toBe("The timer was stopped.");
   expect([mode.isActive(), held.size, clock.ticking.size, mode.getPins()]).toEqual([false, 0, 0, ["soup", "rice"]]);
 });
 

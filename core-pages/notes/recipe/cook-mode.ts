@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import type { RecipeView } from "../../../ui/meals/contracts/recipe-view";
 import { rememberFocus } from "../../../ui/shell/kit/focus";
+import { showToast } from "../../../ui/shell/kit/toast";
 import type { PinStore } from "./cook-pins";
 import { CookScreen, type TimerAlert } from "./cook-screen";
 import { ScreenLock, type WakeLockService } from "./screen-lock";
@@ -100,9 +101,12 @@ export class CookMode {
     if (!screen) return;
     this.screen = null;
     this.lock.stop();
-    for (const { timers } of this.states.values()) {
-      for (const timer of [...timers.values()].flat()) timer.destroy();
-    }
+    const timers = [...this.states.values()].flatMap((state) => [...state.timers.values()].flat());
+    const running = timers.filter(({ status }) => status === "running").length;
+    for (const timer of timers) timer.destroy();
+    // Nobody should wait for a bell that won't ring.
+    if (running > 0)
+      showToast({ message: running === 1 ? "The timer was stopped." : `${running} timers were stopped.` });
     this.states = new Map();
     this.alerts = [];
     this.current = this.options.noteId;

@@ -9,7 +9,7 @@ export interface PinRecipeOptions {
   /** Recipes that are pinned already. */
   readonly exclude: readonly string[];
   readonly plannedToday: readonly PickRow[];
-  readonly findRecipes: () => Promise<readonly RecipeChoice[]>;
+  readonly recipes: readonly RecipeChoice[];
 }
 
 /** Asks for another recipe to have at hand. Null when cancelled. */
@@ -24,17 +24,17 @@ export function showPinRecipeDialog(options: PinRecipeOptions): Promise<string |
   const today = new PickList({ label: "Planned today", onPick: pick });
   const all = new PickList({ label: "All recipes", onPick: pick });
   const search = mealInput({ type: "search", placeholder: "Search recipes…", ariaLabel: "Search recipes" });
-  let recipes: readonly RecipeChoice[] | null = null;
+  const recipes = options.recipes.filter(isFree);
   const draw = () => {
-    const empty = recipes === null ? "" : recipes.length === 0 ? "No recipes yet." : "No recipes match.";
-    all.show(filterRecipes(recipes ?? [], search.value), null, empty);
+    const empty = recipes.length === 0 ? "No recipes yet." : "No recipes match.";
+    all.show(filterRecipes(recipes, search.value), null, empty);
   };
 
   today.element.classList.add("mp-pick--short");
   today.show(options.plannedToday.filter(isFree), null, "Nothing else planned for today.");
   search.addEventListener("input", draw);
   search.addEventListener("keydown", (event) => {
-    const [first] = filterRecipes(recipes ?? [], search.value);
+    const [first] = filterRecipes(recipes, search.value);
     if (event.isComposing) return;
     if (event.key === "ArrowDown") all.focus();
     else if (event.key === "Enter" && first) pick(first.id);
@@ -45,16 +45,6 @@ export function showPinRecipeDialog(options: PinRecipeOptions): Promise<string |
   dialog.button("Cancel", () => dialog.close(null));
   draw();
   search.focus();
-  options.findRecipes().then(
-    (found) => {
-      recipes = found.filter(isFree);
-      draw();
-    },
-    (error) => {
-      console.warn("[cook-mode] the recipes could not be listed", error);
-      all.show([], null, "Recipes could not be loaded.");
-    },
-  );
   return dialog.closed;
 }
 

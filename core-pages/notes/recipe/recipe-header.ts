@@ -4,7 +4,7 @@ import { splitPath } from "../../../shared/fs/paths";
 import type { RecipeView, RecipeViewOptions } from "../../../ui/meals/contracts/recipe-view";
 import { mealShortDate } from "../../../ui/meals/dialogs/meal-labels";
 import { askForMeal, mealInputOf } from "../../../ui/meals/dialogs/plan-meal";
-import { findRecipes } from "../../../ui/meals/dialogs/recipe-choices";
+import { listRecipes } from "../../../ui/meals/dialogs/recipe-choices";
 import { mealPlanningSlots, UNIT_SYSTEMS } from "../../../ui/meals/records/planning-settings";
 import type { UnitSystem } from "../../../ui/meals/records/unit-conversion";
 import { localDateKey } from "../../../ui/routines/records/completion-inputs";
@@ -105,7 +105,7 @@ export class RecipeHeader {
       titleOf: (id) => data.getDerivedReadableMetaById(id)?.title ?? null,
       async pickRecipe(exclude) {
         const plannedToday = listRecipesPlannedToday(data);
-        const chosen = await showPinRecipeDialog({ exclude, plannedToday, findRecipes });
+        const chosen = await showPinRecipeDialog({ exclude, plannedToday, recipes: listRecipes(data) });
         const path = chosen === null ? null : pathOfBareFileId(chosen);
         return path === null ? chosen : data.adoptAndOpen(splitPath(path));
       },

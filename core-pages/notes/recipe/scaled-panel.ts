@@ -13,7 +13,7 @@ export interface ScaledPanelState {
 
 /** The ingredients as they would be, beside a text that stays as it is. */
 export class ScaledPanel {
-  readonly element = buildElement("section", { class: "recipe-scaled", "aria-live": "polite", hidden: true });
+  readonly element = buildElement("section", { class: "recipe-scaled", hidden: true });
 
   constructor(private readonly save: () => void) {}
 

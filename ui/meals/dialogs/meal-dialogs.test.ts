@@ -20,21 +20,20 @@ beforeEach(() => document.body.replaceChildren());
 afterEach(() => expect(document.querySelector(".mp-dialog")).toBeNull());
 
 const recipes = [
-  { id: "curry", title: "Curry", meta: "never cooked", servings: 6 },
-  { id: "brulee", title: "Crème brûlée", meta: "never cooked", servings: null },
+  { id: "curry", title: "Curry", meta: "never cooked", servings: 6, folded: "curry" },
+  { id: "brulee", title: "Crème brûlée", meta: "never cooked", servings: null, folded: "creme brulee" },
 ];
 const options = {
   date: "2026-01-05",
   slot: "brunch",
   slots: ["breakfast", "dinner"],
-  findRecipes: async () => recipes,
+  listRecipes: () => recipes,
   recentMeals: [{ id: "m1", title: "Curry", date: "2026-01-04", slot: "dinner" }],
 };
 
 describe("planning a meal", () => {
   it("takes a recipe by its name and the keyboard alone, in a slot that the settings no longer have", async () => {
     const result = showPlanMealDialog(options);
-    await Promise.resolve();
     const search = named("Search recipes");
     expect(document.activeElement).toBe(search);
     search.value = "creme";
@@ -48,8 +47,6 @@ describe("planning a meal", () => {
 
   it("says what is missing and keeps what was entered while one looks at the other kinds", async () => {
     const result = showPlanMealDialog({ ...options, recipeId: "curry" });
-    await Promise.resolve();
-    await Promise.resolve();
     expect(document.querySelector(".mp-servings-row")?.textContent).toContain("6+Recipe makes 6");
     named("Leftovers").click();
     named("Plan meal").click();
@@ -71,9 +68,12 @@ describe("planning a meal", () => {
 
   it("says that the recipes could not be read", async () => {
     vi.spyOn(console, "warn").mockImplementationOnce(() => {});
-    const result = showPlanMealDialog({ ...options, findRecipes: () => Promise.reject(new Error("broken")) });
-    await Promise.resolve();
-    await Promise.resolve();
+    const result = showPlanMealDialog({
+      ...options,
+      listRecipes() {
+        throw new Error("broken");
+      },
+    });
     expect(document.querySelector(".mp-pick")?.textContent).toBe("Recipes could not be loaded.");
     press("Escape");
     expect(await result).toBeNull();

@@ -33,7 +33,7 @@ export interface PlanMealOptions {
   readonly recipeId?: string | undefined;
   readonly recentMeals?: readonly RecentMeal[];
   /** All recipes there are. */
-  readonly findRecipes: () => Promise<readonly RecipeChoice[]>;
+  readonly listRecipes: () => readonly RecipeChoice[];
 }
 
 const USUAL_SERVINGS = 4;
@@ -50,7 +50,7 @@ class PlanMealDialog {
   private readonly slot: HTMLSelectElement;
   private readonly area = buildElement("div", { class: "mp-dialog-body" });
 
-  private recipes: readonly RecipeChoice[] | null = null;
+  private recipes: readonly RecipeChoice[] = [];
   private loadFailure = "";
   private recipeId: string | null = null;
   private readonly search = mealInput({
@@ -115,7 +115,7 @@ class PlanMealDialog {
     this.sourceList.element.classList.add("mp-pick--short");
     this.drawSources();
     this.showArea("recipe");
-    void this.loadRecipes();
+    this.loadRecipes();
   }
 
   get closed(): Promise<PlanMealResult | null> {
@@ -130,14 +130,14 @@ class PlanMealDialog {
     if (kind === "note") this.note.focus();
   }
 
-  private async loadRecipes(): Promise<void> {
+  private loadRecipes(): void {
     try {
-      this.recipes = await this.options.findRecipes();
+      this.recipes = this.options.listRecipes();
     } catch (error) {
       console.warn("[meals] the recipes could not be listed", error);
       this.loadFailure = "Recipes could not be loaded.";
     }
-    const preset = this.recipes?.find(({ id }) => id === this.options.recipeId);
+    const preset = this.recipes.find(({ id }) => id === this.options.recipeId);
     if (preset) this.chooseRecipe(preset.id);
     else this.drawRecipes();
   }
@@ -145,12 +145,12 @@ class PlanMealDialog {
   private drawRecipes(): void {
     const { recipes } = this;
     const none = "No recipes yet. Create one from New → Recipe or clip one from the web.";
-    const empty = this.loadFailure || (recipes?.length === 0 ? none : recipes ? "No recipes match." : "");
-    this.recipeList.show(filterRecipes(recipes ?? [], this.search.value), this.recipeId, empty);
+    const empty = this.loadFailure || (recipes.length === 0 ? none : "No recipes match.");
+    this.recipeList.show(filterRecipes(recipes, this.search.value), this.recipeId, empty);
   }
 
   private chooseRecipe(id: string): void {
-    const servings = this.recipes?.find((recipe) => recipe.id === id)?.servings ?? null;
+    const servings = this.recipes.find((recipe) => recipe.id === id)?.servings ?? null;
     this.recipeId = id;
     if (servings !== null) this.servings.set(Math.round(servings));
     this.servingsHint.textContent = servings === null ? "Recipe has no servings" : `Recipe makes ${servings}`;
@@ -163,7 +163,7 @@ class PlanMealDialog {
     if (event.isComposing) return;
     if (event.key === "ArrowDown") this.recipeList.focus();
     else if (event.key === "Enter") {
-      const shown = filterRecipes(this.recipes ?? [], this.search.value);
+      const shown = filterRecipes(this.recipes, this.search.value);
       const isChosen = shown.some(({ id }) => id === this.recipeId);
       if (isChosen || !shown[0]) this.submit();
       else this.chooseRecipe(shown[0].id);

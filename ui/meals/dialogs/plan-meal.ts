@@ -2,21 +2,21 @@ import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { MealInput } from "../contracts/meals";
 import { addMealWeeks } from "./meal-labels";
 import { type PlanMealOptions, type PlanMealResult, type RecentMeal, showPlanMealDialog } from "./plan-meal-dialog";
-import { findRecipes } from "./recipe-choices";
+import { listRecipes } from "./recipe-choices";
 
-type MealData = Pick<VaultDataLayer, "listMeals">;
+type MealData = Pick<VaultDataLayer, "listMeals" | "listAllMeta" | "listBare">;
 
 /** Lets the person choose a meal, with all recipes of the vault and, unless given, the meals of the last days. */
 export function askForMeal(
   data: MealData,
-  options: Omit<PlanMealOptions, "findRecipes">,
+  options: Omit<PlanMealOptions, "listRecipes">,
 ): Promise<PlanMealResult | null> {
   const recentMeals = options.recentMeals ?? recentRecipeMeals(data, options.date);
-  return showPlanMealDialog({ ...options, recentMeals, findRecipes });
+  return showPlanMealDialog({ ...options, recentMeals, listRecipes: () => listRecipes(data) });
 }
 
 /** What may be left over on a day, the latest first. */
-export function recentRecipeMeals(data: MealData, date: string): readonly RecentMeal[] {
+export function recentRecipeMeals(data: Pick<MealData, "listMeals">, date: string): readonly RecentMeal[] {
   try {
     return data
       .listMeals({ from: addMealWeeks(date, -1), to: date })
