@@ -17,7 +17,10 @@ export function appendGeometryPath(path: InkPath, { discs, quads }: InkStrokeGeo
 /** In pixels: closer samples are one, and a line may be so much wider or thinner than the ink. */
 const CLOSE = 0.6;
 const SAME_WIDTH = 0.25;
-/** The ends and corners of thinner lines can't be told from round ones, which take longer to draw. */
+/**
+ * The ends and corners of thinner lines can't be told from round ones, which take longer to draw. They must not be
+ * pointed: a spike would reach beyond the bounds of the stroke, and stay when it is erased.
+ */
 const ROUND_WIDTH = 2;
 
 /**
@@ -40,7 +43,7 @@ export function drawInkLines(
     const isRound = width * pixelsPerUnit > ROUND_WIDTH;
     context.lineWidth = width;
     context.lineCap = isRound ? "round" : "butt";
-    context.lineJoin = isRound ? "round" : "miter";
+    context.lineJoin = isRound ? "round" : "bevel";
     context.stroke();
   };
   context.beginPath();
