@@ -156,11 +156,14 @@ class StrokePlan {
       start -= added;
       actions.push({ kind: "setGap", id, gapBefore: word.gapBefore - added });
     }
-    const right = Math.min(bounds.maxX, wrapWidth - page.marginRight) - origin.x;
     const next = itemIds[at + 1];
+    const nextBounds = next === undefined ? null : layout.items.get(next)!.bounds;
+    // What runs over the next word, such as a line below both or a loop around them, doesn't ask for room.
+    const isAcross = nextBounds !== null && bounds.maxX > (nextBounds.minX + nextBounds.maxX) / 2;
+    const right = isAcross ? end : Math.min(bounds.maxX, wrapWidth - page.marginRight) - origin.x;
     const after: readonly InkCommand[] =
       right > end && next !== undefined
-        ? planNextGap(this.sheet.items[next]!, layout.items.get(next)!.bounds.minX - origin.x - right, gap)
+        ? planNextGap(this.sheet.items[next]!, nextBounds!.minX - origin.x - right, gap)
         : [];
     end = Math.max(end, right);
     const isGrown = start !== word.box.start || end !== word.box.end;

@@ -23,6 +23,16 @@ describe("writing", () => {
     expect(pen.moved()).toEqual([]);
   });
 
+  it("moves no word for a line below several of them", () => {
+    const pen = new TestPen();
+    for (const x of [62, 240, 420, 600]) pen.word(0, x);
+    pen.settle();
+    pen.state = null;
+    pen.stroke(235, 90, 350, { height: 0 });
+    pen.settle();
+    expect(pen.moved()).toEqual([]);
+  });
+
   it("lets full rows flow on at other widths, and keeps lines that the person began", () => {
     const pen = new TestPen();
     const fill = (row: number, count: number) =>
