@@ -123,9 +123,12 @@ export async function performExtraction(
   const { targetId, insertInto } = await openDestination();
   let movedIds: readonly string[] = [];
   if (hasBlocks) {
-    const copy = copyNoteBlocksForText(sourceBlocks, await data.getNoteBlocks(targetId), selectedText);
-    movedIds = copy.blockIds;
-    if (copy.changed) await data.putNoteBlocks(targetId, copy.targetBlocks, SOURCE);
+    const addBlocks = (stored: unknown) => {
+      const copy = copyNoteBlocksForText(sourceBlocks, stored, selectedText);
+      movedIds = copy.blockIds;
+      return copy.changed ? copy.targetBlocks : null;
+    };
+    await data.reviseNoteBlocks(targetId, addBlocks, SOURCE);
   }
   let body: string | undefined;
   const change = (current: string) => {
@@ -150,8 +153,11 @@ export async function performExtraction(
   }
   try {
     if (sourceNoteId && movedIds.length > 0) {
-      const left = pruneMovedNoteBlocks(await data.getNoteBlocks(sourceNoteId), movedIds, sourceText());
-      if (left.changed) await data.putNoteBlocks(sourceNoteId, left.sourceBlocks, SOURCE);
+      const prune = (stored: unknown) => {
+        const left = pruneMovedNoteBlocks(stored, movedIds, sourceText());
+        return left.changed ? left.sourceBlocks : null;
+      };
+      await data.reviseNoteBlocks(sourceNoteId, prune, SOURCE);
     }
   } catch (error) {
     console.warn("Settings of moved blocks stayed with the note that they came from:", error);

@@ -46,8 +46,8 @@ describe("moving text to another note", () => {
         bodies[id] = change(bodies[id]!);
       }),
       getNoteBlocks: async (id: string) => blocks[id] ?? null,
-      putNoteBlocks: async (id: string, value: unknown) => {
-        blocks[id] = value;
+      reviseNoteBlocks: async (id: string, revise: (stored: unknown) => unknown) => {
+        blocks[id] = revise(blocks[id] ?? null) ?? blocks[id];
       },
       getDerivedReadableMetaById: () => null,
       listAllMeta: () => [],

@@ -101,8 +101,12 @@ export async function mergeNotes({
   if (![source, target].every(isMergeableNote)) throw new Error("Only note files can be merged.");
   const textOf = async () => data.getOpenBody(sourceId) ?? (await data.get(sourceId))?.content;
   const text = data.getOpenBody(sourceId) ?? source.content;
-  const blocks = copyNoteBlocksForText(await data.getNoteBlocks(sourceId), await data.getNoteBlocks(targetId), text);
-  if (blocks.changed) await data.putNoteBlocks(targetId, blocks.targetBlocks, { source: SOURCE });
+  const blocks = await data.getNoteBlocks(sourceId);
+  const addBlocks = (stored: unknown) => {
+    const copy = copyNoteBlocksForText(blocks, stored, text);
+    return copy.changed ? copy.targetBlocks : null;
+  };
+  await data.reviseNoteBlocks(targetId, addBlocks, { source: SOURCE });
   await data.reviseNote(targetId, SOURCE, (body, frontmatter) => ({
     body: appendMergedBody(body, text),
     fields: mergeNoteFields(frontmatter, source),

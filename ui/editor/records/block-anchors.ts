@@ -2,7 +2,13 @@ import { readJsonText } from "../../../shared/json/bounds";
 import { asPlainObject, cloneJson } from "../../../shared/json/values";
 import { closesFence, openFence } from "../../note/text/fences";
 import { ANCHOR_BODY_BOUNDS, ANCHOR_FENCES } from "./constants";
-import { blocksDeepEqual, type NoteBlock, type NoteBlocksSidecar, normalizeNoteBlocks } from "./note-blocks";
+import {
+  blocksDeepEqual,
+  type NoteBlock,
+  normalizeNoteBlocks,
+  readStoredBlocks,
+  type StoredNoteBlocks,
+} from "./note-blocks";
 
 /** A block named by a note's text. The type is null for a plug-in's block: its fence doesn't say which. */
 export interface BlockAnchor {
@@ -44,28 +50,27 @@ export function copyNoteBlocksForText(
   source: unknown,
   target: unknown,
   text: string,
-): { readonly targetBlocks: NoteBlocksSidecar; readonly blockIds: readonly string[]; readonly changed: boolean } {
+): { readonly targetBlocks: StoredNoteBlocks; readonly blockIds: readonly string[]; readonly changed: boolean } {
   const from = new Map(Object.entries(normalizeNoteBlocks(source).blocks));
-  const { version, blocks } = normalizeNoteBlocks(target);
-  const to = new Map<string, NoteBlock>(Object.entries(blocks));
+  const to = new Map(Object.entries(normalizeNoteBlocks(target).blocks));
+  // What a later version keeps in the target stays.
+  const stored = readStoredBlocks(target);
+  const added: Record<string, NoteBlock> = {};
   const blockIds = new Set<string>();
-  let changed = false;
   for (const { id, type } of findBlockAnchors(text)) {
     if (blockIds.has(id)) continue;
     const block = from.get(id);
     if (!block) throw new Error(`Block "${id}" is missing from the source note's blocks sidecar.`);
     if (type !== null && block.type !== type) throw new Error(`Block "${id}" does not match its fenced block type.`);
     const present = to.get(id);
-    if (present && !blocksDeepEqual(present, block)) {
+    if (present ? !blocksDeepEqual(present, block) : Object.hasOwn(stored.blocks, id)) {
       throw new Error(`Block "${id}" conflicts with a different destination block.`);
     }
-    if (!present) {
-      to.set(id, cloneJson(block));
-      changed = true;
-    }
+    if (!present) added[id] = cloneJson(block);
     blockIds.add(id);
   }
-  return { targetBlocks: { version, blocks: Object.fromEntries(to) }, blockIds: [...blockIds], changed };
+  const targetBlocks = { ...stored, blocks: { ...stored.blocks, ...added } };
+  return { targetBlocks, blockIds: [...blockIds], changed: Object.keys(added).length > 0 };
 }
 
 /**

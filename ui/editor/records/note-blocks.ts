@@ -29,6 +29,22 @@ export function normalizeNoteBlocks(value: unknown): NoteBlocksSidecar {
   return { version: NOTE_BLOCKS_VERSION, blocks: Object.fromEntries(blocks) };
 }
 
+/** A blocks file as it stands, with what only a later version can read. */
+export interface StoredNoteBlocks {
+  readonly version: number;
+  readonly blocks: Readonly<PlainObject>;
+}
+
+/** What a change of a blocks file starts from. Throws for a file that would lose something by being written. */
+export function readStoredBlocks(stored: unknown): StoredNoteBlocks {
+  const { version, blocks = {} } = asPlainObject(stored);
+  const isLater = typeof version === "number" && version > NOTE_BLOCKS_VERSION;
+  if (isLater || !isPlainObject(blocks) || (stored != null && !isPlainObject(stored))) {
+    throw new Error("The file with this note's blocks can't be read. It stays as it is.");
+  }
+  return { ...asPlainObject(stored), version: NOTE_BLOCKS_VERSION, blocks };
+}
+
 /** One block, or null when its type is unknown. `key` is the name under which the file holds it. */
 export function normalizeNoteBlock(value: unknown, key = ""): NoteBlock | null {
   const { id: storedId, type, props } = asPlainObject(value);

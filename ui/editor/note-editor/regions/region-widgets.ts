@@ -11,6 +11,7 @@ import { tell } from "../../kit/interactions/link-presses";
 import { openEditorData } from "../../kit/open-vault-data";
 import type { MountedBlock } from "../../kit/preview/ports";
 import { createMediaFrame } from "../../live-preview/media-embeds";
+import { whenVaultChanges } from "../../live-preview/vault-changes";
 import type { RegionWidget } from "../../records/regions";
 import { loadAggregateWidget } from "../aggregate-blocks/aggregate-block";
 import { loadLiveSearch } from "../search-blocks/live-search";
@@ -26,7 +27,7 @@ export function renderRegionWidget(
     case "asset-image":
       return renderImage(textOf(widget, "path"));
     case "drawing":
-      return renderDrawing(context, textOf(widget, "noteId"));
+      return renderDrawing(context, textOf(widget, "noteId"), own);
     case "video":
       return renderVideo(context, widget);
     case "link":
@@ -51,8 +52,17 @@ function renderImage(path: string): HTMLElement {
   return buildElement("div", { class: "cm-quimbel-region-image" }, createVaultImage({ source: path, alt: path }));
 }
 
-function renderDrawing({ view, noteId: sourceNoteId }: RegionSlotContext, noteId: string): HTMLElement {
-  const title = openEditorData()?.getMetaById?.(noteId)?.title;
+function renderDrawing(
+  { view, noteId: sourceNoteId }: RegionSlotContext,
+  noteId: string,
+  own: (ending: () => void) => void,
+): HTMLElement {
+  const label = buildElement("span");
+  const showTitle = () => {
+    label.textContent = openEditorData()?.getMetaById?.(noteId)?.title || "Drawing";
+  };
+  showTitle();
+  own(whenVaultChanges(showTitle));
   return buildElement(
     "button",
     {
@@ -64,7 +74,7 @@ function renderDrawing({ view, noteId: sourceNoteId }: RegionSlotContext, noteId
       },
     },
     createIcon("drawing", 20),
-    buildElement("span", { text: title || "Drawing" }),
+    label,
   );
 }
 

@@ -1,7 +1,6 @@
-import { asPlainObject, isPlainObject, type PlainObject } from "../../../../shared/json/values";
+import { asPlainObject } from "../../../../shared/json/values";
 import { openEditorData } from "../../kit/open-vault-data";
-import { NOTE_BLOCKS_VERSION } from "../../records/constants";
-import { type NoteBlock, normalizeNoteBlock, normalizeNoteBlocks } from "../../records/note-blocks";
+import { type NoteBlock, normalizeNoteBlock, normalizeNoteBlocks, readStoredBlocks } from "../../records/note-blocks";
 
 /** The block of a note, or null when its file doesn't hold it. */
 export async function readStoredBlock(noteId: string, blockId: string): Promise<NoteBlock | null> {
@@ -25,17 +24,14 @@ export async function changeStoredBlock<T extends NoteBlock>(
   if (!data?.reviseNoteBlocks) throw new Error("The vault can't store blocks.");
   let next: T | null = null;
   const revise = (stored: unknown) => {
-    if (stored !== null && !canReadBlocks(stored)) {
-      throw new Error("The file with this note's blocks can't be read. It stays as it is.");
-    }
-    const document = asPlainObject(stored);
-    const entries = asPlainObject(document["blocks"]);
+    const document = readStoredBlocks(stored);
+    const entries = document.blocks;
     const key = Object.keys(entries).findLast((name) => idOf(entries[name], name) === blockId);
     next = change(key === undefined ? null : normalizeNoteBlock(entries[key], key));
     if (!next) return null;
     // What a later version keeps in the entry, and beside it, stays.
     const entry = { ...asPlainObject(key === undefined ? null : entries[key]), ...next };
-    return { ...document, version: NOTE_BLOCKS_VERSION, blocks: { ...entries, [key ?? blockId]: entry } };
+    return { ...document, blocks: { ...entries, [key ?? blockId]: entry } };
   };
   writing.set(noteId, (writing.get(noteId) ?? 0) + 1);
   try {
@@ -57,11 +53,6 @@ export function onStoredBlocksChange(noteId: string, listener: () => void): () =
 }
 
 function idOf(entry: unknown, key: string): string {
-  const { id }: PlainObject = asPlainObject(entry);
+  const { id } = asPlainObject(entry);
   return typeof id === "string" && id ? id : key;
-}
-
-function canReadBlocks(stored: unknown): boolean {
-  const { version, blocks } = asPlainObject(stored);
-  return isPlainObject(blocks) && !(typeof version === "number" && version > NOTE_BLOCKS_VERSION);
 }

@@ -43,6 +43,7 @@ export async function reviseSidecar(
     if (next === null) return;
     await keepStored?.(stored);
     const bytes = new TextEncoder().encode(JSON.stringify(next, null, 2));
+    if (meta.type === "ink" && data.ink) return data.ink.writeSidecar(noteId, suffix, kind, bytes, source);
     const keep = () => data._snapshotSidecar(noteId, meta, source, suffix, kind);
     await runs.write(path, bytes, source, keep, before ? await ifStill(before) : undefined);
   });
