@@ -1,6 +1,6 @@
 import { canonicalJson } from "../../../shared/json/canonical-json";
 import { compareText, isPlainObject } from "../../../shared/json/values";
-import { Slices } from "../../../shared/slices";
+import { inSlices } from "../../../shared/slices";
 import { DEFAULT_INK_PEN_WIDTH, INK_LIMITS } from "./constants";
 import { InkFormatError } from "./errors";
 import { readInkJson } from "./read-json";
@@ -24,45 +24,43 @@ export function parseInkDocument(bytes: Uint8Array, options: { readonly expected
 /** The file of a page: the same bytes for equal sheets on every device, so that their hash is the page's revision. */
 export function encodeInkDocument(sheet: InkSheet): Uint8Array<ArrayBuffer> {
   const file = new Uint8Array(inkEncodedSize(sheet));
-  let at = 0;
-  const write = (bytes: Uint8Array) => {
-    file.set(bytes, at);
-    at += bytes.length;
-  };
-  Object.keys(sheet)
-    .sort(compareText)
-    .forEach((name, index) => {
-      write(encodeText(`${index === 0 ? "{" : ","}"${name}":`));
-      if (!isTableName(name)) {
-        write(encodeText(canonicalJson(sheet[name as keyof InkSheet])));
-        return;
-      }
-      const table: InkTable<object> = sheet[name]!;
-      write(OPENING);
-      Object.keys(table)
-        .sort(compareText)
-        .forEach((id, position) => {
-          if (position > 0) write(COMMA);
-          write(encodeRecord(id, table[id]!));
-        });
-      write(CLOSING);
-    });
-  write(CLOSING);
+  for (const _ of writeSheet(sheet, file));
   return file;
 }
 
 /** As `encodeInkDocument`, for a page that may be large while somebody writes on it. */
 export async function encodeInkDocumentInSlices(sheet: InkSheet): Promise<Uint8Array<ArrayBuffer>> {
-  const slices = new Slices();
-  for (const name of INK_TABLES) {
-    const table: InkTable<object> | undefined = sheet[name];
-    for (const id in table) {
-      encodeRecord(id, table[id]!);
-      if (slices.due()) await slices.rest();
+  const file = new Uint8Array(inkEncodedSize(sheet));
+  await inSlices(writeSheet(sheet, file));
+  return file;
+}
+
+/** One step for each record. */
+function* writeSheet(sheet: InkSheet, file: Uint8Array): Generator<void> {
+  let at = 0;
+  const write = (bytes: Uint8Array) => {
+    file.set(bytes, at);
+    at += bytes.length;
+  };
+  let separator = "{";
+  for (const name of Object.keys(sheet).sort(compareText)) {
+    write(encodeText(`${separator}"${name}":`));
+    separator = ",";
+    if (!isTableName(name)) {
+      write(encodeText(canonicalJson(sheet[name as keyof InkSheet])));
+      continue;
     }
+    const table: InkTable<object> = sheet[name]!;
+    const ids = Object.keys(table).sort(compareText);
+    write(OPENING);
+    for (const id of ids) {
+      if (id !== ids[0]) write(COMMA);
+      write(encodeRecord(id, table[id]!));
+      yield;
+    }
+    write(CLOSING);
   }
-  await slices.rest();
-  return encodeInkDocument(sheet);
+  write(CLOSING);
 }
 
 const encodeText = (text: string) => new TextEncoder().encode(text);

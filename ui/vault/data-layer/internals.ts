@@ -116,6 +116,11 @@ export interface InkNotes {
   restoreTrash(entry: TrashEntry): Promise<string>;
   /** Gives a note the handwriting of one of its versions. */
   restoreVersion(noteId: string, filename: string): Promise<void>;
+  /** The handwriting at this path as it was read or written last, with what its file was then. */
+  lastRead(
+    noteId: string,
+    path: string,
+  ): { readonly sheet: object; readonly hash: string; readonly size: number; readonly modifiedAt: number } | null;
   /** Writes a file beside the note, such as ".blocks.json". The caller has the note's turn. */
   writeSidecar(noteId: string, suffix: string, kind: string, bytes: Uint8Array, source: string): Promise<void>;
   /** Tells open ink editors why they must stop or look again. */

@@ -127,24 +127,27 @@ const STRUCTURED: Readonly<Record<StructuredFormat, (document: Record<string, un
   }),
   canvas: ({ nodes }) => fromList(nodes, canvasCard),
   drawing: ({ elements }) => fromList(elements, drawingCard),
-  ink: (document) => {
-    const { links, unsupported } = readInkNoteLinks(document);
-    const specifications = links.map(
-      ({ id, targetId }): ReferenceSpecification => ({
-        raw: targetId,
-        kind: "ink-link",
-        locator: id,
-        count: 1,
-        noteTarget: true,
-      }),
-    );
-    return { specifications, unsupported };
-  },
+  ink: inkReferences,
   routines: (document) => ({
     specifications: Object.entries(document).flatMap(([id, routine]) => importSource(id, routine)),
     unsupported: false,
   }),
 };
+
+/** The notes to which words of a handwritten page lead. */
+export function inkReferences(document: object): ReferenceExtract {
+  const { links, unsupported } = readInkNoteLinks(document);
+  const specifications = links.map(
+    ({ id, targetId }): ReferenceSpecification => ({
+      raw: targetId,
+      kind: "ink-link",
+      locator: id,
+      count: 1,
+      noteTarget: true,
+    }),
+  );
+  return { specifications, unsupported };
+}
 
 function fromList(list: unknown, read: (item: Readonly<Record<string, unknown>>) => ReferenceSpecification | null) {
   if (!Array.isArray(list)) return { specifications: [], unsupported: list !== undefined };

@@ -60,8 +60,8 @@ export interface FileReferenceSourcePort {
   resolution(): Promise<ReferenceResolutionContext>;
   /** SHA-256 of the text's UTF-8 bytes in hexadecimal. */
   revision(text: string): Promise<string>;
-  /** SHA-256 of the source's file, if the vault's index has read the file as it is now. */
-  knownRevision?(source: ReferenceSource): string | null;
+  /** SHA-256 of the source's file, if the vault's data has read the file as it is now. */
+  knownRevision?(source: ReferenceSource, file: { readonly size: number; readonly modifiedAt: number }): string | null;
   /** The record of a note whose links the vault's index holds for exactly this content. */
   indexed?(
     source: ReferenceSource,

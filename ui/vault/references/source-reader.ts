@@ -44,7 +44,7 @@ export class SourceReader {
       const record = await this.resolveAgain(known, source);
       if (record) return { source, record };
     }
-    const revision = file && (ports.knownRevision?.(source) ?? null);
+    const revision = file && (ports.knownRevision?.(source, file) ?? null);
     if (revision !== null) {
       const record = await ports.indexed?.(source, await this.resolution(), revision);
       if (record) return { source, record: withFile(record, file!) };

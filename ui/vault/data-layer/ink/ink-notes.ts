@@ -36,6 +36,7 @@ export function inkOperations(data: DataLayerInternals): InkOperations {
     restoreTrash: (entry) => pairs.restore(entry),
     restoreVersion: (noteId, filename) => restoreInkVersion(data, noteId, filename),
     writeSidecar: (...args) => writeInkAttachment(data, ...args),
+    lastRead: (noteId, path) => sources.lastRead(noteId, path),
     notifyEditors: (event) => events.tellAll(event),
     settleEditors: (noteId) => events.settle(noteId),
   };

@@ -68,6 +68,13 @@ export class InkSources {
     this.keep(noteId, { path, size: stat.size, modifiedAt: stat.modifiedAt, sheet, bytes, revision });
   }
 
+  lastRead(noteId: string, path: string) {
+    const known = this.known.get(noteId);
+    if (known?.path !== path) return null;
+    const { sheet, size, modifiedAt, revision } = known;
+    return { sheet, size, modifiedAt, hash: revision.slice("sha256:".length) };
+  }
+
   forget(): void {
     this.known.clear();
   }

@@ -7,7 +7,7 @@ import { bareFileKey } from "../../index/file-names";
 import { notePath } from "../../index/path-rules";
 import type { BareFileMeta, NoteMeta } from "../../index/records";
 import { ReferenceCacheFiles } from "../../references/cache-files";
-import { buildReferenceRecord, noteReferences } from "../../references/extract";
+import { buildReferenceRecord, inkReferences, noteReferences } from "../../references/extract";
 import { withFile } from "../../references/freshness";
 import { MAX_SOURCE_BYTES, SOURCE_TOO_LARGE_MESSAGE } from "../../references/limits";
 import type { FileReferenceSourcePort, ReferenceExtract, ReferenceResolutionContext } from "../../references/ports";
@@ -69,8 +69,12 @@ export function createReferencePort(
     if (!file || note?.locked || !found || index.getSourceFingerprint(path)?.hash !== revision) return null;
     return noteReferences(found.links, propertiesOf(file), found.unsupported);
   };
+  /** Each save of a handwritten page would otherwise have many megabytes read again. */
+  const savedInk = ({ noteId, path, format }: ReferenceSource) =>
+    format === "ink" && noteId !== undefined ? (data.ink?.lastRead(noteId, path) ?? null) : null;
   const indexedRecord = (source: ReferenceSource, context: ReferenceResolutionContext, revision: string) => {
-    const extract = indexedExtract(source, revision);
+    const ink = savedInk(source);
+    const extract = ink?.hash === revision ? inkReferences(ink.sheet) : indexedExtract(source, revision);
     return extract && buildReferenceRecord(source, extract, revision, context);
   };
 
@@ -111,7 +115,11 @@ export function createReferencePort(
     epoch,
     resolution: () => targets.context(),
     revision: (text) => hashOf(new TextEncoder().encode(text)),
-    knownRevision: ({ path }) => index.getSourceFingerprint(path)?.hash ?? null,
+    knownRevision(source, { size, modifiedAt }) {
+      const ink = savedInk(source);
+      if (ink) return ink.size === size && ink.modifiedAt === modifiedAt ? ink.hash : null;
+      return index.getSourceFingerprint(source.path)?.hash ?? null;
+    },
     indexed: indexedRecord,
     *indexedRecords(context) {
       if (!workspace.isPersonal) return;
