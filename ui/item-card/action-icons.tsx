@@ -1,26 +1,17 @@
 import { type ComponentPropsWithoutRef, type RefObject, useEffect, useRef } from "react";
 import { enhanceColorInput } from "../editor/properties/color-picker";
+import { LineIcon } from "./kit-icon";
 
 /** A painter's palette. */
 export function CardPaletteIcon() {
   return (
-    <svg
-      width="16"
-      height="16"
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth="2"
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden="true"
-    >
+    <LineIcon>
       <path d="M12 22a10 10 0 1 1 10-10 5.5 5.5 0 0 1-5.5 5.5h-1.8a1.7 1.7 0 0 0-1.3 2.8 1.7 1.7 0 0 1-1.4 1.7Z" />
       <circle cx="13.5" cy="6.5" r="0.5" fill="currentColor" />
       <circle cx="17.5" cy="10.5" r="0.5" fill="currentColor" />
       <circle cx="6.5" cy="12.5" r="0.5" fill="currentColor" />
       <circle cx="8.5" cy="7.5" r="0.5" fill="currentColor" />
-    </svg>
+    </LineIcon>
   );
 }
 

@@ -1,24 +1,6 @@
-import type { ReactNode } from "react";
+import { LineIcon } from "../../../ui/item-card/kit-icon";
 import { arrowDashArray } from "../../../ui/vault/canvas/records/arrow-geometry";
 import type { ArrowEnd, ArrowStyle } from "../../../ui/vault/canvas/records/types";
-
-function Glyph({ children }: { readonly children: ReactNode }) {
-  return (
-    <svg
-      width="16"
-      height="16"
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth="2"
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden="true"
-    >
-      {children}
-    </svg>
-  );
-}
 
 /** A piece of a line as an arrow would draw it. */
 export function LineSample({ strokeStyle, strokeWidth }: Pick<ArrowStyle, "strokeStyle" | "strokeWidth">) {
@@ -35,25 +17,27 @@ export function LineSample({ strokeStyle, strokeWidth }: Pick<ArrowStyle, "strok
 }
 
 export function ArrowIcon({ pathStyle }: Pick<ArrowStyle, "pathStyle">) {
-  return <Glyph>{pathStyle === "curved" ? <path d="M3 19C12 19 12 5 21 5" /> : <path d="M3 19 21 5" />}</Glyph>;
+  return <LineIcon>{pathStyle === "curved" ? <path d="M3 19C12 19 12 5 21 5" /> : <path d="M3 19 21 5" />}</LineIcon>;
 }
 
 export function HeadIcon({ end }: { readonly end: ArrowEnd }) {
-  return <Glyph>{end === "start" ? <path d="M21 12H3m6-6-6 6 6 6" /> : <path d="M3 12h18m-6-6 6 6-6 6" />}</Glyph>;
+  return (
+    <LineIcon>{end === "start" ? <path d="M21 12H3m6-6-6 6 6 6" /> : <path d="M3 12h18m-6-6 6 6-6 6" />}</LineIcon>
+  );
 }
 
 export function LabelIcon() {
   return (
-    <Glyph>
+    <LineIcon>
       <path d="M5 7V5h14v2M12 5v14m-3 0h6" />
-    </Glyph>
+    </LineIcon>
   );
 }
 
 export function DeleteIcon() {
   return (
-    <Glyph>
+    <LineIcon>
       <path d="M3 6h18M8 6V4h8v2m3 0v14H5V6m5 5v6m4-6v6" />
-    </Glyph>
+    </LineIcon>
   );
 }

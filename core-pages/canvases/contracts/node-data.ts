@@ -12,26 +12,7 @@ import type {
   CanvasViewport,
 } from "../../../ui/vault/canvas/records/types";
 
-/** A pointer event of the page or of a component; both have these members. */
-export type CanvasPointerEvent = Pick<
-  PointerEvent,
-  | "button"
-  | "isPrimary"
-  | "pointerId"
-  | "pointerType"
-  | "clientX"
-  | "clientY"
-  | "shiftKey"
-  | "altKey"
-  | "ctrlKey"
-  | "metaKey"
-  | "target"
-  | "currentTarget"
-  | "preventDefault"
-  | "stopPropagation"
->;
-
-/** A mouse event of the page or of a component. */
+/** A mouse event of the page or of a component; both have these members. */
 export type CanvasMouseEvent = Pick<
   MouseEvent,
   | "clientX"
@@ -45,6 +26,9 @@ export type CanvasMouseEvent = Pick<
   | "preventDefault"
   | "stopPropagation"
 >;
+
+export type CanvasPointerEvent = CanvasMouseEvent &
+  Pick<PointerEvent, "button" | "isPrimary" | "pointerId" | "pointerType">;
 
 export type PileAction =
   "expand" | "grid" | "collapse" | "dissolve" | "fan" | "take" | "remove-member" | "export-markdown" | "export-opml";

@@ -6,7 +6,7 @@ import { TextToggleButton } from "../toolbars/text-toggle";
 import { startHierarchyDrag } from "./hierarchy-drag";
 import type { LabelEdit } from "./label-edit";
 import { pressNode } from "./node-press";
-import { sameNode } from "./same-node";
+import { sameNodeProps } from "./same-node";
 import { useSurface } from "./surface-context";
 import { MindmapWikilinkLabel } from "./wikilink-label";
 
@@ -92,13 +92,7 @@ export const HeadingNode = memo(function HeadingNode(props: HeadingNodeProps) {
       )}
     </div>
   );
-}, isSame);
-
-function isSame(before: HeadingNodeProps, after: HeadingNodeProps): boolean {
-  const { heading, ...rest } = after;
-  const isRestSame = Object.entries(rest).every(([key, value]) => before[key as keyof HeadingNodeProps] === value);
-  return isRestSame && sameNode(before.heading, heading);
-}
+}, sameNodeProps<HeadingNodeProps>("heading"));
 
 let hasLostKeys = false;
 

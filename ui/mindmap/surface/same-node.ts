@@ -33,6 +33,16 @@ export function sameNode(before: MindmapLayoutNode, after: MindmapLayoutNode): b
   });
 }
 
+/** Compares what draws a node, whose property `name` it is, for React. */
+export function sameNodeProps<Props extends object>(name: keyof Props): (before: Props, after: Props) => boolean {
+  return (before, after) =>
+    (Object.keys(after) as (keyof Props)[]).every((key) =>
+      key === name
+        ? sameNode(before[key] as MindmapLayoutNode, after[key] as MindmapLayoutNode)
+        : before[key] === after[key],
+    );
+}
+
 function hasSameMembers(before: unknown, after: unknown): boolean {
   if (!before || !after) return before === after;
   const old = before as Readonly<Record<string, unknown>>;

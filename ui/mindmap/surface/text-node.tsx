@@ -9,7 +9,7 @@ import { BlockEditor } from "./block-editor";
 import { MindmapDrawingPreview } from "./drawing-preview";
 import { MindmapImagePreview, parseImagePreviewSource } from "./image-preview";
 import { pressNode } from "./node-press";
-import { sameNode } from "./same-node";
+import { sameNodeProps } from "./same-node";
 import { useSurface } from "./surface-context";
 import { editText } from "./surface-keys";
 import { MindmapWikilinkLabel } from "./wikilink-label";
@@ -77,13 +77,7 @@ export const TextNode = memo(function TextNode(props: TextNodeProps) {
       )}
     </div>
   );
-}, isSame);
-
-function isSame(before: TextNodeProps, after: TextNodeProps): boolean {
-  const { node, ...rest } = after;
-  const isRestSame = Object.entries(rest).every(([key, value]) => before[key as keyof TextNodeProps] === value);
-  return isRestSame && sameNode(before.node, node);
-}
+}, sameNodeProps<TextNodeProps>("node"));
 
 const BULLETS: ReadonlySet<string> = new Set(["-", "*", "+"]);
 

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { LineIcon } from "../../item-card/kit-icon";
 import type { MindmapConnector } from "../contracts/controller";
 import { focusItem } from "./bulk-buttons";
 import { keepToItself, takeEvent } from "./events";
@@ -150,19 +151,8 @@ function ConnectorMenu({ connector, disabled, onConnector }: MapDisplayToolbarPr
 
 function ConnectorGlyph({ path }: { readonly path: string }) {
   return (
-    <svg
-      className="canvas-mindmap-toolbar-icon"
-      width={16}
-      height={16}
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth={2}
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden="true"
-    >
+    <LineIcon className="canvas-mindmap-toolbar-icon">
       <path d={path} />
-    </svg>
+    </LineIcon>
   );
 }

@@ -182,6 +182,7 @@ const EXTENSIONS: Readonly<Record<string, string>> = recordFrom(
     email: "eml msg",
     event: "ics",
     drawing: "excalidraw",
+    canvas: "canvas.json",
   }).flatMap(([kind, extensions]) => extensions.split(" ").map((extension) => [extension, kind] as const)),
 );
 
@@ -195,7 +196,7 @@ function firstIcon(...candidates: unknown[]): string | null {
 }
 
 function extensionOf(path: string): string {
-  return /\.([a-z0-9]+)$/.exec(fileNameOf(path).toLowerCase())?.[1] ?? "";
+  return /\.(canvas\.json|[a-z0-9]+)$/.exec(fileNameOf(path).toLowerCase())?.[1] ?? "";
 }
 
 /** Notes are Markdown files; an item without a file name stands for its type. */

@@ -2,6 +2,7 @@ import { fileNameOf } from "../../../../shared/fs/paths";
 import { installValueInteractions } from "../../../editor/properties/value-interactions";
 import { mountMarkdownPreviewSurface } from "../../../editor/surfaces/preview/markdown-preview-surface";
 import { sourceNoteContextFromRecord } from "../../../editor/surfaces/preview/source-note-context";
+import { clampPreviewParagraphs } from "../../../item-card/preview-blocks";
 import { classifyMediaUrl } from "../../../note/links/media-url";
 import { parseFrontmatter } from "../../../note/text/frontmatter-reader";
 import { buildElement } from "../../../shell/kit/build-element";
@@ -109,14 +110,8 @@ export function trimPreviewBlocks(container: HTMLElement, wanted: number): void 
   const count = Math.max(0, Math.trunc(wanted) || 0);
   const isBlank = (element: Element) => element.classList.contains("md-blank-line");
   const blocks = [...container.children].filter((child) => !isBlank(child));
-  const last = blocks[Math.min(count, blocks.length) - 1];
-  if (!last) {
-    container.replaceChildren();
-    return;
-  }
-  while (last.nextSibling) last.nextSibling.remove();
-  while (container.firstElementChild && isBlank(container.firstElementChild)) container.firstElementChild.remove();
-  if (before.length === 0 && blocks.length <= count) return;
+  clampPreviewParagraphs(container, count);
+  if (!container.firstElementChild || (before.length === 0 && blocks.length <= count)) return;
   const label = "More in the note";
   container.append(buildElement("div", { class: MORE, title: label, "aria-label": label, text: "…" }));
 }
