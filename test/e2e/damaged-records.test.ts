@@ -39,7 +39,7 @@ it("opens a vault whose records are damaged and leaves every file as it is", asy
   await page.getByRole("button", { name: "Pick a vault folder" }).click();
   for (const title of ["Board", "Blocks", "Run", "Torn", "My day"])
     await page.getByRole("treeitem", { name: title }).click();
-  await page.getByRole("alert").filter({ hasText: "locked" }).waitFor();
+  await page.getByText("This note is locked, but").waitFor();
   await application.restart();
   await application.page.getByRole("treeitem", { name: "Board" }).waitFor();
   for (const [name, text] of Object.entries(files)) expect(await application.read(name), name).toBe(text);

@@ -9,6 +9,7 @@ import { showFileSortDialog } from "../../note-actions/file-sort-dialog";
 import { linkedNoteDialogOptions } from "../../note-actions/linked-note";
 import { HiddenFilesError } from "../../vault/data-layer/operations/moves";
 import { showConfirmDialog, showPromptDialog } from "../kit/dialogs";
+import { openWhenLoaded } from "../kit/keep-typing";
 import { showToast } from "../kit/toast";
 import { showFileReferences } from "../references-panel/show-references";
 import { createVaultReferencePorts } from "../references-panel/vault-ports";
@@ -158,19 +159,13 @@ export class PanelActions {
   }
 
   /** The row of a Markdown file shows the title in its header, so that is what gets the new name, as in a note. */
-  private async renameTitled(file: BareItem): Promise<void> {
-    const title = await showPromptDialog({
-      heading: "Rename file",
-      defaultValue: file.name,
-      placeholder: "Title",
-      confirmText: "Rename",
-    });
-    if (!title?.trim() || title.trim() === file.name) return;
+  private async retitle(file: BareItem, title: string): Promise<void> {
+    if (title === file.name) return;
     const { tree, vault } = this.ports;
     try {
-      await tree.showAhead({ names: new Map([[file.key, title.trim()]]) }, async () => {
+      await tree.showAhead({ names: new Map([[file.key, title]]) }, async () => {
         const id = await vault()?.adoptAndOpen(file.meta);
-        if (id) await vault()?.rename(id, title.trim());
+        if (id) await vault()?.rename(id, title);
       });
     } catch (error) {
       console.error("[file-panel] Failed to rename file:", error);
@@ -221,15 +216,21 @@ export class PanelActions {
   }
 
   private async renameFile(file: Exclude<FileItem, NoteItem>): Promise<void> {
-    if (file.kind === "bare" && (await hasOwnTitle(file, this.ports.vault()))) return this.renameTitled(file);
     const { filename } = splitPath(file.path);
-    const given = await showPromptDialog({
-      heading: "Rename file",
-      defaultValue: filename,
-      placeholder: "File name",
-      confirmText: "Rename",
+    let titled: BareItem | null = null;
+    // The file has to be read first, and the person may type already.
+    const looking = file.kind === "bare" ? hasOwnTitle(file, this.ports.vault()) : Promise.resolve(false);
+    const given = await openWhenLoaded(looking, (hasTitle) => {
+      titled = hasTitle ? (file as BareItem) : null;
+      return showPromptDialog({
+        heading: "Rename file",
+        defaultValue: hasTitle ? file.name : filename,
+        placeholder: hasTitle ? "Title" : "File name",
+        confirmText: "Rename",
+      });
     });
     if (!given?.trim()) return;
+    if (titled) return this.retitle(titled, given.trim());
     const name = withEnding(given.trim(), file);
     if (name === filename) return;
     const { tree, vault } = this.ports;
