@@ -56,11 +56,12 @@ class SettlementEdit {
     }
     this.settleParagraph();
     if (settlement.kind !== "none") this.settleBoundary(settlement);
-    if (hang !== undefined && !this.isStartHandled) {
+    if (!this.isStartHandled && (hang !== undefined || settlement.kind !== "none")) {
+      // What seemed to be the mark of a list may have become a word.
       const { items, at } = itemsAround(this.sheet, wordId);
       const before = items[at - 1];
-      if (before?.kind === "rowBreak" && before.hang !== hang) {
-        this.actions.push({ kind: "setHang", target: { kind: "rowBreak", id: before.id }, hang });
+      if (before?.kind === "rowBreak" && (before.hang ?? 0) !== (hang ?? 0)) {
+        this.actions.push({ kind: "setHang", target: { kind: "rowBreak", id: before.id }, hang: hang ?? 0 });
       }
     }
     const before = this.sheet;

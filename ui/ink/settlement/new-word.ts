@@ -163,7 +163,7 @@ class WordPlacer {
 
   /** The first word of an empty row that starts there already. */
   private startLine(paragraphId: string, beforeId: string | null, left: number): NewWord {
-    const { layout, page, wrapWidth, words } = this.context;
+    const { layout } = this.context;
     const { row, ink, usualGap } = this.options;
     const items = this.items(paragraphId);
     const end = beforeId ? items.findIndex(({ id }) => id === beforeId) : items.length;
@@ -172,23 +172,11 @@ class WordPlacer {
     const previousInk = previous && this.context.word(previous.id);
     // On a wider page the word follows another on one row. Both may reach out of their boxes at the ends of rows.
     const overhang = placed && previousInk ? Math.max(0, previousInk.bounds.maxX - placed.bounds.maxX) : 0;
-    const gapBefore = Math.max(0, usualGap - (ink.minX - left)) + overhang;
+    const gap = placed ? usualGapOn(this.context, placed.row, usualGap) : usualGap;
+    const gapBefore = Math.max(0, gap - (ink.minX - left)) + overhang;
     const [orderKey] = this.allocate(paragraphId, beforeId, 1);
     const word = this.createWord(paragraphId, orderKey!, left, gapBefore);
-    let pending: ProvisionalBoundary | null = null;
-    if (placed && placed.row < row) {
-      const { wrapLeft } = layout.rows[placed.row]!;
-      const pageRight = wrapWidth - page.marginRight;
-      pending = {
-        previousWordId: placed.id,
-        previousRow: placed.row,
-        previousEnd: placed.bounds.maxX,
-        pageRight,
-        writerRight: writerRightEdge(words, placed.row, pageRight),
-        wrapLeft,
-        strictLeft: wrapLeft > page.marginLeft + INDENT_TOLERANCE * page.lineHeight,
-      };
-    }
+    const pending = previous ? boundaryAfter(this.context, previous.id, row) : null;
     return { ...this.result(word, beforeId, left), lineStart: true, firstInParagraph: previous === undefined, pending };
   }
 
@@ -264,6 +252,36 @@ class WordPlacer {
     const result = applyInkCommands(sheet, { expected: sheet, actions, wrapWidth });
     this.context = buildSettlementContext(result.sheet, wrapWidth);
   }
+}
+
+/** How a word on a row stands to the one before it, or null when both are on one row. */
+export function boundaryAfter(
+  { layout, page, wrapWidth, words }: InkSettlementContext,
+  previousWordId: string,
+  row: number,
+): ProvisionalBoundary | null {
+  const previous = layout.items.get(previousWordId);
+  if (!previous || previous.row >= row) return null;
+  const { wrapLeft } = layout.rows[previous.row]!;
+  const pageRight = wrapWidth - page.marginRight;
+  return {
+    previousWordId,
+    previousRow: previous.row,
+    previousEnd: previous.bounds.maxX,
+    pageRight,
+    writerRight: writerRightEdge(words, previous.row, pageRight),
+    wrapLeft,
+    strictLeft: wrapLeft > page.marginLeft + INDENT_TOLERANCE * page.lineHeight,
+  };
+}
+
+/** The gap that stands between most words of a row. */
+function usualGapOn({ layout, sheet }: InkSettlementContext, row: number, fallback: number): number {
+  const gaps = layout.rows[row]!.itemIds.slice(1).flatMap((id) => {
+    const item = sheet.items[id]!;
+    return item.kind === "word" ? [item.gapBefore] : [];
+  });
+  return gaps.length === 0 ? fallback : gaps.sort((a, b) => a - b)[gaps.length >> 1]!;
 }
 
 /** What keeps an item in its place after the one before it grew: its gap takes the difference, then its width. */

@@ -1,7 +1,8 @@
+import { clamp } from "../../../shared/clamp";
 import { diffInkSheets } from "../changes/changes";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand, InkCommandFields } from "../contracts/command";
-import type { InkPoint } from "../contracts/geometry";
+import type { InkBounds, InkPoint } from "../contracts/geometry";
 import type { InkActiveRun, InkRunState, InkStrokePlan, InkStrokeRequest } from "../contracts/run";
 import { uniteBounds } from "../geometry/bounds";
 import { INK_BASELINE } from "../layout/flow";
@@ -15,17 +16,20 @@ import type { InkPlacement, InkSheet, InkStroke, InkTool, InkWord } from "../rec
 import { applyInkSettlements } from "./apply-settlements";
 import { buildSettlementContext, type InkSettlementContext, type InkSettlementWord } from "./context";
 import { keepDrawings } from "./keep-drawings";
-import { keysBefore, placeNewWord, planNextGap } from "./new-word";
+import { boundaryAfter, keysBefore, placeNewWord, planNextGap } from "./new-word";
 import { planDrawnStroke, planHighlight } from "./plan-drawing";
 import { MAX_OBSERVED_GAPS, MAX_WORD_GAP, preferredWordGap, runProjection, settleInkRun, toInkRunRecord } from "./runs";
 import { byDistance, findWordAbove, findWordBelow, horizontalDistance, projectRunWords } from "./stroke-targets";
 import { createInkTrajectory, type InkTrajectorySnapshot } from "./trajectory";
 
 /**
- * How near letters of one word stand, as a part of the gap that the person leaves between words. In between lies the
- * border: what is further away begins a new word.
+ * How near letters of one word stand, as a part of the height of its ink: small writing is narrow too. In between the
+ * two bounds, which are in line heights.
  */
-const LETTER_GAP = 0.7;
+const LETTER_GAP = 0.4;
+const MIN_LETTER_GAP = 0.06;
+const MAX_LETTER_GAP = 0.2;
+
 /** How far the word under way may be continued on the row below, in line heights. */
 const FRESH_REACH = 0.2;
 
@@ -107,7 +111,6 @@ class StrokePlan {
       this.state,
     );
     const current = this.state?.active ?? this.state?.cursor ?? null;
-    const gap = preferredWordGap(this.state?.gaps ?? [], lineHeight);
     const query = {
       words,
       bounds,
@@ -119,9 +122,14 @@ class StrokePlan {
     };
     const dotted = findWordBelow(query);
     if (dotted) return dotted;
+    const heightOf = ({ minY, maxY }: InkBounds) => maxY - minY;
+    const letterGap = (word: InkBounds) => {
+      const height = Math.max(heightOf(word), heightOf(bounds));
+      return clamp(LETTER_GAP * height, MIN_LETTER_GAP * lineHeight, MAX_LETTER_GAP * lineHeight);
+    };
     const onRow = words
       .filter((word) => word.row === row && word.editable)
-      .filter((word) => horizontalDistance(word.bounds, bounds) < (word.locked ? 0.001 : LETTER_GAP * gap))
+      .filter((word) => horizontalDistance(word.bounds, bounds) <= (word.locked ? 0 : letterGap(word.bounds)))
       .sort(byDistance(bounds));
     // A stroke between two words belongs to the one that is being written.
     return onRow.find(({ id }) => id === current?.wordId) ?? onRow[0] ?? findWordAbove(query);
@@ -169,9 +177,35 @@ class StrokePlan {
     const isGrown = start !== word.box.start || end !== word.box.end;
     const grown = isGrown ? { wordBoxes: [{ id, box: { start, end } }] } : {};
     this.edit([...actions, this.addInk({ kind: "word", id }, origin, grown), ...after]);
-    const active = this.state?.active;
+    const active = this.state?.active ?? (this.state?.cursor?.wordId === id ? this.reopen(id) : null);
     if (active?.wordId !== id) return;
     this.state = { ...this.state!, active: { ...active, bounds: uniteBounds(inkBefore, bounds) } };
+  }
+
+  /** A word goes on that seemed complete. How it stands to the one before it is open again. */
+  private reopen(wordId: string): InkActiveRun {
+    const { layout, page, sheet } = this.context;
+    const { paragraphId, row, origin } = layout.items.get(wordId)!;
+    const items = inkSheetOrder(sheet).items(paragraphId);
+    const previous = items
+      .slice(
+        0,
+        items.findIndex(({ id }) => id === wordId),
+      )
+      .findLast(({ kind }) => kind === "word");
+    const lineStart = layout.rows[row]!.itemIds[0] === wordId;
+    return {
+      wordId,
+      paragraphId,
+      row,
+      paragraphLeft: page.marginLeft + sheet.paragraphs[paragraphId]!.indent,
+      origin,
+      bounds: this.context.word(wordId)!.bounds,
+      firstInParagraph: previous === undefined,
+      lineStart,
+      pending: lineStart && previous ? boundaryAfter(this.context, previous.id, row) : null,
+      projection: layout,
+    };
   }
 
   private startWord(): void {

@@ -47,6 +47,20 @@ describe("writing", () => {
     expect(narrow.map((row) => row.split(" ").length)).toEqual([2, 2, 2, 2, 2, 2, 2, 1]);
   });
 
+  it("doesn't take a pause within a word for the end of it", () => {
+    const pen = new TestPen();
+    pen.word(0, 50, 700);
+    const word = pen.stroke(55, 150, 20, { height: 0 });
+    // The page is saved meanwhile.
+    pen.settle();
+    expect(pen.stroke(85, 180, 300)).toBe(word);
+    const next = pen.word(1, 430);
+    pen.settle();
+    expect(pen.moved()).toEqual([]);
+    expect(pen.rows(2000)).toHaveLength(1);
+    expect(pen.rows(2000)[0]).toMatch(`${word} ${next}`);
+  });
+
   it("starts anywhere on the page, and writes between and before what is there", () => {
     const pen = new TestPen();
     const below = pen.word(5, 300);
