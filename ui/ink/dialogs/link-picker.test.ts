@@ -9,6 +9,7 @@ const notes: readonly LinkCandidate[] = [
   { id: "sketch", title: "Sketch", kind: "note", type: "ink" },
   { id: "here", title: "Here", kind: "note", type: "ink" },
   { id: "secret", title: "Secret", kind: "note", private: true },
+  { id: null, title: "Letter", kind: "note", _bare: true, subdir: "old", filename: "Letter.md" },
   { id: "photo.png", title: "photo.png", kind: "asset" },
 ];
 
@@ -80,6 +81,16 @@ describe("choosing what handwriting leads to", () => {
       target: { kind: "note", id: "sketch", bookmarkId: "top" },
       title: "Sketch › Top",
     });
+  });
+
+  it("gives a note of another program an id when it is chosen", async () => {
+    const adopt = vi.fn(async () => "adopted");
+    const picked = open({ adopt });
+    await listed();
+    type("letter");
+    press("Enter");
+    expect(await picked).toEqual({ target: { kind: "note", id: "adopted" }, title: "Letter" });
+    expect(adopt).toHaveBeenCalledWith({ subdir: "old", filename: "Letter.md" });
   });
 
   it("starts with the present address, and gives nothing when it is cancelled", async () => {

@@ -12,6 +12,7 @@ import {
   inkLinkCandidates,
   isSameTarget,
   type NamedBookmark,
+  newcomers,
   type PickedInkLink,
   readWebAddress,
 } from "./link-targets";
@@ -32,6 +33,8 @@ export interface InkLinkPickerOptions {
   readonly menu?: WikilinkMenuKit;
   /** The bookmarks of another ink note. */
   readonly bookmarksOf?: (noteId: string) => Promise<readonly NamedBookmark[]>;
+  /** Gives an id to a note that has none. Without this, such notes aren't listed. */
+  readonly adopt?: (file: { readonly subdir: string; readonly filename: string }) => Promise<string>;
 }
 
 /** Asks what handwriting shall lead to: a note, a bookmark or a web address. Null when the person cancels. */
@@ -117,7 +120,8 @@ class LinkPicker {
     try {
       const candidates = await this.menu.getWikilinkCandidates({ sourceNoteId });
       const titles = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
-      this.notes = [...inkLinkCandidates(candidates, { sourceNoteId })].sort((a, b) =>
+      const listed = inkLinkCandidates(candidates, { sourceNoteId });
+      this.notes = [...listed, ...(this.options.adopt ? newcomers(candidates) : [])].sort((a, b) =>
         titles.compare(a.title, b.title),
       );
     } catch (error) {
@@ -204,7 +208,7 @@ class LinkPicker {
   }
 
   private noteRow(candidate: LinkCandidate): Row {
-    const detail = this.currentMark({ kind: "note", id: candidate.id! });
+    const detail = candidate.id === null ? "" : this.currentMark({ kind: "note", id: candidate.id });
     return {
       element: this.menu.renderWikilinkItem(candidate, { detail }),
       choose: () => void this.chooseNote(candidate),
@@ -216,8 +220,18 @@ class LinkPicker {
   }
 
   private async chooseNote(candidate: LinkCandidate): Promise<void> {
-    const { bookmarksOf } = this.options;
-    const id = candidate.id!;
+    const { bookmarksOf, adopt } = this.options;
+    let { id } = candidate;
+    if (id === null) {
+      const { subdir = "", filename = "" } = candidate;
+      try {
+        id = await adopt!({ subdir, filename });
+      } catch (error) {
+        this.say(`That note can't be linked to: ${messageOf(error)}`);
+        return;
+      }
+      if (this.shell.isClosed()) return;
+    }
     let bookmarks: readonly NamedBookmark[] = [];
     if (candidate.type === "ink" && bookmarksOf) {
       this.rows = [];

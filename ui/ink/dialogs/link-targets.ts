@@ -9,7 +9,7 @@ export interface PickedInkLink {
   readonly title: string;
 }
 
-/** The notes that handwriting may link to. */
+/** The notes that handwriting can link to as they are. */
 export function inkLinkCandidates(
   candidates: readonly LinkCandidate[],
   { sourceNoteId }: { readonly sourceNoteId?: string | null },
@@ -18,6 +18,11 @@ export function inkLinkCandidates(
     ({ id, kind, private: isPrivate, _bare: isBare }) =>
       Boolean(id) && kind !== "asset" && !isBare && !isPrivate && id !== sourceNoteId,
   );
+}
+
+/** Notes that nothing has an id for yet. They get one when they are linked to. */
+export function newcomers(candidates: readonly LinkCandidate[]): readonly LinkCandidate[] {
+  return candidates.filter(({ kind, private: isPrivate, _bare: isBare }) => kind === "note" && isBare && !isPrivate);
 }
 
 /** A scheme, a "www.", or a host name with a dot: a word alone is the name of a note. */

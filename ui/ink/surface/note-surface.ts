@@ -1,3 +1,4 @@
+import type { BareFileRef } from "../../vault/data-layer/operations/notes";
 import { assertWorkspaceScopeCurrent, getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
 import type { InkSurface, InkSurfaceOptions } from "../contracts/surface";
 import { INK_LIMITS } from "../records/constants";
@@ -28,7 +29,11 @@ export function mountInkNoteSurface(
     links: {
       async pick(request) {
         const { readInkBookmarks, showInkLinkPicker } = await import("../dialogs/link-picker");
-        return showInkLinkPicker({ ...request, sourceNoteId: noteId, bookmarksOf: readInkBookmarks });
+        const adopt = async (file: BareFileRef) => {
+          assertWorkspaceScopeCurrent(scope);
+          return scope.dataLayer!.adoptAndOpen(file);
+        };
+        return showInkLinkPicker({ ...request, sourceNoteId: noteId, bookmarksOf: readInkBookmarks, adopt });
       },
     },
     ...options,
