@@ -1,11 +1,14 @@
+import { messageOf } from "../../shared/error-message";
 import type { InkSurface, InkSurfaceReport } from "../../ui/ink/contracts/surface";
 import { mountInkNoteSurface } from "../../ui/ink/surface/note-surface";
 import { getReadingMode, onReadingModeChange, setReadingMode } from "../../ui/note-actions/reading-mode";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { type MenuEntry, openMenu } from "../../ui/shell/kit/menu";
+import { showToast } from "../../ui/shell/kit/toast";
 import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { NotesPanelHost } from "./notes-panel-host";
+import type { PendingInk } from "./pending-ink";
 
 /** Of a ruled row at its usual size, in layout pixels. */
 const ROW_HEIGHT = 32;
@@ -15,6 +18,7 @@ export interface InkNoteViewOptions {
   readonly noteId: string;
   readonly ctx: PageContext;
   readonly data: VaultDataLayer;
+  readonly pending: PendingInk;
 }
 
 /** One handwritten note that fills the page, with its typed notes beside it if wanted. */
@@ -26,7 +30,7 @@ export class InkNoteView {
   private readonly notes: NotesPanelHost;
   private readonly sizes = new ResizeObserver(() => this.fit());
 
-  constructor(options: InkNoteViewOptions) {
+  constructor(private readonly options: InkNoteViewOptions) {
     this.noteId = options.noteId;
     this.notes = new NotesPanelHost(options);
     this.element = buildElement("div", { class: "ink-page-layout" }, this.host, this.notes.element);
@@ -45,7 +49,7 @@ export class InkNoteView {
         set: (on) => setReadingMode(on, noteId),
         subscribe: (listener) => onReadingModeChange(listener, noteId),
       },
-      openMenu: (button, entries) => this.showMenu(button, entries),
+      openMenu: (button, entries) => void this.showMenu(button, entries),
       onState: (report) => this.followRows(report),
     });
     this.sizes.observe(this.host);
@@ -79,9 +83,12 @@ export class InkNoteView {
     this.surface?.setRows(Math.max(filling, rowCount + SPARE_ROWS));
   }
 
-  private showMenu(button: HTMLElement, first: readonly MenuEntry[]): void {
+  private async showMenu(button: HTMLElement, first: readonly MenuEntry[]): Promise<void> {
     // Whatever is chosen then finds the note's files complete.
     void this.surface?.session()?.flush();
+    const { pending } = this.options;
+    const waiting = await pending.count();
+    if (!this.surface) return;
     const entries: MenuEntry[] = [
       ...first,
       ...(first.length > 0 ? (["separator"] as const) : []),
@@ -90,11 +97,27 @@ export class InkNoteView {
         icon: "panel-right",
         onSelect: () => this.notes.toggle(),
       },
+      { label: "History", icon: "history", onSelect: () => void this.openHistory() },
+      ...(waiting > 0
+        ? [{ label: `Unsaved ink on this device (${waiting})…`, onSelect: () => void pending.openDialog() }]
+        : []),
     ];
     const { left, bottom } = button.getBoundingClientRect();
     // The tree of files knows what can be done with a file; the page's own entries come first.
     const detail = { kind: "meta", id: this.noteId, x: left, y: bottom, items: entries };
     const request = new CustomEvent("quimbel:file-contextmenu", { cancelable: true, detail });
     if (window.dispatchEvent(request)) openMenu({ anchor: button, label: "Note", entries, align: "end" });
+  }
+
+  private async openHistory(): Promise<void> {
+    const { noteId, data } = this.options;
+    try {
+      // The version that is replaced is the one on the page.
+      await this.surface?.session()?.flush();
+      const { openInkHistory } = await import("../../ui/ink/dialogs/history-dialog");
+      openInkHistory(noteId, { title: data.getDerivedReadableMetaById(noteId)?.title || "Untitled" });
+    } catch (error) {
+      showToast({ message: `Ink history could not be opened: ${messageOf(error)}` });
+    }
   }
 }

@@ -7,6 +7,7 @@ import type { PageParams } from "../../ui/shell/workspace-renderer/records/layou
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { InkNoteView } from "./ink-note-view";
+import { PendingInk } from "./pending-ink";
 
 const MOST_LISTED = 200;
 
@@ -20,6 +21,12 @@ interface OpenOptions {
 export class InkPage implements Required<PageInstance> {
   private readonly root = buildElement("div", { class: "ink-page" });
   private readonly endings: (() => void)[];
+  private readonly pending = new PendingInk({
+    onOpenNote: (noteId) => this.reopen(noteId, true),
+    onDiscarded: (noteId) => {
+      if (this.note?.noteId === noteId) this.reopen(noteId, false);
+    },
+  });
   private note: InkNoteView | null = null;
   private isDestroyed = false;
 
@@ -85,7 +92,7 @@ export class InkPage implements Required<PageInstance> {
     this.closeNote();
     ctx.setTitle(title || "Untitled");
     ctx.setContext({ docId: noteId, docType: "ink", selectedText: "" });
-    const note = new InkNoteView({ noteId, ctx, data });
+    const note = new InkNoteView({ noteId, ctx, data, pending: this.pending });
     this.root.replaceChildren(note.element);
     try {
       note.mount();
@@ -97,6 +104,13 @@ export class InkPage implements Required<PageInstance> {
     }
     this.note = note;
     return true;
+  }
+
+  /** With a surface that reads anew what a dialog has changed. */
+  private reopen(noteId: string, pushesNav: boolean): void {
+    if (this.isDestroyed) return;
+    if (this.note?.noteId === noteId) this.closeNote();
+    this.open(noteId, { pushesNav });
   }
 
   private closeNote(): void {
@@ -133,7 +147,7 @@ export class InkPage implements Required<PageInstance> {
       icon: "ink",
       title: "No ink note selected",
       text: notes.length > 0 ? "Choose one, or begin a new one." : "Write by hand, with a pen or the mouse.",
-      actions: [create],
+      actions: [create, this.buildRecoveryButton()],
     });
     const rows = notes.map(({ id, title, subdir }) =>
       buildElement(
@@ -147,6 +161,22 @@ export class InkPage implements Required<PageInstance> {
     ctx.setContext({ docId: null });
     const list = buildElement("div", { class: "ink-page-list kit-list" }, rows);
     this.root.replaceChildren(buildElement("div", { class: "ink-page-empty" }, empty, list));
+  }
+
+  /** Shows itself once there is something to recover. */
+  private buildRecoveryButton(): HTMLElement {
+    const button = buildElement("button", {
+      type: "button",
+      class: "kit-button kit-button--secondary ink-page-recovery",
+      hidden: true,
+      onClick: () => void this.pending.openDialog(),
+    });
+    void this.pending.count().then((count) => {
+      if (count === 0 || !button.isConnected) return;
+      button.textContent = `Unsaved ink waiting on this device (${count})`;
+      button.hidden = false;
+    });
+    return button;
   }
 
   private openFromList(id: string): void {
