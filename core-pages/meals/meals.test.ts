@@ -1,12 +1,16 @@
 // @vitest-environment happy-dom
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { MealEntry } from "../../ui/meals/contracts/meals";
 import type { MenuResult } from "../../ui/meals/contracts/menus";
 import { buildMealWeek } from "../../ui/meals/dialogs/week-model";
+import type { PageContext } from "../../ui/shell/workspace-renderer/records/page-context";
+import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { createMealGrid } from "./meal-grid";
 import { formatMenuPreview, showApplyMenuDialog } from "./menu-dialogs";
-import { buildWeekPlanPrompt } from "./plan-tab";
+import { PageServices } from "./page-services";
+import { buildWeekPlanPrompt, PlanTab } from "./plan-tab";
 import { showShoppingListDialog } from "./shopping-list-dialog";
+import { ShoppingTab } from "./shopping-tab";
 
 const meal = (id: string, changes: Partial<MealEntry> = {}): MealEntry => ({
   id,
@@ -128,9 +132,24 @@ it("plans no menu that would change nothing, unless the week is replaced", async
 });
 
 it("asks the assistant to leave planned meals alone", () => {
-  const { window } = week();
-  expect(buildWeekPlanPrompt({ window }, 1, ["lunch", "dinner"]).split("\n").slice(0, 2)).toEqual([
+  expect(buildWeekPlanPrompt(week().window, 1, ["lunch", "dinner"]).split("\n").slice(0, 2)).toEqual([
     "Plan my meals for the week of 5 – 11 January 2026 (2026-01-05 to 2026-01-11).",
     "Slots: Lunch, Dinner. 1 meal is already planned — leave those alone.",
   ]);
+});
+
+it("says that nothing could be read, in place of that nothing is there", () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const fail = () => {
+    throw new Error("The index is damaged.");
+  };
+  const data = { listMeals: fail, listShoppingLists: fail } as unknown as VaultDataLayer;
+  const services = new PageServices(data, {} as PageContext);
+  const shopping = new ShoppingTab({ services, setSubtitle: () => {} });
+  const plan = new PlanTab({ services, setSubtitle: () => {} }, () => {});
+  for (const tab of [shopping, plan]) {
+    tab.refresh();
+    expect(tab.panel.textContent).toMatch(/could not be read.*The index is damaged\./);
+    tab.destroy();
+  }
 });

@@ -1,13 +1,14 @@
-import type { MealEntry } from "../../ui/meals/contracts/meals";
+import { messageOf } from "../../shared/error-message";
+import type { DateRange, MealEntry } from "../../ui/meals/contracts/meals";
 import { showMealExtrasDialog } from "../../ui/meals/dialogs/meal-extras-dialog";
 import { addMealWeeks, mealShortDate, mealWeekdayDate, mealWeekRangeLabel } from "../../ui/meals/dialogs/meal-labels";
 import { askForMeal, mealInputOf } from "../../ui/meals/dialogs/plan-meal";
 import { showRateMealDialog } from "../../ui/meals/dialogs/rate-meal-dialog";
-import { buildMealWeek, type MealCard, type MealWeekModel } from "../../ui/meals/dialogs/week-model";
+import { buildMealWeek, type MealCard, type MealWeekOptions } from "../../ui/meals/dialogs/week-model";
 import { mealSlotLabel } from "../../ui/meals/records/slots";
 import { confirmFileDeletion } from "../../ui/note-actions/file-delete-confirmation";
 import { localDateKey } from "../../ui/routines/records/completion-inputs";
-import { type DateKey, isDateKey } from "../../ui/routines/records/date-keys";
+import { type DateKey, isDateKey, weekOfDateKey } from "../../ui/routines/records/date-keys";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import { showToast } from "../../ui/shell/kit/toast";
 import { shellActions } from "../../ui/shell/workspace-renderer/records/shell-actions";
@@ -25,6 +26,11 @@ const MOST_SERVINGS = 99;
 export class PlanTab implements TabView {
   readonly panel = buildElement("div", { class: "meals-plan" });
   readonly actions: readonly HTMLElement[];
+  private readonly failure = buildElement("p", {
+    class: "kit-notice kit-notice--danger meals-failure",
+    role: "alert",
+    hidden: true,
+  });
   private readonly grid = createMealGrid({
     el: this.panel,
     onAdd: (date, slot) => void this.planMeal(date, slot),
@@ -44,13 +50,12 @@ export class PlanTab implements TabView {
   private readonly menu;
   private anchor: DateKey = localDateKey(Date.now());
   private meals: readonly MealEntry[] = [];
-  private week: MealWeekModel | null = null;
   /** What was asked for by presses that are still being written, by meal. */
   private readonly servings = new Map<string, number>();
 
   constructor(
     private readonly ports: TabPorts,
-    private readonly createShoppingList: (range: MealWeekModel["window"]) => void,
+    private readonly createShoppingList: (range: DateRange) => void,
   ) {
     this.menu = createMealsMenu("Menus", "calendar", [
       { label: "Apply menu…", onSelect: () => void this.applyMenu() },
@@ -71,9 +76,10 @@ export class PlanTab implements TabView {
       createMealsButton("Shopping list", {
         primary: true,
         icon: "list",
-        onClick: () => this.createShoppingList(this.loadWeek().window),
+        onClick: () => this.createShoppingList(this.window),
       }),
     ];
+    this.panel.prepend(this.failure);
     this.sizes.observe(this.panel);
   }
 
@@ -89,9 +95,19 @@ export class PlanTab implements TabView {
   }
 
   refresh(): void {
-    const week = this.loadWeek();
+    this.failure.hidden = true;
+    try {
+      this.meals = this.data.listMeals(this.window);
+    } catch (error) {
+      console.warn("[meals] listMeals failed:", error);
+      this.meals = [];
+      this.failure.textContent = `The planned meals could not be read. ${messageOf(error)}`;
+      this.failure.hidden = false;
+    }
+    const week = buildMealWeek(this.meals, this.weekOptions);
     this.grid.update(week);
-    this.ports.setSubtitle(week.subtitle);
+    // No meals were counted where none could be read.
+    this.ports.setSubtitle(this.failure.hidden ? week.subtitle : week.label);
   }
 
   focus(): void {
@@ -117,14 +133,13 @@ export class PlanTab implements TabView {
     if (clientWidth > 0) this.grid.setCompact(clientWidth < COMPACT_BELOW);
   }
 
-  private loadWeek(): MealWeekModel {
-    const { slots, weekStart } = readPlannerSettings();
-    const options = { anchor: this.anchor, weekStart, slots, today: localDateKey(Date.now()) };
-    // The days are known before the meals.
-    const { window } = buildMealWeek([], options);
-    this.meals = this.data.listMeals(window);
-    this.week = buildMealWeek(this.meals, options);
-    return this.week;
+  private get weekOptions(): MealWeekOptions {
+    return { ...readPlannerSettings(), anchor: this.anchor, today: localDateKey(Date.now()) };
+  }
+
+  /** The days that are shown. */
+  private get window(): DateRange {
+    return weekOfDateKey(this.anchor, readPlannerSettings().weekStart);
   }
 
   /** Changes a meal. What becomes of it is shown at once, and the keys stay with it. */
@@ -195,7 +210,7 @@ export class PlanTab implements TabView {
 
   private async saveMenu(): Promise<void> {
     const { services } = this;
-    const { window } = this.loadWeek();
+    const { window } = this;
     const title = await showSaveMenuDialog({ defaultTitle: `Week of ${mealShortDate(window.from)}` });
     if (!title || services.isDestroyed) return;
     const saved = await services.attempt("The menu could not be saved.", () =>
@@ -210,7 +225,7 @@ export class PlanTab implements TabView {
       data.applyMenu(menuId, startDate, { replace, dryRun: true });
     const menus = await services.attempt("The menus could not be listed.", () => data.listMenus());
     if (!menus) return;
-    const startDate = this.loadWeek().window.from;
+    const startDate = this.window.from;
     const choice = await showApplyMenuDialog({ menus: menus.value, startDate, preview });
     if (!choice || services.isDestroyed) return;
     if (choice.replace) {
@@ -237,20 +252,15 @@ export class PlanTab implements TabView {
   }
 
   private askAssistant(): void {
-    const week = this.loadWeek();
     if (!shellActions.openAiForQuestion) showToast({ message: "The assistant isn’t available." });
     shellActions.openAiForQuestion?.({
-      question: buildWeekPlanPrompt(week, this.meals.length, readPlannerSettings().slots),
+      question: buildWeekPlanPrompt(this.window, this.meals.length, readPlannerSettings().slots),
     });
   }
 }
 
 /** Asks the assistant to fill a week. */
-export function buildWeekPlanPrompt(
-  { window: { from, to } }: Pick<MealWeekModel, "window">,
-  planned: number,
-  slots: readonly string[],
-): string {
+export function buildWeekPlanPrompt({ from, to }: DateRange, planned: number, slots: readonly string[]): string {
   const state =
     planned === 0
       ? "Nothing is planned yet."
