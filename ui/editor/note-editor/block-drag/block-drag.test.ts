@@ -7,6 +7,7 @@ import { type BlockMoveIntent, planBlockMove } from "../../kit/commands/block-mo
 import { listFoldedRanges } from "../../kit/hidden-ranges";
 import { openMarkedEditor } from "../../kit/test-editor";
 import { CanvasDrop } from "./canvas-drop";
+import { insertMarkdownDrop, readMarkdownDragText } from "./markdown-drop";
 import { type DraggedBlock, type DropPlan, moveToOtherNote, moveWithinNote, takeBlock } from "./move-blocks";
 
 const take = (view: EditorView, text: string): DraggedBlock => {
@@ -66,6 +67,28 @@ describe("a dragged block", () => {
     expect(moveToOtherNote(dragged, drop)).toBe(false);
     expect([textOf(source), textOf(target)]).toEqual(["One\nTwo", "new a"]);
   });
+});
+
+it.each([
+  ["before", "a\n\nb", "b", "a\n\n\nNew\n\nb"],
+  ["after", "a\n\nb", "b", "a\n\nb\nNew"],
+  ["before", "a", "a", "New\n\na"],
+] as const)("puts Markdown from elsewhere %s a block of %j", (intent, text, line, expected) => {
+  const view = openMarkedEditor(text);
+  const source = openMarkedEditor("New");
+  const drop = plan(take(source, "New"), view, line, intent);
+  expect(insertMarkdownDrop(drop)).toBe(true);
+  expect(textOf(view)).toBe(expected);
+  expect(insertMarkdownDrop(drop)).toBe(false);
+});
+
+it.each([
+  ["the application's own", { "text/markdown": "*a*", "text/plain": "a" }, "all", "*a*"],
+  ["text that is only copied", { "text/plain": "a" }, "copy", "a"],
+  ["text that may be moved", { "text/plain": "a" }, "copyMove", ""],
+])("reads Markdown of a drag: %s", (_, data: Record<string, string>, effectAllowed, expected) => {
+  const dataTransfer = { types: Object.keys(data), effectAllowed, getData: (type: string) => data[type] ?? "" };
+  expect(readMarkdownDragText({ dataTransfer: dataTransfer as unknown as DataTransfer })).toBe(expected);
 });
 
 it("tells a canvas nothing of blocks that have no cards", () => {

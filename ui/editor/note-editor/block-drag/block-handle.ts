@@ -8,6 +8,7 @@ import { parseListLine } from "../../kit/structure/list-lines";
 import { getStructureIndex } from "../../kit/structure/structure-index";
 import { focusLine } from "../../kit/view-effects";
 import { dragBlock } from "./drag-interaction";
+import { markdownDrop } from "./markdown-drop";
 import "./block-drag.css";
 
 /** The handle beside the line under the pointer, by which its block is dragged. One for each editor. */
@@ -117,9 +118,10 @@ export function showBlockHandle(view: EditorView, event: MouseEvent): void {
   view.plugin(handle)?.showAt(event);
 }
 
-/** Lets a person drag blocks: within the note, into another one, and onto a canvas. */
+/** Lets a person drag blocks: within the note, into another one or a column, and onto a canvas. */
 export const blockDrag: Extension = [
   handle,
+  markdownDrop,
   Prec.low(
     EditorView.domEventObservers({
       keydown: (_, view) => view.plugin(handle)?.hide(),

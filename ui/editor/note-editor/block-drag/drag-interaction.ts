@@ -1,9 +1,11 @@
 import type { EditorView } from "@codemirror/view";
-import { buildElement } from "../../../shell/kit/build-element";
 import type { TextRange } from "../../kit/contracts/view-modes";
 import { findScrollHost } from "../../kit/view-modes/scroll-host";
 import { CanvasDrop } from "./canvas-drop";
-import { indicatorPlace, type Point, planBlockDropAtPoint, targetEditorAt } from "./drop-plan";
+import { type ColumnDrop, dropOnColumns, planColumnDrop } from "./column-drop";
+import { DropIndicator } from "./drop-indicator";
+import { type Point, planBlockDropAtPoint, targetEditorAt } from "./drop-plan";
+import { FoldOpener } from "./fold-opener";
 import { type DropPlan, moveToOtherNote, moveWithinNote, takeBlock } from "./move-blocks";
 
 /** How far the pointer moves before a press on the handle is a drag. */
@@ -21,27 +23,36 @@ export function dragBlock(
 ): void {
   const dragged = takeBlock(view, range);
   const canvas = new CanvasDrop(dragged);
-  const indicator = buildElement("div", { class: "note-drop-indicator", "aria-hidden": "true", hidden: true });
+  const indicator = new DropIndicator();
+  const folds = new FoldOpener();
   const listening = new AbortController();
   let point: Point = { x: press.clientX, y: press.clientY };
   let hasMoved = false;
   let drop: DropPlan | null = null;
+  let columnDrop: ColumnDrop | null = null;
+  let marked: Extract<ColumnDrop["place"], { readonly marked: Element }> | null = null;
   let frame = 0;
 
   const resolve = () => {
     // An edit, also another person's, ends the drag: the block may be another one by now.
     if (view.state.doc !== dragged.doc || view.state.readOnly) return end();
-    const target = targetEditorAt(point, dragged);
+    columnDrop = planColumnDrop(point, dragged);
+    const target = columnDrop ? null : targetEditorAt(point, dragged);
     drop = target && planBlockDropAtPoint(target, point, dragged);
-    if (target) canvas.leave();
+    if (target || columnDrop) canvas.leave();
     else canvas.move(point);
-    const place = drop && indicatorPlace(drop);
-    indicator.hidden = !place;
-    if (place) {
-      indicator.style.translate = `${Math.round(place.left)}px ${Math.round(place.top) - 1}px`;
-      indicator.style.width = `${Math.round(place.width)}px`;
-    }
+    mark(columnDrop);
+    folds.hover(drop);
     scrollNearEdge(target);
+  };
+
+  /** Shows where the block would go. */
+  const mark = (column: ColumnDrop | null) => {
+    const place = column?.place;
+    if (marked) marked.marked.classList.remove(marked.markClass);
+    marked = place && "marked" in place ? place : null;
+    marked?.marked.classList.add(marked.markClass);
+    indicator.show(place && "plan" in place ? place : column ? null : drop);
   };
 
   const scrollNearEdge = (target: EditorView | null) => {
@@ -64,7 +75,6 @@ export function dragBlock(
     if (!hasMoved) {
       if (Math.hypot(point.x - press.clientX, point.y - press.clientY) < DRAG_THRESHOLD) return;
       hasMoved = true;
-      document.body.append(indicator);
       document.documentElement.classList.add("is-dragging-block");
     }
     resolve();
@@ -72,10 +82,11 @@ export function dragBlock(
 
   function release(event: PointerEvent): void {
     if (event.pointerId !== press.pointerId) return;
-    const found = drop;
-    const isOnCanvas = hasMoved && !found && canvas.drop({ x: event.clientX, y: event.clientY });
+    const [found, onColumns] = [drop, columnDrop];
+    const isOnCanvas = hasMoved && !found && !onColumns && canvas.drop({ x: event.clientX, y: event.clientY });
     end();
     if (!hasMoved) onClick();
+    else if (onColumns) dropOnColumns(onColumns, dragged);
     else if (found && !isOnCanvas) (found.view === view ? moveWithinNote : moveToOtherNote)(dragged, found);
   }
 
@@ -83,7 +94,9 @@ export function dragBlock(
     listening.abort();
     cancelAnimationFrame(frame);
     canvas.leave();
-    indicator.remove();
+    folds.leave();
+    drop = null;
+    mark(null);
     document.documentElement.classList.remove("is-dragging-block");
     onEnd();
   }

@@ -1,9 +1,11 @@
+import type { EditorState } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { EditorView as Editor } from "@codemirror/view";
 import { type BlockMoveIntent, canTakeChildBlock, planBlockMove } from "../../kit/commands/block-move";
+import type { TextRange } from "../../kit/contracts/view-modes";
 import { editorNotePart, editorSourceNoteId } from "../../kit/state-values";
 import { getStructureIndex } from "../../kit/structure/structure-index";
-import type { DraggedBlock, DropPlan } from "./move-blocks";
+import type { DraggedBlock, DropPlace, DropPlan } from "./move-blocks";
 
 export interface Point {
   readonly x: number;
@@ -29,19 +31,30 @@ export function targetEditorAt({ x, y }: Point, { view: source }: DraggedBlock):
 }
 
 /** Where a block would go that is let go here. Null where it can't go, or would stay. */
-export function planBlockDropAtPoint(target: EditorView, { x, y }: Point, dragged: DraggedBlock): DropPlan | null {
+export function planBlockDropAtPoint(target: EditorView, point: Point, dragged: DraggedBlock): DropPlan | null {
+  const { view, range, text } = dragged;
+  return planDropAtPoint(target, point, { state: view.state, range, text }, target === view);
+}
+
+/** The same for any text, which stands in a document of its own. */
+export function planDropAtPoint(
+  target: EditorView,
+  { x, y }: Point,
+  source: { readonly state: EditorState; readonly range: TextRange; readonly text: string },
+  sameDocument: boolean,
+): DropPlan | null {
   const { state } = target;
   const block = target.lineBlockAtHeight(y - target.documentTop);
   const line = state.doc.lineAt(block.from);
   const { regions } = getStructureIndex(state).columnsDocument;
   if (regions.some(({ sourceRange }) => line.from >= sourceRange.from && line.from < sourceRange.to)) return null;
   const plan = planBlockMove({
-    sourceState: dragged.view.state,
+    sourceState: source.state,
     targetState: state,
-    sourceRange: dragged.range,
+    sourceRange: source.range,
     targetLineFrom: line.from,
-    intent: intentAt(target, { x, y }, line, dragged.text, (block.top + block.bottom) / 2),
-    sameDocument: target === dragged.view,
+    intent: intentAt(target, { x, y }, line, source.text, (block.top + block.bottom) / 2),
+    sameDocument,
   });
   return plan.changed && !plan.invalidReason ? { view: target, doc: state.doc, plan } : null;
 }
@@ -65,7 +78,7 @@ export interface IndicatorPlace {
 }
 
 /** Where the line stands that shows the place, in pixels of the window. */
-export function indicatorPlace({ view, plan }: DropPlan): IndicatorPlace | null {
+export function indicatorPlace({ view, plan }: DropPlace): IndicatorPlace | null {
   const block = view.lineBlockAt(plan.indicatorLineFrom);
   const text = view.contentDOM.getBoundingClientRect();
   const { paddingLeft, paddingRight } = getComputedStyle(view.contentDOM);

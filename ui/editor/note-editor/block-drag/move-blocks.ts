@@ -30,6 +30,8 @@ export interface DropPlan {
   readonly plan: BlockMovePlan;
 }
 
+export type DropPlace = Pick<DropPlan, "view" | "plan">;
+
 const MOVE_FAILED = "The block could not be moved there.";
 const SOURCE_KEPT = "The block was inserted, but the original could not be removed.";
 
@@ -58,7 +60,8 @@ export function moveWithinNote({ view, doc, folds }: DraggedBlock, { plan, doc: 
 }
 
 /** Moves a block into another note. It is written there first, so that a failure doubles it and never loses it. */
-export function moveToOtherNote({ view: source, range, doc, folds }: DraggedBlock, drop: DropPlan): boolean {
+export function moveToOtherNote(dragged: DraggedBlock, drop: DropPlan): boolean {
+  const { view: source, doc, folds } = dragged;
   const { view: target, plan } = drop;
   const isCurrent = source.state.doc === doc && target.state.doc === drop.doc;
   const { changes, movedTextStart } = insertMovedBlock(target.state, plan);
@@ -67,10 +70,18 @@ export function moveToOtherNote({ view: source, range, doc, folds }: DraggedBloc
     showToast({ message: MOVE_FAILED });
     return false;
   }
-  const removal = source.state.doc === doc ? removeMovedBlock(source.state, range).changes : null;
-  if (!removal || !changeExactly(source, removal, null)) showToast({ message: SOURCE_KEPT });
+  removeDraggedSource(dragged);
   showMoved(target, movedTextStart, folds);
   return true;
+}
+
+/** Takes a block out of its note once it stands elsewhere. False, and said, when it has to stay. */
+export function removeDraggedSource({ view, range, doc }: DraggedBlock): boolean {
+  const isCurrent = view.state.doc === doc && !view.state.readOnly;
+  const removal = isCurrent ? removeMovedBlock(view.state, range).changes : null;
+  const isRemoved = removal !== null && changeExactly(view, removal, null);
+  if (!isRemoved) showToast({ message: SOURCE_KEPT });
+  return isRemoved;
 }
 
 /** False when a filter of the editor refused the change or made another one of it. */

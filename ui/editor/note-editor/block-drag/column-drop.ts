@@ -1,0 +1,78 @@
+import { EditorView } from "@codemirror/view";
+import { editorNotePart, editorSourceNoteId } from "../../kit/state-values";
+import { documentText } from "../../kit/structure/document-text";
+import { type Point, planBlockDropAtPoint } from "./drop-plan";
+import { type DraggedBlock, type DropPlan, removeDraggedSource } from "./move-blocks";
+
+/** The note's pane hears it: a note and its columns are one text, which only the pane changes in two places at once. */
+const DROP_EVENT = "quimbel:columns-content-drop";
+
+/** A move into a column, out of one, or beside the columns. */
+export interface ColumnDrop {
+  /** In the pane of the note that the block goes to. */
+  readonly element: Element;
+  readonly target: object;
+  /** Shows the place: a line in a text, or a mark on the column or boundary itself. */
+  readonly place: DropPlan | { readonly marked: Element; readonly markClass: string };
+}
+
+/** Null where no column is concerned, or where the editor under the pointer takes the block by itself. */
+export function planColumnDrop(point: Point, dragged: DraggedBlock): ColumnDrop | null {
+  const under = document.elementFromPoint(point.x, point.y);
+  const boundary = under?.closest<HTMLElement>(".columns-region-drop-boundary");
+  if (boundary) {
+    const { columnsBoundary: targetBoundary, regionId: targetRegionId } = boundary.dataset;
+    const place = { marked: boundary, markClass: "columns-region-drop-boundary--active" };
+    return { element: boundary, target: { targetBoundary, targetRegionId }, place };
+  }
+  const column = under?.closest<HTMLElement>(".columns-column") ?? null;
+  const own = columnOf(dragged.view);
+  if (column === own && column) return null;
+  const text = under?.closest<HTMLElement>(".cm-editor");
+  const view = text && EditorView.findFromDOM(text);
+  if (!column) return own && view ? planLeaving(view, point, dragged) : null;
+
+  const { regionId: targetRegionId, columnId: targetColumnId } = column.dataset;
+  // An empty column has no place to choose from.
+  const isText = view && columnOf(view) === column && !view.state.readOnly && view.state.doc.length > 0;
+  const drop = isText ? planBlockDropAtPoint(view, point, dragged) : null;
+  if (!drop) {
+    const place = { marked: column, markClass: "columns-column--drop-target" };
+    return { element: column, target: { targetRegionId, targetColumnId }, place };
+  }
+  const { insertPos: targetInsertAt, transformedText: insertText } = drop.plan;
+  const targetDocument = documentText(drop.doc);
+  const target = { targetRegionId, targetColumnId, targetInsertAt, targetDocument, insertText };
+  return { element: column, target, place: drop };
+}
+
+/** From a column to a line of its own note. */
+function planLeaving(view: EditorView, point: Point, dragged: DraggedBlock): ColumnDrop | null {
+  const isOwnNote = view.state.facet(editorSourceNoteId) === dragged.view.state.facet(editorSourceNoteId);
+  if (!isOwnNote || view.state.readOnly || view.state.facet(editorNotePart)) return null;
+  const drop = planBlockDropAtPoint(view, point, dragged);
+  if (!drop) return null;
+  const target = { targetInsertAt: drop.plan.insertPos, targetDocument: documentText(drop.doc) };
+  return { element: view.dom, target, place: drop };
+}
+
+export function dropOnColumns({ element, target }: ColumnDrop, dragged: DraggedBlock): void {
+  const { view, range, text, doc } = dragged;
+  if (view.state.readOnly || view.state.doc !== doc) return;
+  const own = columnOf(view);
+  const detail = {
+    ...target,
+    noteId: view.state.facet(editorSourceNoteId) ?? undefined,
+    sourceKind: own ? "column" : "parent",
+    ...(own && { sourceRegionId: own.dataset.regionId, sourceColumnId: own.dataset.columnId }),
+    sourceRange: range,
+    sourceText: text,
+    sourceDocument: documentText(doc),
+    deleteSource: () => removeDraggedSource(dragged),
+  };
+  element.dispatchEvent(new CustomEvent(DROP_EVENT, { bubbles: true, composed: true, cancelable: true, detail }));
+}
+
+function columnOf(view: EditorView): HTMLElement | null {
+  return view.dom.closest<HTMLElement>(".columns-column");
+}
