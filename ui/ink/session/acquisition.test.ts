@@ -119,6 +119,22 @@ it("joins what others write with what is being written here", async () => {
   expect(strokesOf(await readReadyInk(vault)).sort()).toEqual([stroke, "q"].sort());
 });
 
+it("shows what another window writes, and takes over once that has closed", async () => {
+  const first = await openInkVault();
+  await first.data.createInk(inkRequest());
+  const second = await openInkVault(first.fs);
+  const { session } = await openPage(second);
+  expect(session.state()).toMatchObject({ status: "read-only", reason: "writer-unavailable" });
+  const { sheet, revision: expectedRevision, lifecycleRevision: expectedLifecycleRevision } = await readReadyInk(first);
+  const edit = withParagraphs(sheet, { q: { id: "q", orderKey: "C", indent: 0 } });
+  await first.data.commitInk(ID, { expectedRevision, expectedLifecycleRevision, sheet: edit });
+  second.data.index.notifyVaultFileChanged("Ink.ink.json");
+  expect(await whenState(session, (state) => strokesOf(state).includes("q"))).toMatchObject({ status: "read-only" });
+  await first.data.deps.inkWriteOwner!.authority.revoke();
+  await second.data.captureInkEditor(ID).prepareEditing();
+  await whenState(session, ({ status }) => status === "saved");
+});
+
 async function openConflict() {
   const page = await openPage();
   const { sheet } = await readReadyInk(page.vault);

@@ -16,6 +16,7 @@ import {
   COMMIT_DELAY_MS_PER_MB,
   COMMIT_MAX_WAIT_MS,
   COMMIT_RETRY_MS,
+  WRITER_RETRY_MS,
 } from "./limits";
 import type { OpenedSheet } from "./open-sheet";
 import type { SheetContent } from "./sheet-content";
@@ -44,6 +45,7 @@ export class SheetSession {
   private isClosed = false;
   private wantsRefresh = false;
   private oldestEdit: number | null = null;
+  private writerTimer: ReturnType<typeof setTimeout> | null = null;
   private checkpointTimer: ReturnType<typeof setTimeout> | null = null;
   private commitTimer: ReturnType<typeof setTimeout> | null = null;
   /** Reads and writes of the note's file, one after another. */
@@ -77,6 +79,7 @@ export class SheetSession {
     this.leaveFiles = () => {
       for (const end of leave) end();
     };
+    if (this.blocked) this.waitForWriter();
   }
 
   get hasUnsaved(): boolean {
@@ -195,6 +198,7 @@ export class SheetSession {
     await this.flush().catch((error) => this.fail(error));
     if (this.checkpoints.isDue) await this.checkpoint();
     this.isClosed = true;
+    if (this.writerTimer !== null) clearTimeout(this.writerTimer);
     this.callOff();
     this.listeners.clear();
     await this.port.close();
@@ -204,6 +208,7 @@ export class SheetSession {
   block(reason: InkReadOnlyReason): void {
     this.blocked = reason;
     this.callOff();
+    this.waitForWriter();
     void this.checkpoint();
     this.publish();
   }
@@ -213,8 +218,10 @@ export class SheetSession {
     else if (kind === "moving") {
       this.isMoving = true;
       this.block("moving");
-    } else if (kind === "authority-lost" || kind === "deleted") {
-      this.block(kind === "deleted" ? "missing" : kind);
+    } else if (kind === "deleted") this.block("missing");
+    else if (kind === "authority-lost") {
+      // It is lost again at each attempt to get it.
+      if (this.blocked !== "writer-unavailable") this.block(kind);
     } else this.refresh();
   }
 
@@ -259,9 +266,11 @@ export class SheetSession {
       this.block("lifecycle-changed");
       return;
     }
-    if (this.blocked && !this.mayEdit()) return;
-    this.isMoving = false;
-    this.blocked = null;
+    // Who may only look sees what others write all the same.
+    if (!this.blocked || this.mayEdit()) {
+      this.isMoving = false;
+      this.blocked = null;
+    }
     if (read.revision === disk.revision) {
       content.relocate(read.lifecycleRevision);
     } else {
@@ -272,6 +281,21 @@ export class SheetSession {
       content.rebase(read, sheet);
     }
     if (!content.isSaved) this.scheduleSave();
+  }
+
+  /** Once the right to write is there, the page hears of it like everybody else. */
+  private waitForWriter(): void {
+    const waits = this.blocked === "writer-unavailable" || this.blocked === "authority-lost";
+    if (!waits || this.writerTimer !== null || this.isClosed) return;
+    this.writerTimer = setTimeout(() => {
+      this.writerTimer = null;
+      this.port.prepareEditing().then(
+        () => this.waitForWriter(),
+        () => {
+          // The vault is another one now.
+        },
+      );
+    }, WRITER_RETRY_MS);
   }
 
   private mayEdit(): boolean {
