@@ -5,7 +5,7 @@ import { showSource } from "../../kit/caret";
 import { editorSourceNoteId } from "../../kit/state-values";
 import { readBlockAnchorBody } from "../../records/block-anchors";
 import { BlockHost, blockHostOf, knownHeight } from "./block-host";
-import { onStoredBlocksChange } from "./stored-block";
+import { areBlocksBeingWritten, onStoredBlocksChange } from "./stored-block";
 
 /** Where a block is drawn, and which one. */
 export interface BlockDrawing {
@@ -67,8 +67,9 @@ export abstract class StoredBlockWidget extends WidgetType {
   }
 
   private drawIn(host: BlockHost): void {
-    const isWanted = host.begin(this.heightKey, () => this.drawIn(host));
+    const isNewest = host.begin(this.heightKey, () => this.drawIn(host));
     const noteId = host.view.state.facet(editorSourceNoteId) ?? "";
+    const isWanted = () => isNewest() && !areBlocksBeingWritten(noteId);
     if (!this.anchor) {
       host.showProblem(this.invalidAnchor, createSourceButton(host));
       return;

@@ -10,6 +10,12 @@ export async function readStoredBlock(noteId: string, blockId: string): Promise<
 
 /** How many changes of each note's blocks are being written. */
 const writing = new Map<string, number>();
+const listeners = new Map<string, Set<() => void>>();
+
+/** What is read meanwhile may be older than what is shown. Everybody hears when it's over. */
+export function areBlocksBeingWritten(noteId: string): boolean {
+  return writing.has(noteId);
+}
 
 /**
  * Changes one block of a note from what its file holds at that moment, so that nothing that others write there is
@@ -40,16 +46,26 @@ export async function changeStoredBlock<T extends NoteBlock>(
   } finally {
     const left = writing.get(noteId)! - 1;
     if (left > 0) writing.set(noteId, left);
-    else writing.delete(noteId);
+    else {
+      writing.delete(noteId);
+      // The same note may be open twice.
+      for (const listener of [...(listeners.get(noteId) ?? [])]) listener();
+    }
   }
 }
 
-/** Calls when somebody else has written the note's blocks: another window, another program, a restored version. */
+/** Calls when a note's blocks have been written, here or by another program, until the answer is called. */
 export function onStoredBlocksChange(noteId: string, listener: () => void): () => void {
-  const heard = () => {
+  const heard = listeners.get(noteId) ?? new Set();
+  listeners.set(noteId, heard.add(listener));
+  const stop = openEditorData()?.onNoteBlocksChange?.(noteId, () => {
     if (!writing.has(noteId)) listener();
+  });
+  return () => {
+    stop?.();
+    heard.delete(listener);
+    if (heard.size === 0) listeners.delete(noteId);
   };
-  return openEditorData()?.onNoteBlocksChange?.(noteId, heard) ?? (() => {});
 }
 
 function idOf(entry: unknown, key: string): string {

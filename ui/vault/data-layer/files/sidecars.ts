@@ -37,10 +37,7 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
     putNoteBlocks: (noteId, value, options) => data.putSidecar(noteId, blocks, "blocks", value, options),
     reviseNoteBlocks: (noteId, revise, { source = "manual" } = {}) =>
       data._lockedWrite(noteId, () => reviseSidecar(data, runs, noteId, BLOCKS_FILE, revise, source)),
-    onNoteBlocksChange(noteId, listener) {
-      const path = pathBesideNote(notePath(requireNote(data, noteId)), blocks);
-      return data.onVaultFileChange(path, listener);
-    },
+    onNoteBlocksChange: (noteId, listener) => followSidecar(data, noteId, blocks, listener),
     getCanvas: (noteId) => data.getSidecar<unknown>(noteId, canvas, null),
     putCanvas: (noteId, value, options) => data.putSidecar(noteId, canvas, "canvas", value, options),
     reviseCanvas: (noteId, revise, { source = "manual" } = {}) =>
@@ -51,6 +48,25 @@ export function sidecarOperations(data: DataLayerInternals): SidecarOperations {
       data._lockedWrite(noteId, () => keepCanvasVersion(data, noteId, value, source)),
     updatePluginBlockConfig: (noteId, edit, { source = "plugin-block-config" } = {}) =>
       data._lockedWrite(noteId, () => updatePluginBlockConfig(data, noteId, edit, source)),
+  };
+}
+
+/** The file goes where its note goes, and is followed there. */
+function followSidecar(data: DataLayerInternals, noteId: string, suffix: string, listener: () => void): () => void {
+  const pathNow = () => pathBesideNote(notePath(requireNote(data, noteId)), suffix);
+  let path = pathNow();
+  let stopFile = data.onVaultFileChange(path, listener);
+  const stopNotes = data.onVaultChange(({ changes }) => {
+    if (!changes.some(({ id }) => id === noteId) || !data.getDerivedReadableMetaById(noteId)) return;
+    const next = pathNow();
+    if (next === path) return;
+    stopFile();
+    path = next;
+    stopFile = data.onVaultFileChange(path, listener);
+  });
+  return () => {
+    stopNotes();
+    stopFile();
   };
 }
 
