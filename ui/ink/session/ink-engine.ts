@@ -5,7 +5,7 @@ import type { InkSheet } from "../records/types";
 import { applyInkSettlements } from "../settlement/apply-settlements";
 import { buildSettlementContext } from "../settlement/context";
 import { planInkStroke } from "../settlement/plan-stroke";
-import { restoreInkRun, runProjection, settleInkRun, toInkRunRecord } from "../settlement/runs";
+import { inkRunWrapWidth, restoreInkRun, runProjection, settleInkRun, toInkRunRecord } from "../settlement/runs";
 import type { InkSessionEngine, InkSettledRun } from "./engine";
 
 /** How handwriting behaves in an editing session. */
@@ -21,8 +21,9 @@ export const INK_ENGINE: InkSessionEngine = {
   },
   recordRun: toInkRunRecord,
   restoreRun(sheet, record, allocateId) {
-    const { state, settlements } = restoreInkRun(buildSettlementContext(sheet), record);
-    return applySettled(sheet, state, settlements, allocateId, {});
+    const wrapWidth = inkRunWrapWidth(record, sheet.page);
+    const { state, settlements } = restoreInkRun(buildSettlementContext(sheet, wrapWidth), record);
+    return applySettled(sheet, state, settlements, allocateId, { wrapWidth });
   },
   checkRun(sheet, record) {
     restoreInkRun(buildSettlementContext(sheet), record);

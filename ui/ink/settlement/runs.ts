@@ -11,6 +11,7 @@ import type {
 import { isInkIdentity } from "../records/check-record";
 import { INK_LIMITS } from "../records/constants";
 import { InkCommandError } from "../records/errors";
+import type { InkPage } from "../records/types";
 import type { InkSettlementContext } from "./context";
 
 /** A larger gap isn't one between words. In line heights, as all below. */
@@ -120,6 +121,11 @@ export function toInkRunRecord(state: InkRunState | null): InkRunRecord | null {
   if (!state?.active) return null;
   const { projection: _, ...active } = state.active;
   return { version: 1, sheetId: state.sheetId, active, gaps: state.gaps };
+}
+
+/** The width at which a run was written that a checkpoint kept, if it still matters. */
+export function inkRunWrapWidth({ active: { pending } }: InkRunRecord, { marginRight }: InkPage): number | undefined {
+  return pending && Number.isFinite(pending.pageRight) ? pending.pageRight + marginRight : undefined;
 }
 
 /** Takes up a run that a checkpoint kept. It is over: the pen left the page when the session ended. */
