@@ -46,6 +46,9 @@ export interface InkWetRenderRequest extends InkRenderArea {
 export interface InkWetRenderer {
   render(request: InkWetRenderRequest): InkRenderStatus;
   stats(): { readonly samples: number; readonly bytes: number };
+  /** The stroke is over. Its picture goes; the memory stays for the next one. */
+  rest(): void;
+  /** Gives the memory back, too. */
   clear(): void;
   destroy(): void;
 }

@@ -35,7 +35,8 @@ class WetRenderer implements InkWetRenderer {
 
   constructor(host: HTMLElement) {
     this.canvas.style.cssText = "position:absolute;left:0;top:0;pointer-events:none";
-    this.clear();
+    this.canvas.hidden = true;
+    this.resize(0, 0);
     host.append(this.canvas);
   }
 
@@ -43,7 +44,7 @@ class WetRenderer implements InkWetRenderer {
     if (this.isDestroyed) throw new Error("Ink wet renderer destroyed");
     const { samples, count = samples.length, style, theme, transform, gestureId } = request;
     if (count === 0) {
-      this.clear();
+      this.rest();
       return { status: "ready" };
     }
     const area = renderAreaOf(request);
@@ -51,7 +52,6 @@ class WetRenderer implements InkWetRenderer {
     const paint = resolveInkPaint(style, theme, resolveInkBrush(style.brush).id);
     const key = JSON.stringify([gestureId, area, transform.scale, paint.color, paint.opacity]);
     if (key !== this.key || count < this.drawn) {
-      this.clear();
       if (!this.prepare(area, transform.scale, paint)) return this.refuse();
       this.key = key;
     }
@@ -71,17 +71,23 @@ class WetRenderer implements InkWetRenderer {
     return { samples: this.drawn, bytes: this.canvas.width * this.canvas.height * 8 };
   }
 
-  clear(): void {
-    for (const canvas of [this.canvas, this.kept]) {
-      canvas.width = 0;
-      canvas.height = 0;
+  rest(): void {
+    if (this.key === "") return;
+    for (const context of [this.context, this.keptContext]) {
+      context.setTransform(1, 0, 0, 1, 0, 0);
+      context.clearRect(0, 0, this.canvas.width, this.canvas.height);
     }
     this.canvas.hidden = true;
-    this.release?.();
-    this.release = null;
     this.key = "";
     this.drawn = 0;
     this.tail = null;
+  }
+
+  clear(): void {
+    this.rest();
+    this.resize(0, 0);
+    this.release?.();
+    this.release = null;
   }
 
   destroy(): void {
@@ -97,11 +103,12 @@ class WetRenderer implements InkWetRenderer {
   }
 
   private prepare(area: RenderArea, viewScale: number, paint: InkPaint): boolean {
-    this.release = reservePreviewBytes(area.width * area.height * 8);
-    if (!this.release) return false;
-    for (const canvas of [this.canvas, this.kept]) {
-      canvas.width = area.width;
-      canvas.height = area.height;
+    this.rest();
+    if (!this.release || this.canvas.width !== area.width || this.canvas.height !== area.height) {
+      this.clear();
+      this.release = reservePreviewBytes(area.width * area.height * 8);
+      if (!this.release) return false;
+      this.resize(area.width, area.height);
     }
     const factor = area.scale * viewScale;
     for (const context of [this.context, this.keptContext]) {
@@ -114,6 +121,14 @@ class WetRenderer implements InkWetRenderer {
     this.canvas.style.opacity = String(paint.opacity);
     this.canvas.hidden = false;
     return true;
+  }
+
+  /** Takes tens of milliseconds where the processor draws, so each stroke can't begin with it. */
+  private resize(width: number, height: number): void {
+    for (const canvas of [this.canvas, this.kept]) {
+      if (canvas.width !== width) canvas.width = width;
+      if (canvas.height !== height) canvas.height = height;
+    }
   }
 
   /** Copies only what changed: the cost of a frame depends neither on the stroke's length nor on the window's size. */

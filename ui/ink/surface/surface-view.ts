@@ -314,6 +314,7 @@ export class SurfaceView {
     }
     this.band.style.top = `${band.top}px`;
     this.band.style.height = `${band.height}px`;
+    this.band.style.translate = `${band.shift.x}px ${band.shift.y}px`;
     this.paint(content, layout, band);
     this.ports.onDrawn({ band, transform: this.transform });
   }
@@ -384,6 +385,7 @@ export class SurfaceView {
     const results = [this.ink.render({ ...area, sheet: sheet!, layout: drawn })];
     const stroke = session?.strokePreview();
     if (stroke) results.push(this.wet.render({ ...area, ...stroke, predictions: this.predictions }));
+    else if (mode === "editing") this.wet.rest();
     else this.wet.clear();
 
     this.overlay.draw({

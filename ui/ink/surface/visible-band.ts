@@ -4,6 +4,8 @@ export interface VisibleBand {
   readonly height: number;
   /** Pixels of the window for one layout pixel: a canvas draws its cards smaller or larger. */
   readonly zoom: number;
+  /** Moves the band onto whole pixels of the screen: ink between two of them is blurred. */
+  readonly shift: { readonly x: number; readonly y: number };
 }
 
 /** The elements around `element` that cut off what reaches beyond them. */
@@ -25,10 +27,15 @@ export function visibleBand(element: HTMLElement, clipping: readonly HTMLElement
     top = Math.max(top, from);
     bottom = Math.min(bottom, to);
   }
-  // Whole pixels: ink between two of them is blurred.
   const first = Math.floor((top - place.top) / zoom);
   const last = Math.ceil((bottom - place.top) / zoom);
-  return { top: first, height: Math.max(0, Math.min(last, element.offsetHeight) - first), zoom };
+  const shift = { x: toPixel(place.left) / zoom, y: toPixel(place.top + first * zoom) / zoom };
+  return { top: first, height: Math.max(0, Math.min(last, element.offsetHeight) - first), zoom, shift };
+}
+
+function toPixel(position: number): number {
+  const scale = window.devicePixelRatio || 1;
+  return Math.round(position * scale) / scale - position;
 }
 
 /** What moves the page that an element lies on. */
