@@ -29,6 +29,8 @@ export class InkNoteView {
   private readonly host = buildElement("div", { class: "ink-page-surface" });
   private readonly notes: NotesPanelHost;
   private readonly sizes = new ResizeObserver(() => this.fit());
+  private height = 0;
+  private rowCount = 0;
 
   constructor(private readonly options: InkNoteViewOptions) {
     this.noteId = options.noteId;
@@ -74,13 +76,21 @@ export class InkNoteView {
   }
 
   private fit(): void {
-    this.surface?.setEditHeight(this.host.clientHeight - (this.controls()?.offsetHeight ?? 0));
+    this.height = this.host.clientHeight;
+    this.surface?.setEditHeight(this.height - (this.controls()?.offsetHeight ?? 0));
+    this.showRows();
   }
 
   private followRows({ rowCount }: InkSurfaceReport): void {
-    if (rowCount === null) return;
-    const filling = Math.ceil(this.host.clientHeight / ROW_HEIGHT);
-    this.surface?.setRows(Math.max(filling, rowCount + SPARE_ROWS));
+    // Most reports come while somebody writes: nothing is measured then.
+    if (rowCount === null || rowCount === this.rowCount) return;
+    this.rowCount = rowCount;
+    this.showRows();
+  }
+
+  private showRows(): void {
+    const filling = Math.ceil(this.height / ROW_HEIGHT);
+    this.surface?.setRows(Math.max(filling, this.rowCount + SPARE_ROWS));
   }
 
   private async showMenu(button: HTMLElement, first: readonly MenuEntry[]): Promise<void> {

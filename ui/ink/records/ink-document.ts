@@ -100,6 +100,17 @@ export function inkEncodedSize(sheet: InkSheet): number {
   return sizeOf(sheet);
 }
 
+/**
+ * The steps of measuring a sheet that was just read. Its first edit then takes no longer than any other: most of the
+ * work is in the strokes.
+ */
+export function* measureInkStrokes({ strokes }: InkSheet): Iterable<void> {
+  for (const id of inkTableIds(strokes)) {
+    sizeOf(strokes[id]);
+    yield;
+  }
+}
+
 /** Measures a table by what an edit added to it and took away. */
 function measureEditedTable(sheet: InkSheet, name: InkTableName): void {
   const table: InkTable<object> | undefined = sheet[name];

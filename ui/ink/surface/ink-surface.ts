@@ -1,8 +1,10 @@
 import { messageOf } from "../../../shared/error-message";
+import { inSlices } from "../../../shared/slices";
 import { buildElement } from "../../shell/kit/build-element";
 import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
 import type { InkEditingSession, InkSessionState } from "../contracts/session";
 import type { InkSurface, InkSurfaceMode, InkSurfaceOptions } from "../contracts/surface";
+import { measureInkStrokes } from "../records/ink-document";
 import type { InkSheet } from "../records/types";
 import { NOTICE_MS } from "./constants";
 import { SurfaceControls } from "./controls";
@@ -191,6 +193,7 @@ class Surface implements InkSurface {
     this.view.reset();
     this.tools.begin();
     this.refresh();
+    void inSlices(measureInkStrokes(session.state().sheet));
     return true;
   }
 
