@@ -29,7 +29,6 @@ export interface LinkData {
   /** Fails with the code "size-limit", unread, when the file is larger than it may be. */
   readFile?(path: string, options?: { readonly maxBytes: number }): Promise<Uint8Array>;
   onVaultFileChange?(path: string, listener: () => void): (() => void) | undefined;
-  getMetaById?(noteId: string): LinkedMeta | null | undefined;
   getDerivedReadableMetaById?(noteId: string): LinkedMeta | null | undefined;
   listAllMeta?(): Iterable<LinkedMeta>;
   get?(noteId: string): Promise<object | null>;

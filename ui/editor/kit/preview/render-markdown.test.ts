@@ -122,7 +122,12 @@ const data: LinkData = {
   resolveTitle: (target) => ({ Plan: "plan", Task: "task", "photo.png note": "photo" })[target],
   resolveAssetSync: (path) =>
     path === "photo.png" ? { state: "found", path: "files/photo.png", ambiguous: false } : { state: "missing" },
-  getMetaById: (id) => ({ id, type: id === "task" ? "task" : "note", title: `Title of ${id}`, status: "todo" }),
+  getDerivedReadableMetaById: (id) => ({
+    id,
+    type: id === "task" ? "task" : "note",
+    title: `Title of ${id}`,
+    status: "todo",
+  }),
   resolveWikilinkTarget: async (target) => {
     const lost = { kind: "lost", stable: false } as const;
     if (target.target === "Task") return { kind: "note", noteId: "task" };

@@ -19,8 +19,7 @@ export function taskStateOfMeta(meta: LinkedMeta | null | undefined): LinkedTask
 export function findNoteMeta(data: LinkData | null, noteId: string): LinkedMeta | null {
   if (!noteId || !data) return null;
   try {
-    const read = data.getMetaById ?? data.getDerivedReadableMetaById;
-    if (read) return read.call(data, noteId) ?? null;
+    if (data.getDerivedReadableMetaById) return data.getDerivedReadableMetaById(noteId) ?? null;
     for (const meta of data.listAllMeta?.() ?? []) if (meta.id === noteId) return meta;
     return null;
   } catch {
@@ -32,8 +31,7 @@ export function findNoteMeta(data: LinkData | null, noteId: string): LinkedMeta 
 export function linkedTaskState(noteId: string, data: LinkData | null = openLinkData()): LinkedTask | null {
   if (!noteId || !data) return null;
   try {
-    const read = data.getDerivedReadableMetaById ?? data.getMetaById;
-    return taskStateOfMeta(read?.call(data, noteId));
+    return taskStateOfMeta(data.getDerivedReadableMetaById?.(noteId));
   } catch {
     return null;
   }

@@ -10,6 +10,7 @@ import { createVaultImage } from "../../kit/images/vault-image";
 import { tell } from "../../kit/interactions/link-presses";
 import { openEditorData } from "../../kit/open-vault-data";
 import type { MountedBlock } from "../../kit/preview/ports";
+import { findNoteMeta } from "../../kit/preview/task-links";
 import { createMediaFrame } from "../../live-preview/media-embeds";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
 import type { RegionWidget } from "../../records/regions";
@@ -59,7 +60,7 @@ function renderDrawing(
 ): HTMLElement {
   const label = buildElement("span");
   const showTitle = () => {
-    label.textContent = openEditorData()?.getMetaById?.(noteId)?.title || "Drawing";
+    label.textContent = findNoteMeta(openEditorData(), noteId)?.title || "Drawing";
   };
   showTitle();
   own(whenVaultChanges(showTitle));

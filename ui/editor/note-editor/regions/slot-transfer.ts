@@ -10,6 +10,7 @@ import { openEditorData } from "../../kit/open-vault-data";
 import { draggedVaultFilePath, imageFilesFromTransfer } from "../../kit/paste/transfers";
 import { filterVaultDragTargets, resolveVaultDragTargets } from "../../kit/paste/vault-drag-targets";
 import { isImageTarget } from "../../kit/preview/asset-links";
+import { findNoteMeta } from "../../kit/preview/task-links";
 import type { RegionWidget } from "../../records/regions";
 import type { RegionSlotContext } from "./contracts";
 import { drawingWidget, imageWidget, saveRegionImage, widgetFromUrl } from "./new-widgets";
@@ -82,12 +83,12 @@ export function readSlotTransfer(transfer: DataTransfer | null): MakeWidget | nu
 async function widgetFromItems(items: readonly VaultDragItem[]): Promise<RegionWidget | null> {
   const data = openEditorData();
   const { targets } = await resolveVaultDragTargets(items, {
-    getMetaById: (id) => data?.getMetaById?.(id),
+    getMetaById: (id) => findNoteMeta(data, id),
     ...(data?.getFilePlacements && { getFilePlacements: () => data.getFilePlacements!() }),
   });
   for (const target of targets) {
     if (target.kind === "asset" && isImageTarget(target.path)) return imageWidget(target.path);
-    if (target.kind === "meta" && data?.getMetaById?.(target.id)?.type === "drawing") return drawingWidget(target.id);
+    if (target.kind === "meta" && findNoteMeta(data, target.id)?.type === "drawing") return drawingWidget(target.id);
   }
   throw new Error("A slot takes images, drawings and web addresses.");
 }
