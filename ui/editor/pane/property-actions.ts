@@ -60,7 +60,8 @@ export class PropertyActions {
       }
       const setNoteType = (type: string) => this.changeType(type);
       const { openPropertyConfigPanel = openUsualPanel } = options;
-      const ports = { data, openPropertyConfigPanel, setNoteType };
+      const isLocked = data.getMeta(noteId)?.locked === true;
+      const ports = { data, openPropertyConfigPanel, setNoteType, isLocked };
       const key = await addPropertyToNote(ports, noteId, values, custom, refresh);
       if (key) (await properties.rendered)?.focusRow(key);
     });

@@ -18,13 +18,15 @@ export interface PropertyFlowPorts {
   readonly data: PropertyDataApi;
   readonly openPropertyConfigPanel: OpenPropertyConfigPanel;
   readonly setNoteType: (type: string) => Promise<unknown> | unknown;
+  /** The definitions of the vault lie open: they get no name of this note that does without one. */
+  readonly isLocked?: boolean;
 }
 
 const NEVER_OFFERED: readonly string[] = ["id", "title", "created", "updated"];
 
 /** Asks for a property and gives it to the note. Answers with its key, or null when nothing was added. */
 export async function addPropertyToNote(
-  { data, openPropertyConfigPanel, setNoteType }: PropertyFlowPorts,
+  { data, openPropertyConfigPanel, setNoteType, isLocked = false }: PropertyFlowPorts,
   noteId: string,
   values: Values,
   customValues: Values,
@@ -47,7 +49,8 @@ export async function addPropertyToNote(
   }
   if (!chosen) return null;
   const { name, def, builtin = false } = chosen;
-  if (!builtin) await store.savePropertyDefinition(name, def);
+  const isPlainText = def.type === "text" && Object.keys(def).length === 1;
+  if (!builtin && !(isLocked && isPlainText)) await store.savePropertyDefinition(name, def);
   await chosen.afterStoring?.();
   if (isComputed(def)) {
     refresh();

@@ -122,11 +122,13 @@ describe("a session over a vault without an account", () => {
     await data.lockNote("n1");
     lease = await registry.acquire(createSessionIdentity("n1"));
     lease.replaceBody("typed\n");
+    await data.updateFromEditor("n1", { mood: "typedly" });
+    await vi.waitFor(() => expect(lease.getPropertySnapshot().values["mood"]).toBe("typedly"));
     await outside("Plan.md", null);
     await vi.waitFor(async () => expect((await vault.versions("n1")).length).toBeGreaterThan(0));
     lease.replaceBody("typed on\n", { force: true });
     await lease.flushPersistence();
-    expect((await data.readLockedNote("n1")).content).toBe("typed on\n");
+    expect(await data.readLockedNote("n1")).toMatchObject({ content: "typed on\n", frontmatter: { mood: "typedly" } });
     const texts = await Promise.all((await vault.paths()).map((path) => vault.text(path)));
     expect(texts.filter((text) => text?.includes("typed"))).toEqual([]);
     const kept = await Promise.all(

@@ -136,7 +136,12 @@ export function createVaultPorts(getLiveDocs: () => LiveDocs | null): NoteSessio
     },
     watchFileBackedNote(noteId, callback, identity) {
       const data = dataLayerOf(identity);
-      const stopLocked = data.watchLockedForEditor(noteId, (note, about) => note && callback(note, about));
+      const stopLocked = data.watchLockedForEditor(noteId, (note, about) => {
+        const meta = data.getDerivedReadableMetaById(noteId);
+        if (!note) return;
+        if (meta) lastSeen.set(identity, { meta, values: note.frontmatter });
+        callback(note, about);
+      });
       let lastRequest = 0;
       const stop = data.onVaultChange(({ changes, fullReset }) => {
         const change = changes.findLast(({ id }) => id === noteId);

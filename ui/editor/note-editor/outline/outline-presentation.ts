@@ -52,15 +52,19 @@ function outlineLineDecorations(view: EditorView): DecorationSet {
   const { state } = view;
   const index = getStructureIndex(state);
   const nested = new Set<number>();
-  for (const { kind, topLevel, lineStart, lineEnd } of outlineRowsInView(view)) {
+  const shifts = new Map<number, number>();
+  for (const { kind, topLevel, lineStart, lineEnd, shift } of outlineRowsInView(view)) {
     if (kind !== "list-item" && topLevel) continue;
-    for (let line = lineStart; line < lineEnd; line += 1) nested.add(line);
+    for (let line = lineStart; line < lineEnd; line += 1) {
+      nested.add(line);
+      if (shift) shifts.set(line, shift);
+    }
   }
   const ranges: Range<Decoration>[] = [];
   for (const { from, to } of view.visibleRanges) {
     for (let position = from; position <= to; ) {
       const line = state.doc.lineAt(position);
-      const depth = outlineDepthOf(index, line.number - 1);
+      const depth = outlineDepthOf(index, line.number - 1) + (shifts.get(line.number - 1) ?? 0);
       ranges.push(lineDecoration(depth, !nested.has(line.number - 1)).range(line.from));
       position = line.to + 1;
     }
@@ -154,6 +158,8 @@ interface Geometry {
   readonly left: number;
   readonly rem: number;
   topOf(position: number): { readonly top: number; readonly bottom: number };
+  /** Lines that hidden text stands between are one block to the editor: this is where the line itself ends. */
+  bottomOf(position: number): number;
 }
 
 function outlineGeometry(view: EditorView): Geometry {
@@ -167,6 +173,11 @@ function outlineGeometry(view: EditorView): Geometry {
     topOf(position) {
       const { top, bottom } = view.lineBlockAt(position);
       return { top: top + above, bottom: bottom + above };
+    },
+    bottomOf(position) {
+      const block = view.lineBlockAt(position);
+      const parts = Array.isArray(block.type) ? block.type : [block];
+      return (parts.find(({ from, to }) => from <= position && position <= to) ?? block).bottom + above;
     },
   };
 }
@@ -222,8 +233,8 @@ function outlineGuideSegments(view: EditorView): readonly OutlineGuideSegment[] 
     if (last.to < viewport.from || last.number <= lineNumber) continue;
     if (to > viewport.to) break;
     if (folded.some((range) => range.from <= to && to < range.to)) continue;
-    const { bottom: top } = geometry.topOf(to);
-    const { bottom } = geometry.topOf(last.from);
+    const top = geometry.bottomOf(to);
+    const bottom = geometry.bottomOf(last.from);
     if (bottom - top >= MIN_GUIDE_PX) {
       segments.push({ headingIndex: index, x: laneCentre(geometry, depth), top, bottom });
     }

@@ -19,6 +19,8 @@ export interface OutlineRow {
   readonly lineEnd: number;
   /** False for what stands within another block, such as an item below an item. */
   readonly topLevel: boolean;
+  /** How much deeper it stands than its heading says. */
+  readonly shift?: number;
 }
 
 /** How far a window is made larger, so that no block is cut. */
@@ -64,14 +66,31 @@ export function buildOutlineRowsInRange(state: EditorState, firstLine: number, e
     skipLines: new Set(Array.from({ length: end - start }, (_, at) => start + at).filter(isMarker)),
     syntaxRange: { from: lines.at(start).start, to: lines.at(Math.max(start, end - 1)).contentEnd },
   });
-  for (const block of blocks) {
+  let shift = 0;
+  blocks.forEach((block, at) => {
     const heading = block.parentId === "" ? null : headings[Number(block.parentId)];
-    addBlock(rows, block, heading ? heading.depth + 1 : 0, true, lines);
-  }
+    shift = listShift(blocks[at - 1], block, shift);
+    const first = rows.length;
+    addBlock(rows, block, (heading ? heading.depth + 1 : 0) + shift, true, lines);
+    if (shift > 0) for (let row = first; row < rows.length; row += 1) rows[row] = { ...rows[row]!, shift };
+  });
   addBlankRows(rows, index, lines, firstLine, endLine);
   return rows
     .filter(({ lineStart, lineEnd }) => lineEnd > firstLine && lineStart < endLine)
     .sort((a, b) => a.lineStart - b.lineStart || a.depth - b.depth);
+}
+
+/** A list written directly under a paragraph belongs to it. `shift` is that of the block before. */
+function listShift(before: EditorBlockUnit | undefined, block: EditorBlockUnit, shift: number): number {
+  const isNext = before?.parentId === block.parentId && lastLineOf(before) === block.displayRange.lineStart;
+  if (!isNext || block.kind !== "list-item") return 0;
+  return before.kind === "paragraph" ? 1 : shift;
+}
+
+/** Exclusive. */
+function lastLineOf({ displayRange, children }: EditorBlockUnit): number {
+  const last = children.at(-1);
+  return last ? lastLineOf(last) : displayRange.lineEnd;
 }
 
 /** The rows of headings alone, for notes in which more would take too long. */

@@ -6,7 +6,8 @@ import { openMarkedEditor } from "../../kit/test-editor";
 import { toggleHeadingChildren } from "./outline-actions";
 import { buildOutlineRowsInRange, outlineRowAtCursor } from "./outline-rows";
 
-const NOTE = "Top\n\n# A\n### B\nOne\ntwo\n\n- x\n    - y\n```\n# no\n\n```\n## C\n- z\n  more\n|";
+const NOTE =
+  "Top\n\n# A\n### B\nOne\ntwo\n\n- x\n    - y\n```\n# no\n\n```\n## C\n- z\n  more\n\nOf these:\n- one\n    - in\n- two\n|";
 
 it("gives each line the depth of its heading, and items within items one more", () => {
   const { state } = openMarkedEditor(NOTE);
@@ -27,6 +28,11 @@ it("gives each line the depth of its heading, and items within items one more", 
     "9 code 2",
     "13 heading 1",
     "14 list-item 2",
+    "17 paragraph 2",
+    // A list right below a paragraph belongs to it.
+    "18 list-item 3",
+    "19 list-item 4 in",
+    "20 list-item 3",
   ]);
   // A part of the note reads as it does within the whole.
   for (let line = 0; line < state.doc.lines; line += 1) {
