@@ -196,6 +196,7 @@ it("gives back folds and the structure level when the last filter is gone", () =
   });
   expect(editor.setContentFilter({ kind: "tag", tag: "x" })).toMatchObject({ active: true, matchCount: 1 });
   expect(view.state.facet(structureLevelReader)(view.state)).toBe(STRUCTURE_LEVEL_OFF);
+  expect(foldedLines()).toEqual([]);
   editor.setContentFilter({ kind: "tag", tag: "y" });
   expect(editor.clearContentFilter().active).toBe(false);
   expect(view.state.facet(structureLevelReader)(view.state)).toBe(1);

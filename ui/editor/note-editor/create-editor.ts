@@ -149,7 +149,11 @@ export function createEditor(options: CreateEditorOptions): NoteEditorView {
 
     setContentFilter(filter) {
       if (!filter) return editor.clearContentFilter();
-      beforeFilter ??= { structureLevel: structureLevel(view.state), folded: takeFoldedHeadings(view.state) };
+      if (!beforeFilter) {
+        beforeFilter = { structureLevel: structureLevel(view.state), folded: takeFoldedHeadings(view.state) };
+        // What the filter finds is to be seen.
+        restoreFoldedHeadings(view, new Set());
+      }
       view.dispatch({ effects: [setStructureLevel.of(STRUCTURE_LEVEL_OFF), setFilterCriterion.of(filter)] });
       return readFilter();
     },

@@ -158,8 +158,6 @@ interface Geometry {
   readonly left: number;
   readonly rem: number;
   topOf(position: number): { readonly top: number; readonly bottom: number };
-  /** Lines that hidden text stands between are one block to the editor: this is where the line itself ends. */
-  bottomOf(position: number): number;
 }
 
 function outlineGeometry(view: EditorView): Geometry {
@@ -173,11 +171,6 @@ function outlineGeometry(view: EditorView): Geometry {
     topOf(position) {
       const { top, bottom } = view.lineBlockAt(position);
       return { top: top + above, bottom: bottom + above };
-    },
-    bottomOf(position) {
-      const block = view.lineBlockAt(position);
-      const parts = Array.isArray(block.type) ? block.type : [block];
-      return (parts.find(({ from, to }) => from <= position && position <= to) ?? block).bottom + above;
     },
   };
 }
@@ -228,13 +221,14 @@ function outlineGuideSegments(view: EditorView): readonly OutlineGuideSegment[] 
   const geometry = outlineGeometry(view);
   const folded = listFoldedRanges(state);
   const segments: OutlineGuideSegment[] = [];
+  const firstLine = state.doc.lineAt(viewport.from).number;
   for (const { index, depth, lineNumber, sectionEnd, to } of getStructureIndex(state).headings) {
-    const last = state.doc.line(Math.min(sectionEnd + 1, state.doc.lines));
-    if (last.to < viewport.from || last.number <= lineNumber) continue;
+    const lastLine = Math.min(sectionEnd + 1, state.doc.lines);
+    if (lastLine < firstLine || lastLine <= lineNumber) continue;
     if (to > viewport.to) break;
     if (folded.some((range) => range.from <= to && to < range.to)) continue;
-    const top = geometry.bottomOf(to);
-    const bottom = geometry.bottomOf(last.from);
+    const { bottom: top } = geometry.topOf(to);
+    const { bottom } = geometry.topOf(state.doc.line(lastLine).from);
     if (bottom - top >= MIN_GUIDE_PX) {
       segments.push({ headingIndex: index, x: laneCentre(geometry, depth), top, bottom });
     }
