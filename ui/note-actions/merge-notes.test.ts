@@ -25,6 +25,18 @@ it("joins text, tags and what only one of them says, and keeps the first in the 
   expect((await data.get("a"))?.content).toBe("From a\n");
 });
 
+it("keeps links and pictures leading where they led, from a folder to another", async () => {
+  const { data } = await openTestVault({
+    "trips/a.md": note("a", "", "![](img/p.png) [b](../b.md) [c](c.md)\n"),
+    "trips/c.md": note("c", "", ""),
+    "trips/img/p.png": "ours",
+    "img/p.png": "another",
+    "b.md": note("b", "", ""),
+  });
+  await mergeNotes({ data, sourceId: "a", targetId: "b" });
+  expect((await data.get("b"))?.content).toBe("![](trips/img/p.png) [b](b.md) [c](trips/c.md)\n");
+});
+
 it("keeps a note that goes on being written while it is merged", async () => {
   const { data, fs, text } = await openTestVault({ "a.md": note("a", "", "One"), "b.md": note("b", "", "") });
   fs.beforeStep = ({ operation, path }) => {

@@ -1,10 +1,8 @@
 import { patchNoteFile } from "../../note/text/note-file";
 import type { FrontmatterValue, NoteFrontmatter } from "../../note/text/records";
 import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
-import { buildReferenceRecord, extractReferences } from "../references/extract";
-import type { ReferenceResolutionContext } from "../references/ports";
-import { referenceRepairTextEdits } from "../references/repair-edits";
-import { pathAfterMoves, planReferenceRepair } from "../references/repair-plan";
+import { followMoveInText } from "../references/follow-move-in-text";
+import { pathAfterMoves } from "../references/repair-plan";
 import { parseNoteText } from "./note-text";
 
 /** The key of a locked note's header under which moves wait that its sealed text couldn't follow. */
@@ -58,22 +56,8 @@ function movedBack({ notePath, assets }: NoteAndFiles, { from, to }: PathMove): 
 }
 
 function followMove(markdown: string, move: PathMove, { notePath, assets }: NoteAndFiles): string {
-  const known = new Set(assets);
-  const context: ReferenceResolutionContext = {
-    exists: (path) => known.has(path),
-    noteExists: () => false,
-    resolveNote: () => null,
-    assetCandidates: (name) => assets.filter((path) => path === name || path.endsWith(`/${name}`)),
-    propertyDefinitions: {},
-  };
-  const source = { path: notePath, ownerPath: notePath, title: "", format: "markdown" } as const;
-  const record = buildReferenceRecord(source, extractReferences("markdown", markdown), "", context);
-  const { edits } = planReferenceRepair(record, [move]);
   const { frontmatter, content } = parseNoteText(markdown);
-  let body = content;
-  for (const { from, to, insert } of referenceRepairTextEdits(content, edits).reverse()) {
-    body = body.slice(0, from) + insert + body.slice(to);
-  }
+  const body = followMoveInText(content, move, { notePath, files: assets });
   const fields = Object.entries(frontmatter).map(
     ([key, value]) => [key, typeof value === "string" && value.trim() === move.from ? move.to : value] as const,
   );

@@ -1,0 +1,31 @@
+import type { PathMove } from "../../shell/workspace-renderer/records/navigation-paths";
+import { buildReferenceRecord, extractReferences } from "./extract";
+import type { ReferenceResolutionContext } from "./ports";
+import { referenceRepairTextEdits } from "./repair-edits";
+import { planReferenceRepair } from "./repair-plan";
+
+export interface TextAndFiles {
+  /** Of the note that the text is in. */
+  readonly notePath: string;
+  /** What the text links to. Everything is where it was before the move. */
+  readonly files: readonly string[];
+}
+
+/** The body of a note with its links leading to the same files once one of them, or the note itself, has moved. */
+export function followMoveInText(body: string, move: PathMove, { notePath, files }: TextAndFiles): string {
+  const known = new Set(files);
+  const context: ReferenceResolutionContext = {
+    exists: (path) => known.has(path),
+    noteExists: () => false,
+    resolveNote: () => null,
+    assetCandidates: (name) => files.filter((path) => path === name || path.endsWith(`/${name}`)),
+    propertyDefinitions: {},
+  };
+  const source = { path: notePath, ownerPath: notePath, title: "", format: "markdown" } as const;
+  // The empty header keeps a line at the top from being taken for one.
+  const record = buildReferenceRecord(source, extractReferences("markdown", `---\n---\n${body}`), "", context);
+  const { edits } = planReferenceRepair(record, [move]);
+  return referenceRepairTextEdits(body, edits)
+    .reverse()
+    .reduce((text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to), body);
+}
