@@ -1,8 +1,11 @@
+import fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { applyInkCommands } from "../commands/apply-commands";
+import { anyEdits, makeEdits, TEST_PAGE } from "../commands/test-edits";
 import type { InkCommand } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
+import { encodeInkDocument, parseInkDocument } from "../records/ink-document";
 import type { InkSheet } from "../records/types";
 import { validateInkSheet } from "../records/validate";
 import { mergeInkSheets } from "./merge-sheets";
@@ -124,5 +127,17 @@ describe("merging two versions of a page", () => {
       }).sheet;
     const result = mergeInkSheets(wide, change(1), change(2));
     expect(result).toMatchObject({ truncated: true, reasons: { length: 64, 0: { id: "a0" } } });
+  });
+
+  it("gives a page that can be opened, the same on every device, whatever both did", () => {
+    const merges = fc.property(anyEdits, anyEdits, (first, second) => {
+      const [ours, theirs] = [makeEdits(first.slice(0, 4), "o"), makeEdits(second.slice(0, 4), "t")];
+      const merged = mergeInkSheets(TEST_PAGE, ours, theirs);
+      expect(mergeInkSheets(TEST_PAGE, structuredClone(theirs), structuredClone(ours))).toEqual(merged);
+      if (merged.status === "conflict") return;
+      expect(parseInkDocument(encodeInkDocument(merged.sheet))).toEqual(merged.sheet);
+      layoutInkSheet(merged.sheet);
+    });
+    fc.assert(merges, { numRuns: 100 });
   });
 });
