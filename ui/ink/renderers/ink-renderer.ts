@@ -20,6 +20,8 @@ const MIN_ROW_PIXELS = 4;
 const SAMPLES_PER_FRAME = { least: 3000, first: 9000, most: 400_000 };
 /** A tile is drawn in pieces of so many pixels. */
 const PIECE_WIDTH = 256;
+/** Ink that was never drawn before takes longer: its shape is made first. */
+const FRAME_MS = 6;
 /** A frame that took so long was late. */
 const LATE_MS = 25;
 
@@ -111,11 +113,13 @@ class TiledRenderer implements InkRenderer {
     cancelAnimationFrame(this.frame);
     this.frame = 0;
     let samples = 0;
+    const start = performance.now();
     for (const tile of this.grid.tiles) {
       const { width, height } = tile.canvas;
       while (tile.paintedTo < width) {
-        if (samples >= this.samplesPerFrame) {
-          this.paintRestLater(performance.now());
+        const now = performance.now();
+        if (samples >= this.samplesPerFrame || now - start > FRAME_MS) {
+          this.paintRestLater(now);
           return;
         }
         if (tile.paintedTo === 0) this.prepare(tile);
