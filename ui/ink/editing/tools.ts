@@ -13,6 +13,7 @@ import type { InkEditCommandName, InkPenSettings, InkWidthName } from "../contra
 import type { InkDrawingToolName, InkToolName } from "../contracts/tools";
 import { INK_BRUSHES } from "../geometry/brushes";
 import type { InkStyleLook } from "../planners/style-planners";
+import { DEFAULT_INK_PEN_WIDTH } from "../records/constants";
 
 export interface InkToolInfo {
   readonly name: InkToolName;
@@ -41,7 +42,7 @@ interface InkWidthInfo {
 }
 
 export const INK_WIDTHS: Readonly<Record<InkWidthName, InkWidthInfo>> = {
-  fine: { label: "Fine", pen: 4, highlighter: 30 },
+  fine: { label: "Fine", pen: DEFAULT_INK_PEN_WIDTH, highlighter: 30 },
   medium: { label: "Medium", pen: 6, highlighter: 45 },
   bold: { label: "Bold", pen: 10, highlighter: 65 },
 };
