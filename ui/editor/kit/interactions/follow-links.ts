@@ -117,13 +117,17 @@ export async function openWikilinkTarget(link: PressedLink, handlers: LinkHandle
 }
 
 /** A file with a drawing or a canvas that a link names, by its whole path or by its name alone. */
-async function findBoardFile(data: VaultDataLayer, target: string): Promise<string | null> {
+export async function findBoardFile(data: VaultDataLayer, target: string): Promise<string | null> {
   const kind = sidecarKindOf(target);
   if (kind !== "drawing" && kind !== "canvas") return null;
   if (await data.statFile(target)) return target;
   const name = `/${target}`.toLowerCase();
-  const files = await data.listUnclaimedBoardFiles();
-  return files.find(({ path }) => `/${path}`.toLowerCase().endsWith(name))?.path ?? null;
+  const isNamed = (path: string) => `/${path}`.toLowerCase().endsWith(name);
+  for (const { id } of data.listNotesByDeclaredType("drawing")) {
+    const path = await data.resolveDrawingPath(id);
+    if (isNamed(path)) return path;
+  }
+  return (await data.listUnclaimedBoardFiles()).find(({ path }) => isNamed(path))?.path ?? null;
 }
 
 function placeOf(found: Exclude<LinkTargetResolution, { readonly kind: "lost" }>): NotePlace {

@@ -2,11 +2,12 @@ import { messageOf } from "../../../../shared/error-message";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createIcon } from "../../../shell/kit/icons";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
-import { renderDrawingSvg } from "./drawing-svg";
+import { renderDrawingFileSvg, renderDrawingSvg } from "./drawing-svg";
 import "./drawing-preview.css";
 
 export interface DrawingPreviewOptions {
-  readonly drawingId: string;
+  /** The drawing's note, or the path of a scene file that has none. */
+  readonly drawing: { readonly noteId: string } | { readonly path: string };
   readonly title: string;
   /** Opens the drawing to draw on it. */
   readonly onOpen?: () => void;
@@ -18,7 +19,7 @@ const BODY = "cm-drawing-preview-body";
 /** Shows a drawing as a picture, and follows it. */
 export function mountDrawingPreview(
   container: HTMLElement,
-  { drawingId, title, onOpen, onResize }: DrawingPreviewOptions,
+  { drawing: shown, title, onOpen, onResize }: DrawingPreviewOptions,
 ): { destroy(): void } {
   const body = buildElement("div", { class: `${BODY} ${BODY}--loading`, text: "Loading drawing..." });
   const open = buildElement(
@@ -65,7 +66,10 @@ export function mountDrawingPreview(
     drawing = new AbortController();
     const { signal } = drawing;
     try {
-      const picture = await renderDrawingSvg(drawingId, title || "Drawing", signal);
+      const name = title || "Drawing";
+      const picture = await ("path" in shown
+        ? renderDrawingFileSvg(shown.path, name, signal)
+        : renderDrawingSvg(shown.noteId, name, signal));
       if (signal.aborted) return;
       picture?.classList.add("cm-drawing-preview-svg");
       if (picture) show("loaded", picture);
@@ -77,7 +81,7 @@ export function mountDrawingPreview(
   let stopWatching = () => {};
   const watch = async () => {
     const data = getWorkspaceScope().dataLayer;
-    const path = await data?.resolveDrawingPath(drawingId);
+    const path = "path" in shown ? shown.path : await data?.resolveDrawingPath(shown.noteId);
     if (data && path && !life.signal.aborted) stopWatching = data.onVaultFileChange(path, () => void draw());
   };
   watch().catch(() => {});

@@ -4,7 +4,7 @@ import { fileNameOf } from "../../../../shared/fs/paths";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import { loadDrawingComponent } from "../../../vault/drawing/component";
 import { readDrawingCardElement } from "../../../vault/drawing/records/card-elements";
-import type { DrawingScene } from "../../../vault/drawing/records/scene";
+import { type DrawingScene, readDrawingFile } from "../../../vault/drawing/records/scene";
 import { sanitizeSvgElement } from "../../kit/svg/sanitize-svg";
 
 const MARGIN = 16;
@@ -78,4 +78,16 @@ export async function renderDrawingSvg(
   signal?: AbortSignal,
 ): Promise<SVGSVGElement | null> {
   return drawingSceneSvg(await getWorkspaceScope().dataLayer?.getDrawing(drawingId), title, signal);
+}
+
+/** The same for a scene file of another program, which has no note yet. */
+export async function renderDrawingFileSvg(
+  path: string,
+  title: string,
+  signal?: AbortSignal,
+): Promise<SVGSVGElement | null> {
+  const bytes = await getWorkspaceScope().dataLayer?.readFile(path);
+  const file = readDrawingFile(new TextDecoder().decode(bytes));
+  if (!file.ok) throw new Error(file.message);
+  return drawingSceneSvg(file.scene, title, signal);
 }

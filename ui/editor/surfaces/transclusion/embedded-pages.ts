@@ -11,7 +11,10 @@ export type MountEmbeddedPage = (container: HTMLElement, options: EmbeddedPageOp
 
 /** The types of notes that hold no text but a page of their own, with what shows it where the note is embedded. */
 const EMBEDDED_PAGES = new Map<string, MountEmbeddedPage>([
-  ["drawing", (container, { noteId, ...options }) => mountDrawingPreview(container, { drawingId: noteId, ...options })],
+  [
+    "drawing",
+    (container, { noteId, ...options }) => mountDrawingPreview(container, { drawing: { noteId }, ...options }),
+  ],
 ]);
 
 /** Lets embeds show the notes of a type as pages. The answer takes that back. */

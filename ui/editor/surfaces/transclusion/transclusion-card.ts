@@ -1,19 +1,23 @@
 import type { EditorView } from "@codemirror/view";
 import { messageOf } from "../../../../shared/error-message";
+import { fileNameOf } from "../../../../shared/fs/paths";
 import { buildElement } from "../../../shell/kit/build-element";
 import { createButton } from "../../../shell/kit/controls";
 import { showToast } from "../../../shell/kit/toast";
 import { NoteSessionAcquisitionError } from "../../../shell/note-session/errors";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
+import { sidecarKindOf } from "../../../vault/fs/classification";
 import { notePath } from "../../../vault/index/path-rules";
 import type { BareFileMeta } from "../../../vault/index/records";
 import type { NotePart } from "../../kit/contracts/note-part";
+import { findBoardFile } from "../../kit/interactions/follow-links";
 import { tell } from "../../kit/interactions/link-presses";
 import { nestedEditorExtensions } from "../../kit/nested-editors";
 import { openLinkData, resolveLinkTitle } from "../../kit/preview/asset-links";
 import { findNoteMeta } from "../../kit/preview/task-links";
 import { editorPropertyControls } from "../../kit/state-values";
 import { whenVaultChanges } from "../../live-preview/vault-changes";
+import { mountDrawingPreview } from "../drawing/drawing-preview";
 import { mountLockedTransclusion } from "../locked-transclusion";
 import type { NoteProjection } from "../projection/contracts";
 import { openNoteProjection } from "../projection/open-projection";
@@ -114,6 +118,7 @@ export class TransclusionCard {
         await showBareFile(body, { file, reference, signal, onPress });
         return;
       }
+      if (!noteId && (await this.showDrawingFile(signal))) return;
       if (!noteId) throw new NoteSessionAcquisitionError("missing-note", null);
       if (this.isShownAround(noteId)) {
         this.showLink();
@@ -174,6 +179,24 @@ export class TransclusionCard {
         view.requestMeasure();
       }
     }
+  }
+
+  /** A drawing that is named by its file, as other programs do. False where there is no such file. */
+  private async showDrawingFile(signal: AbortSignal): Promise<boolean> {
+    const { title } = this.request.reference;
+    const { dataLayer: data } = getWorkspaceScope();
+    const path = data && sidecarKindOf(title) === "drawing" ? await findBoardFile(data, title) : null;
+    if (signal.aborted || path === null) return signal.aborted;
+    this.element.classList.add("cm-transclusion--page");
+    this.body.replaceChildren();
+    const preview = mountDrawingPreview(this.body, {
+      drawing: { path },
+      title: fileNameOf(path),
+      onOpen: () => this.open(),
+      onResize: () => this.view.requestMeasure(),
+    });
+    this.endContent = () => preview.destroy();
+    return true;
   }
 
   private leave(direction: "up" | "down" | "back"): boolean {
