@@ -4,7 +4,7 @@ import { createItemCardChangeHub } from "../../../ui/item-card/records/change-hu
 import { showToast } from "../../../ui/shell/kit/toast";
 import { followOpenDocument } from "../../../ui/shell/open-documents";
 import type { PageContext } from "../../../ui/shell/workspace-renderer/records/page-context";
-import { ARROW_NODE, DEFAULT_ITEM_CARD_SIZE } from "../../../ui/vault/canvas/records/constants";
+import { ARROW_NODE, DEFAULT_ITEM_CARD_SIZE, FRAME_NODE } from "../../../ui/vault/canvas/records/constants";
 import { type CanvasFlowNodeOfFile, canvasNodesToFlow, canvasToFlow } from "../../../ui/vault/canvas/records/flow";
 import { normalizeViewport } from "../../../ui/vault/canvas/records/normalize";
 import type { CanvasNode, CanvasPoint, CanvasRect, CanvasViewport } from "../../../ui/vault/canvas/records/types";
@@ -36,6 +36,7 @@ import { PendingSteps, savedSteps } from "../history/pending-steps";
 import { BoardFile } from "./board-file";
 import { createBoardView } from "./board-view";
 import { editorOperations } from "./families";
+import { findFreePlace } from "./free-place";
 import { nodeCallbacks } from "./node-callbacks";
 import { flowNodesBounds, flowNodeToCanvasNode } from "./node-forms";
 import { addNodesWithFrameMembership, applyNodePatch, mapChanged } from "./node-operations";
@@ -460,11 +461,15 @@ export class CanvasEditor implements CanvasEditorCore {
 
   insertionPoint(): CanvasPoint {
     const box = this.element()?.getBoundingClientRect();
-    const middle = box ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : { x: 0, y: 0 };
-    const { x, y } = this.screenToFlow(middle);
+    const start = this.screenToFlow({ x: box?.left ?? 0, y: box?.top ?? 0 });
+    const end = this.screenToFlow({ x: box?.right ?? 0, y: box?.bottom ?? 0 });
+    const area = { ...start, width: end.x - start.x, height: end.y - start.y };
+    const covering = this.list.filter(({ type, hidden }) => !hidden && type !== FRAME_NODE && type !== ARROW_NODE);
+    const free = findFreePlace(area, DEFAULT_ITEM_CARD_SIZE, covering.map(flowNodeToCanvasNode));
+    if (free) return free;
     const at = {
-      x: Math.round(x - DEFAULT_ITEM_CARD_SIZE.width / 2),
-      y: Math.round(y - DEFAULT_ITEM_CARD_SIZE.height / 2),
+      x: Math.round(start.x + (area.width - DEFAULT_ITEM_CARD_SIZE.width) / 2),
+      y: Math.round(start.y + (area.height - DEFAULT_ITEM_CARD_SIZE.height) / 2),
     };
     const isTaken = () =>
       this.list.some(({ position }) => Math.abs(position.x - at.x) + Math.abs(position.y - at.y) < CASCADE_STEP);

@@ -1,0 +1,35 @@
+import type { CanvasPoint, CanvasRect } from "../../../ui/vault/canvas/records/types";
+
+/** So many places are tried in each direction, from edge to edge. */
+const TRIES = 12;
+
+/**
+ * The place nearest to the middle of an area at which a card covers nothing; a quarter of it may lie beyond an edge. Null
+ * when there is none.
+ */
+export function findFreePlace(
+  area: CanvasRect,
+  { width, height }: Pick<CanvasRect, "width" | "height">,
+  taken: readonly CanvasRect[],
+): CanvasPoint | null {
+  const beyond = { x: width / 4, y: height / 4 };
+  const room = { x: area.width - width + 2 * beyond.x, y: area.height - height + 2 * beyond.y };
+  if (room.x < 0 || room.y < 0) return null;
+  const middle = { x: area.x + (area.width - width) / 2, y: area.y + (area.height - height) / 2 };
+  const places: CanvasPoint[] = [];
+  for (let row = 0; row <= TRIES; row += 1) {
+    for (let column = 0; column <= TRIES; column += 1) {
+      places.push({
+        x: Math.round(area.x - beyond.x + (room.x * column) / TRIES),
+        y: Math.round(area.y - beyond.y + (room.y * row) / TRIES),
+      });
+    }
+  }
+  const distance = ({ x, y }: CanvasPoint) => Math.hypot(x - middle.x, y - middle.y);
+  const isFree = ({ x, y }: CanvasPoint) =>
+    taken.every(
+      (other) =>
+        x + width <= other.x || other.x + other.width <= x || y + height <= other.y || other.y + other.height <= y,
+    );
+  return places.sort((a, b) => distance(a) - distance(b)).find(isFree) ?? null;
+}
