@@ -5,7 +5,7 @@ import { previewServices } from "../../kit/preview/services";
 import { AGGREGATE_BLOCK } from "../../records/constants";
 import type { BlockHost } from "../stored-blocks/block-host";
 import { blockInteraction } from "../stored-blocks/interaction-options";
-import { changeStoredBlock, readStoredBlock } from "../stored-blocks/stored-block";
+import { changeStoredBlock } from "../stored-blocks/stored-block";
 import { type BlockDrawing, StoredBlockWidget } from "../stored-blocks/stored-block-widget";
 
 /** A total, an average or another figure over what a query finds, in the text of a note. */
@@ -14,8 +14,8 @@ export class AggregateBlock extends StoredBlockWidget {
   protected override readonly label = "Aggregate block";
   protected override readonly invalidAnchor = "Invalid quimbel-aggregate anchor.";
 
-  protected override async draw({ host, noteId, blockId, isWanted }: BlockDrawing): Promise<void> {
-    const [mountAggregateWidget, block] = await Promise.all([loadAggregateWidget(), readStoredBlock(noteId, blockId)]);
+  protected override async draw({ host, noteId, blockId, readBlock, isWanted }: BlockDrawing): Promise<void> {
+    const [mountAggregateWidget, block] = await Promise.all([loadAggregateWidget(), readBlock()]);
     if (!isWanted()) return;
     if (block?.type !== AGGREGATE_BLOCK) return showMissingAggregate(host, noteId, blockId);
     if (block.props["unavailable"] === true) return host.showProblem("Aggregate unavailable in shared workspaces");

@@ -1,7 +1,6 @@
 import { REGION_BLOCK } from "../../records/constants";
 import { normalizeRegionProps } from "../../records/regions";
 import type { BlockHost } from "../stored-blocks/block-host";
-import { readStoredBlock } from "../stored-blocks/stored-block";
 import { type BlockDrawing, StoredBlockWidget } from "../stored-blocks/stored-block-widget";
 import { RegionView } from "./region-view";
 
@@ -14,8 +13,8 @@ export class RegionBlockWidget extends StoredBlockWidget {
   protected override readonly label = "Region";
   protected override readonly invalidAnchor = "Invalid region anchor";
 
-  protected override async draw({ host, noteId, blockId, isWanted }: BlockDrawing): Promise<void> {
-    const block = await readStoredBlock(noteId, blockId);
+  protected override async draw({ host, noteId, blockId, readBlock, isWanted }: BlockDrawing): Promise<void> {
+    const block = await readBlock();
     if (!isWanted()) return;
     if (block?.type !== REGION_BLOCK) {
       return host.showProblem(`Region "${blockId}" was not found in this note's blocks sidecar.`);

@@ -1,6 +1,5 @@
 import { buildElement } from "../../../shell/kit/build-element";
 import { SEARCH_BLOCK } from "../../records/constants";
-import { readStoredBlock } from "../stored-blocks/stored-block";
 import { type BlockDrawing, StoredBlockWidget } from "../stored-blocks/stored-block-widget";
 import { loadLiveSearch } from "./live-search";
 
@@ -10,8 +9,8 @@ export class SearchBlockWidget extends StoredBlockWidget {
   protected override readonly label = "Search block";
   protected override readonly invalidAnchor = "Invalid quimbel-search anchor.";
 
-  protected override async draw({ host, noteId, blockId, isWanted }: BlockDrawing): Promise<void> {
-    const [mount, block] = await Promise.all([loadLiveSearch(), readStoredBlock(noteId, blockId)]);
+  protected override async draw({ host, noteId, blockId, readBlock, isWanted }: BlockDrawing): Promise<void> {
+    const [mount, block] = await Promise.all([loadLiveSearch(), readBlock()]);
     if (!isWanted()) return;
     if (block?.type !== SEARCH_BLOCK) {
       return host.showProblem(`Search block "${blockId}" was not found in this note's blocks sidecar.`);

@@ -4,14 +4,17 @@ import { createButton } from "../../../shell/kit/controls";
 import { showSource } from "../../kit/caret";
 import { editorSourceNoteId } from "../../kit/state-values";
 import { readBlockAnchorBody } from "../../records/block-anchors";
+import type { NoteBlock } from "../../records/note-blocks";
 import { BlockHost, blockHostOf, knownHeight } from "./block-host";
-import { areBlocksBeingWritten, onStoredBlocksChange } from "./stored-block";
+import { areBlocksBeingWritten, onStoredBlocksChange, readStoredBlock } from "./stored-block";
 
 /** Where a block is drawn, and which one. */
 export interface BlockDrawing {
   readonly host: BlockHost;
   readonly noteId: string;
   readonly blockId: string;
+  /** The block as it is stored, or null when the note's file doesn't hold it. */
+  readBlock(): Promise<NoteBlock | null>;
   /** Whether this drawing is still wanted. Ask after each wait. */
   readonly isWanted: () => boolean;
 }
@@ -74,7 +77,9 @@ export abstract class StoredBlockWidget extends WidgetType {
       host.showProblem(this.invalidAnchor, createSourceButton(host));
       return;
     }
-    this.draw({ host, noteId, blockId: this.anchor.id, isWanted }).catch((error: unknown) => {
+    const { id: blockId } = this.anchor;
+    const readBlock = () => readStoredBlock(noteId, blockId, !host.view.state.readOnly);
+    this.draw({ host, noteId, blockId, readBlock, isWanted }).catch((error: unknown) => {
       if (isWanted()) host.showProblem(messageOf(error) || `Could not load ${this.label.toLowerCase()}`);
     });
   }

@@ -5,7 +5,7 @@ import { installActiveDataLayer } from "../../../vault/data-layer/workspace-scop
 import { editorSourceNoteId } from "../../kit/state-values";
 import { openMarkedEditor, readMarked } from "../../kit/test-editor";
 import { insertRegionBlock } from "../slash-menu/block-insertion";
-import { changeStoredBlock } from "./stored-block";
+import { changeStoredBlock, readStoredBlock } from "./stored-block";
 
 afterEach(() => installActiveDataLayer(null));
 
@@ -50,4 +50,21 @@ it("keeps what several blocks of a note write at once", async () => {
     more: 1,
     blocks: { one: { props: { query: "changed" } }, b: later, two: { props: { query: "two" } } },
   });
+});
+
+it("takes a block along to another note, where it is a block of its own", async () => {
+  const block = { id: "one", type: "search-widget", props: { query: "first" } };
+  const { data, text } = await openTestVault({
+    "Plan.md": noteText("n", "Plan"),
+    "Plan.blocks.json": JSON.stringify({ version: 1, blocks: { one: block } }),
+    "Other.md": noteText("o", "Other"),
+  });
+  installActiveDataLayer(data);
+  expect(await readStoredBlock("o", "one", true)).toBeNull();
+  await readStoredBlock("n", "one");
+  expect(await readStoredBlock("o", "one")).toBeNull();
+  expect(await readStoredBlock("o", "one", true)).toMatchObject({ props: { query: "first" } });
+  await changeStoredBlock("o", "one", (stored) => stored && { ...stored, props: { query: "second" } });
+  expect(await text("Plan.blocks.json")).toContain("first");
+  expect(await text("Other.blocks.json")).toContain("second");
 });

@@ -2,10 +2,29 @@ import { asPlainObject } from "../../../../shared/json/values";
 import { openEditorData } from "../../kit/open-vault-data";
 import { type NoteBlock, normalizeNoteBlock, normalizeNoteBlocks, readStoredBlocks } from "../../records/note-blocks";
 
-/** The block of a note, or null when its file doesn't hold it. */
-export async function readStoredBlock(noteId: string, blockId: string): Promise<NoteBlock | null> {
+/** The notes in which blocks were last seen, by the blocks' ids. */
+const homes = new Map<string, string>();
+
+/**
+ * The block of a note, or null when it isn't there. An anchor that was dragged or pasted from another note brings its
+ * block along where `mayAdopt` allows it.
+ */
+export async function readStoredBlock(noteId: string, blockId: string, mayAdopt = false): Promise<NoteBlock | null> {
+  const block = await findStoredBlock(noteId, blockId);
+  const home = homes.get(blockId);
+  if (block || !home || home === noteId || !mayAdopt) return block;
+  // The other note may be gone by now.
+  const original = await findStoredBlock(home, blockId).catch(() => null);
+  if (!original) return null;
+  await changeStoredBlock(noteId, blockId, (stored) => (stored ? null : original));
+  return findStoredBlock(noteId, blockId);
+}
+
+async function findStoredBlock(noteId: string, blockId: string): Promise<NoteBlock | null> {
   const { blocks } = normalizeNoteBlocks(await openEditorData()?.getNoteBlocks?.(noteId));
-  return Object.hasOwn(blocks, blockId) ? blocks[blockId]! : null;
+  if (!Object.hasOwn(blocks, blockId)) return null;
+  homes.set(blockId, noteId);
+  return blocks[blockId]!;
 }
 
 /** How many changes of each note's blocks are being written. */
