@@ -8,6 +8,7 @@ import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
 import { encodeInkDocument, parseInkDocument } from "../records/ink-document";
 import type { InkSheet } from "../records/types";
 import { validateInkSheet } from "../records/validate";
+import { TestPen } from "../settlement/test-pen";
 import { mergeInkSheets } from "./merge-sheets";
 
 const figure = {
@@ -127,6 +128,23 @@ describe("merging two versions of a page", () => {
       }).sheet;
     const result = mergeInkSheets(wide, change(1), change(2));
     expect(result).toMatchObject({ truncated: true, reasons: { length: 64, 0: { id: "a0" } } });
+  });
+
+  it("keeps what two people wrote below one text, line after line", () => {
+    const pens = ["a", "b"].map((name) => new TestPen(undefined, 1000, name));
+    const first = [0, 1].flatMap((row) => [pens[0]!.word(row, 55), pens[0]!.word(row, 230)]);
+    pens[0]!.settle();
+    const before = pens[0]!.sheet;
+    pens[1]!.sheet = before;
+    const [mine, theirs] = pens.map((pen) => {
+      const words = [pen.word(2, 60), pen.word(2, 240), pen.word(3, 52)];
+      pen.settle();
+      return words;
+    });
+    const merged = mergeInkSheets(before, pens[0]!.sheet, pens[1]!.sheet) as { sheet: InkSheet };
+    expect(layoutInkSheet(merged.sheet).rows.map(({ itemIds }) => itemIds.join(" "))).toEqual(
+      [first, mine!, theirs!].flatMap((words) => [words.slice(0, 2).join(" "), words.slice(2).join(" ")]),
+    );
   });
 
   it("gives a page that can be opened, the same on every device, whatever both did", () => {

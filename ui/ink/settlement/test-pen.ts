@@ -19,6 +19,7 @@ export class TestPen {
   constructor(
     public sheet: InkSheet = createEmptyInkSheet({ id: "note", paragraphId: "p", styleId: "pen" }),
     readonly wrapWidth: number = sheet.page.width,
+    private readonly name = "g",
   ) {}
 
   /** A wave from left to right, 40 units high unless told otherwise. Gives the id of its word or drawing. */
@@ -37,7 +38,7 @@ export class TestPen {
       timeMs: this.timeMs + at * 8,
     }));
     this.timeMs += 64;
-    const gestureId = `g${this.ordinal}`;
+    const gestureId = `${this.name}${this.ordinal}`;
     const plan = planInkStroke({
       sheet: this.sheet,
       samples,
@@ -72,7 +73,7 @@ export class TestPen {
     const { state, settlements } = settleInkRun(context, this.state, "finish");
     const { origins: expected } = runProjection(context, this.state);
     let ids = 0;
-    const allocateId = () => `settled${this.ordinal}:${ids++}`;
+    const allocateId = () => `${this.name}-settled${this.ordinal}:${ids++}`;
     this.sheet = applyInkSettlements(this.sheet, settlements, allocateId, {
       wrapWidth: this.wrapWidth,
       expected,
