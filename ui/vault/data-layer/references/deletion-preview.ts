@@ -36,8 +36,10 @@ export async function previewFileDeletion(
     if (note.type === "drawing") beside.push(data._drawingPathOf(note));
     if (note.type === "ink") {
       const ink = await inkFileOf(data, note);
-      beside.push(ink.path);
-      keys.push(ink.key);
+      if (ink) {
+        beside.push(ink.path);
+        keys.push(ink.key);
+      }
     }
     for (const owned of beside) targets.push({ kind: "path", path: owned });
   }
@@ -56,16 +58,14 @@ export async function previewFileDeletion(
   return { ...result, targets, deletedOwnerPaths, selectionKey: keys.sort(compareText).join("\n") };
 }
 
-/** Handwriting without its file would be deleted in half. */
+/** Where no handwriting is, the note goes alone. */
 async function inkFileOf(
   { fs, workspace }: DataLayerInternals,
   note: NoteMeta,
-): Promise<{ readonly path: string; readonly key: string }> {
+): Promise<{ readonly path: string; readonly key: string } | null> {
   const path = inkSidecarPaths(note)?.sidecarPath;
   const stat = path === undefined ? null : await fs.stat(path);
-  if (path === undefined || stat?.kind !== "file") {
-    throw new Error("The complete ink pair must be available before deletion.");
-  }
+  if (path === undefined || stat?.kind !== "file") return null;
   workspace.policy.assertCanMutate(path, "delete");
   return { path, key: JSON.stringify([note.id, path, stat.size, stat.modifiedAt]) };
 }
