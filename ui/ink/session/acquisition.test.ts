@@ -119,6 +119,27 @@ it("joins what others write with what is being written here", async () => {
   expect(strokesOf(await readReadyInk(vault)).sort()).toEqual([stroke, "q"].sort());
 });
 
+it("goes on with a page whose note is renamed or moved, alone or with its folder", async () => {
+  const { vault, session } = await openPage();
+  const { data } = vault;
+  const strokes: string[] = [];
+  const changes = [
+    () => data.rename(ID, "Sketch"),
+    () => data.moveFile(ID, "Pages"),
+    () => data.renameFolder("Pages", "Old"),
+  ];
+  for (const change of changes) {
+    // One is on its way into the file, and one comes as the files move.
+    strokes.push(write(session));
+    const isChanged = change();
+    strokes.push(write(session));
+    await isChanged;
+    await whenState(session, ({ status }) => status !== "read-only");
+    expect(await session.flush()).toMatchObject({ status: "saved" });
+    expect(strokesOf(await readReadyInk(vault)).sort()).toEqual([...strokes].sort());
+  }
+});
+
 it("shows what another window writes, and takes over once that has closed", async () => {
   const first = await openInkVault();
   await first.data.createInk(inkRequest());
