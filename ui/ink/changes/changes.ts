@@ -6,7 +6,7 @@ import { type InkSheetOrder, inkSheetOrder } from "../records/sheet-order";
 import { findInkAncestor, inkRecord, inkTableIds } from "../records/sheet-versions";
 import { INK_TABLES, type InkSheet, type InkTableName } from "../records/types";
 import { validateInkSheet } from "../records/validate";
-import { inkChangeGuard } from "./guard";
+import { holdsAllInk, inkChangeGuard } from "./guard";
 import { createInkWorkingCopy } from "./working-copy";
 
 /** What an edit changed and what it depends on, or null when both sheets say the same. */
@@ -104,7 +104,7 @@ function findScope(
     paragraphIds: sortIds(paragraphs),
     ownerIds,
     anchorIds,
-    styleIds: sortIds(new Set(sheets.flatMap(({ order }) => stylesOf(order, ownerIds)))),
+    styleIds: sortIds(new Set(sheets.flatMap(({ order }) => stylesOf(order, ownerIds, paragraphs)))),
     allItems: flags.allItems,
     allFigures: flags.allFigures,
   };
@@ -142,10 +142,12 @@ function unite(lists: readonly (readonly string[])[]): readonly string[] {
   return all;
 }
 
-function stylesOf(order: InkSheetOrder, ownerIds: readonly string[]): readonly string[] {
-  let count = 0;
-  for (const id of ownerIds) count += order.placements(id).length;
-  if (count === order.allPlacements.length) return [...order.styleIds];
+function stylesOf(
+  order: InkSheetOrder,
+  ownerIds: readonly string[],
+  paragraphIds: ReadonlySet<string>,
+): readonly string[] {
+  if (holdsAllInk(order, ownerIds, paragraphIds)) return [...order.styleIds];
   const styles = new Set<string>();
   for (const id of ownerIds) for (const { styleId } of order.placements(id)) styles.add(styleId);
   return [...styles];

@@ -1,6 +1,6 @@
 import type { InkChangeGuard, InkChangeScope } from "../contracts/change";
 import { compareInkSiblings, type OrderedRecord } from "../records/order-keys";
-import { inkSheetOrder } from "../records/sheet-order";
+import { type InkSheetOrder, inkSheetOrder } from "../records/sheet-order";
 import { inkRecord } from "../records/sheet-versions";
 import type { InkFigure, InkSheet } from "../records/types";
 import { validateInkSheet } from "../records/validate";
@@ -11,7 +11,9 @@ import { validateInkSheet } from "../records/validate";
  */
 export function inkChangeGuard(sheet: InkSheet, scope: InkChangeScope): InkChangeGuard {
   const order = inkSheetOrder(validateInkSheet(sheet));
-  const placements = selectGroups(order.allPlacements, scope.ownerIds, (id) => order.placements(id));
+  const placements = holdsAllInk(order, scope.ownerIds, new Set(scope.paragraphIds))
+    ? order.allPlacements
+    : selectGroups(order.allPlacements, scope.ownerIds, (id) => order.placements(id));
   return {
     page: sheet.page,
     paragraphs: scope.paragraphIds.length > 0 || scope.allItems ? order.paragraphs : [],
@@ -21,6 +23,18 @@ export function inkChangeGuard(sheet: InkSheet, scope: InkChangeScope): InkChang
     styles: scope.styleIds.map((id) => inkRecord(sheet.styles, id)),
     figures: scope.allFigures ? order.figures : selectFigures(order.figures, scope),
   };
+}
+
+/** Whether a scope takes in every stroke. On a page of one long text each edit does. */
+export function holdsAllInk(
+  order: InkSheetOrder,
+  ownerIds: readonly string[],
+  paragraphIds: ReadonlySet<string>,
+): boolean {
+  return (
+    order.paragraphs.every(({ id }) => paragraphIds.has(id) || order.items(id).length === 0) &&
+    order.figures.every(({ id }) => ownerIds.includes(id))
+  );
 }
 
 function selectFigures(figures: readonly InkFigure[], scope: InkChangeScope): readonly InkFigure[] {

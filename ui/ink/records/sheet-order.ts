@@ -246,7 +246,9 @@ function followPlacements(
       end += 1;
     }
     const middle = placements.slice(start, placements.length - end).map(({ id }) => strokes[id]!);
-    return [...allStrokes.slice(0, start), ...middle, ...allStrokes.slice(allStrokes.length - end)];
+    const followed = allStrokes.slice();
+    followed.splice(start, allStrokes.length - end - start, ...middle);
+    return followed;
   }
   return placements.map(({ id }) => strokes[id]!);
 }
