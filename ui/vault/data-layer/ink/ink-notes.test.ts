@@ -45,8 +45,8 @@ it("has both files or none, whenever the application dies as it creates a note",
   for (let step = 1; step <= steps; step += 1) {
     const vault = await openInkVault();
     const stopped = vault.fs.stopAt(step);
-    void vault.data.createInk(inkRequest());
-    await stopped;
+    // What runs beside it takes steps, too, and not always as many.
+    await Promise.race([stopped, vault.data.createInk(inkRequest())]);
     const later = await openInkVault(vault.fs.restart());
     await vi.waitFor(async () => {
       const paths = await later.paths();

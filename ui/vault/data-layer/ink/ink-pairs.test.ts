@@ -136,8 +136,8 @@ it.each(CHANGES)(
     for (let step = 1; step <= steps; step += 3) {
       const vault = await prepare();
       const stopped = vault.fs.stopAt(step);
-      change(vault).catch(() => {});
-      await stopped;
+      // What runs beside it takes steps, too, and not always as many.
+      await Promise.race([stopped, change(vault).catch(() => {})]);
       await checkTogether(vault.fs.restart(), `${name}, step ${step} of ${steps}`);
     }
   },
