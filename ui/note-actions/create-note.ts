@@ -1,3 +1,4 @@
+import { copyTemplateBlocks, type NoteBlocksData } from "../editor/kit/copy-blocks";
 import { createInkNote } from "../ink/creation/create-ink-note";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
 import { DEFAULT_PRIORITY } from "../note/types/builtins";
@@ -5,7 +6,8 @@ import type { QuickNoteResult } from "../shell/dialogs/new-note-request";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
 import type { NoteTemplates } from "./templates";
 
-export type NoteCreationData = Pick<VaultDataLayer, "create" | "createDrawing" | "createInk" | "putCanvas">;
+export type NoteCreationData = NoteBlocksData &
+  Pick<VaultDataLayer, "create" | "createDrawing" | "createInk" | "putCanvas">;
 
 export interface CreatedNote {
   readonly id: string;
@@ -52,6 +54,7 @@ export async function createRequestedNote(
   const start = options.firstLine ? `${options.firstLine}\n\n` : "";
   const id = await data.create(type, fields, start + (options.body ?? content.body), subdir, options.origin);
   if (type === "canvas") await data.putCanvas(id, EMPTY_CANVAS);
+  if (options.body === undefined) await copyTemplateBlocks(data, templateId, id, content.body);
   const { cursorOffset } = content;
   return { id, cursorOffset: options.body === undefined && cursorOffset !== null ? start.length + cursorOffset : null };
 }

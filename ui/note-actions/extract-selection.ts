@@ -2,6 +2,7 @@ import type { EditorView } from "@codemirror/view";
 import { bindInsertedWikilink } from "../editor/kit/autocomplete/wikilink-insertion";
 import { linkInnerForNote, plainBlockText } from "../editor/kit/block-links/link-text";
 import type { TextRange } from "../editor/kit/contracts/view-modes";
+import { copyBlocksOfText } from "../editor/kit/copy-blocks";
 import { trackRange } from "../editor/kit/tracked-range";
 import { copyNoteBlocksForText, findBlockAnchors, pruneMovedNoteBlocks } from "../editor/records/block-anchors";
 import { closesFence, type Fence, openFence } from "../note/text/fences";
@@ -116,19 +117,13 @@ export async function performExtraction(
   }
   const hasBlocks = findBlockAnchors(selectedText).length > 0;
   if (hasBlocks && !sourceNoteId) throw new Error("Sidecar-backed blocks require a saved source note.");
-  const sourceBlocks = hasBlocks && sourceNoteId ? await data.getNoteBlocks(sourceNoteId) : null;
   // Fails before anything is made when a block can't go along.
-  if (hasBlocks) copyNoteBlocksForText(sourceBlocks, null, selectedText);
+  if (hasBlocks && sourceNoteId) copyNoteBlocksForText(await data.getNoteBlocks(sourceNoteId), null, selectedText);
 
   const { targetId, insertInto } = await openDestination();
   let movedIds: readonly string[] = [];
-  if (hasBlocks) {
-    const addBlocks = (stored: unknown) => {
-      const copy = copyNoteBlocksForText(sourceBlocks, stored, selectedText);
-      movedIds = copy.blockIds;
-      return copy.changed ? copy.targetBlocks : null;
-    };
-    await data.reviseNoteBlocks(targetId, addBlocks, SOURCE);
+  if (hasBlocks && sourceNoteId) {
+    movedIds = await copyBlocksOfText(data, { from: sourceNoteId, to: targetId, text: selectedText, ...SOURCE });
   }
   let body: string | undefined;
   const change = (current: string) => {

@@ -1,6 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import { cloneJson } from "../../shared/json/values";
-import { copyNoteBlocksForText } from "../editor/records/block-anchors";
+import { copyBlocksOfText } from "../editor/kit/copy-blocks";
 import { extractLinkDestinations, parseLocalLinkDestination } from "../note/links/link-destinations";
 import { recordFrom } from "../note/properties/plain-data";
 import type { FrontmatterValue, NoteFrontmatter } from "../note/text/records";
@@ -103,12 +103,7 @@ export async function mergeNotes({
   if (![source, target].every(isMergeableNote)) throw new Error("Only note files can be merged.");
   const textOf = async () => data.getOpenBody(sourceId) ?? (await data.get(sourceId))?.content;
   const text = data.getOpenBody(sourceId) ?? source.content;
-  const blocks = await data.getNoteBlocks(sourceId);
-  const addBlocks = (stored: unknown) => {
-    const copy = copyNoteBlocksForText(blocks, stored, text);
-    return copy.changed ? copy.targetBlocks : null;
-  };
-  await data.reviseNoteBlocks(targetId, addBlocks, { source: SOURCE });
+  await copyBlocksOfText(data, { from: sourceId, to: targetId, text, source: SOURCE });
   const moved = await textInFolderOf(data, sourceId, targetId, text);
   await data.reviseNote(targetId, SOURCE, (body, frontmatter) => ({
     body: appendMergedBody(body, moved),

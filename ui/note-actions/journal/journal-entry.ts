@@ -1,3 +1,4 @@
+import { copyTemplateBlocks } from "../../editor/kit/copy-blocks";
 import { getNoteTypeRegistry } from "../../note/types/shared-registry";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
 import type { NoteMeta } from "../../vault/index/records";
@@ -69,8 +70,9 @@ async function createEntry(data: VaultDataLayer, date: string): Promise<JournalE
   const title = `Journal — ${date}`;
   const registry = getNoteTypeRegistry();
   await registry.ensureLoaded();
+  const templateId = registry.resolve("journal").template ?? null;
   const content = await createTemplates(data).resolveAndApply({
-    templateId: registry.resolve("journal").template ?? null,
+    templateId,
     existingFields: { title, date },
     title,
     // The template speaks of the entry's own day.
@@ -78,5 +80,7 @@ async function createEntry(data: VaultDataLayer, date: string): Promise<JournalE
     protect: ["title", "date"],
   });
   const fields = sanitizeCreationFields({ ...content.fields, title, date });
-  return { id: await data.create("journal", fields, content.body), date, title };
+  const id = await data.create("journal", fields, content.body);
+  await copyTemplateBlocks(data, templateId, id, content.body);
+  return { id, date, title };
 }

@@ -1,4 +1,5 @@
 import { messageOf } from "../../../shared/error-message";
+import { copyTemplateBlocks, type NoteBlocksData } from "../../editor/kit/copy-blocks";
 import { defaultNoteFolder } from "../../note-actions/new-note-plan";
 import { createTemplates, type NoteTemplates } from "../../note-actions/templates";
 import type { VaultDataLayer } from "../../vault/data-layer/internals";
@@ -8,7 +9,7 @@ import { markRecentlyCreatedNote, whenNewNoteSettles } from "../kit/new-note-foc
 import { showToast } from "../kit/toast";
 
 export interface QuickCaptureOptions {
-  readonly data: Pick<VaultDataLayer, "create">;
+  readonly data: NoteBlocksData & Pick<VaultDataLayer, "create">;
   readonly templates: Pick<NoteTemplates, "resolveAndApply">;
   readonly now?: Date;
 }
@@ -17,8 +18,9 @@ export interface QuickCaptureOptions {
 export async function createQuickCaptureNote({ data, templates, now = new Date() }: QuickCaptureOptions) {
   const subdir = defaultNoteFolder();
   const title = captureTimeText(now);
+  const templateId = getSettings().templates.quickCapture;
   const { fields, body, cursorOffset } = await templates.resolveAndApply({
-    templateId: getSettings().templates.quickCapture,
+    templateId,
     existingFields: { title },
     title,
     now,
@@ -26,6 +28,7 @@ export async function createQuickCaptureNote({ data, templates, now = new Date()
     protect: ["type"],
   });
   const id = await data.create("note", { ...fields, title }, body ?? "", subdir, "quick-capture");
+  await copyTemplateBlocks(data, templateId, id, body ?? "");
   return { id, title, subdir, cursorOffset };
 }
 

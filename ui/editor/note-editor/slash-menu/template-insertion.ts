@@ -4,6 +4,7 @@ import { CALENDAR_MANAGED_KEYS } from "../../../note/types/builtins";
 import { showConfirmDialog } from "../../../shell/kit/dialogs";
 import { getWorkspaceScope } from "../../../vault/data-layer/workspace-scope";
 import type { AppliedTemplate } from "../../kit/contracts/slash-services";
+import { copyTemplateBlocks } from "../../kit/copy-blocks";
 import { editorServices } from "../../kit/services";
 import { editorSourceNoteId } from "../../kit/state-values";
 
@@ -43,6 +44,7 @@ export async function insertTemplateAtCaret(view: EditorView, start: number): Pr
       // The text is what the person asked for.
     }
   }
+  if (noteId && data) await copyTemplateBlocks(data, chosen.id, noteId, result.body);
   const at = view.state.selection.main.head;
   const insert = view.state.toText(result.body);
   view.dispatch({
