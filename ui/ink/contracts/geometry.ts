@@ -89,7 +89,7 @@ export interface InkRenderEntry {
   /** Of the ink, seen from the first sample. */
   readonly localBounds: InkBounds;
   readonly bounds: InkBounds;
-  /** Strokes of one group are filled as one shape, so that a translucent stroke doesn't darken where they cross. */
+  /** Neighbours of one group are filled as one shape, so that a translucent stroke doesn't darken where they cross. */
   readonly maskGroup: number;
 }
 

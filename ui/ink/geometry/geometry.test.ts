@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { applyInkCommands } from "../commands/apply-commands";
 import type { InkCommand } from "../contracts/command";
 import { layoutInkSheet } from "../layout/layout-cache";
-import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
+import { plainLayout, testPlacement, testSheet, testStroke } from "../layout/test-sheet";
 import type { InkStyle } from "../records/types";
 import { createInkGeometryCache } from "./geometry-cache";
 import { resolveInkPaint } from "./paint";
@@ -94,15 +94,9 @@ describe("the order of drawing", () => {
   const { renderIndex } = layoutInkSheet(marked);
 
   it("has highlights under all writing, and strokes of one gesture as one shape", () => {
-    expect(renderIndex.entries.map(({ id, maskGroup }) => `${id} ${maskGroup}`)).toEqual([
-      "m 0",
-      "s-a0 1",
-      "x1 2",
-      "x2 2",
-      "x3 3",
-      "s-a1 4",
-      "s-a2 5",
-    ]);
+    expect(
+      plainLayout(layoutInkSheet(marked)).renderIndex.entries.map(({ id, maskGroup }) => `${id} ${maskGroup}`),
+    ).toEqual(["m 0", "s-a0 1", "x1 2", "x2 2", "x3 3", "s-a1 4", "s-a2 5"]);
     const viewport = { minX: 160, minY: 0, maxX: 180, maxY: 100 };
     expect(queryInkRenderIndex(renderIndex, viewport).map(({ id }) => id)).toEqual(["s-a1"]);
     const theme = { background: "#fff", ink: "#000", palette: { ink: "#000" } };

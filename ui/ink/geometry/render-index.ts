@@ -30,6 +30,8 @@ interface Memory {
   readonly styles: InkSheet["styles"];
   readonly owners: Readonly<Record<InkTool, SharedMap<OwnerInk>>>;
   readonly ownerBounds: SharedMap<InkBounds>;
+  /** Numbers from here on belong to no mask yet. */
+  readonly nextGroup: number;
 }
 
 const memories = new WeakMap<InkRenderIndex, Memory>();
@@ -57,7 +59,8 @@ export function buildInkRenderIndex(
   };
   const changedOwners = new Set<string>();
   const entries: InkRenderEntry[] = [];
-  let group = 0;
+  // Whoever stays keeps its number: writing between other words leaves those alone.
+  let group = known?.nextGroup ?? 0;
   for (const tool of ["highlighter", "pen"] as const) {
     const changes = new Map<string, OwnerInk | undefined>();
     let found = 0;
@@ -69,15 +72,16 @@ export function buildInkRenderIndex(
       const before = known?.owners[tool].get(id);
       const isSame =
         before?.placements === placements &&
-        before.entries[0]!.maskGroup === group &&
         before.origin.x === origin.x &&
         before.origin.y === origin.y &&
         known!.styles === sheet.styles;
       const ink = isSame ? before : placeOwner(sheet, placements, origin, group, before);
       found += 1;
+      for (const entry of ink.entries) {
+        entries.push(entry);
+        if (entry.maskGroup >= group) group = entry.maskGroup + 1;
+      }
       if (ink !== before) changes.set(id, ink);
-      for (const entry of ink.entries) entries.push(entry);
-      group = entries.at(-1)!.maskGroup + 1;
     }
     const merged = owners[tool].with(changes);
     if (merged.size > found) {
@@ -97,7 +101,7 @@ export function buildInkRenderIndex(
   }
   const index = Object.freeze({ entries });
   const bounds = (known?.ownerBounds ?? SharedMap.of<InkBounds>(new Map())).with(ownerBounds);
-  memories.set(index, { styles: sheet.styles, owners, ownerBounds: bounds });
+  memories.set(index, { styles: sheet.styles, owners, ownerBounds: bounds, nextGroup: group });
   return index;
 }
 
@@ -141,24 +145,28 @@ function placeStrokes(
   { strokes, styles }: InkSheet,
   placements: readonly InkPlacement[],
   owner: InkPoint,
-  firstGroup: number,
+  freeGroup: number,
   before: OwnerInk | undefined,
 ): readonly InkRenderEntry[] {
-  let group = firstGroup;
+  let nextGroup = freeGroup;
+  const usedGroups = new Set<number>();
   let last: InkRenderEntry | null = null;
   let cursor = 0;
   return placements.map((placement) => {
     const { id, translation } = placement;
     const [stroke, style] = [strokes[id]!, styles[placement.styleId]!];
-    const isNewGroup =
-      last &&
-      (last.style !== style ||
-        last.stroke.capture.gestureId !== stroke.capture.gestureId ||
-        last.stroke.capture.sessionId !== stroke.capture.sessionId);
-    if (isNewGroup) group += 1;
-    const origin = { x: owner.x + translation.x, y: owner.y + translation.y };
     const known = before?.entries[cursor];
     if (known?.id === id) cursor += 1;
+    const isSameMask =
+      last?.style === style &&
+      last.stroke.capture.gestureId === stroke.capture.gestureId &&
+      last.stroke.capture.sessionId === stroke.capture.sessionId;
+    let group: number;
+    if (isSameMask) group = last!.maskGroup;
+    else if (known?.id === id && !usedGroups.has(known.maskGroup)) group = known.maskGroup;
+    else group = nextGroup++;
+    usedGroups.add(group);
+    const origin = { x: owner.x + translation.x, y: owner.y + translation.y };
     const isSame =
       known?.placement === placement &&
       known.stroke === stroke &&

@@ -73,8 +73,16 @@ export function testPlacement(id: string, wordId: string, fields: Partial<InkPla
   };
 }
 
-/** A layout with plain maps, to be compared with another. */
-export function plainLayout<Layout extends Pick<InkLayout, "items" | "origins" | "ownerBounds">>(layout: Layout) {
-  const { items, origins, ownerBounds } = layout;
-  return { ...layout, items: new Map(items), origins: new Map(origins), ownerBounds: new Map(ownerBounds) };
+/** A layout with plain maps and masks numbered in their order, to be compared with another. */
+export function plainLayout<Layout extends Pick<InkLayout, "items" | "origins" | "ownerBounds" | "renderIndex">>(
+  layout: Layout,
+) {
+  const { items, origins, ownerBounds, renderIndex } = layout;
+  const masks = new Map<number, number>();
+  const entries = renderIndex.entries.map((entry) => {
+    if (!masks.has(entry.maskGroup)) masks.set(entry.maskGroup, masks.size);
+    return { ...entry, maskGroup: masks.get(entry.maskGroup) };
+  });
+  const maps = { items: new Map(items), origins: new Map(origins), ownerBounds: new Map(ownerBounds) };
+  return { ...layout, ...maps, renderIndex: { entries } };
 }
