@@ -1,12 +1,14 @@
 import { isPlainObject } from "../../../shared/json/values";
 import { INK_LIMITS, RESERVED_INK_KEYS } from "./constants";
 import { InkFormatError } from "./errors";
+import { isReadRecord } from "./read-json";
 
 /** Refuses anything but a plain record, and with a list of fields one that holds others or lacks any of them. */
 export function checkInkRecord<Value>(value: Value, fields?: readonly string[]): Value & Record<string, unknown> {
   if (!isPlainObject(value)) throw new InkFormatError("invalid-model", "Expected an ink record");
-  const keys = Reflect.ownKeys(value);
-  for (const key of keys) {
+  const isRead = isReadRecord(value);
+  const keys = isRead ? Object.keys(value) : Reflect.ownKeys(value);
+  for (const key of isRead ? [] : keys) {
     const isPlain =
       typeof key === "string" &&
       !RESERVED_INK_KEYS.has(key) &&

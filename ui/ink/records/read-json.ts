@@ -5,8 +5,16 @@ import { InkFormatError } from "./errors";
 const BareRecord = function BareRecord() {} as unknown as new () => Record<string, unknown>;
 BareRecord.prototype = Object.freeze(Object.create(null));
 
+/** Whether the reader below made a record: it holds plain values under names that are allowed. */
+export function isReadRecord(value: object): boolean {
+  return Object.getPrototypeOf(value) === BareRecord.prototype;
+}
+
+const MINUS = 0x2d;
 const NUMBER = /^-?(?:0|[1-9]\d*)(?:\.\d+)?(?:[eE][+-]?\d+)?$/;
 const MAX_NUMBER_LENGTH = 64;
+/** In characters, of lists of numbers that are read in one go. A shorter one isn't worth it. */
+const [MIN_LIST_LENGTH, MAX_LIST_LENGTH] = [32, 1_000_000];
 /** The engine makes a slice of this length a mere view, which would keep the text of the whole file in memory. */
 const VIEW_LENGTH = 13;
 
@@ -90,21 +98,26 @@ class InkJsonReader {
   private readNumber(): number {
     const { text } = this;
     const start = this.at;
-    let code = text.charCodeAt(this.at);
+    const isNegative = text.charCodeAt(start) === MINUS;
+    const first = isNegative ? start + 1 : start;
+    let at = first;
+    let code = text.charCodeAt(at);
     let value = 0;
     while (code >= 0x30 && code <= 0x39) {
       value = value * 10 + code - 0x30;
-      this.at += 1;
-      code = text.charCodeAt(this.at);
+      at += 1;
+      code = text.charCodeAt(at);
     }
     // Nearly all numbers of a sheet are short whole ones.
-    const length = this.at - start;
-    if (length > 0 && length < 16 && !isNumberPart(code) && (length === 1 || text.charCodeAt(start) !== 0x30)) {
-      return value;
+    const length = at - first;
+    if (length > 0 && length < 16 && !isNumberPart(code) && (length === 1 || text.charCodeAt(first) !== 0x30)) {
+      this.at = at;
+      return isNegative && value !== 0 ? -value : value;
     }
-    while (isNumberPart(text.charCodeAt(this.at))) this.at += 1;
-    if (this.at - start > MAX_NUMBER_LENGTH) throw tooLarge();
-    const written = text.slice(start, this.at);
+    while (isNumberPart(text.charCodeAt(at))) at += 1;
+    this.at = at;
+    if (at - start > MAX_NUMBER_LENGTH) throw tooLarge();
+    const written = text.slice(start, at);
     if (!NUMBER.test(written)) throw invalid();
     const number = Number(written);
     if (!Number.isFinite(number)) throw invalid();
@@ -169,11 +182,34 @@ class InkJsonReader {
       this.at += 1;
       return list;
     }
+    const numbers = this.readShortNumbers();
+    if (numbers) return numbers;
     while (true) {
       if (list.length >= INK_LIMITS.jsonArrayLength) throw tooLarge();
       list.push(this.readValue(depth + 1));
       if (this.endsAfterMember(CLOSE_LIST)) return list;
     }
+  }
+
+  /**
+   * The points of a stroke, nearly all of a file, which the engine reads several times faster. Null for a list that holds
+   * anything else; it is then read like any other.
+   */
+  private readShortNumbers(): number[] | null {
+    const { text, at } = this;
+    const end = text.indexOf("]", at);
+    if (end - at < MIN_LIST_LENGTH || end - at > MAX_LIST_LENGTH || text.charCodeAt(at) === QUOTE) return null;
+    let list: unknown[];
+    try {
+      list = JSON.parse(text.slice(at - 1, end + 1));
+    } catch {
+      return null;
+    }
+    for (const number of list) if (!Number.isSafeInteger(number) || Object.is(number, -0)) return null;
+    this.nodes += list.length;
+    if (this.nodes > INK_LIMITS.jsonNodes) throw tooLarge();
+    this.at = end + 1;
+    return list as number[];
   }
 
   private endsAfterMember(closing: number): boolean {

@@ -258,14 +258,20 @@ function checkPlacement({ items, figures, strokes, styles }: InkSheet, placement
   }
 }
 
+/** Makes no lists: a page has tens of thousands of records. */
 function checkFields(record: Fields, required: Record<string, Check>, optional: Record<string, Check> = {}): void {
-  const checks = Object.entries(required);
-  for (const entry of Object.entries(optional)) if (Object.hasOwn(record, entry[0])) checks.push(entry);
-  checkInkRecord(
-    record,
-    checks.map(([field]) => field),
-  );
-  for (const [field, check] of checks) if (!check(record[field])) throw invalid(`Invalid ink field "${field}"`);
+  const names = Object.keys(checkInkRecord(record));
+  let known = 0;
+  for (const field in required) if (Object.hasOwn(record, field)) known += 1;
+  const isWhole = known === Object.keys(required).length;
+  for (const field in optional) if (Object.hasOwn(record, field)) known += 1;
+  if (!isWhole || known !== names.length) {
+    throw new InkFormatError("invalid-model", "Unexpected or missing ink fields");
+  }
+  for (const field of names) {
+    const check = Object.hasOwn(required, field) ? required[field]! : optional[field]!;
+    if (!check(record[field])) throw invalid(`Invalid ink field "${field}"`);
+  }
 }
 
 function is(...values: readonly unknown[]): Check {
