@@ -24,6 +24,8 @@ export default async function measure(bench: Bench): Promise<void> {
     const name = `a stroke on a page of ${STROKES.toLocaleString("en")}`;
     bench.row(`${name}, p95 of 8 ms`, quantile(STROKES, 0.95), 8);
     bench.row(`${name}, to an empty page`, quantile(STROKES, 0.5), quantile(0, 0.5));
+    const among = (await page.evaluate(`timeStrokes(${STROKES}, ${WRITTEN}, true)`)) as number[];
+    bench.row(`${name}, in its middle, of 8 ms`, among.sort((a, b) => a - b)[WRITTEN >> 1]!, 8);
     const opening = (await page.evaluate(`timeOpening(${STROKES})`)) as { ours: number; parse: number };
     bench.row("opening that page, to JSON.parse", opening.ours, opening.parse);
     await page.evaluate(`timeMerge(${STROKES})`);

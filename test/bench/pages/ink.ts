@@ -51,10 +51,11 @@ function writtenPage(strokeCount: number): InkSheet {
   return validateInkSheet({ ...empty, items, strokes, placements });
 }
 
-/** Writes on below what is there, and gives the time that each stroke took from the pen's lifting to its new layout. */
-function timeStrokes(strokeCount: number, written: number): readonly number[] {
+/** Writes on below what is there, or over its middle, and gives the time that each stroke took from the pen's lifting to its new layout. */
+function timeStrokes(strokeCount: number, written: number, isAmong = false): readonly number[] {
   let sheet = writtenPage(strokeCount);
-  const first = strokeCount === 0 ? 0 : layoutInkSheet(sheet).rowCount;
+  const below = strokeCount === 0 ? 0 : layoutInkSheet(sheet).rowCount;
+  const first = isAmong ? below >> 1 : below;
   const history = createInkHistory({ sheetId: sheet.id });
   let state: InkRunState | null = null;
   const times: number[] = [];

@@ -1,7 +1,7 @@
 import type { InkBounds, InkPoint, InkStrokeGeometry } from "../contracts/geometry";
 import { INK_LIMITS } from "../records/constants";
 import { InkFormatError } from "../records/errors";
-import { decodeInkPoints, validateInkPoints } from "../records/points";
+import { decodeInkPoints, summarizeInkPoints } from "../records/points";
 import type { InkStroke, InkStyle } from "../records/types";
 import { boundsMeet, growBounds } from "./bounds";
 import { inkRadius, resolveInkBrush } from "./brushes";
@@ -46,7 +46,7 @@ const sampleBounds = new WeakMap<InkStroke, InkBounds>();
 export function inkSampleBounds(stroke: InkStroke): InkBounds {
   let bounds = sampleBounds.get(stroke);
   if (!bounds) {
-    const { minX, minY, maxX, maxY } = validateInkPoints(stroke.points, stroke.channels);
+    const { minX, minY, maxX, maxY } = summarizeInkPoints(stroke.points, stroke.channels);
     bounds = { minX, minY, maxX, maxY };
     sampleBounds.set(stroke, bounds);
   }

@@ -117,9 +117,21 @@ export function validateInkPoints(points: readonly number[], channels: InkChanne
   };
 }
 
+/** Of the points of strokes that a sheet holds, which never change. */
+const knownSummaries = new WeakMap<readonly number[], InkPointSummary>();
+
+/** Checks the points of a stroke that becomes part of a sheet. Nobody needs to look through them again for that. */
+export function acceptInkPoints(points: readonly number[], channels: InkChannels): void {
+  knownSummaries.set(points, validateInkPoints(points, channels));
+}
+
+export function summarizeInkPoints(points: readonly number[], channels: InkChannels): InkPointSummary {
+  return knownSummaries.get(points) ?? validateInkPoints(points, channels);
+}
+
 /** The samples of a stroke, one at a time: positions seen from the first one, times since then. */
 export function decodeInkPoints(points: readonly number[], channels: InkChannels): Iterable<InkPointSample> {
-  validateInkPoints(points, channels);
+  summarizeInkPoints(points, channels);
   return samplesOf(points, tupleWidth(channels));
 }
 

@@ -3,7 +3,7 @@ import { checkInkRecord, isInkIdentity } from "./check-record";
 import { INK_LIMITS } from "./constants";
 import { InkFormatError } from "./errors";
 import { isOrderKey } from "./order-keys";
-import { validateInkPoints } from "./points";
+import { acceptInkPoints } from "./points";
 import { inkOriginOf, inkTableIds } from "./sheet-versions";
 import {
   INK_TABLES,
@@ -171,7 +171,7 @@ const CHECKS: Readonly<Record<InkTableName, (record: Fields) => void>> = {
   },
   strokes(record) {
     checkFields(record, { id: isInkIdentity, channels: isText, points: Array.isArray, capture: isPlainObject });
-    validateInkPoints(record["points"] as number[], record["channels"] as InkChannels);
+    acceptInkPoints(record["points"] as number[], record["channels"] as InkChannels);
     const capture = checkInkRecord(record["capture"]) as Fields;
     if (!isInkIdentity(capture["sessionId"]) || !isInkIdentity(capture["gestureId"]) || !isCarried(capture, 0)) {
       throw invalid("Invalid capture of an ink stroke");

@@ -9,7 +9,7 @@ import { INK_BASELINE } from "../layout/flow";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { InkCommandError, InkFormatError } from "../records/errors";
 import { spreadOrderKeys } from "../records/order-keys";
-import { encodeInkPoints, validateInkPoints } from "../records/points";
+import { encodeInkPoints, summarizeInkPoints } from "../records/points";
 import { inkSheetOrder } from "../records/sheet-order";
 import { inkRecord } from "../records/sheet-versions";
 import type { InkPlacement, InkSheet, InkStroke, InkTool, InkWord } from "../records/types";
@@ -144,7 +144,7 @@ class StrokePlan {
       const startMs = capture["startMs"];
       if (capture.sessionId !== sessionId || capture["ordinal"] !== ordinal - 1 || typeof startMs !== "number")
         continue;
-      return this.startMs - startMs - validateInkPoints(points, channels).duration;
+      return this.startMs - startMs - summarizeInkPoints(points, channels).duration;
     }
     return null;
   }
