@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { encodeInkDocument } from "../../../ink/records/ink-document";
+import { planInkStroke } from "../../../ink/settlement/plan-stroke";
 import { noteText } from "../test-vault";
 import { editedSheet, inkId, inkRequest, openInkVault, readReadyInk } from "./test-ink";
 
@@ -99,6 +100,26 @@ it("never writes over another program's handwriting, however late that comes", a
   };
   expect(await commit(120)).toMatchObject({ status: "stale", current: { sheet: { page: { lineHeight: 170 } } } });
   expect(await vault.text("Ink.ink.json")).toBe(new TextDecoder().decode(theirs));
+});
+
+it("keeps strokes in History that another program has replaced by an older page", async () => {
+  const { vault, first } = await openWritten();
+  const { revision: expectedRevision, lifecycleRevision: expectedLifecycleRevision, bytes } = first;
+  const { sheet } = planInkStroke({
+    sheet: first.sheet,
+    samples: [10, 20, 30].map((x) => ({ x: 100 + x, y: 50 + x, pressure: 0.5, timeMs: x })),
+    channels: "xypt",
+    styleId: "pen",
+    intent: "write",
+    sessionId: "session",
+    gestureId: "gesture",
+    ordinal: 0,
+    state: null,
+  });
+  await vault.data.commitInk(ID, { expectedRevision, expectedLifecycleRevision, sheet });
+  vault.fs.put("Ink.ink.json", bytes);
+  expect((await readReadyInk(vault)).sheet).toEqual(first.sheet);
+  expect(await vault.versions(ID)).toContain(new TextDecoder().decode(encodeInkDocument(sheet)));
 });
 
 it("keeps one version for the commits of a session that follow each other", async () => {

@@ -94,9 +94,18 @@ export class InkSources {
     check();
     const sheet =
       known?.revision === revision ? known.sheet : parseInkDocument(bytes, { expectedId: inkSheetId(noteId) });
+    if (known && losesStrokes(known.sheet, sheet)) await this.keepVersion(noteId, known);
     const source = { path, size, modifiedAt, bytes, sheet, revision };
     this.keep(noteId, source);
     return source;
+  }
+
+  /** Another program has put an older page in place of a newer one, as sync programs do. Nobody else has that now. */
+  private async keepVersion(noteId: string, { bytes, revision }: KnownSource): Promise<void> {
+    const { history, now } = this.data;
+    await history
+      .preserveInkHistory(noteId, bytes, revision, now(), this.data._versionRetentionDays())
+      .catch((error) => console.warn("Replaced handwriting is in no version", noteId, error));
   }
 
   private keep(noteId: string, source: KnownSource): void {
@@ -105,4 +114,10 @@ export class InkSources {
     const [oldest] = this.known.keys();
     if (this.known.size > MAX_KNOWN) this.known.delete(oldest!);
   }
+}
+
+function losesStrokes(before: InkSheet, after: InkSheet): boolean {
+  if (before === after) return false;
+  for (const id in before.strokes) if (!Object.hasOwn(after.strokes, id)) return true;
+  return false;
 }
