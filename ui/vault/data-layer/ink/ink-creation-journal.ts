@@ -1,4 +1,4 @@
-import { folderOf } from "../../../../shared/fs/paths";
+import { fileNameOf, folderOf } from "../../../../shared/fs/paths";
 import { sha256Hex } from "../../../../shared/json/digest";
 import { checkInkRecord } from "../../../ink/records/check-record";
 import { INK_LIMITS } from "../../../ink/records/constants";
@@ -10,6 +10,7 @@ import type { DataLayerInternals } from "../internals";
 import type { PendingInkCreation } from "../operations/ink";
 import { STATE_FOLDER } from "../vault-files";
 import { readFileExactly } from "../writing/exact-files";
+import { listStateRecords } from "../writing/state-records";
 
 const ROOT = `${STATE_FOLDER}/ink-creation`;
 export const INK_CREATION_PENDING = `${ROOT}/pending`;
@@ -121,6 +122,13 @@ export async function readCompletedInkCreation(
 /** What is left of a finished creation harms nobody. */
 export async function clearInkCreation({ fs }: Files, operationId: string): Promise<void> {
   await fs.deleteDir(`${INK_CREATION_PENDING}/${operationId}`, { recursive: true }).catch(() => {});
+}
+
+/** Only this run can ask for one of its own creations again. */
+export async function clearCompletedInkCreations({ fs }: Files, begun: ReadonlySet<string>): Promise<void> {
+  for (const path of await listStateRecords({ fs }, `${ROOT}/completed`)) {
+    if (!begun.has(fileNameOf(path).replace(/\.json$/, ""))) await fs.delete(path);
+  }
 }
 
 function completedPath(operationId: string): string {

@@ -54,6 +54,9 @@ it("has both files or none, whenever the application dies as it creates a note",
       expect(paths.filter((path) => path.includes("ink-creation/pending"))).toEqual([]);
     }, FAST);
     const files = (await later.paths()).filter((path) => !path.startsWith("."));
+    await vi.waitFor(async () => {
+      expect((await later.paths()).filter((path) => path.includes("ink-creation/completed"))).toEqual([]);
+    }, FAST);
     if (files.length > 0) expect([step, files]).toEqual([step, ["Ink.ink.json", "Ink.md"]]);
     if (files.length > 0) expect((await readReadyInk(later)).sheet).toEqual(inkRequest().initialSheet);
     await later.data.shutdown();

@@ -3,7 +3,7 @@ import type { InkOperations } from "../operations/ink";
 import { writeInkAttachment } from "./ink-attachments";
 import { commitInkSheet, InkVersions } from "./ink-commits";
 import { createInk, resumeInkCreation } from "./ink-creation";
-import { INK_CREATION_PENDING } from "./ink-creation-journal";
+import { clearCompletedInkCreations, INK_CREATION_PENDING } from "./ink-creation-journal";
 import { captureInkEditor, captureInkRecoveryScope } from "./ink-editor";
 import { INK_PAIR_PENDING } from "./ink-pair-journal";
 import { InkPairs } from "./ink-pairs";
@@ -26,6 +26,7 @@ export function inkOperations(data: DataLayerInternals): InkOperations {
   const creations = {
     folder: INK_CREATION_PENDING,
     resume: (operationId: string) => data.resumeInkCreation(operationId),
+    clear: (finished: ReadonlySet<string>) => clearCompletedInkCreations(data, finished),
   };
   const changes = { folder: INK_PAIR_PENDING, resume: (operationId: string) => pairs.resume(operationId) };
   recoverInkOperations(data, [creations, changes], begun);

@@ -8,6 +8,8 @@ export interface InkJournal {
   /** Holds a folder for each pending operation, named after it. */
   readonly folder: string;
   resume(operationId: string): Promise<unknown>;
+  /** Once all of them are finished. */
+  clear?(begun: BegunOperations): Promise<void>;
 }
 
 /** The operations of this run. What is left of them is somebody's who still works on it, or the next start's. */
@@ -29,10 +31,15 @@ export function recoverInkOperations(
     if (isDone || !(await acquireInkWriter(data))) return;
     isDone = true;
     leaveWriter();
-    for (const { folder, resume } of journals) {
+    for (const { folder, resume, clear } of journals) {
       for (const operationId of await listPending(data, folder)) {
-        if (!begun.has(operationId)) await resume(operationId);
+        if (begun.has(operationId)) continue;
+        // A damaged record concerns one note. It stays where it is.
+        await resume(operationId).catch((error) => {
+          console.warn("Interrupted work on a handwritten note could not be finished", operationId, error);
+        });
       }
+      await clear?.(begun);
     }
   };
   const start = () => {
