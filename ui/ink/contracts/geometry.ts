@@ -31,13 +31,13 @@ export interface InkStrokeGeometry {
   readonly reservedBytes: number;
 }
 
+/** Where a view shows a sheet. */
 export interface InkViewTransform {
   /** View units for one sheet unit. */
   readonly scale: number;
+  /** Of the sheet's origin in the view. */
   readonly x: number;
   readonly y: number;
-  toView<Point extends InkPoint>(point: Point): Point;
-  toSheet<Point extends InkPoint>(point: Point): Point;
 }
 
 export interface InkGeometryCache {

@@ -53,11 +53,6 @@ export function inkSampleBounds(stroke: InkStroke): InkBounds {
   return bounds;
 }
 
-/** Whether two segments meet, at their ends too. */
-export function segmentsIntersect(a: InkPoint, b: InkPoint, c: InkPoint, d: InkPoint): boolean {
-  return crosses(a.x, a.y, b.x, b.y, c.x, c.y, d.x, d.y);
-}
-
 /** Whether a round eraser, moved from one point to another, touches the ink. Points are seen from the first sample. */
 export function strokeGeometryHits(geometry: InkStrokeGeometry, a: InkPoint, b: InkPoint = a, radius = 0): boolean {
   if (!(radius >= 0 && radius <= INK_LIMITS.coordinate)) {
@@ -102,6 +97,7 @@ function turn(px: number, py: number, qx: number, qy: number, rx: number, ry: nu
   return (qx - px) * (ry - py) - (qy - py) * (rx - px);
 }
 
+/** Whether two segments meet, at their ends too. */
 function crosses(
   ax: number,
   ay: number,

@@ -3,7 +3,6 @@ import type { InkCommand } from "../contracts/command";
 import type { InkBounds } from "../contracts/geometry";
 import type { InkSheetRow } from "../contracts/layout";
 import type { ProvisionalBoundary } from "../contracts/run";
-import { INK_BASELINE } from "../layout/flow";
 import { type OrderedRecord, orderKeyAfter, orderKeysBetween, spreadOrderKeys } from "../records/order-keys";
 import { inkSheetOrder } from "../records/sheet-order";
 import type { InkItem, InkSheet, InkWord } from "../records/types";
@@ -310,9 +309,4 @@ export function keysBefore(
     last = next;
   }
   return keys;
-}
-
-/** How far a row's baseline lies below the top of the page. */
-export function baselineOf(row: number, lineHeight: number): number {
-  return (row + INK_BASELINE) * lineHeight;
 }

@@ -1,8 +1,7 @@
-import type { InkBounds, InkPoint } from "../contracts/geometry";
-import type { InkActiveRun, InkRunState } from "../contracts/run";
+import type { InkBounds } from "../contracts/geometry";
+import type { InkRunState } from "../contracts/run";
 import { boundsMeet, moveBounds } from "../geometry/bounds";
 import { inkRecord } from "../records/sheet-versions";
-import type { InkWord } from "../records/types";
 import type { InkSettlementContext, InkSettlementWord } from "./context";
 
 /** Where the person usually ends a row, at most the right limit of writing. */
@@ -30,35 +29,6 @@ export function projectRunWords(
     const by = { x: placed.origin.x - word.origin.x, y: placed.origin.y - word.origin.y };
     return { ...word, row: placed.row, origin: placed.origin, bounds: moveBounds(word.bounds, by) };
   });
-}
-
-/** The word that a stroke joins or makes. */
-export interface InkWordTarget {
-  readonly kind: "word";
-  readonly wordId: string;
-  readonly paragraphId: string;
-  readonly row: number;
-  readonly create: boolean;
-  readonly origin: InkPoint;
-  readonly box: InkWord["box"];
-}
-
-export function wordTarget(
-  word: (Pick<InkSettlementWord, "id"> | Pick<InkActiveRun, "wordId">) &
-    Pick<InkActiveRun, "paragraphId" | "row" | "origin"> & { readonly box?: InkWord["box"] },
-  { minX, maxX }: InkBounds,
-  create: boolean,
-): InkWordTarget {
-  const { paragraphId, row, origin, box = { start: 0, end: 0.1 } } = word;
-  return {
-    kind: "word",
-    wordId: "wordId" in word ? word.wordId : word.id,
-    paragraphId,
-    row,
-    create,
-    origin,
-    box: { start: Math.min(box.start, minX - origin.x), end: Math.max(box.end, maxX - origin.x) },
-  };
 }
 
 /** What a drawing on a row moves with: the line that the person began there or above. */
@@ -103,11 +73,7 @@ interface AttachmentQuery {
   readonly sincePreviousMs: number | null;
 }
 
-/** Whether a stroke is part of a word of the row above, such as the tail of a letter. */
-export function attachesToRowAbove(query: AttachmentQuery): boolean {
-  return findWordAbove(query) !== null;
-}
-
+/** The word of the row above that a stroke is a part of, such as the tail of a letter. */
 export function findWordAbove(query: AttachmentQuery): InkSettlementWord | null {
   const { words, bounds, row, lineHeight, freshReach, current, sincePreviousMs } = query;
   if (bounds.maxX - bounds.minX > ATTACHMENT.size * lineHeight) return null;
