@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { MemoryVaultFs } from "../../../../shared/fs/memory-vault-fs";
 import { TagRegistryCache } from "../../../note/tags/tag-registry-cache";
 import { tagDataOf } from "../../../shell/tag-data";
+import { createIndexChangeBatch } from "../../index/change-batch";
 import type { DerivePasswordKey } from "../../locked/records/password-derivation";
 import { openTestVault, type TestVault } from "../test-vault";
 
@@ -59,6 +60,32 @@ it("leaves no word of a locked note anywhere in the vault, and gives the note ba
   expect(data.getDerivedReadableMetaById("d")).toMatchObject({ tags: ["secretive"] });
   expect(data.getDerivedReadableMetaById("d")?.locked).toBeUndefined();
 });
+
+it.each(["while the vault is open", "while it is closed"])(
+  "forgets a note that another device locks %s",
+  async (when) => {
+    const other = await open(FILES);
+    await other.data.setupLocker("pass");
+    await other.data.lockNote("d");
+    const sealed = (await other.text("Diary.md"))!;
+
+    let vault = await open(FILES);
+    await vault.data.update("d", { mood: "wistful still" });
+    await vault.data.update("d", { mood: "wistful" });
+    await vault.data.updateViewState("d", () => ({ folded: ["Orchard"] }));
+    if (when === "while it is closed") {
+      const fs = vault.fs.restart();
+      fs.put("Diary.md", sealed);
+      vault = await open(fs);
+    } else {
+      vault.fs.put("Diary.md", sealed);
+      const batch = createIndexChangeBatch();
+      await vault.data.index.reindexVaultPath(vault.fs, "Diary.md", "modified", batch);
+      await vault.data.index.commitAndSaveIndexChanges(batch);
+    }
+    await expect.poll(() => filesWith(vault, SECRETS.slice(0, 3))).toEqual([]);
+  },
+);
 
 it("opens after a restart with the new password alone, and tells a damaged note from a wrong password", async () => {
   const first = await open(FILES);

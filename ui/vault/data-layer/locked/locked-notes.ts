@@ -17,9 +17,9 @@ import type { DataLayerInternals } from "../internals";
 import type { FileFollower, FileMove } from "../operations/file-operations";
 import type { LockedNoteOperations } from "../operations/locked";
 import { untilReplaced } from "../writing/replacing";
-import { commitLockedFile } from "./locked-commit";
+import { commitLockedFile, LOCKED_NOTES_ORIGIN } from "./locked-commit";
 import { lockedEditing } from "./locked-editing";
-import { keepPromises, promiseRemoval, removePlaintextCopies } from "./plaintext-copies";
+import { hasOpenHistory, keepPromises, promiseRemoval, removePlaintextCopies } from "./plaintext-copies";
 
 /** Notes that only their owner can read. */
 export function lockedNoteOperations(data: DataLayerInternals): LockedNoteOperations {
@@ -28,13 +28,26 @@ export function lockedNoteOperations(data: DataLayerInternals): LockedNoteOperat
   const reload = () => {
     locker.load().catch((error) => console.warn("The keys of locked notes could not be read:", messageOf(error)));
   };
+  const finishRemovals = async () => {
+    await keepPromises(data);
+    for (const meta of data.index.listNoteMeta()) {
+      if (meta.locked && (await hasOpenHistory(data, meta.id))) await service.handleRemoteLock(meta.id, notePath(meta));
+    }
+  };
   data.phases.onChange((phase) => {
     if (phase === "ended") locker.lock();
     if (phase !== "active") return;
     reload();
-    keepPromises(data).catch((error) => {
+    finishRemovals().catch((error) => {
       console.warn("Old texts of a locked note could not be removed:", messageOf(error));
     });
+  });
+  // Another device has locked a note: what this one still holds of it in the clear goes, too.
+  data.index.onVaultIndexChange(({ changes }) => {
+    for (const { id, meta, origin, changedKeys } of changes) {
+      const isLockedElsewhere = meta?.locked && origin !== LOCKED_NOTES_ORIGIN && changedKeys?.includes("locked");
+      if (isLockedElsewhere) void service.handleRemoteLock(id, notePath(meta));
+    }
   });
   // Another device has set a password, or changed it.
   data.index.subscribeVaultFilePrefix(`${LOCKER_FOLDER}/`, reload);
@@ -63,7 +76,6 @@ export function lockedNoteOperations(data: DataLayerInternals): LockedNoteOperat
       await data._restoreNoteBytes(noteId, new TextEncoder().encode(sealed), undefined, path);
     },
     _openVersion: (text) => service.openVersion(text),
-    _handleRemoteLock: (noteId, path) => service.handleRemoteLock(noteId, path),
     ...lockedEditing(data, service),
     _recordLockedAssetMoves: (noteId, moves) => recordAssetMoves(data, noteId, moves),
   };

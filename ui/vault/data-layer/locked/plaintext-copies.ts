@@ -2,8 +2,9 @@ import { isMissingEntryError } from "../../../../shared/fs/errors";
 import { propertyAuditJournalPath, propertyAuditPath } from "../../audit/records/limits";
 import { SYNC_TRASH_FOLDER } from "../../history/records/constants";
 import { parseSafetyTrashEntryName } from "../../history/records/trash-name";
-import { historyFolder, noteFolderName } from "../../history/records/version-name";
+import { historyFolder, historyVersionPath, noteFolderName } from "../../history/records/version-name";
 import { listSafetyTrashEntries } from "../../history/safety-trash";
+import { listHistoryVersions } from "../../history/versions";
 import { isLockedNoteHeader } from "../../locked/records/locked-note-file";
 import { deleteTrashFile, parseNoteTrashName } from "../history/trash-names";
 import type { DataLayerInternals } from "../internals";
@@ -50,6 +51,18 @@ export async function keepPromises(data: DataLayerInternals): Promise<void> {
       await removePlaintextCopies(data, noteId, path);
     } else await data.fs.delete(file);
   }
+}
+
+/**
+ * Whether a locked note has versions from before it was locked, as when another device did that while the vault was
+ * closed here. They are its oldest: here they would have gone with the lock.
+ */
+export async function hasOpenHistory(data: DataLayerInternals, noteId: string): Promise<boolean> {
+  const versions = await listHistoryVersions(data.fs, noteId);
+  if (versions.length === 0) return false;
+  const { name } = versions.reduce((oldest, each) => (each.parsed.timestamp < oldest.parsed.timestamp ? each : oldest));
+  const bytes = await data.fs.read(historyVersionPath(noteId, name));
+  return !isLockedNoteHeader(parseNoteFile(bytes).frontmatter);
 }
 
 /** Removes every text of a note that the vault keeps beside its file. False when one is left. */

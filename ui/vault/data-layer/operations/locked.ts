@@ -39,8 +39,6 @@ export interface LockedNoteOperations {
   /** Writes a locked note again that another program has deleted. */
   recreateLockedNote(noteId: string, path: string, text: string): Promise<void>;
   describeLockedNoteError(code: unknown): string | null;
-  /** Removes what this device holds in the clear of a note that another one has locked. */
-  _handleRemoteLock(noteId: string, path: string): Promise<boolean>;
 
   /** What a version of a note in History says; one that was kept of a locked note is opened. */
   readVersionText(noteId: string, filename: string): Promise<string>;
