@@ -5,7 +5,9 @@ import { Application } from "./application";
 
 it("leaves no word of a locked note on the disk, and gives it back for its password", async () => {
   const application = await Application.start({
-    files: { "Diary.md": "---\nid: d\ntitle: Diary\nmood: wistful\n---\n# Orchardlane\nAt the [[Harbourside]].\n" },
+    files: {
+      "Diary.md": "---\nid: d\ntitle: Diary\nmood: wistful\n---\n# Orchardlane\nAt the [[Harbourside]] #quaggafin.\n",
+    },
   });
   const { page } = application;
   await page.getByRole("button", { name: "Get started" }).click();
@@ -16,6 +18,9 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
   await page.keyboard.press("Control+End");
   await page.keyboard.type("Zanzibarly");
   await expect.poll(() => application.read("Diary.md")).toContain("Zanzibarly");
+  // A tag that was chosen is remembered.
+  await page.keyboard.type(" #quaggafin");
+  await page.getByRole("option", { name: "quaggafin" }).first().click();
   await page.getByRole("button", { name: "More" }).first().click();
   await page.getByRole("menuitem", { name: "Lock note…" }).click();
   await page.getByLabel("Password", { exact: true }).fill("pass");
@@ -34,7 +39,7 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
   await application.restart();
 
   const folders = [application.vault, application.userData];
-  for (const word of ["wistful", "Orchardlane", "Harbourside", "Zanzibarly", "Ypsilantine"]) {
+  for (const word of ["wistful", "Orchardlane", "Harbourside", "quaggafin", "Zanzibarly", "Ypsilantine"]) {
     expect(filesWith(word, folders), word).toEqual([]);
   }
   await application.page.getByLabel("Locked-notes password").fill("no");
@@ -42,7 +47,7 @@ it("leaves no word of a locked note on the disk, and gives it back for its passw
   await application.page.getByText("Incorrect password.").waitFor();
   await application.page.getByLabel("Locked-notes password").fill("pass");
   await application.page.keyboard.press("Enter");
-  await expect.poll(() => text().innerText()).toContain("Zanzibarly Ypsilantine");
+  await expect.poll(() => text().innerText()).toContain("Zanzibarly #quaggafin  Ypsilantine");
 });
 
 /** Also in binary files, in both ways in which the browser stores texts. */

@@ -1,5 +1,7 @@
 import { type Extension, Prec } from "@codemirror/state";
 import { type EditorView, keymap, ViewPlugin } from "@codemirror/view";
+import { blockRangeAtLine } from "../../kit/commands/block-ranges";
+import { dragBlock } from "../block-drag/drag-interaction";
 import { openOutlineMenu, selectRow, toggleHeadingChildren, toggleRowFold } from "./outline-actions";
 import { outlineGuideAt, outlineRowAtPoint } from "./outline-presentation";
 import { type OutlineRow, outlineRowAtCursor } from "./outline-rows";
@@ -7,12 +9,12 @@ import { type OutlineRow, outlineRowAtCursor } from "./outline-rows";
 const LONG_PRESS_MS = 500;
 const MOVE_TOLERANCE_PX = 5;
 
-type Press = { readonly x: number; readonly y: number; readonly pointerId: number } & (
+type Press = { readonly event: PointerEvent } & (
   | { readonly kind: "guide"; readonly headingIndex: number }
   | { readonly kind: "row"; readonly row: OutlineRow; isOpened: boolean }
 );
 
-/** Presses on bullets and guides. Everything else is a press on the text. */
+/** Presses on bullets and guides, by which rows fold and move. Everything else is a press on the text. */
 class OutlinePointer {
   private press: Press | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -31,17 +33,16 @@ class OutlinePointer {
     this.clear();
     if (!event.isPrimary || event.button !== 0) return false;
     const point = { x: event.clientX, y: event.clientY };
-    const start = { ...point, pointerId: event.pointerId };
     const row = outlineRowAtPoint(this.view, point);
     const guide = row ? null : outlineGuideAt(this.view, point);
     if (row) {
-      const press: Press = { ...start, kind: "row", row, isOpened: false };
+      const press: Press = { event, kind: "row", row, isOpened: false };
       this.press = press;
       this.timer = setTimeout(() => {
         press.isOpened = true;
         openOutlineMenu(this.view, row, point);
       }, LONG_PRESS_MS);
-    } else if (guide) this.press = { ...start, kind: "guide", headingIndex: guide.headingIndex };
+    } else if (guide) this.press = { event, kind: "guide", headingIndex: guide.headingIndex };
     else return false;
     // A finger may still scroll from here.
     if (event.pointerType !== "touch") event.preventDefault();
@@ -49,14 +50,23 @@ class OutlinePointer {
   }
 
   move(event: PointerEvent): boolean {
-    const { press } = this;
-    if (press && Math.hypot(event.clientX - press.x, event.clientY - press.y) > MOVE_TOLERANCE_PX) this.clear();
-    return false;
+    const { press, view } = this;
+    if (!press) return false;
+    const across = Math.abs(event.clientX - press.event.clientX);
+    const down = Math.abs(event.clientY - press.event.clientY);
+    if (Math.hypot(across, down) <= MOVE_TOLERANCE_PX) return false;
+    this.clear();
+    // A finger scrolls.
+    const isDrag = press.kind === "row" && !press.isOpened && down > across && event.pointerType !== "touch";
+    if (!isDrag || view.state.readOnly) return false;
+    const nothing = () => {};
+    dragBlock(view, blockRangeAtLine(view.state, press.row.from), press.event, { onClick: nothing, onEnd: nothing });
+    return true;
   }
 
   up(event: PointerEvent): boolean {
     const { press, view } = this;
-    if (press?.pointerId !== event.pointerId) return false;
+    if (press?.event.pointerId !== event.pointerId) return false;
     this.clear();
     if (press.kind === "guide") return toggleHeadingChildren(view, press.headingIndex);
     if (press.isOpened) return false;

@@ -202,7 +202,7 @@ function outlineBullets(view: EditorView): readonly LayerMarker[] {
   return outlineRowsInView(view).flatMap((row) => {
     const { kind, topLevel, from, to, lineStart, depth } = row;
     if (!topLevel || kind === "list-item" || (kind === "blank" && lineStart !== caretLine)) return [];
-    if (hidden.some((range) => range.from < from && from <= range.to)) return [];
+    if (hidden.some((range) => range.from <= from && to <= range.to)) return [];
     const isCollapsed = kind === "heading" && folded.some((range) => range.from <= to && to < range.to);
     const { top, bottom } = geometry.topOf(from);
     const size = BULLET * geometry.rem;
@@ -220,13 +220,15 @@ function outlineGuideSegments(view: EditorView): readonly OutlineGuideSegment[] 
   const { state, viewport } = view;
   const geometry = outlineGeometry(view);
   const folded = listFoldedRanges(state);
+  const hidden = listHiddenRanges(state);
   const segments: OutlineGuideSegment[] = [];
   const firstLine = state.doc.lineAt(viewport.from).number;
-  for (const { index, depth, lineNumber, sectionEnd, to } of getStructureIndex(state).headings) {
+  for (const { index, depth, lineNumber, sectionEnd, from, to } of getStructureIndex(state).headings) {
     const lastLine = Math.min(sectionEnd + 1, state.doc.lines);
     if (lastLine < firstLine || lastLine <= lineNumber) continue;
     if (to > viewport.to) break;
     if (folded.some((range) => range.from <= to && to < range.to)) continue;
+    if (hidden.some((range) => range.from <= from && to <= range.to)) continue;
     const { bottom: top } = geometry.topOf(to);
     const { bottom } = geometry.topOf(state.doc.line(lastLine).from);
     if (bottom - top >= MIN_GUIDE_PX) {
