@@ -4,10 +4,9 @@ import { checkInkRecord } from "../../../ink/records/check-record";
 import { INK_LIMITS } from "../../../ink/records/constants";
 import { InkFileOperationError } from "../../../ink/records/errors";
 import { isInkOperationId } from "../../../ink/records/lifecycle";
-import { inkSidecarPaths } from "../../../ink/records/note-paths";
+import { type InkPair, inkSidecarPaths } from "../../../ink/records/note-paths";
 import { readInkJson } from "../../../ink/records/read-json";
 import type { DataLayerInternals } from "../internals";
-import type { PendingInkCreation } from "../operations/ink";
 import { STATE_FOLDER } from "../vault-files";
 import { readFileExactly } from "../writing/exact-files";
 import { listStateRecords } from "../writing/state-records";
@@ -18,9 +17,11 @@ const MAX_INTENT_BYTES = 64 * 1024;
 const MAX_TEXT = 4096;
 
 /** A new ink note that is being written. Its two files lie beside it until both are in the vault. */
-export interface InkCreationIntent extends PendingInkCreation {
+export interface InkCreationIntent extends InkPair {
   readonly version: 1;
   readonly kind: "create";
+  readonly operationId: string;
+  readonly noteId: string;
   /** Ties the saved files to the note and its folder. */
   readonly requestHash: string;
   readonly stage: "saved" | "complete";

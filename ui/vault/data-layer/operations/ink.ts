@@ -115,20 +115,6 @@ export type InkCreationResult =
   | { readonly status: "already-created"; readonly operationId: string; readonly noteId: string }
   | { readonly status: "blocked"; readonly reason: InkBlockedReason; readonly operationId?: string };
 
-/** Operations that a crash has interrupted. */
-export interface PendingInkOperations<Operation> {
-  readonly operations: readonly Operation[];
-  /** How many records can't be trusted. They are left alone. */
-  readonly unreadable: number;
-  readonly truncated: boolean;
-}
-
-export interface PendingInkCreation extends InkPair {
-  readonly operationId: string;
-  readonly noteId: string;
-  readonly stage: string;
-}
-
 /** Handwritten notes. `InkCommitResult` and its kin tell what went wrong; little here throws. */
 export interface InkOperations {
   captureInkRecoveryScope(check?: () => void): InkRecoveryScope;
