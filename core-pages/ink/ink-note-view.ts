@@ -1,5 +1,6 @@
 import { messageOf } from "../../shared/error-message";
 import type { InkSurface, InkSurfaceReport } from "../../ui/ink/contracts/surface";
+import { INK_ROW_HEIGHT } from "../../ui/ink/previews/page-geometry";
 import { mountInkNoteSurface } from "../../ui/ink/surface/note-surface";
 import { getReadingMode, onReadingModeChange, setReadingMode } from "../../ui/note-actions/reading-mode";
 import { buildElement } from "../../ui/shell/kit/build-element";
@@ -10,8 +11,6 @@ import type { VaultDataLayer } from "../../ui/vault/data-layer/internals";
 import { NotesPanelHost } from "./notes-panel-host";
 import type { PendingInk } from "./pending-ink";
 
-/** Of a ruled row at its usual size, in layout pixels. */
-const ROW_HEIGHT = 32;
 const SPARE_ROWS = 4;
 
 export interface InkNoteViewOptions {
@@ -89,7 +88,7 @@ export class InkNoteView {
   }
 
   private showRows(): void {
-    const filling = Math.ceil(this.height / ROW_HEIGHT);
+    const filling = Math.ceil(this.height / INK_ROW_HEIGHT);
     this.surface?.setRows(Math.max(filling, this.rowCount + SPARE_ROWS));
   }
 

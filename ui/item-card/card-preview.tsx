@@ -30,7 +30,7 @@ export interface ItemCardPreviewProps {
 /** What an item looks like inside: a note's text, a picture, the pages of a PDF, a drawing. */
 export function ItemCardPreview(props: ItemCardPreviewProps) {
   const { data, target, title, api, contentSource, onHoverLink, className = "", fitClassName = "" } = props;
-  const isFitted = Boolean(data.drawingSvg || data.assetUrl || data.pdfUrl);
+  const isFitted = Boolean(data.drawingSvg || data.assetUrl || data.pdfUrl || data.ink);
   const classes = ["quimbel-item-card-preview", className];
   if (isFitted) classes.push("quimbel-item-card-preview--fit", fitClassName);
   const content = () => {

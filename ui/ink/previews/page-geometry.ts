@@ -3,13 +3,13 @@ import { inkMinimumWrapWidth } from "../layout/layout-cache";
 import type { InkPage, InkSheet } from "../records/types";
 
 /** The height of a ruled row at zoom 1, in layout pixels. */
-const ROW_PIXELS = 32;
+export const INK_ROW_HEIGHT = 32;
 const MIN_SCALE = 0.05;
 const MAX_SCALE = 8;
 
 /** Layout pixels for each unit of a sheet. */
 export function pageScale(page: Pick<InkPage, "lineHeight">, zoom = 1): number {
-  return clamp((ROW_PIXELS / page.lineHeight) * zoom, MIN_SCALE, MAX_SCALE);
+  return clamp((INK_ROW_HEIGHT / page.lineHeight) * zoom, MIN_SCALE, MAX_SCALE);
 }
 
 /** Where writing wraps on a surface so many layout pixels wide. */

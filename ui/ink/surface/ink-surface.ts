@@ -97,6 +97,8 @@ class Surface implements InkSurface {
       isEditing: () => this.mode === "editing",
       notify: (text) => this.notify(text),
     });
+    if (options.rows !== undefined) this.view.setRows(options.rows);
+    if (options.editHeight !== undefined) this.view.setEditHeight(options.editHeight);
     this.element.append(this.controls.element, this.view.input);
     container.append(this.element);
 

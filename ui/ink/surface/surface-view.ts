@@ -9,7 +9,7 @@ import type { InkRenderer, InkWetRenderer } from "../contracts/renderer";
 import type { InkEditingSession, InkSessionState } from "../contracts/session";
 import type { InkSurfaceMode } from "../contracts/surface";
 import { inkLinkDecorations } from "../links/decorations";
-import { pageScale, wrapWidthForView } from "../previews/page-geometry";
+import { INK_ROW_HEIGHT, pageScale, wrapWidthForView } from "../previews/page-geometry";
 import { INK_LIMITS } from "../records/constants";
 import type { InkPointSample, InkSheet } from "../records/types";
 import { createInkRenderer } from "../renderers/ink-renderer";
@@ -100,6 +100,8 @@ export class SurfaceView {
     this.ink = createInkRenderer(this.band);
     this.wet = createInkWetRenderer(this.band);
     this.band.append(this.overlay.element);
+    // The page takes its place before it is read: what lies below it mustn't jump.
+    this.setInputHeight(this.rows * INK_ROW_HEIGHT);
     const { signal } = this.endings;
     const draw = () => this.schedule();
     window.addEventListener("scroll", draw, { capture: true, passive: true, signal });
@@ -129,6 +131,7 @@ export class SurfaceView {
   setRows(rows: number): void {
     if (rows === this.rows) return;
     this.rows = rows;
+    if (!this.ports.content().sheet) this.setInputHeight(rows * INK_ROW_HEIGHT);
     this.schedule();
   }
 
