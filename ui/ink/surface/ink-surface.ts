@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { inSlices } from "../../../shared/slices";
 import { buildElement } from "../../shell/kit/build-element";
+import { showToast } from "../../shell/kit/toast";
 import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
 import type { InkEditingSession, InkSessionState } from "../contracts/session";
 import type { InkSurface, InkSurfaceMode, InkSurfaceOptions } from "../contracts/surface";
@@ -13,6 +14,9 @@ import { isSuspended, messageFor, statusLine } from "./status-line";
 import { SurfaceLinks } from "./surface-links";
 import { type DrawnPlace, SurfaceView } from "./surface-view";
 import "./ink-surface.css";
+
+const UNSAVED =
+  "Your latest writing could not be saved to its note. It is kept on this device, and saved when you write there again.";
 
 /** Shows a page of handwriting in `container`, and lets people write on it. */
 export function createInkSurface(container: HTMLElement, options: InkSurfaceOptions): InkSurface {
@@ -41,6 +45,7 @@ class Surface implements InkSurface {
   private preview: { readonly handle: InkPreviewHandle; stop: () => void } | null = null;
   private editing: { readonly session: InkEditingSession; stop: () => void } | null = null;
   private state: InkSessionState | null = null;
+  private unsaved: { readonly sheet: InkSheet; over: InkSheet | null } | null = null;
   private entering: { readonly done: Promise<boolean>; readonly abort: AbortController } | null = null;
   private leaving: Promise<boolean> | null = null;
 
@@ -160,6 +165,7 @@ class Surface implements InkSurface {
     if (this.entering) return this.entering.done;
     if (this.isDestroyed || !this.options.editable || this.editing || this.leaving) return Promise.resolve(false);
     this.releasePreview();
+    this.unsaved = null;
     this.mode = "loading";
     this.message = null;
     const abort = new AbortController();
@@ -260,8 +266,14 @@ class Surface implements InkSurface {
   }
 
   private releaseSession(): void {
-    this.editing?.stop();
-    this.editing?.session.release();
+    const { editing } = this;
+    editing?.stop();
+    const state = editing?.session.state();
+    if (state?.status === "failed") {
+      this.unsaved = { sheet: state.sheet, over: null };
+      showToast({ message: UNSAVED });
+    }
+    editing?.session.release();
     this.editing = null;
     this.state = null;
   }
@@ -318,9 +330,18 @@ class Surface implements InkSurface {
     this.state = null;
     // The page stays in sight while another version of it comes.
     if (state.status === "loading" && this.sheet) return;
-    this.sheet = state.sheet ?? null;
+    this.sheet = state.sheet ? this.withUnsaved(state.sheet) : null;
     this.message = state.sheet ? null : messageFor(state.status);
     this.refresh();
+  }
+
+  /** What couldn't be saved yet stays in sight, until the note's file has something newer than before it. */
+  private withUnsaved(saved: InkSheet): InkSheet {
+    if (!this.unsaved) return saved;
+    this.unsaved.over ??= saved;
+    if (this.unsaved.over === saved) return this.unsaved.sheet;
+    this.unsaved = null;
+    return saved;
   }
 
   private releasePreview(): void {
