@@ -17,7 +17,7 @@ const MIN_ROW_PIXELS = 4;
  * How many samples of ink one frame draws of what came into view. The rest waits for the next ones: a page may be
  * dense, and some systems draw without help from the graphics card. The number follows what this one manages.
  */
-const SAMPLES_PER_FRAME = { least: 3000, first: 9000, most: 400_000 };
+const SAMPLES_PER_FRAME = { least: 2000, first: 5000, most: 400_000 };
 /** A tile is drawn in pieces of so many pixels. */
 const PIECE_WIDTH = 256;
 /** Ink that was never drawn before takes longer: its shape is made first. */
