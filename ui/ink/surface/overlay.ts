@@ -2,6 +2,7 @@ import type { InkGesturePreview } from "../contracts/edit-controller";
 import type { InkBounds } from "../contracts/geometry";
 import type { InkLinkDecoration } from "../contracts/links";
 import type { InkViewPlacement } from "../contracts/pen-input";
+import { growBounds } from "../geometry/bounds";
 import { LINK_PADDING } from "./constants";
 
 const SVG = "http://www.w3.org/2000/svg";
@@ -44,7 +45,7 @@ export class SurfaceOverlay {
     this.element.setAttribute("height", String(height));
     const shapes = request.links.flatMap((link) => drawLink(link, request));
     if (flashingBox) {
-      shapes.push(rect("ink-bookmark-flash", toView(grow(flashingBox, 6 / transform.scale), transform), 4));
+      shapes.push(rect("ink-bookmark-flash", toView(growBounds(flashingBox, 6 / transform.scale), transform), 4));
     }
     if (editing) shapes.push(...drawEditing(editing, request));
     if (shapes.length > 0 || this.element.firstChild) this.element.replaceChildren(...shapes);
@@ -59,7 +60,7 @@ function drawLink(link: InkLinkDecoration, request: OverlayRequest): SVGElement[
     link.id === flashingLink && "ink-link-box--flash",
   ];
   const boxes = link.segments
-    .map(({ box }) => toView(grow(box, lineHeight * LINK_PADDING), transform))
+    .map(({ box }) => toView(growBounds(box, lineHeight * LINK_PADDING), transform))
     .filter((box) => box.maxY >= -OUTSIDE && box.minY <= height + OUTSIDE);
   const shapes: SVGElement[] = boxes.map((box) => rect(classes.filter(Boolean).join(" "), box, 5));
   const last = boxes.at(-1);
@@ -116,10 +117,6 @@ export function toView(box: InkBounds, { scale, x, y }: InkViewPlacement): InkBo
     maxX: box.maxX * scale + x,
     maxY: box.maxY * scale + y,
   };
-}
-
-export function grow(box: InkBounds, by: number): InkBounds {
-  return { minX: box.minX - by, minY: box.minY - by, maxX: box.maxX + by, maxY: box.maxY + by };
 }
 
 function rect(name: string, { minX, minY, maxX, maxY }: InkBounds, radius: number): SVGElement {

@@ -8,6 +8,7 @@ import type { InkPan, InkViewPlacement } from "../contracts/pen-input";
 import type { InkRenderer, InkWetRenderer } from "../contracts/renderer";
 import type { InkEditingSession, InkSessionState } from "../contracts/session";
 import type { InkSurfaceMode } from "../contracts/surface";
+import { uniteBounds } from "../geometry/bounds";
 import { inkLinkDecorations } from "../links/decorations";
 import { INK_ROW_HEIGHT, pageScale, wrapWidthForView } from "../previews/page-geometry";
 import { INK_LIMITS } from "../records/constants";
@@ -418,11 +419,5 @@ function bookmarkBox(sheet: InkSheet, layout: InkLayout, id: string): InkBounds 
 }
 
 function unionOf(boxes: readonly InkBounds[]): InkBounds | null {
-  if (boxes.length === 0) return null;
-  return {
-    minX: Math.min(...boxes.map(({ minX }) => minX)),
-    minY: Math.min(...boxes.map(({ minY }) => minY)),
-    maxX: Math.max(...boxes.map(({ maxX }) => maxX)),
-    maxY: Math.max(...boxes.map(({ maxY }) => maxY)),
-  };
+  return boxes.reduce<InkBounds | null>(uniteBounds, null);
 }
