@@ -17,13 +17,13 @@ const MIN_ROW_PIXELS = 4;
  * How many samples of ink one frame draws of what came into view. The rest waits for the next ones: a page may be
  * dense, and some systems draw without help from the graphics card. The number follows what this one manages.
  */
-const SAMPLES_PER_FRAME = { least: 2000, first: 5000, most: 400_000 };
+const SAMPLES_PER_FRAME = { least: 2000, first: 4000, most: 400_000 };
 /** A tile is drawn in pieces of so many pixels. */
-const PIECE_WIDTH = 256;
+const PIECE_WIDTH = 128;
 /** Ink that was never drawn before takes longer: its shape is made first. */
 const FRAME_MS = 6;
 /** A frame that took so long was late. */
-const LATE_MS = 25;
+const LATE_MS = 20;
 
 /** Draws the ink of a sheet into `host`, below what else is in there. */
 export function createInkRenderer(
@@ -92,6 +92,7 @@ class TiledRenderer implements InkRenderer {
 
   clear(): void {
     cancelAnimationFrame(this.frame);
+    this.frame = 0;
     this.grid.clear();
     this.key = "";
     this.drawn = null;
@@ -110,8 +111,8 @@ class TiledRenderer implements InkRenderer {
   }
 
   private paintMissing(): void {
-    cancelAnimationFrame(this.frame);
-    this.frame = 0;
+    // This frame has done its share: the rest goes on in the next one, whoever asks.
+    if (this.frame !== 0) return;
     let samples = 0;
     const start = performance.now();
     for (const tile of this.grid.tiles) {
@@ -140,9 +141,10 @@ class TiledRenderer implements InkRenderer {
 
   private paintRestLater(since: number): void {
     this.frame = requestAnimationFrame(() => {
+      this.frame = 0;
       const { least, most } = SAMPLES_PER_FRAME;
       const isLate = performance.now() - since > LATE_MS;
-      this.samplesPerFrame = clamp(this.samplesPerFrame * (isLate ? 0.5 : 1.5), least, most);
+      this.samplesPerFrame = clamp(this.samplesPerFrame * (isLate ? 0.5 : 1.25), least, most);
       this.paintMissing();
     });
   }
