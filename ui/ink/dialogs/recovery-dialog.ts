@@ -137,7 +137,7 @@ class RecoveryDialog {
       showToast({ message: "Nothing is stored of this ink any more." });
       return;
     }
-    const filename = `unsaved-ink-${new Date().toISOString().slice(0, 10)}.zip`;
+    const filename = `unsaved-ink-${new Date().toISOString().slice(0, 10)}.bin`;
     const result = await exportBinaryFile({ filename, mimeType: "application/octet-stream", bytes });
     if (result === "saved") showToast({ message: "The unsaved ink was exported." });
   }
