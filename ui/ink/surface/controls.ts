@@ -30,6 +30,8 @@ export interface ControlsPorts {
   openMenu?: ((button: HTMLElement) => void) | undefined;
 }
 
+const BRIEF = 10;
+
 /** The bar above the page: tools while writing, what the surface has to say, and the ways in and out. */
 export class SurfaceControls {
   readonly tools = buildElement("div", { class: "ink-surface-tools", hidden: true });
@@ -90,6 +92,8 @@ export class SurfaceControls {
     if (status.isSaved) this.status.dataset["state"] = "saved";
     else delete this.status.dataset["state"];
     this.status.toggleAttribute("data-wrap", state.isSuspended);
+    // Whether it is saving or saved can be left out where there is little room.
+    this.status.toggleAttribute("data-brief", status.text.length <= BRIEF);
 
     this.keep.hidden = !state.canKeep;
     this.discard.hidden = !state.canDiscard;

@@ -318,7 +318,6 @@ export class SurfaceView {
     }
     this.band.style.top = `${band.top}px`;
     this.band.style.height = `${band.height}px`;
-    this.band.style.translate = `${band.shift.x}px ${band.shift.y}px`;
     this.paint(content, layout, band);
     this.ports.onDrawn({ band, transform: this.transform });
   }

@@ -4,8 +4,6 @@ export interface VisibleBand {
   readonly height: number;
   /** Pixels of the window for one layout pixel: a canvas draws its cards smaller or larger. */
   readonly zoom: number;
-  /** Moves the band onto whole pixels of the screen: ink between two of them is blurred. */
-  readonly shift: { readonly x: number; readonly y: number };
 }
 
 /** The elements around `element` that cut off what reaches beyond them. */
@@ -19,7 +17,9 @@ export function clippingAncestors(element: HTMLElement): readonly HTMLElement[] 
 
 export function visibleBand(element: HTMLElement, clipping: readonly HTMLElement[]): VisibleBand {
   const place = element.getBoundingClientRect();
-  const zoom = element.offsetWidth > 0 && place.width > 0 ? place.width / element.offsetWidth : 1;
+  // The layout's width is a rounded one: a difference below a pixel is no zoom, and drawn as one it would blur.
+  const isZoomed = element.offsetWidth > 0 && Math.abs(place.width - element.offsetWidth) >= 1;
+  const zoom = isZoomed ? place.width / element.offsetWidth : 1;
   let top = Math.max(place.top, 0);
   let bottom = Math.min(place.bottom, window.innerHeight);
   for (const ancestor of clipping) {
@@ -29,13 +29,7 @@ export function visibleBand(element: HTMLElement, clipping: readonly HTMLElement
   }
   const first = Math.floor((top - place.top) / zoom);
   const last = Math.ceil((bottom - place.top) / zoom);
-  const shift = { x: toPixel(place.left) / zoom, y: toPixel(place.top + first * zoom) / zoom };
-  return { top: first, height: Math.max(0, Math.min(last, element.offsetHeight) - first), zoom, shift };
-}
-
-function toPixel(position: number): number {
-  const scale = window.devicePixelRatio || 1;
-  return Math.round(position * scale) / scale - position;
+  return { top: first, height: Math.max(0, Math.min(last, element.offsetHeight) - first), zoom };
 }
 
 /** What moves the page that an element lies on. */
