@@ -91,3 +91,29 @@ it("writes only what was approved, and takes it back after a restart", async () 
   const trash = await readdir(path.join(app.vault, ".quimbel/trash"));
   expect(trash.some((name) => name.includes("Seeds"))).toBe(true);
 });
+
+it("plans meals into free slots and keeps a recipe from the conversation", async () => {
+  const soup = "---\nid: soup\ntitle: Soup\ntype: recipe\nservings: 4\n---\n## Ingredients\n\n- 2 leeks\n";
+  const { app, page, ask } = await start({ ...files, "Soup.md": soup });
+  const heard = (words: string) => page.getByRole("log").getByText(words).last().waitFor();
+  await ask("list_recipes {}");
+  await heard("Soup (id soup) · 4 servings");
+  const dinner = { date: "2026-06-01", slot: "dinner" };
+  const items = [
+    { ...dinner, recipe_title: "Soup" },
+    { ...dinner, text: "Eating out" },
+  ];
+  await ask(`plan_meals ${JSON.stringify({ items })}`);
+  const question = page.getByRole("dialog", { name: "Plan 1 meal" });
+  await question.getByText("skipped — slot already has Soup").waitFor();
+  await question.getByRole("button", { name: "Approve" }).click();
+  await heard("Heard: Planned 1 meal:");
+  await ask('list_meals {"from":"2026-06-01"}');
+  await heard("2026-06-01 dinner: Soup (meal ");
+
+  const recipe = { name: "Porridge", recipeIngredient: ["50 g oats"], recipeInstructions: ["Boil."] };
+  await ask(`import_recipe ${JSON.stringify({ recipe })}`);
+  await heard('Heard: Imported recipe "Porridge"');
+  const saved = await readdir(app.vault, { recursive: true });
+  expect(saved.filter((file) => path.basename(file) === "Porridge.md")).toHaveLength(1);
+});

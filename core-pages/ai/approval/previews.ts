@@ -1,6 +1,8 @@
 import { joinPath } from "../../../shared/fs/paths";
 import type { AssistantData, ToolApprovalRequest, ToolInput } from "../../../ui/ai/assistant/contracts";
+import { buildElement } from "../../../ui/shell/kit/build-element";
 import { trimFolderPath } from "../tools/input";
+import type { MealPlanReview } from "../tools/meals/plan-meals";
 import { readIds } from "../tools/move-tool";
 import { type NoteUpdatePlan, planNoteUpdate } from "../tools/note-tools";
 import { vaultActionPreview } from "./bulk-preview";
@@ -26,6 +28,7 @@ const PREVIEWS: Readonly<Record<string, BuildPreview>> = {
   update_canvas: canvasUpdatePreview,
   vault_action: vaultActionPreview,
   move_notes: noteMovePreview,
+  plan_meals: mealPlanPreview,
 };
 
 /** What the person is asked before a tool writes. */
@@ -135,5 +138,28 @@ async function noteMovePreview({ input }: ToolApprovalRequest, data: AssistantDa
       previewRow("Notes", String(ids.length)),
       previewCode(lines.join("\n")),
     ),
+  };
+}
+
+function mealPlanPreview({ preview }: ToolApprovalRequest): ToolPreview {
+  const { rows, toCreate, skipped } = preview as MealPlanReview;
+  const meals = toCreate === 1 ? "meal" : "meals";
+  const cell = (tag: "th" | "td") => (text: string) => buildElement(tag, { text });
+  const table = buildElement(
+    "table",
+    { class: "ai-preview-table" },
+    buildElement("tr", null, ["Date", "Slot", "Meal", "Servings", ""].map(cell("th"))),
+    rows.map(({ date, slot, what, servings, status, reason }) => {
+      const served = servings === undefined ? "" : `×${servings}`;
+      const outcome = status === "skip" ? `skipped — ${reason}` : "new";
+      const isSkipped = status === "skip" && "ai-preview-skipped";
+      return buildElement("tr", { class: isSkipped || "" }, [date, slot, what, served, outcome].map(cell("td")));
+    }),
+  );
+  const rest = skipped > 0 ? `; ${skipped} left alone because the slot already has a meal.` : ".";
+  return {
+    heading: `Plan ${toCreate} ${meals}`,
+    message: "The assistant wants to add these meals to your planner. Existing meals are never replaced.",
+    bodyNode: previewBody(table, previewNote(`${toCreate} ${meals} will be created${rest}`)),
   };
 }

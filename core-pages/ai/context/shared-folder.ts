@@ -64,6 +64,8 @@ export function createSharedFolderDataProxy(data: AssistantData, noteId?: string
     createFolder: async () => refuse(),
     moveFiles: async () => refuse(),
     saveAiAction: (action) => data.saveAiAction(action),
+    // Meals and recipes have folders of their own.
+    meals: { listMeals: refuse, planMeal: refuse, previewRecipeImport: refuse, importRecipe: refuse },
     ownerShareRootForNote: (id) => (isInside(id) ? root : null),
   };
 }

@@ -100,6 +100,16 @@ export function createVaultAssistantData(vault: VaultDataLayer): AssistantData {
       return failures.map(({ item, reason }) => ({ item: items.get(item) ?? item, reason }));
     },
     saveAiAction: (action) => vault.saveAiAction(action),
+    meals: {
+      listMeals: (range) =>
+        vault
+          .listMeals(range)
+          .filter(({ id }) => readable(id))
+          .map((meal) => (meal.recipeId !== null && !readable(meal.recipeId) ? { ...meal, recipeTitle: null } : meal)),
+      planMeal: (...args) => vault.planMeal(...args),
+      previewRecipeImport: (...args) => vault.previewRecipeImport(...args),
+      importRecipe: (...args) => vault.importRecipe(...args),
+    },
     ...(shares.ownerShareRootForNote && {
       ownerShareRootForNote: (noteId) => shares.ownerShareRootForNote?.(noteId) ?? null,
     }),
@@ -135,6 +145,7 @@ export function webOnlyData(data: AssistantData): AssistantData {
     defaultFolder: (type) => data.defaultFolder(type),
     create: (...args) => data.create(...args),
     saveAiAction: (action) => data.saveAiAction(action),
+    meals: { ...data.meals, listMeals: refuse, planMeal: refuse },
     get: async () => refuse(),
     getMetaById: () => null,
     listAllMeta: () => [],

@@ -1,11 +1,16 @@
 import type { AssistantTool } from "../../../ui/ai/assistant/contracts";
 import { vaultAction } from "./bulk/vault-action";
 import { updateCanvas } from "./canvas-tool";
+import { importRecipe } from "./meals/import-recipe";
+import { planMeals } from "./meals/plan-meals";
+import { MEAL_READ_TOOLS } from "./meals/reading";
 import { moveNotes } from "./move-tool";
 import { createNote, updateNote } from "./note-tools";
 import { READ_TOOLS } from "./read-tools";
 
-/** What the model can do in the vault. Tools for meals and for plug-ins join at the end, each family as a list. */
+const MEAL_TOOLS: readonly AssistantTool[] = [...MEAL_READ_TOOLS, planMeals, importRecipe];
+
+/** What the model can do in the vault. Tools for plug-ins join at the end. */
 export const ASSISTANT_TOOLS: readonly AssistantTool[] = [
   ...READ_TOOLS,
   createNote,
@@ -13,12 +18,13 @@ export const ASSISTANT_TOOLS: readonly AssistantTool[] = [
   updateCanvas,
   vaultAction,
   moveNotes,
+  ...MEAL_TOOLS,
 ];
 
 /** In a conversation about a note that others can write in: nothing here leaves the shared folder. */
 export const SHARED_FOLDER_ASSISTANT_TOOLS: readonly AssistantTool[] = ASSISTANT_TOOLS.filter(
-  (tool) => tool !== moveNotes,
+  (tool) => tool !== moveNotes && !MEAL_TOOLS.includes(tool),
 );
 
 /** These write without asking: they only add, and read nothing. */
-export const WEB_ONLY_ASSISTANT_TOOLS: readonly AssistantTool[] = [createNote];
+export const WEB_ONLY_ASSISTANT_TOOLS: readonly AssistantTool[] = [createNote, importRecipe];

@@ -28,7 +28,7 @@ const WEB_ONLY =
   "\n\nWeb-only mode is on: answer with web research. No attached documents and no vault search or read tools are " +
   "available; you cannot read, search, edit, move or delete existing vault files. To save findings as a file, call " +
   '"create_note" with type "note", a title and a Markdown body based on the conversation, with the source links. For a ' +
-  'recipe call "import_recipe" instead, if you have it, with an object of the JSON-LD type Recipe (name, recipeYield, ' +
+  'recipe call "import_recipe" instead, with an object of the JSON-LD type Recipe (name, recipeYield, ' +
   "prepTime or cookTime, recipeIngredient, recipeInstructions, the primary image URL when the source has one, and the " +
   "source URL and site when known); keep the source's quantities and steps and invent nothing. That creates a recipe " +
   "with structured properties in the user's default recipe folder. New notes and recipes are saved directly, without " +

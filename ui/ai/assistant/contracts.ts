@@ -1,3 +1,5 @@
+import type { MealOperations } from "../../meals/contracts/meals";
+import type { RecipeImportOperations } from "../../meals/contracts/recipe-draft";
 import type { SearchOptions, SearchReply } from "../../search/engine/options";
 import type { MoveFailure } from "../../vault/data-layer/operations/moves";
 import type { NoteFields, NoteRecord } from "../../vault/data-layer/operations/notes";
@@ -82,9 +84,12 @@ export interface AssistantData {
   createFolder(folder: string): Promise<void>;
   moveFiles(noteIds: readonly string[], folder: string): Promise<readonly MoveFailure[]>;
   saveAiAction(action: StoredAiAction): Promise<void>;
+  readonly meals: AssistantMeals;
   /** The folder shared with others in which a note lies. */
   ownerShareRootForNote?(noteId: string): string | null;
 }
+
+export interface AssistantMeals extends Pick<MealOperations, "listMeals" | "planMeal">, RecipeImportOperations {}
 
 /** What a write tool worked out before anybody is asked. */
 export interface ToolPreparation {

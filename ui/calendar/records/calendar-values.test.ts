@@ -115,6 +115,7 @@ it("finds where days begin, whatever the clocks do", () => {
 it.each([
   ["One<br/>Two</p><script>x < 1</script>", "One\nTwo"],
   ["&lt;b&gt;bold&lt;/b&gt; &amp;lt;i&amp;gt;x", "bold x"],
+  ["&amp;amp;amp;amp;lt;i&amp;#38;amp;gt;x &#38;#38;#38; y", "x & y"],
   ["&#x1F600;&#55357;&#1114112;&eacute;", "\u{1f600}&eacute;"],
   ["\n a  \n\nb\t \n\n", " a\n\nb"],
   ["a<!-- x\ny --> 1 < 2", "a 1 < 2"],

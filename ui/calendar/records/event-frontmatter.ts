@@ -211,11 +211,12 @@ export function serializeCalendarFrontmatter(frontmatter: AnyCalendarFrontmatter
 }
 
 /**
- * The digest of all that the provider says in a note: its part of the header and the managed block. Notes keep
- * it, so what goes into it can never change.
+ * The digest of all that the provider says in a note: its part of the header and the managed block. When the note was
+ * last updated isn't among it: every word that somebody adds below changes that. Notes keep the digest, so what goes
+ * into it can never change.
  */
 export function computeCalendarProjectionHash(frontmatter: object, managedBody: string): string {
-  const { calendarProjectionHash: _hash, ...properties } = frontmatter as Record<string, unknown>;
+  const { calendarProjectionHash: _hash, updated: _updated, ...properties } = frontmatter as Record<string, unknown>;
   return sha256Hex(canonicalCalendarJson({ frontmatter: properties, managedBody }));
 }
 

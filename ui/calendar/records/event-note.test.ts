@@ -62,7 +62,7 @@ it("writes an event's note for ever in the same way", () => {
     calendarProviderUpdatedAt: 2026-02-01T08:00:00.000Z
     providerEventUrl: https://calendar.example.com/event?eid=(1)
     meetingJoinUrl: ""
-    calendarProjectionHash: 0ec1c909349afd5d984f08767399a04a62f467fc11aca5e6864122016f53cd43
+    calendarProjectionHash: ce451268df11dd654e6ab8f3b852adae17dadc3855da44af315a7a1b5261e933
     ---
     <!-- quimbel-calendar-managed:v1:start -->
     Time: 2026-03-02T09:00:00.000Z — 2026-03-02T10:00:00.000Z
@@ -103,6 +103,7 @@ it("knows whether anybody touched what the provider says", () => {
   const { data, content } = parseFrontmatter(project().markdown);
   expect(checkCalendarManagedBody(data, content)).toBe(true);
   expect(checkCalendarManagedBody({ ...data, mood: "good" }, `Hello\n${content}More`)).toBe(true);
+  expect(checkCalendarManagedBody({ ...data, updated: "2027-01-01T00:00:00.000Z" }, `${content}More`)).toBe(true);
   expect(checkCalendarManagedBody({ ...data, title: "Party" }, content)).toBe(false);
   expect(checkCalendarManagedBody(data, content.replace("budget", "cake"))).toBe(false);
   expect(checkCalendarManagedBody(data, content + content)).toBe(false);

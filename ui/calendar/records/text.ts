@@ -68,11 +68,19 @@ export function decodeCalendarHtmlEntities(text: string): string {
   );
 }
 
-/** The text of a piece of HTML, also where its angle brackets were escaped once or twice. */
+const ESCAPED_AMPERSANDS = /&(?:(?:amp|#0*38|#x0*26);)+/gi;
+const MAX_PASSES = 50;
+
+/** The text of a piece of HTML, however often its signs were escaped. Reading the result again changes nothing. */
 export function stripCalendarHtml(text: string): string {
   let result = text;
-  for (let pass = 0; pass < 2; pass += 1) result = withoutTags(decodeCalendarHtmlEntities(result));
-  return result;
+  for (let pass = 0; pass < MAX_PASSES; pass += 1) {
+    const before = result;
+    result = withoutTags(decodeCalendarHtmlEntities(result.replace(ESCAPED_AMPERSANDS, "&")));
+    if (result === before) return result;
+  }
+  // Nobody escapes a text that often but to keep its reader busy.
+  return result.replace(/[&<>]/g, "");
 }
 
 const HIDDEN_ELEMENT = /<(\/?)(script|style|template|iframe|object|embed|svg|math|form)\b[^>]*>/gi;
