@@ -30,7 +30,7 @@ export function provideQuickOpenCommands(source: () => readonly QuickOpenEntry[]
 }
 
 /** Pages that show one file or item and have nothing to show by themselves. */
-const NOT_A_DESTINATION: ReadonlySet<string> = new Set(["file-preview", "ink", "pdf", "saved-views", "welcome"]);
+const NOT_A_DESTINATION: ReadonlySet<string> = new Set(["file-preview", "pdf", "saved-views", "welcome"]);
 
 /** Words that people look for and that the labels lack. */
 const KEYWORDS: Readonly<Record<string, string>> = {
