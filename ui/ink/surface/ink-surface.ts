@@ -272,6 +272,12 @@ class Surface implements InkSurface {
     if (state?.status === "failed") {
       this.unsaved = { sheet: state.sheet, over: null };
       showToast({ message: UNSAVED });
+    } else if (editing) {
+      // What was written last may not have met its file yet, and nobody looks at the page any more.
+      editing.session.flush().then(
+        ({ status }) => status === "failed" && showToast({ message: UNSAVED }),
+        () => showToast({ message: UNSAVED }),
+      );
     }
     editing?.session.release();
     this.editing = null;
