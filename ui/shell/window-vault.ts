@@ -22,6 +22,7 @@ export const windowVault: VaultData = createVaultData({
     settings: settingsReader,
     onLinksLeftBehind: tellOfLinksLeftBehind,
     onLinksDelayed: tellOfDelayedLinks,
+    onInkWorkUnfinished: tellOfUnfinishedInkWork,
   }),
 });
 
@@ -52,6 +53,14 @@ function tellOfDelayedLinks(paths: readonly string[]): void {
     onDismiss: () => {
       toldOfDelay = false;
     },
+  });
+}
+
+function tellOfUnfinishedInkWork(): void {
+  showToast({
+    message:
+      "A change to a handwritten note, such as moving or renaming it, was interrupted and could not be finished. It is tried again the next time this vault opens.",
+    duration: 0,
   });
 }
 

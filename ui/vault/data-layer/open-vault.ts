@@ -16,7 +16,14 @@ const MAINTENANCE_STATUS = "quimbel:vault-maintenance-status";
 /** What the rest of the application gives the data layer of each vault that is opened. */
 export type DataLayerExtras = Pick<
   DataLayerDeps,
-  "settings" | "live" | "getSubdirForType" | "onNoteChanged" | "onNoteDeleted" | "onLinksLeftBehind" | "onLinksDelayed"
+  | "settings"
+  | "live"
+  | "getSubdirForType"
+  | "onNoteChanged"
+  | "onNoteDeleted"
+  | "onLinksLeftBehind"
+  | "onLinksDelayed"
+  | "onInkWorkUnfinished"
 >;
 
 export interface VaultDataPorts

@@ -68,15 +68,17 @@ it("finds handwriting that lies elsewhere, also after its folder has moved", asy
   expect((await data.readInk("d")).status).toBe("ready");
 });
 
-it("finishes other work when the record of one operation is damaged", async () => {
+it("finishes other work when the record of one operation is damaged, and says that one is left", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const { fs } = await openPair();
   const damaged = `.quimbel/state/ink-pairs/pending/${inkId(1)}/intent.json`;
   fs.put(damaged, "{");
   fs.put(`.quimbel/state/ink-pairs/pending/${inkId(2)}/wrapperAfter.bytes`, "never begun");
-  const later = await openInkVault(fs.restart());
+  const onInkWorkUnfinished = vi.fn();
+  const later = await openInkVault(fs.restart(), { onInkWorkUnfinished });
   await vi.waitFor(async () => {
     expect((await later.paths()).filter((path) => path.includes("ink-pairs"))).toEqual([damaged]);
+    expect(onInkWorkUnfinished).toHaveBeenCalledOnce();
   }, FAST);
 });
 

@@ -1,7 +1,7 @@
 import { splitPath } from "../../../../shared/fs/paths";
 import { isInkOperationId } from "../../../ink/records/lifecycle";
 import type { DataLayerInternals } from "../internals";
-import { acquireInkWriter } from "./ink-writer";
+import { acquireInkWriter, isInkWriter } from "./ink-writer";
 
 /** One kind of operation that a crash can interrupt. */
 export interface InkJournal {
@@ -31,16 +31,20 @@ export function recoverInkOperations(
     if (isDone || !(await acquireInkWriter(data))) return;
     isDone = true;
     leaveWriter();
+    let isUnfinished = false;
     for (const { folder, resume, clear } of journals) {
       for (const operationId of await listPending(data, folder)) {
         if (begun.has(operationId)) continue;
         // A damaged record concerns one note. It stays where it is.
         await resume(operationId).catch((error) => {
           console.warn("Interrupted work on a handwritten note could not be finished", operationId, error);
+          // Another window that writes now finishes it.
+          isUnfinished ||= isInkWriter(inkWriteOwner.authority);
         });
       }
       await clear?.(begun);
     }
+    if (isUnfinished) data.deps.onInkWorkUnfinished?.();
   };
   const start = () => {
     recover().catch((error) => console.warn("Interrupted work on handwriting could not be finished", error));

@@ -6,10 +6,13 @@ import type { InkCreationRequest, InkSourceSnapshot } from "../operations/ink";
 import { openTestVault, type TestVault } from "../test-vault";
 
 /** A vault in which handwriting can be written. */
-export async function openInkVault(files: ConstructorParameters<typeof MemoryVaultFs>[0] | MemoryVaultFs = {}) {
+export async function openInkVault(
+  files: ConstructorParameters<typeof MemoryVaultFs>[0] | MemoryVaultFs = {},
+  deps: Parameters<typeof openTestVault>[1] = {},
+) {
   const fs = files instanceof MemoryVaultFs ? files : new MemoryVaultFs(files);
   const runtime = await createSourceWriteRuntime(fs, "test");
-  return openTestVault(fs, { inkWriteOwner: runtime!.localWriter, inkStorageIdentity: "test" });
+  return openTestVault(fs, { ...deps, inkWriteOwner: runtime!.localWriter, inkStorageIdentity: "test" });
 }
 
 /** A UUID that tests can tell by its number. */
