@@ -15,6 +15,7 @@ import { askAboutNote, isAssistantThere } from "./ask-assistant";
 import { NOTE_EXTRAS } from "./extras";
 import { createHeadingMoves } from "./heading-moves";
 import { createJournalDays } from "./journal-days";
+import { createJournalFooterSource } from "./journal-footer-source";
 import { createNoteBar } from "./note-bar";
 
 /** Where the width of the side panel is kept. */
@@ -83,6 +84,7 @@ export function openNote(noteId: string, ports: OpenNotePorts): OpenNote {
     },
     tocActions: createHeadingMoves(() => pane),
     mountBacklinks: (container, id, onOpen) => mountBacklinksWidget(data, { el: container, noteId: id, onOpen }),
+    journalFooter: createJournalFooterSource(data),
     createJournalNavigation: (container, date) => createJournalDays(data, container, date, whileOpen(openNoteId)),
     ...(isAssistantThere() && { onAskAi: (question) => askAboutNote(noteId, question) }),
     onNavigate: whileOpen(({ id, type, lineNumber, highlightLine }) => {

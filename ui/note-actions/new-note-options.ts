@@ -2,6 +2,7 @@ import { CREATABLE_NOTE_TYPES } from "../note/types/builtins";
 import { getNoteTypeRegistry } from "../note/types/shared-registry";
 import type { QuickNoteOptions } from "../shell/dialogs/new-note-request";
 import type { VaultDataLayer } from "../vault/data-layer/internals";
+import { getSettings } from "../vault/settings/settings";
 import type { NoteTemplates } from "./templates";
 
 /** Notes of these types can only be made where there is a page for them. */
@@ -15,7 +16,9 @@ export function newNoteDialogOptions(
 ): QuickNoteOptions {
   const overrides = getNoteTypeRegistry().getBuiltinOverrides();
   const folders = CREATABLE_NOTE_TYPES.map((type) => [type, overrides[type]?.folder ?? data.getSubdirForType(type)]);
+  const { recipeTemplate } = getSettings().mealPlanning;
   return {
+    ...(recipeTemplate && { defaultTemplates: { recipe: recipeTemplate } }),
     subdirDefaults: Object.fromEntries(folders),
     generalNoteFolder: data.getSubdirForType("note"),
     excludeTypes: Object.keys(PAGE_OF_TYPE).filter((type) => !hasPage(PAGE_OF_TYPE[type]!)),

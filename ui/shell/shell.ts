@@ -25,6 +25,7 @@ import { installFilePanel, revealFolderInFilePanel } from "./navigation-drawer/w
 import { createNoteFromShell } from "./new-note";
 import { createPageNavigation } from "./page-navigation";
 import { startQuickOpen } from "./quick-open/start-quick-open";
+import { availableSettingsTabs } from "./settings/settings-tabs";
 import { formatCombo, type KeyCombo } from "./shortcuts/combos";
 import { DEFAULT_SHORTCUTS } from "./shortcuts/default-shortcuts";
 import { favouriteOfShortcut } from "./shortcuts/favourite-shortcuts";
@@ -152,7 +153,8 @@ async function openWorkspace(): Promise<void> {
     const ports = { vaults, vaultKey: activeVaultKey(), window, showToast };
     showMissingVaultNotice(ports).catch((error: unknown) => console.warn("[shell]", error));
   }
-  if (workspaceState.pages.some(({ id }) => id === "settings")) {
+  const hasSettings = workspaceState.pages.some(({ id }) => id === "settings");
+  if (hasSettings && availableSettingsTabs(workspaceState.pages).some(({ id }) => id === "sync")) {
     showSwitchedVaultToast({
       session: sessionStorage,
       device: localStorage,

@@ -1,4 +1,4 @@
-import type { ComponentPropsWithoutRef } from "react";
+import type { ComponentPropsWithoutRef, CSSProperties } from "react";
 import { minimumSizeForType } from "../../../ui/vault/canvas/records/constants";
 import { ArrowConnectionHandles } from "../arrows/arrow-connection-handles";
 import type { CanvasNodeData } from "../contracts/node-data";
@@ -26,6 +26,7 @@ export function CanvasNodeShell(props: CanvasNodeShellProps) {
     <GenericCanvasNode
       {...attributes}
       {...eventHandlers}
+      style={{ ...attributes.style, "--canvas-zoom": nodeData.viewportZoom } as CSSProperties}
       frameRef={frameRef}
       className={`${className}${visible ? " is-palette-visible" : ""}`}
       minWidth={minimum.width}

@@ -1,5 +1,6 @@
 import { messageOf } from "../../../shared/error-message";
 import { validateNoteTypeDraft } from "../../../ui/editor/pane/note-type-draft";
+import { ownValue } from "../../../ui/note/properties/plain-data";
 import { renderIconRef } from "../../../ui/note/types/icons";
 import type { NoteTypeRegistrySnapshot, NoteTypeSaveRequest } from "../../../ui/note/types/note-type";
 import { getNoteTypeRegistry } from "../../../ui/note/types/shared-registry";
@@ -35,6 +36,8 @@ class TypeManager implements MountedTab {
   private snapshot: NoteTypeRegistrySnapshot | null = null;
   private counts: ReadonlyMap<string, number> = new Map();
   private editor: TypeEditor | null = null;
+  /** What the vault had of the edited type when the person saw it. */
+  private seen = "";
   private isDestroyed = false;
   private readonly stopFollowing: () => void;
   private sort: ManagerSort = "count";
@@ -204,16 +207,31 @@ class TypeManager implements MountedTab {
     this.editor?.close();
     const definition = Object.hasOwn(snapshot.definitions, name) ? snapshot.definitions[name]! : null;
     const draft = makeNoteTypeDraft(name, definition, name !== "" && !definition, snapshot.builtinOverrides);
+    this.seen = this.storedText(name);
     const editor = new TypeEditor(draft, {
       snapshot: () => this.snapshot ?? snapshot,
       openType: (other) => this.openEditor(other),
-      save: (edited) => (edited.builtin ? this.saveBuiltinDefaults(edited) : this.saveCustomType(edited)),
+      save: (edited) => this.saveDraft(edited),
       delete: (type) => this.deleteCustomType(type),
       onClose: () => {
         if (this.editor === editor) this.editor = null;
       },
     });
     this.editor = editor;
+  }
+
+  /** The catalogue follows the file while the editor is open, so its revision alone doesn't tell of a change. */
+  private async saveDraft(draft: NoteTypeDraft): Promise<boolean> {
+    if (this.storedText(draft.name) !== this.seen) {
+      await this.tellOfConflict("saving again");
+      return false;
+    }
+    return draft.builtin ? this.saveBuiltinDefaults(draft) : this.saveCustomType(draft);
+  }
+
+  private storedText(name: string): string {
+    const { definitions, builtinOverrides } = this.snapshot!;
+    return JSON.stringify([ownValue(definitions, name), ownValue(builtinOverrides, name)]);
   }
 
   private async saveCustomType(draft: NoteTypeDraft): Promise<boolean> {
@@ -330,7 +348,10 @@ class TypeManager implements MountedTab {
     registry.refresh();
     await registry.settle();
     await this.reloadCatalogue();
-    this.editor?.render();
+    const { editor } = this;
+    if (!editor) return;
+    this.seen = this.storedText(editor.draft.name);
+    editor.render();
   }
 
   private backfill(name: string): void {

@@ -15,6 +15,7 @@ import { acquireNoteSession } from "../../shell/note-session/note-sessions";
 import type { NotePersistenceView, NoteSessionAuthority } from "../../shell/note-session/records";
 import { startupProgress } from "../../shell/startup/startup-progress";
 import { describeLockedNoteError } from "../../vault/locked/records/locked-note-error";
+import { onChange } from "../../vault/settings/settings";
 import type { PropertyPort } from "../kit/contracts/property-port";
 import type { ContentFilterCriterion, ContentFilterSnapshot } from "../kit/contracts/view-modes";
 import { followLinks } from "../kit/interactions/follow-links";
@@ -29,7 +30,7 @@ import { createPropertyEditorHost } from "../properties/property-editor-host";
 import { handleColumnsDrop } from "./column-drops";
 import type { EditorPane, EditorPaneOptions, PaneColumnsController, PaneFeatures } from "./contracts";
 import { FindBar } from "./find-bar";
-import { JournalExtras } from "./journal-extras";
+import { JournalExtras, journalHeading } from "./journal-extras";
 import { applyNoteFont } from "./note-font";
 import { buildNoteFrontmatter } from "./note-frontmatter";
 import { createNoteHeader, type NoteHeader } from "./note-header";
@@ -159,7 +160,7 @@ class NotePane implements EditorPane {
     for (const [key, value] of Object.entries(known)) this.properties.takeValue(key, value);
 
     this.title = createTitleInput({
-      getTitle: () => this.currentTitle(),
+      getTitle: () => (this.isJournalDate() ? journalHeading(this.currentTitle()) : this.currentTitle()),
       isReadOnly: () => this.isReadOnly(),
       isDate: () => this.isJournalDate(),
       onCommit: (title) => void this.rename(title),
@@ -212,6 +213,7 @@ class NotePane implements EditorPane {
       this.editor?.getView().contentDOM.dispatchEvent(new MouseEvent("contextmenu", press));
     });
     this.endings.push(followLinks(root));
+    this.endings.push(onChange(() => this.title.refresh()));
     this.frame.text.addEventListener("quimbel:addPropertyCommand", () => void this.actions.add());
     this.frame.text.addEventListener("quimbel:columns-content-drop", (event) =>
       handleColumnsDrop(event, noteId, this.columns, (reason) =>

@@ -1,4 +1,6 @@
+import { formatViewDate } from "../../search/records/date-display";
 import { buildElement } from "../../shell/kit/build-element";
+import { getSettings } from "../../vault/settings/settings";
 import type { EditorPaneOptions, JournalDateNavigation } from "./contracts";
 import { createTodayJournalFooter, type TodayJournalFooter } from "./today-journal-footer";
 
@@ -6,6 +8,12 @@ export interface JournalEntry {
   readonly type: string;
   readonly date: unknown;
   readonly title: string;
+}
+
+/** The day of an entry as its heading shows it. */
+export function journalHeading(date: string): string {
+  const { general } = getSettings();
+  return formatViewDate(date, general, general.journalFileHeaderDateFormat, general.journalFileHeaderDateCustomFormat);
 }
 
 /** What stands around the text of a journal entry, and of no other note: the days above, today's template below. */

@@ -14,6 +14,9 @@ export interface RenamePropertyRequest {
   readonly to: string;
 }
 
+/** Renames that left notes with the old key, by the store of their definitions: the old key with the new one. */
+const unfinished = new WeakMap<object, Map<string, string>>();
+
 /** Why a property can't get this key; "" when it can. Another property's values are never written over. */
 export function propertyRenameProblem(
   data: PropertyFiles,
@@ -24,6 +27,7 @@ export function propertyRenameProblem(
   if (problem) return problem;
   const isTaken =
     to !== from &&
+    unfinished.get(store)?.get(from) !== to &&
     (ownValue(store.getPropertyDefinitionsSnapshot(), to) !== undefined || filesWith(data, to).length > 0);
   return isTaken ? `There is a property “${to}” already.` : "";
 }
@@ -47,6 +51,8 @@ export async function renameProperty(
   options: Omit<ReviseNotesOptions, "source">,
 ): Promise<RenamePropertyResult> {
   const definition = ownValue(store.getPropertyDefinitionsSnapshot(), from);
+  const renames = unfinished.get(store) ?? new Map<string, string>();
+  unfinished.set(store, renames.set(from, to));
   if (definition) await store.savePropertyDefinition(to, relabelled(definition, from));
   let conflicts = 0;
   const result = await reviseNotes(
@@ -65,6 +71,7 @@ export async function renameProperty(
   if (result.changed > 0) await data.renameInPropertyOrders(from, to);
   const isComplete = !result.isStopped && result.failedIds.length === 0 && conflicts === 0;
   if (definition && isComplete) await store.deletePropertyDefinition(from);
+  if (isComplete) renames.delete(from);
   return { ...result, conflicts };
 }
 

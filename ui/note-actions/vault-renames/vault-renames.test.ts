@@ -84,6 +84,9 @@ it("renames a property with its values, definition and place, and never onto ano
   await data.update("b", { feeling: "mine" });
   const first = await renameProperty(data, store, { from: "mood", to: "feeling" }, {});
   expect(first).toMatchObject({ changed: 1, conflicts: 1 });
+  // It may go on under the same key, and no other property may join it.
+  expect(propertyRenameProblem(data, store, { from: "mood", to: "feeling" })).toBe("");
+  expect(propertyRenameProblem(data, store, { from: "colour", to: "feeling" })).toContain("already");
   expect((await data.get("a"))?.customProperties).toMatchObject({ feeling: "good", colour: "red" });
   expect((await data.get("b"))?.customProperties).toMatchObject({ mood: 0, feeling: "mine" });
   expect(await data.getPropertyOrder("a")).toEqual(["colour", "feeling", "tags"]);

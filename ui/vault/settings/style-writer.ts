@@ -1,7 +1,12 @@
 import type { ColorKey, ColorSettings, StyleKey, StyleSettings } from "./app-settings";
 import { HEADINGS } from "./defaults";
-import { CANVAS_MINIMUM_FILENAME_SCALE_DEFAULT } from "./limits";
-import { normalizeBannerHeight, normalizeCanvasMinimumFilenameScale, normalizeReadableLineWidth } from "./normalize";
+import { CANVAS_MINIMUM_BLOCK_TEXT_SCALE_DEFAULT, CANVAS_MINIMUM_FILENAME_SCALE_DEFAULT } from "./limits";
+import {
+  normalizeBannerHeight,
+  normalizeCanvasMinimumBlockTextScale,
+  normalizeCanvasMinimumFilenameScale,
+  normalizeReadableLineWidth,
+} from "./normalize";
 
 export type StyleDeclaration = readonly [property: string, value: string];
 
@@ -44,6 +49,10 @@ export function styleDeclarations(style: StyleSettings, theme: "dark" | "light")
   const filenameScale = normalizeCanvasMinimumFilenameScale(style.canvasMinimumFilenameScale);
   if (filenameScale !== CANVAS_MINIMUM_FILENAME_SCALE_DEFAULT) {
     add("--canvas-minimum-filename-scale", String(filenameScale));
+  }
+  const textScale = normalizeCanvasMinimumBlockTextScale(style.canvasMinimumBlockTextScale);
+  if (textScale !== CANVAS_MINIMUM_BLOCK_TEXT_SCALE_DEFAULT) {
+    add("--canvas-minimum-block-text-scale", String(textScale));
   }
   add("--canvas-frame-title-size", style.canvasFrameTitleSize);
   HEADINGS.forEach((heading, index) => {

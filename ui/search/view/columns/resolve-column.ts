@@ -71,7 +71,9 @@ export function resolveSearchColumn(key: string, context: ResolveContext): Searc
       source: "builtin",
       definition,
       readOnly: column.readOnly ?? false,
-      get: isDate ? (row) => shownDate(get(row), config) : get,
+      get: isDate
+        ? (row) => shownDate(get(row), key === "due" && row.type === "task" ? taskFormat(config) : config)
+        : get,
     };
   }
   const name = propertyNameOf(key);
@@ -145,6 +147,12 @@ function customText(value: unknown, definition: PropertyDefinition, data: TitleS
 
 export function plainText(value: unknown): string {
   return Array.isArray(value) ? value.map(displayText).join(", ") : displayText(value);
+}
+
+/** Tasks have a date format of their own in the settings. That of the property still goes before it. */
+function taskFormat(config: BuiltinPropertyConfig): Pick<PropertyDefinition, "format" | "customFormat"> {
+  const { taskDateFormat, taskDateCustomFormat } = getSettings().general;
+  return config.format ? config : { format: taskDateFormat, customFormat: taskDateCustomFormat };
 }
 
 /** A date as the property's own format has it, else as the person reads dates. */

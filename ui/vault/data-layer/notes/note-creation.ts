@@ -81,7 +81,14 @@ export async function createNote(
 }
 
 const DEFAULT_INBOX = "inbox";
-const FOLDER_SETTINGS: Readonly<Record<string, string>> = { flashcard: "general.flashcardFolder" };
+const FOLDER_SETTINGS: Readonly<Record<string, string>> = {
+  flashcard: "general.flashcardFolder",
+  recipe: "mealPlanning.recipeFolder",
+  meal: "mealPlanning.mealFolder",
+  menu: "mealPlanning.menuFolder",
+  "shopping-list": "mealPlanning.shoppingFolder",
+  ingredient: "mealPlanning.ingredientFolder",
+};
 
 export function subdirForType(data: DataLayerInternals, type: string): string {
   const { deps, workspace } = data;
