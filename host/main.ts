@@ -1,6 +1,6 @@
 import path from "node:path";
 import { version } from "../package.json";
-import { isExternallyOpenable } from "../shared/asset-viewer-registry/built-in";
+import { openingElsewhere } from "../shared/asset-viewer-registry/open-elsewhere";
 import { registerAppInfoIpc } from "./app-info";
 import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
@@ -8,7 +8,7 @@ import { registerDeepLIpc } from "./deepl";
 import { createFileLogger, type FileLogger } from "./file-logger";
 import { NativeFetch } from "./native-fetch/native-fetch";
 import { registerNativeFetchIpc } from "./native-fetch/native-fetch-ipc";
-import { YouTubeNativeClient } from "./native-fetch/youtube-client";
+import { readCaptionSettings, YouTubeNativeClient } from "./native-fetch/youtube-client";
 import { configureNavigation, registerYouTubeEmbedReferer } from "./navigation";
 import { APP_URL, isTrustedAppUrl } from "./navigation-rules";
 import { registerOpenLinkIpc } from "./open-link";
@@ -73,7 +73,7 @@ async function startApplication(): Promise<void> {
   const vaultHost = new VaultHost({
     stateFile: path.join(userData, "vault-selection.json"),
     shell: desktop.shell,
-    isExternallyOpenable,
+    isExternallyOpenable: openingElsewhere,
     log: (event) => logger.warn(event),
   });
   const nativeFetch = new NativeFetch(standIn === null ? {} : standInPorts(standIn));
@@ -154,7 +154,7 @@ async function createMainWindow(services: Services): Promise<void> {
   nativeFetchIpc = registerNativeFetchIpc({
     channels: desktop.channels,
     nativeFetch,
-    youtube: new YouTubeNativeClient({ nativeFetch }),
+    youtube: new YouTubeNativeClient({ nativeFetch, standIn, ...readCaptionSettings(process.env) }),
     isTrustedSender: isTrustedIpcSender,
   });
   if (updates) {

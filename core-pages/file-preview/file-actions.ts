@@ -1,8 +1,10 @@
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
 import { exportBinaryFile } from "../../ui/import/file-export";
+import { showFileInSystemBrowser, systemFileBrowserAvailable } from "../../ui/note-actions/file-reveal";
 import { buildElement } from "../../ui/shell/kit/build-element";
 import {
+  canOpenExternally,
   describeOpeningApplication,
   type ExternalOpenResult,
   isExternalFileOpenAvailable,
@@ -60,6 +62,14 @@ export class FileActions {
     );
     box.classList.add("file-preview-external");
     return box;
+  }
+
+  /** To the system's application; for what it might run as a program, only to the folder. */
+  createWayOut(): readonly HTMLElement[] {
+    const path = this.ports.path();
+    if (canOpenExternally(path)) return [this.createOpenAction(), this.createApplicationHint()];
+    if (!systemFileBrowserAvailable()) return [this.createFallbackActions()];
+    return [createViewAction("Show in system file browser", async () => void (await showFileInSystemBrowser(path)))];
   }
 
   private createApplicationHint(): HTMLElement {

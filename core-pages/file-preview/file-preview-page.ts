@@ -8,7 +8,7 @@ import { buildElement } from "../../ui/shell/kit/build-element";
 import type { PageParams } from "../../ui/shell/workspace-renderer/records/layout";
 import type { PageContext, PageInstance } from "../../ui/shell/workspace-renderer/records/page-context";
 import { looksBinary } from "../../ui/viewers/decode-text";
-import { isExternalFileOpenAvailable } from "../../ui/viewers/external-file-open";
+import { canOpenExternally, isExternalFileOpenAvailable } from "../../ui/viewers/external-file-open";
 import { pluginFileViewers } from "../../ui/viewers/plugin-file-viewers";
 import type {
   PreviewPagePorts,
@@ -191,7 +191,8 @@ export class FilePreviewPage implements PageInstance {
     icon.innerHTML = itemTypePresentation({ path }, 16).icon;
     const folder = folderOf(path);
     this.headerActions.replaceChildren(
-      ...(lookup?.canOpenExternally && isExternalFileOpenAvailable() && lookup.viewer?.loader !== "external-open"
+      // Where nothing is shown, the way out stands in the middle.
+      ...(lookup?.viewer && lookup.viewer.loader !== "external-open" && canOpenExternally(path)
         ? [this.actions.createOpenAction()]
         : []),
     );
@@ -282,13 +283,13 @@ export class FilePreviewPage implements PageInstance {
     const name = lookup.extension ? `.${lookup.extension} files` : "this file";
     if (lookup.fallback === "executable") {
       this.decide(path, null, "executable");
-      this.showMessage(`Quimbel doesn't open programs, and ${name} can start one.`);
+      this.showWayOut(`Quimbel doesn't open programs, and ${name} can start one.`);
       return;
     }
     const tooLarge = lookup.viewers[0];
     if (lookup.fallback === "too-large" && tooLarge) {
       this.decide(path, null, "too-large");
-      this.showMessage(overLimitText(size, tooLarge), false, !lookup.canOpenExternally);
+      this.showWayOut(overLimitText(size, tooLarge));
       return;
     }
     const text = PREVIEW_RENDERERS.text;
@@ -305,7 +306,7 @@ export class FilePreviewPage implements PageInstance {
       }
     }
     this.decide(path, null, "unknown");
-    this.showMessage(`Quimbel can't show ${name}.`, false, true);
+    this.showWayOut(`Quimbel can't show ${name}.`);
   }
 
   /** False when there is no such viewer any more; a built-in one shows the file then. */
@@ -374,6 +375,11 @@ export class FilePreviewPage implements PageInstance {
   private showMessage(text: string, isFailure = false, withActions = false): void {
     const actions = withActions ? this.actions.createFallbackActions() : null;
     this.body.replaceChildren(createViewMessage(text, { isFailure, actions }));
+  }
+
+  /** In place of a file that nothing shows here: says why, and where it can be seen. */
+  private showWayOut(text: string): void {
+    this.body.replaceChildren(createViewMessage(text, { actions: this.actions.createWayOut() }));
   }
 
   /** One line below the header, for what an action has to say. */

@@ -1,3 +1,5 @@
+import { open } from "node:fs/promises";
+import { PROGRAM_START_BYTES, startsLikeProgram } from "../../shared/asset-viewer-registry/open-elsewhere";
 import { PathIdentityError } from "../../shared/fs/errors";
 import { HostVaultFs } from "../../shared/fs/node/host-vault-fs";
 import { VaultPathIdentityError } from "../../shared/fs/node/vault-tree";
@@ -187,6 +189,9 @@ export class VaultFiles {
     if (!this.ports.isExternallyOpenable?.(path).eligible) {
       throw new TypeError("This kind of file cannot be opened in another app.");
     }
+    if (startsLikeProgram(await readStart(realPath, PROGRAM_START_BYTES))) {
+      throw new TypeError("This file is a program, whatever its name says. Quimbel doesn't open programs.");
+    }
     return realPath;
   }
 
@@ -204,6 +209,16 @@ export class VaultFiles {
       if (!(error instanceof VaultPathIdentityError)) throw error;
       throw lookalikeError(operation, `${from}/`.startsWith(`${error.vaultPath}/`) ? from : to);
     }
+  }
+}
+
+async function readStart(realPath: string, length: number): Promise<Uint8Array> {
+  const file = await open(realPath, "r");
+  try {
+    const { buffer, bytesRead } = await file.read(new Uint8Array(length), 0, length, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
   }
 }
 

@@ -1,6 +1,5 @@
 import path from "node:path";
-import { externalOpenMimeType } from "../../shared/asset-viewer-registry/built-in";
-import { assetExtension } from "../../shared/asset-viewer-registry/extensions";
+import { openingElsewhere } from "../../shared/asset-viewer-registry/open-elsewhere";
 import { VAULT_IPC } from "../../shared/bridge/channels";
 import type { HostReply } from "../../shared/bridge/objects";
 import { packReadings } from "../../shared/bridge/packed-readings";
@@ -132,7 +131,7 @@ export function registerVaultIpc(options: VaultIpcOptions): VaultIpcController {
     showInFolder: async (identity, file) =>
       opened(await shell.showItemInFolder(await on(identity, (files) => files.resolveShownItem(file)))),
     applicationFor: async (identity, file) => {
-      const mimeType = externalOpenMimeType(assetExtension(await placeOf(identity, file)));
+      const { mimeType } = openingElsewhere(await placeOf(identity, file));
       return mimeType && shell.applicationFor(mimeType);
     },
   };

@@ -14,9 +14,13 @@ export interface YouTubePlayerRequest {
 }
 
 /** Asks for what a player needs to know of a video, its captions among it. `key` is the platform's public one. */
-export function createYouTubePlayerRequest(videoId: string, key = ""): YouTubePlayerRequest {
+export function createYouTubePlayerRequest(
+  videoId: string,
+  key = "",
+  origin: string = VIDEO_PLATFORM_ORIGIN,
+): YouTubePlayerRequest {
   return {
-    url: `${VIDEO_PLATFORM_ORIGIN}/youtubei/v1/player`,
+    url: `${origin}/youtubei/v1/player`,
     params: key ? { key } : {},
     headers: {
       "Content-Type": "application/json",

@@ -10,6 +10,7 @@ import { registerReminderNotifier } from "../routines/reminders/notification-pla
 import { getGlobalSyncHandle } from "../sync/sync-handle";
 import { DesktopVaultFs } from "../vault/fs/desktop-vault-fs";
 import { DesktopVaultWatcher } from "../vault/fs/desktop-vault-watcher";
+import { rebuildVaultIpcError } from "../vault/fs/vault-bridge";
 import { registerExternalFileOpenAdapter } from "../viewers/external-file-open";
 import { pauseNoteSessionInput } from "./note-session/note-sessions";
 import { flushOpenDocuments } from "./open-documents";
@@ -34,8 +35,13 @@ export async function startDesktopPlatform(): Promise<void> {
       registerTranscriptSource: (transport, source) =>
         registerTranscriptSource(createYouTubeTranscriptSource(transport, source)),
       registerExternalFileOpenAdapter(opener) {
-        provideSystemFileBrowser(opener.showInFolder);
-        registerExternalFileOpenAdapter(opener);
+        const showInFolder = (path: string) => explained(opener.showInFolder(path));
+        provideSystemFileBrowser(showInFolder);
+        registerExternalFileOpenAdapter({
+          ...opener,
+          openFile: (path) => explained(opener.openFile(path)),
+          showInFolder,
+        });
       },
       async bindUpdateToasts(updates) {
         // The start doesn't wait for it.
@@ -72,4 +78,13 @@ function quitParticipants(): QuitParticipants {
     sync: getGlobalSyncHandle(),
     dataLayer: openVaultData(),
   };
+}
+
+/** A refusal of the host reaches the person in its own words, without what the channel wraps around them. */
+async function explained<T>(answer: Promise<T>): Promise<T> {
+  try {
+    return await answer;
+  } catch (error) {
+    throw rebuildVaultIpcError(error);
+  }
 }

@@ -1,4 +1,4 @@
-import { externalOpenMimeType, isExternallyOpenable } from "../../shared/asset-viewer-registry/built-in";
+import { openingElsewhere } from "../../shared/asset-viewer-registry/open-elsewhere";
 import {
   type ExternalFileOpenAdapter,
   type ExternalOpenResult,
@@ -31,8 +31,7 @@ export function createAndroidExternalFileOpenAdapter(
 ): ExternalFileOpenAdapter {
   return {
     async openFile(path): Promise<ExternalOpenResult> {
-      const { eligible, extension } = isExternallyOpenable(path);
-      const mimeType = eligible ? externalOpenMimeType(extension) : null;
+      const { mimeType } = openingElsewhere(path);
       if (!mimeType) return failed("This kind of file cannot be opened in another app.");
       const isDirect = folder.backend === "direct-shared";
       if (isDirect && !folder.directRootId) return failed("Direct folder access is not ready.");

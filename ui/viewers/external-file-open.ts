@@ -1,4 +1,5 @@
 import { isExternallyOpenable } from "../../shared/asset-viewer-registry/built-in";
+import { openingElsewhere } from "../../shared/asset-viewer-registry/open-elsewhere";
 import { messageOf } from "../../shared/error-message";
 import { fileNameOf } from "../../shared/fs/paths";
 import { buildElement } from "../shell/kit/build-element";
@@ -38,6 +39,11 @@ export function isExternalFileOpenAvailable(): boolean {
   return installed !== null;
 }
 
+/** Whether a file of this kind can be opened in another application, on this system. */
+export function canOpenExternally(path: string): boolean {
+  return installed !== null && openingElsewhere(path).eligible;
+}
+
 export function canShowInFolder(): boolean {
   return typeof installed?.showInFolder === "function";
 }
@@ -63,7 +69,7 @@ export async function openFileExternally(
   // The one that is there now: what the question is about must not change while it is open.
   const adapter = installed;
   if (!adapter) return { status: "unavailable" };
-  const { eligible, macroCapable, extension } = isExternallyOpenable(path);
+  const { eligible, macroCapable, extension } = openingElsewhere(path);
   if (!eligible) return { status: "failed", message: "This kind of file cannot be opened in another app." };
   if (macroCapable || !isQuestionSkipped(extension)) {
     const { body, isSkipWanted } = describeOpening(extension, macroCapable);
