@@ -3,7 +3,7 @@ import { describe, expect, it } from "vitest";
 import { DEFAULT_CONFIG, type SearchViewDefinition } from "../records/search-config";
 import { moveColumn } from "./columns/table-columns";
 import type { ViewRow } from "./contract/columns";
-import { groupValueOf, manualOrderKey } from "./group-values";
+import { groupSeedValues, groupValueOf, manualOrderKey } from "./group-values";
 import { moved } from "./layout-contexts";
 import { pageNumbers, tablePageState } from "./pagination";
 import { groupViewRows, orderRows } from "./view-groups";
@@ -107,6 +107,18 @@ describe("groups", () => {
   ])("by %s give a note that comes to %s the value %j", (groupBy, key, value) => {
     const defs = { Seen: { type: "checkbox" }, Size: { type: "number" }, When: { type: "date" } };
     expect(groupValueOf(groupBy, key, today, defs)).toBe(value);
+  });
+
+  it.each([
+    ["custom:Stage", "Draft", { Stage: "Draft" }],
+    ["custom:Seen", "false", { Seen: false }],
+    ["tags", "work", { tags: ["work"] }],
+    ["status", "todo", { status: "todo" }],
+    ["status", "", {}],
+    ["due", "Overdue", {}],
+    ["", "todo", {}],
+  ])("by %s start a note that is made in %j with %j", (groupBy, key, values) => {
+    expect(groupSeedValues(groupBy, key, today, { Seen: { type: "checkbox" } })).toEqual(values);
   });
 
   it("keep their order under a key that begins with the grouping", () => {

@@ -42,6 +42,18 @@ export function groupValueOf(
   return groupKey;
 }
 
+/** What a note made inside a group starts with, under the names of its properties. */
+export function groupSeedValues(
+  groupBy: string,
+  groupKey: string,
+  dateContext?: SearchDateContext | null,
+  defs?: PropertyDefinitions,
+): Readonly<Record<string, unknown>> {
+  const value = groupBy ? groupValueOf(groupBy, groupKey, dateContext, defs) : undefined;
+  if (value === undefined || value === "") return {};
+  return groupBy === "tags" ? { tags: [value] } : { [propertyNameOf(groupBy)]: value };
+}
+
 function isDateField(key: string): boolean {
   return key === "start" || key === "end" || key === "date" || key === "created" || key === "updated";
 }

@@ -6,7 +6,7 @@ import { formatViewDate } from "../records/date-display";
 import { TOAST_REORDER_FAILURE_MS } from "./constants";
 import type { CardLayoutContext, LayoutContext, LayoutContexts, ListLayoutContext } from "./contract/layouts";
 import type { SearchView } from "./contract/view";
-import { groupValueOf, manualOrderKey } from "./group-values";
+import { groupSeedValues, manualOrderKey } from "./group-values";
 
 /** What a layout is given for one render. */
 export function layoutContextOf<Kind extends keyof LayoutContexts>(view: SearchView, kind: Kind): LayoutContexts[Kind] {
@@ -68,8 +68,7 @@ function cardContext(view: SearchView): CardLayoutContext {
   const mayEdit = can.editValues || can.rename;
   const allowCreate = parts.newRows.canCreate();
   const createNote = (groupBy: string, groupKey: string) => {
-    const value = groupValueOf(groupBy, groupKey, view.dateContext);
-    const groupDefaults = value === undefined || value === "" ? {} : { [groupBy]: value };
+    const groupDefaults = groupSeedValues(groupBy, groupKey, view.dateContext);
     if (allowCreate) void parts.newRows.openDialog({ groupDefaults });
   };
   return {

@@ -13,7 +13,7 @@ export function rowsOf(view: SearchView, ids: Iterable<string>): ViewRow[] {
   return [...ids].flatMap((id) => view.rowOf(id) ?? []);
 }
 
-/** Asks for a folder and moves files there. Their links follow. */
+/** Asks for a folder and moves files there. */
 export async function moveRowsToFolder(view: SearchView, ids: Iterable<string>): Promise<void> {
   const rows = rowsOf(view, ids);
   const [first] = rows;
@@ -24,18 +24,23 @@ export async function moveRowsToFolder(view: SearchView, ids: Iterable<string>):
     message: name ? `Choose a destination folder for “${name}”` : "Choose a destination folder",
     confirmText: "Move",
   });
-  if (folder === null) return;
+  if (folder !== null) await moveRowsInto(view, rows, folder);
+}
+
+/** Moves files into a folder. Their links follow. True when any was moved. */
+export async function moveRowsInto(view: SearchView, rows: readonly ViewRow[], folder: string): Promise<boolean> {
   const keys = rows.map((row) => (row._bare || row._asset ? `raw:${row.path}` : row.id));
   const onConflict = await confirmNameClashes(view.data, keys, folder);
-  if (onConflict === null) return;
+  if (onConflict === null) return false;
   let failed: number;
   try {
     failed = (await view.data.moveFiles(keys, folder, onConflict && { onConflict })).length;
   } catch (error) {
     view.showToast(`Could not move: ${messageOf(error)}`, TOAST_FAILURE_MS);
-    return;
+    return false;
   }
   tellOutcome(view, "Moved", rows.length, failed);
+  return failed < rows.length;
 }
 
 /** Asks, and moves files into the trash. */

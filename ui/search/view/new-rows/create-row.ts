@@ -49,14 +49,16 @@ export async function createFromDialog(view: SearchView, groupDefaults: FieldVal
   if (!(await confirmTypeMismatch(view, context)) || view.isDestroyed) return null;
   const { type, query } = context;
   const { defaultTemplate } = view.config;
-  const values = mergeFieldSets(context.values, groupDefaults);
+  // A group of a folder says where the note goes, which is no property of it.
+  const { folder: groupFolder, ...groupValues } = groupDefaults;
+  const values = mergeFieldSets(context.values, groupValues);
   const templates = createTemplates(view.data);
   const hasPage = (id: string) => workspaceState.pages.some((page) => page.id === id);
   const { showQuickNoteDialog } = await import("../../../shell/dialogs/new-note-dialog");
   const request = await showQuickNoteDialog({
     ...newNoteDialogOptions(view.data, templates, hasPage),
     defaultType: type,
-    defaultSubdir: resolveNewRowFolder(view, type, query).folder,
+    defaultSubdir: typeof groupFolder === "string" ? groupFolder : resolveNewRowFolder(view, type, query).folder,
     queryDefaults: { ...queryDefaultsOf(context), values },
     confirmTypeMismatch: true,
     showInsertLinkOption: false,

@@ -1,6 +1,7 @@
 import { asPlainObject } from "../../../../shared/json/values";
 import { ownValue } from "../../../note/properties/plain-data";
 import { currentPropertyDefinitions } from "../../../note/properties/services";
+import { moveRowsInto, rowsOf } from "../bulk/file-actions";
 import { EMPTY_GROUP_KEY, TOAST_FAILURE_MS } from "../constants";
 import type { SearchView } from "../contract/view";
 import { groupValueOf, propertyNameOf } from "../group-values";
@@ -15,7 +16,7 @@ export function canCreateInGroup(view: SearchView, groupBy: string, groupKey: st
   return groupBy !== "due" || /^(?:Today$|No date$|week:|next:)/.test(groupKey);
 }
 
-/** Gives notes the value of a group. True when any was written; a refusal is told in the view. */
+/** Gives notes the value of a group, or moves their files where groups are folders. True when any was written; a refusal is told in the view. */
 export async function moveRowsToGroup(
   view: SearchView,
   ids: readonly string[],
@@ -23,6 +24,10 @@ export async function moveRowsToGroup(
   groupKey: string,
 ): Promise<boolean> {
   if (!view.can.editValues || !groupBy || ids.length === 0 || !acceptsRows(view, groupBy, groupKey)) return false;
+  if (groupBy === "folder") {
+    const rows = rowsOf(view, ids).filter((row) => !view.isRowReadOnly(row));
+    return rows.length > 0 && moveRowsInto(view, rows, groupKey === EMPTY_GROUP_KEY ? "" : groupKey);
+  }
   const writes = patchRows(view, ids, groupBy, groupKey);
   if (writes.length === 0) return false;
   view.updateRows();
@@ -33,7 +38,8 @@ export async function moveRowsToGroup(
 /** Says why rows can't go there, if they can't. */
 export function acceptsRows(view: SearchView, groupBy: string, groupKey: string): boolean {
   const isUntagged = groupBy === "tags" && groupKey === EMPTY_GROUP_KEY;
-  if (!isUntagged && canCreateInGroup(view, groupBy, groupKey)) return true;
+  const mayLeave = groupBy !== "folder" || view.can.move;
+  if (!isUntagged && mayLeave && canCreateInGroup(view, groupBy, groupKey)) return true;
   view.showToast(
     isUntagged ? "Cannot move to Untagged via drag." : `Cannot assign tasks to ${groupKey} by drag.`,
     TOAST_FAILURE_MS,

@@ -22,7 +22,7 @@ export async function commitRowDrop(view: SearchView, { ids, from, to, before }:
   if (!groupBy) return;
   // Whoever drops rows there wants to see them.
   if (view.isCollapsed(groupBy, groupKey)) view.setCollapsed(groupBy, groupKey, false);
-  if (isSorted) {
+  if (isSorted || groupBy === "folder") {
     await moveRowsToGroup(view, ids, groupBy, groupKey);
     return;
   }

@@ -172,7 +172,12 @@ function viewMenuSections(view: SearchView): SettingsMenuSection[] {
     { heading: "Actions", items: actions },
     {
       heading: "Advanced",
-      items: canEditSource ? [item("edit-source", "Edit source", () => management.editSource())] : [],
+      items: canEditSource
+        ? [
+            item("edit-query", "Edit search query", () => management.editQuery()),
+            item("edit-source", "Edit source", () => management.editSource()),
+          ]
+        : [],
     },
   ];
 }
