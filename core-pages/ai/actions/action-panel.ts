@@ -7,8 +7,12 @@ import type { VaultDataLayer } from "../../../ui/vault/data-layer/internals";
 import { revertAiAction } from "./revert";
 
 const SHOWN_ACTIONS = 50;
+const UNDO = "ai-undo";
 
-type ActionData = Pick<VaultDataLayer, "listAiActions" | "delete_" | "getVersions" | "restoreVersion">;
+type ActionData = Pick<
+  VaultDataLayer,
+  "listAiActions" | "delete_" | "getVersions" | "restoreVersion" | "keepPresentVersion" | "update"
+>;
 
 /** What the assistant changed, and the way back. */
 export class ActionPanel {
@@ -117,9 +121,14 @@ export class ActionPanel {
       revert.disabled = true;
       status.textContent = "Undoing…";
       const { succeeded, failed } = await revertAiAction(action.id, chosen(), {
-        deleteNote: (noteId) => this.data.delete_(noteId, "ai-undo"),
+        deleteNote: (noteId) => this.data.delete_(noteId, UNDO),
         getVersions: (noteId) => this.data.getVersions(noteId),
         restoreVersion: (noteId, filename) => this.data.restoreVersion(noteId, filename),
+        removeProperties: async (noteId, names) => {
+          await this.data.keepPresentVersion(noteId, UNDO);
+          const gone = Object.fromEntries(names.map((name) => [name, undefined]));
+          await this.data.update(noteId, gone, undefined, UNDO, UNDO);
+        },
       });
       status.replaceChildren(
         ...(succeeded > 0

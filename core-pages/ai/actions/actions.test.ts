@@ -15,13 +15,18 @@ it("gives each note back what it held before the action's first change of it", a
     board: [{ source: "canvas-ai-x", filename: "canvas" }],
     purged: [],
   };
-  const note = (id: string, op: "create" | "update" = "update") => ({ id, title: "", op });
-  const result = await revertAiAction("x", [note("new", "create"), note("twice"), note("purged"), note("board")], {
-    deleteNote: async (id) => void done.push(`delete ${id}`),
-    getVersions: async (id) => versions[id]!,
-    restoreVersion: async (id, filename) => void done.push(`${id} ${filename}`),
-  });
-  expect(done).toEqual(["delete new", "twice first", "board canvas"]);
+  const note = (id: string, op: "create" | "update" = "update", added: string[] = []) => ({ id, title: "", op, added });
+  const result = await revertAiAction(
+    "x",
+    [note("new", "create"), note("twice"), note("purged"), note("board", "update", ["mood"])],
+    {
+      deleteNote: async (id) => void done.push(`delete ${id}`),
+      getVersions: async (id) => versions[id]!,
+      restoreVersion: async (id, filename) => void done.push(`${id} ${filename}`),
+      removeProperties: async (id, names) => void done.push(`${id} without ${names.join()}`),
+    },
+  );
+  expect(done).toEqual(["delete new", "twice first", "board without mood", "board canvas"]);
   expect(result).toEqual({
     succeeded: 3,
     failed: [{ id: "purged", title: "purged", error: "No snapshot found for this action" }],
@@ -34,10 +39,11 @@ it("remembers what an action did to a note first", () => {
   record.recordNote("a", "A", "create");
   record.recordNote("a", "B", "update");
   record.recordNote("c", "C", "update");
+  record.recordNote("c", "C", "update", ["mood"]);
   const action = record.toJSON();
   expect(action.notes).toEqual([
     { id: "a", title: "A", op: "create" },
-    { id: "c", title: "C", op: "update" },
+    { id: "c", title: "C", op: "update", added: ["mood"] },
   ]);
   expect(summarizeAction(action)).toBe("1 created, 1 updated");
   expect(summarizeAction({ notes: [], plugins: [{ pluginId: "p", revision: "", op: "create" }] })).toBe(

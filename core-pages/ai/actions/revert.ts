@@ -7,6 +7,7 @@ export interface RevertData {
   /** The newest first. */
   getVersions(noteId: string): Promise<readonly Pick<HistoryVersion, "source" | "filename">[]>;
   restoreVersion(noteId: string, filename: string): Promise<void>;
+  removeProperties(noteId: string, names: readonly string[]): Promise<void>;
 }
 
 export interface RevertResult {
@@ -22,10 +23,10 @@ export async function revertAiAction(
 ): Promise<RevertResult> {
   let succeeded = 0;
   const failed: { id: string; title: string; error: string }[] = [];
-  for (const { id, title, op } of notes) {
+  for (const { id, title, op, added = [] } of notes) {
     try {
       if (op === "create") await data.deleteNote(id);
-      else await restoreNote(actionId, id, data);
+      else await restoreNote(actionId, id, added, data);
       succeeded += 1;
     } catch (error) {
       failed.push({ id, title: title || id, error: messageOf(error) });
@@ -34,7 +35,12 @@ export async function revertAiAction(
   return { succeeded, failed };
 }
 
-async function restoreNote(actionId: string, noteId: string, data: RevertData): Promise<void> {
+async function restoreNote(
+  actionId: string,
+  noteId: string,
+  added: readonly string[],
+  data: RevertData,
+): Promise<void> {
   const source = aiActionSource(actionId);
   const versions = await data.getVersions(noteId);
   // An action may change a note more than once. Its first version is what was there before.
@@ -42,5 +48,7 @@ async function restoreNote(actionId: string, noteId: string, data: RevertData): 
     (kind) => versions.findLast((version) => version.source === kind) ?? [],
   );
   if (first.length === 0) throw new Error("No snapshot found for this action");
+  // A version brings back what it holds, and leaves what came since.
+  if (added.length > 0) await data.removeProperties(noteId, added);
   for (const { filename } of first) await data.restoreVersion(noteId, filename);
 }

@@ -13,9 +13,11 @@ export class AiActionRecord {
     this.timestamp = now.toISOString();
   }
 
-  /** The first record of a note counts. */
-  recordNote(noteId: string, title: string, op: AiActionOp): void {
-    if (!this.notes.has(noteId)) this.notes.set(noteId, { title, op });
+  /** The first record of a note counts, but for the properties that it was given since. */
+  recordNote(noteId: string, title: string, op: AiActionOp, added: readonly string[] = []): void {
+    const known = this.notes.get(noteId) ?? { title, op };
+    const all = [...new Set([...(known.added ?? []), ...added])];
+    this.notes.set(noteId, { ...known, ...(all.length > 0 && { added: all }) });
   }
 
   recordPlugin(pluginId: string, revision: string, op: string): void {
@@ -30,7 +32,7 @@ export class AiActionRecord {
     return {
       id: this.actionId,
       timestamp: this.timestamp,
-      notes: Array.from(this.notes, ([id, { title, op }]) => ({ id, title, op })),
+      notes: Array.from(this.notes, ([id, note]) => ({ id, ...note })),
       plugins: Array.from(this.plugins, ([pluginId, { revision, op }]) => ({ pluginId, revision, op })),
     };
   }

@@ -5,6 +5,8 @@ export interface AiActionNote {
   readonly id: string;
   readonly title: string;
   readonly op: AiActionOp;
+  /** Properties that the note didn't have before. */
+  readonly added?: readonly string[];
 }
 
 export interface AiActionPlugin {

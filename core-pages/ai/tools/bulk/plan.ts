@@ -19,6 +19,8 @@ export interface PlannedChange {
   /** Empty at the vault's root. */
   readonly subdir: string;
   readonly fieldChanges: readonly FieldChange[];
+  /** Properties that the note doesn't have yet. */
+  readonly added: readonly string[];
   readonly bodyChanged: boolean;
   readonly body: string;
   readonly newBody?: string;
@@ -126,6 +128,7 @@ async function planChange(note: AssistantNote, runner: OperationRunner): Promise
     title,
     subdir,
     fieldChanges,
+    added: fieldChanges.map(({ field }) => field).filter((field) => !Object.hasOwn(frontmatter, field)),
     bodyChanged,
     body,
     ...(bodyChanged && { newBody: edited.body }),

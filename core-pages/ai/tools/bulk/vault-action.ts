@@ -77,8 +77,8 @@ export const vaultAction: AssistantTool = {
       if (context.signal?.aborted) break;
       context.onProgress?.(`${updated + failed.length} of ${plan.changes.length}`);
       try {
-        await writeChange(change, context.data, writeSource(context));
-        context.actionTracker?.recordNote(change.id, change.title, "update");
+        const noteId = await writeChange(change, context.data, writeSource(context));
+        context.actionTracker?.recordNote(noteId, change.title, "update", change.added);
         updated += 1;
       } catch (error) {
         failed.push({ id: change.id, title: change.title, error: messageOf(error) });
@@ -103,7 +103,7 @@ async function announce({ changes }: VaultActionPlan, { actionTracker, data }: A
   const known = new Set(action.notes.map(({ id }) => id));
   const planned = changes
     .filter(({ id }) => !known.has(id))
-    .map(({ id, title }) => ({ id, title, op: "update" as const }));
+    .map(({ id, title, added }) => ({ id, title, op: "update" as const, added }));
   await data.saveAiAction({ ...action, notes: [...action.notes, ...planned] });
 }
 
@@ -112,14 +112,14 @@ async function makePlan(input: ToolInput, { data, signal }: AssistantToolContext
   return planVaultAction(optionalText(input, "filter") ?? "", operations, data, { signal });
 }
 
-/** Writes what was planned and nothing else, into the note as it is by then. */
-async function writeChange(change: PlannedChange, data: AssistantData, source: string): Promise<void> {
+/** Writes what was planned and nothing else, into the note as it is by then. Gives its id. */
+async function writeChange(change: PlannedChange, data: AssistantData, source: string): Promise<string> {
   const { id, body, newBody, completesOccurrence } = change;
   const title = change.fieldChanges.find(({ field }) => field === "title");
   const fields = change.fieldChanges.filter(
     ({ field }) => field !== "title" && !(completesOccurrence && field === "status"),
   );
-  await data.update(
+  const noteId = await data.update(
     id,
     {
       ...(typeof title?.new === "string" && { title: title.new }),
@@ -128,7 +128,8 @@ async function writeChange(change: PlannedChange, data: AssistantData, source: s
     },
     source,
   );
-  if (completesOccurrence) await data.completeTaskOccurrence(id, source);
+  if (completesOccurrence) await data.completeTaskOccurrence(noteId, source);
+  return noteId;
 }
 
 function applyFieldChanges(current: NoteFields, changes: readonly FieldChange[]): NoteFields {

@@ -48,11 +48,18 @@ function readAction(value: unknown): StoredAiAction | null {
   return {
     id,
     timestamp: typeof timestamp === "string" ? timestamp : "",
-    notes: entries(notes).flatMap(({ id: noteId, title, op }): AiActionNote[] =>
-      typeof noteId === "string"
-        ? [{ id: noteId, title: typeof title === "string" ? title : "", op: op === "create" ? "create" : "update" }]
-        : [],
-    ),
+    notes: entries(notes).flatMap(({ id: noteId, title, op, added }): AiActionNote[] => {
+      if (typeof noteId !== "string") return [];
+      const names = Array.isArray(added) ? added.filter((name) => typeof name === "string") : [];
+      return [
+        {
+          id: noteId,
+          title: typeof title === "string" ? title : "",
+          op: op === "create" ? "create" : "update",
+          ...(names.length > 0 && { added: names }),
+        },
+      ];
+    }),
     plugins: entries(plugins).flatMap(({ pluginId, revision, op }): AiActionPlugin[] =>
       typeof pluginId === "string" ? [{ pluginId, revision: String(revision ?? ""), op: String(op ?? "") }] : [],
     ),
