@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { layoutInkSheet } from "../layout/layout-cache";
 import { testPlacement, testSheet, testStroke } from "../layout/test-sheet";
 import type { InkSheet } from "../records/types";
@@ -24,7 +24,11 @@ beforeEach(() => {
     },
   });
   vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockReturnValue(context as never);
+  // A frame that lasts too long leaves the rest of the page to the next one.
+  vi.spyOn(performance, "now").mockReturnValue(0);
 });
+
+afterEach(() => void vi.restoreAllMocks());
 
 const countOf = (name: string) => drawn.filter((each) => each === name).length;
 
