@@ -98,7 +98,8 @@ export async function reindexPaths(
       unreadable(item.path, error);
     }
   }
-  await dropEmptiedFolders(index, fs, [...gone, ...vanished], batch);
+  // A file that came and went between two listings, such as one that was just renamed here, is in neither.
+  for (const path of await dropEmptiedFolders(index, fs, [...gone, ...vanished], batch)) again.set(path, { path });
   if (again.size > 0) await reindexPaths(index, fs, [...again.values()], batch, run);
   return { present, vanished };
 }
@@ -288,28 +289,26 @@ function isHeardOf({ families }: IndexInternals, path: string): boolean {
   return families.isWatched(path) || (/^\.quimbel\/[^/]+$/.test(path) && path !== INDEX_FILE);
 }
 
-/** Forgets the folders that went with their files. */
+/** Forgets the folders that went with their files. Gives the files that the index still has in them. */
 async function dropEmptiedFolders(
   index: IndexInternals,
   fs: IVaultFs,
   gone: readonly string[],
   batch: IndexChangeBatch,
-): Promise<void> {
+): Promise<readonly string[]> {
   const above = new Set<string>();
   for (const path of gone) {
     for (let folder = splitPath(path).subdir; folder !== "" && !above.has(folder); folder = splitPath(folder).subdir) {
       if (index.store.folders.has(folder)) above.add(folder);
     }
   }
-  if (above.size === 0) return;
+  if (above.size === 0) return [];
   // Without an answer they stay: an empty folder in a list harms nobody.
   const present = await fs.statMany([...above]).catch(() => null);
-  if (present)
-    dropFolders(
-      index,
-      [...above].filter((folder) => !present.has(folder)),
-      batch,
-    );
+  const missing = new Set(present && [...above].filter((folder) => !present.has(folder)));
+  if (missing.size === 0) return [];
+  dropFolders(index, [...missing], batch);
+  return index.store.listIndexedPaths().filter((path) => missing.has(splitPath(path).subdir));
 }
 
 /** Which of two files with one id people are likelier to take for the original: every scan must choose alike. */
