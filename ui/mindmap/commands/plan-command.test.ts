@@ -3,8 +3,8 @@ import type { MindmapCommand, MindmapCommandPlan } from "../contracts/commands";
 import { MINDMAP_ROOT_ID } from "../contracts/ids";
 import type { MindmapHeadingRecord, MindmapSourceModel } from "../contracts/source";
 import { parseMindmapSource } from "../source/parse-source";
-import { AWKWARD_NOTES } from "./awkward-notes";
 import { planMindmapCommand } from "./plan-command";
+import { AWKWARD_NOTES } from "./test-notes";
 
 /** Every command on every heading, with those of its lines that the command may touch. */
 function* everyCommand({ headings }: MindmapSourceModel): Iterable<MindmapCommand> {

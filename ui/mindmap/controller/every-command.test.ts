@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { AWKWARD_NOTES } from "../commands/awkward-notes";
+import { AWKWARD_NOTES } from "../commands/test-notes";
 import type { MindmapCommandResult, MindmapController } from "../contracts/controller";
 import { openTestMap } from "./test-map";
 
