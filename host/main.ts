@@ -6,6 +6,7 @@ import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
 import { registerDeepLIpc } from "./deepl";
 import { createFileLogger, type FileLogger } from "./file-logger";
+import { findDeviceSupport } from "./local-model/device-support";
 import { NativeFetch } from "./native-fetch/native-fetch";
 import { registerNativeFetchIpc } from "./native-fetch/native-fetch-ipc";
 import { readCaptionSettings, YouTubeNativeClient } from "./native-fetch/youtube-client";
@@ -33,6 +34,7 @@ import { isBoundsVisible, loadWindowBounds, MINIMUM_WINDOW_SIZE, saveWindowBound
 const here = import.meta.dirname;
 const userData = userDataFolder();
 const standIn = readStandIn(process.env);
+const deviceSupport = findDeviceSupport({ env: process.env, standIn });
 
 const windowStateFile = path.join(userData, "window-state.json");
 
@@ -63,6 +65,7 @@ async function startApplication(): Promise<void> {
     bridgeScript: path.join(here, "window-bridge.js"),
     env: process.env,
     firstWindow: windowOptions(),
+    hasLocalModels: deviceSupport !== null,
   });
   if (!desktop) {
     console.log("Quimbel is already running; its window is in front now.");

@@ -7,10 +7,10 @@ import type { BridgeTransport } from "../shared/bridge/transport";
 import { exposeBridge } from "./window-bridge";
 
 /** A page with its bridge, and the host's end of the wire. */
-function openPage(platform = "darwin") {
+function openPage({ hasLocalModels = true } = {}) {
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
   const transport = {
-    platform,
+    platform: "linux",
     invoke: vi.fn(async (_channel: string, ..._args: unknown[]) => "reply"),
     send: vi.fn(),
     on: vi.fn((channel: string, listener: (...args: unknown[]) => void) => {
@@ -21,7 +21,7 @@ function openPage(platform = "darwin") {
     postPort: vi.fn((_channel: string, _message: unknown, _port: MessagePort) => {}),
   };
   const exposed = new Map<string, unknown>();
-  exposeBridge(transport as BridgeTransport, (name, value) => exposed.set(name, value));
+  exposeBridge(transport as BridgeTransport, (name, value) => exposed.set(name, value), { hasLocalModels });
   return {
     transport,
     exposed,
@@ -49,8 +49,8 @@ it("reaches every channel of the host, each by one member", () => {
   expect([...used, tables.UPDATE_IPC.preparedToQuit].sort()).toEqual([...named].sort());
 });
 
-it("offers on-device models on macOS only", () => {
-  expect([...openPage("linux").exposed.keys()]).toEqual(["quimbelNative"]);
+it("offers on-device models only where the host has them", () => {
+  expect([...openPage({ hasLocalModels: false }).exposed.keys()]).toEqual(["quimbelNative"]);
 });
 
 it("writes exactly the bytes of a view, and never turns something else into bytes", () => {

@@ -26,9 +26,13 @@ import type { VaultFsStat, VaultWriteOptions } from "../shared/fs/types";
  * Gives the page its frozen objects, the only way it has to the host. They forward and check nothing: the
  * host looks at every argument itself.
  */
-export function exposeBridge(transport: BridgeTransport, expose: (name: string, value: unknown) => void): void {
+export function exposeBridge(
+  transport: BridgeTransport,
+  expose: (name: string, value: unknown) => void,
+  { hasLocalModels = false }: { readonly hasLocalModels?: boolean } = {},
+): void {
   expose("quimbelNative", nativeBridge(transport));
-  if (transport.platform !== "darwin") return;
+  if (!hasLocalModels) return;
   expose("quimbelLocalModels", localModelsBridge(transport));
   expose("quimbelLocalLlm", localLlmBridge(transport));
 }

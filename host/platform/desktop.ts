@@ -26,6 +26,8 @@ export interface DesktopOptions {
   readonly env: NodeJS.ProcessEnv;
   /** What the first window will be. Its browser starts at once, while the host gets ready for it. */
   readonly firstWindow: WindowOptions;
+  /** Whether the page gets the bridges to models of this device. */
+  readonly hasLocalModels?: boolean;
 }
 
 /**
@@ -33,7 +35,7 @@ export interface DesktopOptions {
  * application already runs on this user-data folder; its window has then been brought to the front.
  */
 export async function startDesktop(settings: DesktopOptions): Promise<Desktop | null> {
-  const { userData, bridgeScript, env, firstWindow } = settings;
+  const { userData, bridgeScript, env, firstWindow, hasLocalModels = false } = settings;
   const claim = await claimInstance(userData);
   if (!claim) return null;
   const profile = path.join(userData, "browser");
@@ -92,7 +94,12 @@ export async function startDesktop(settings: DesktopOptions): Promise<Desktop | 
     async createWindow(options) {
       const started = await (early ?? startBrowser(options));
       early = null;
-      const page = { origin: BROWSER_ORIGIN, address: server.bridgeAddress, platform: process.platform };
+      const page = {
+        origin: BROWSER_ORIGIN,
+        address: server.bridgeAddress,
+        platform: process.platform,
+        hasLocalModels,
+      };
       window = await BrowserWindow.open(
         {
           browser: started,
