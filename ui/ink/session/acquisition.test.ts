@@ -192,6 +192,28 @@ it("goes on with the saved page when the person gives up their own", async () =>
   expect((await readReadyInk(vault)).sheet.page.lineHeight).toBe(180);
 });
 
+it("lets nobody write while sync holds two versions of the page", async () => {
+  const { vault, session } = await openPage();
+  let conflicted = ["Ink.ink.json"];
+  let tell = () => {};
+  const record = async () => ({ id: "", path: "", bytes: null, contentHash: null, source: "", expiresAt: 0 });
+  vault.data.attachSyncClient({
+    beginLocalWrite: record,
+    commitLocalWrite: async () => {},
+    abortLocalWrite: async () => {},
+    hasInkConflict: (path) => conflicted.includes(path),
+    onInkConflictChange(listener) {
+      tell = listener;
+      return () => {};
+    },
+  });
+  expect(session.state()).toMatchObject({ status: "conflict", choices: [], conflict: { source: "sync" } });
+  await expect(session.keepPendingInk()).rejects.toThrow("sync conflict");
+  conflicted = [];
+  tell();
+  expect(session.state()).toMatchObject({ status: "saved", conflict: null });
+});
+
 it("says that the vault can't be written, and keeps the ink on the device until it can", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const { vault, session, device, acquisition } = await openPage();

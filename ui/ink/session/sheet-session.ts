@@ -80,6 +80,7 @@ export class SheetSession {
       for (const end of leave) end();
     };
     if (this.blocked) this.waitForWriter();
+    this.hearConflict();
   }
 
   get hasUnsaved(): boolean {
@@ -225,14 +226,24 @@ export class SheetSession {
     } else this.refresh();
   }
 
+  /** Sync may hold two versions of the page. */
   private hearConflict(): void {
-    if (this.port.hasConflict()) {
+    if (this.hasSyncConflict()) {
       const code = this.port.conflictsKnown() ? "sync-conflict" : "sync-pending";
       this.enterConflict({ status: "conflict", source: "sync", reasons: [{ code }] });
     } else if (this.conflict?.source === "sync") {
       this.conflict = this.needsReview ? PENDING_REVIEW : null;
       this.refresh();
       this.publish();
+    }
+  }
+
+  private hasSyncConflict(): boolean {
+    try {
+      return this.port.hasConflict();
+    } catch {
+      this.block("authority-lost");
+      return false;
     }
   }
 

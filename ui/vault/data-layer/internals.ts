@@ -1,4 +1,5 @@
 import type { IVaultFs } from "../../../shared/fs/types";
+import type { NoteFrontmatter } from "../../note/text/records";
 import type { VersionHistory } from "../history/version-history";
 import type { VaultIndex } from "../index/ports";
 import type { DataLayerDeps, LiveNotes } from "./deps";
@@ -123,6 +124,8 @@ export interface InkNotes {
   ): { readonly sheet: object; readonly hash: string; readonly size: number; readonly modifiedAt: number } | null;
   /** Writes a file beside the note, such as ".blocks.json". The caller has the note's turn. */
   writeSidecar(noteId: string, suffix: string, kind: string, bytes: Uint8Array, source: string): Promise<void>;
+  /** Gives a copy of a note handwriting of its own. The answer is the header that the copy's file is to have. */
+  claimInkOfCopy(path: string, header: NoteFrontmatter, noteId: string): Promise<NoteFrontmatter>;
   /** Tells open ink editors why they must stop or look again. */
   notifyEditors(event: { readonly kind: "authority-lost" | "conflict" }): void;
 }

@@ -171,8 +171,14 @@ class Commit {
 /** Throws where this workspace may not write the note's handwriting. */
 export function assertCanWriteInk(data: DataLayerInternals, noteId: string, pair: InkPair): void {
   data._assertNoteMutation(requireNote(data, noteId), "sidecar");
+  if (hasSyncConflict(data, pair)) throw new Error("Resolve the ink sync conflict before saving");
   data.workspace.policy.assertCanMutate(pair.wrapperPath, "sidecar");
   data.workspace.policy.assertCanMutate(pair.sidecarPath, "sidecar");
+}
+
+/** Whether sync holds another version of the note's files, between which and ours somebody has to choose. */
+export function hasSyncConflict({ syncHook }: DataLayerInternals, { wrapperPath, sidecarPath }: InkPair): boolean {
+  return [wrapperPath, sidecarPath].some((path) => syncHook?.hasInkConflict?.(path));
 }
 
 interface KeptVersion {

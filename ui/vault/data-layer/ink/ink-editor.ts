@@ -1,7 +1,7 @@
 import type { DataLayerInternals } from "../internals";
 import type { InkEditorBinding, InkRecoveryScope } from "../operations/ink";
 import { sameWorkspaceContext } from "../workspace/workspace-context";
-import { assertCanWriteInk } from "./ink-commits";
+import { assertCanWriteInk, hasSyncConflict } from "./ink-commits";
 import type { InkSources } from "./ink-sources";
 import { type InkEditorEvents, watchInkOwner } from "./ink-watch";
 import { acquireInkWriter, isInkWriter } from "./ink-writer";
@@ -55,15 +55,17 @@ export function captureInkEditor(
       if (!isInkWriter(data.deps.inkWriteOwner?.authority)) throw new Error("Exclusive ink writer unavailable");
       const owner = sources.resolveOwner(noteId);
       if (owner.status !== "resolved") throw new Error("Ink owner unavailable");
+      if (hasSyncConflict(data, owner)) throw new Error("Resolve the ink sync conflict before editing");
       assertCanWriteInk(data, noteId, owner);
     },
     hasConflict() {
       assertActive();
-      return false;
+      const owner = sources.resolveOwner(noteId);
+      return owner.status === "resolved" && hasSyncConflict(data, owner);
     },
     conflictsKnown() {
       assertActive();
-      return true;
+      return data.syncHook?.inkConflictsKnown ?? true;
     },
     async read(options) {
       assertActive();

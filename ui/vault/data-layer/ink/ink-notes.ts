@@ -2,12 +2,13 @@ import type { DataLayerInternals } from "../internals";
 import type { InkOperations } from "../operations/ink";
 import { writeInkAttachment } from "./ink-attachments";
 import { commitInkSheet, InkVersions } from "./ink-commits";
+import { claimInkOfCopy, prepareInkDuplicate } from "./ink-copies";
 import { createInk, resumeInkCreation } from "./ink-creation";
-import { clearCompletedInkCreations, INK_CREATION_PENDING } from "./ink-creation-journal";
+import { clearCompletedInkCreations, INK_CREATION_PENDING, readInkCreation } from "./ink-creation-journal";
 import { captureInkEditor, captureInkRecoveryScope } from "./ink-editor";
-import { INK_PAIR_PENDING } from "./ink-pair-journal";
+import { INK_PAIR_PENDING, readInkPairIntent } from "./ink-pair-journal";
 import { InkPairs } from "./ink-pairs";
-import { recoverInkOperations } from "./ink-recovery";
+import { describePending, recoverInkOperations } from "./ink-recovery";
 import { InkSources } from "./ink-sources";
 import { readInkVersionSnapshot, restoreInkVersion } from "./ink-versions";
 import { InkEditorEvents } from "./ink-watch";
@@ -38,6 +39,7 @@ export function inkOperations(data: DataLayerInternals): InkOperations {
     restoreVersion: (noteId, filename) => restoreInkVersion(data, noteId, filename),
     writeSidecar: (...args) => writeInkAttachment(data, ...args),
     lastRead: (noteId, path) => sources.lastRead(noteId, path),
+    claimInkOfCopy: (...args) => claimInkOfCopy(data, ...args),
     notifyEditors: (event) => events.tellAll(event),
     settleEditors: (noteId) => events.settle(noteId),
   };
@@ -68,5 +70,21 @@ export function inkOperations(data: DataLayerInternals): InkOperations {
       return createInk(data, request, check);
     },
     resumeInkCreation: (operationId, check = data.workspace.guard()) => resumeInkCreation(data, operationId, check),
+    prepareInkDuplicate: (noteId, input, check = data.workspace.guard()) =>
+      prepareInkDuplicate(data, noteId, input, check),
+    listPendingInkMutations: (check = data.workspace.guard()) =>
+      describePending(data, INK_PAIR_PENDING, check, async (id) => {
+        const saved = await readInkPairIntent(data, id, check);
+        if (!saved) return null;
+        const { operationId, noteId, kind, source, destination, stage } = saved.intent;
+        return { operationId, noteId, kind, source, destination, stage };
+      }),
+    listPendingInkCreations: (check = data.workspace.guard()) =>
+      describePending(data, INK_CREATION_PENDING, check, async (id) => {
+        const saved = await readInkCreation(data, id, check);
+        if (!saved) return null;
+        const { operationId, noteId, wrapperPath, sidecarPath, stage } = saved.intent;
+        return { operationId, noteId, wrapperPath, sidecarPath, stage };
+      }),
   };
 }

@@ -25,3 +25,8 @@ export function checkInkCreationProperties(properties: unknown): NoteFrontmatter
   if (!isSound) throw new InkFileOperationError("invalid-input");
   return ordered;
 }
+
+/** The properties of an ink note that a copy of it can carry, too. */
+export function customInkProperties(header: NoteFrontmatter): NoteFrontmatter {
+  return recordFrom(Object.entries(header).filter(([key, value]) => !RESERVED.has(key) && value !== undefined));
+}

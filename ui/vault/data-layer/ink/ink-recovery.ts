@@ -1,6 +1,7 @@
 import { splitPath } from "../../../../shared/fs/paths";
 import { isInkOperationId } from "../../../ink/records/lifecycle";
 import type { DataLayerInternals } from "../internals";
+import type { PendingInkOperations } from "../operations/ink";
 import { acquireInkWriter, isInkWriter } from "./ink-writer";
 
 /** One kind of operation that a crash can interrupt. */
@@ -69,4 +70,31 @@ export async function listPending({ fs }: Pick<DataLayerInternals, "fs">, folder
     if (kind === "dir" && isInkOperationId(filename)) operations.push(filename);
   }
   return operations;
+}
+
+/** More than this is no list for a person any more. */
+const MAX_LISTED = 1000;
+
+/** What `read` tells of a journal's operations. It gives null for one that nothing was begun of. */
+export async function describePending<Operation>(
+  data: Pick<DataLayerInternals, "fs">,
+  folder: string,
+  check: () => void,
+  read: (operationId: string) => Promise<Operation | null>,
+): Promise<PendingInkOperations<Operation>> {
+  check();
+  const pending = await listPending(data, folder);
+  const operations: Operation[] = [];
+  let unreadable = 0;
+  for (const operationId of pending.slice(0, MAX_LISTED)) {
+    check();
+    try {
+      const operation = await read(operationId);
+      if (operation) operations.push(operation);
+    } catch {
+      unreadable += 1;
+    }
+  }
+  check();
+  return { operations, unreadable, truncated: pending.length > MAX_LISTED };
 }

@@ -186,7 +186,9 @@ export async function adoptBareFile(
       if (keptFor !== id) await data.keepNoteVersion(id, file.rawText, "adopt");
       keptFor = id;
 
-      const frontmatter = adoptedHeader(file.frontmatter, id, baseNameOf(filename), file.lastModified || data.now());
+      const { ink } = file.frontmatter["type"] === "ink" ? data : {};
+      const header = ink ? await ink.claimInkOfCopy(path, file.frontmatter, id) : file.frontmatter;
+      const frontmatter = adoptedHeader(header, id, baseNameOf(filename), file.lastModified || data.now());
       const bytes = new TextEncoder().encode(patchNoteFile(file.rawText, frontmatter, file.content));
       const [hash, condition] = await Promise.all([hashOf(bytes), ifStill(file.rawText)]);
       data.index.markNoteWriteStarted(id);

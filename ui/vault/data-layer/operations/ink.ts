@@ -1,3 +1,4 @@
+import type { InkDuplicateIds } from "../../../ink/records/duplicate-sheet";
 import type { InkFileOperationCode } from "../../../ink/records/errors";
 import type { InkPair } from "../../../ink/records/note-paths";
 import type { InkSheet } from "../../../ink/records/types";
@@ -115,6 +116,49 @@ export type InkCreationResult =
   | { readonly status: "already-created"; readonly operationId: string; readonly noteId: string }
   | { readonly status: "blocked"; readonly reason: InkBlockedReason; readonly operationId?: string };
 
+/** A copy of an ink note that is to be made. Its sheet gets the identities given here. */
+export interface InkDuplicateInput
+  extends Pick<InkCreationRequest, "operationId" | "noteId" | "title" | "subdir" | "createdAt">,
+    InkDuplicateIds {
+  /** What the note held when somebody decided to copy it. */
+  readonly expectedRevision: string;
+  readonly expectedLifecycleRevision: string;
+}
+
+export type InkDuplicateResult =
+  /** For `createInk`. */
+  | { readonly status: "prepared"; readonly request: InkCreationRequest }
+  | { readonly status: "not-ready"; readonly current: Exclude<InkReadResult, InkSourceSnapshot> }
+  | { readonly status: "source-changed"; readonly current: InkSourceSnapshot }
+  | {
+      readonly status: "blocked";
+      readonly reason: "invalid-input" | "writer-unavailable" | "inaccessible" | "storage";
+    };
+
+/** Work on the files of ink notes that a crash or a fault has interrupted. */
+export interface PendingInkOperations<Operation> {
+  readonly operations: readonly Operation[];
+  /** Records that can't be trusted. They are left as they are. */
+  readonly unreadable: number;
+  /** There are more. */
+  readonly truncated: boolean;
+}
+
+export interface PendingInkMutation {
+  readonly operationId: string;
+  readonly noteId: string;
+  readonly kind: "move" | "trash" | "restore";
+  readonly source: InkPair;
+  readonly destination: InkPair;
+  readonly stage: number;
+}
+
+export interface PendingInkCreation extends InkPair {
+  readonly operationId: string;
+  readonly noteId: string;
+  readonly stage: string;
+}
+
 /** Handwritten notes. `InkCommitResult` and its kin tell what went wrong; little here throws. */
 export interface InkOperations {
   captureInkRecoveryScope(check?: () => void): InkRecoveryScope;
@@ -133,4 +177,8 @@ export interface InkOperations {
   readInkVersion(noteId: string, filename: string, check?: () => void): Promise<InkVersionResult>;
   createInk(request: InkCreationRequest, check?: () => void): Promise<InkCreationResult>;
   resumeInkCreation(operationId: string, check?: () => void): Promise<InkCreationResult>;
+  /** Reads a note for a copy of it, which `createInk` then makes. */
+  prepareInkDuplicate(sourceNoteId: string, input: InkDuplicateInput, check?: () => void): Promise<InkDuplicateResult>;
+  listPendingInkMutations(check?: () => void): Promise<PendingInkOperations<PendingInkMutation>>;
+  listPendingInkCreations(check?: () => void): Promise<PendingInkOperations<PendingInkCreation>>;
 }
