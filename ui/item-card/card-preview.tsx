@@ -9,7 +9,7 @@ import {
 import { sourceNoteContextFromRecord } from "../editor/surfaces/preview/source-note-context";
 import type { NoteRecord } from "../vault/data-layer/operations/notes";
 import type { ItemCardData, ItemCardDataApi } from "./contracts";
-import { mountInkCardPreview } from "./ink-preview";
+import { InkCardView, type InkCardViewProps } from "./ink-card-view";
 import { clampPreviewParagraphs, markInteractiveNoDrag, tagMarkdownSourceLines } from "./preview-blocks";
 import type { ItemTarget } from "./records/targets";
 import "./item-card.css";
@@ -22,6 +22,8 @@ export interface ItemCardPreviewProps {
   /** A text that may change while it is shown, such as that of an open note. */
   readonly contentSource?: PreviewContentSource | null;
   readonly onHoverLink?: HoverCallback | null;
+  /** What can be done with handwriting on the card. */
+  readonly ink?: Omit<InkCardViewProps, "noteId"> | undefined;
   readonly className?: string;
   /** Added when what is shown fills the area: a picture, a drawing, a PDF. */
   readonly fitClassName?: string;
@@ -29,7 +31,7 @@ export interface ItemCardPreviewProps {
 
 /** What an item looks like inside: a note's text, a picture, the pages of a PDF, a drawing. */
 export function ItemCardPreview(props: ItemCardPreviewProps) {
-  const { data, target, title, api, contentSource, onHoverLink, className = "", fitClassName = "" } = props;
+  const { data, target, title, api, contentSource, onHoverLink, ink, className = "", fitClassName = "" } = props;
   const isFitted = Boolean(data.drawingSvg || data.assetUrl || data.pdfUrl || data.ink);
   const classes = ["quimbel-item-card-preview", className];
   if (isFitted) classes.push("quimbel-item-card-preview--fit", fitClassName);
@@ -37,7 +39,7 @@ export function ItemCardPreview(props: ItemCardPreviewProps) {
     if (data.loading) return <PreviewNote text="Loading..." />;
     if (data.missing) return <PreviewNote text="Preview unavailable" />;
     if (data.drawingSvg) return <DrawingPicture svg={data.drawingSvg} />;
-    if (data.ink && data.meta) return <InkPage noteId={data.meta.id} />;
+    if (data.ink && data.meta) return <InkCardView {...ink} noteId={data.meta.id} />;
     if (data.assetUrl) return <CardImage url={data.assetUrl} title={title} target={target} api={api} />;
     if (data.pdfUrl) return <PdfPages url={data.pdfUrl} title={title} />;
     if (data.note?.content.trim() || contentSource) {
@@ -151,12 +153,6 @@ function PdfPages({ url, title }: { readonly url: string; readonly title: string
     [url],
   );
   return <div ref={container} className="quimbel-item-card-pdf nodrag nowheel" role="img" aria-label={title} />;
-}
-
-function InkPage({ noteId }: { readonly noteId: string }) {
-  const container = useRef<HTMLDivElement>(null);
-  useMounted(container, (element) => mountInkCardPreview(element, noteId), [noteId]);
-  return <div ref={container} className="quimbel-item-card-ink-host" />;
 }
 
 function CardImage({

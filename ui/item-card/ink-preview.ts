@@ -1,7 +1,24 @@
 import { buildElement } from "../shell/kit/build-element";
+import type { InkCardPresentation } from "./records/ink-presentation";
+
+export interface InkCardPreviewOptions {
+  /** Whether somebody may write on the card. False when left out. */
+  readonly editable?: boolean;
+  /** How many rows the page has. */
+  onRows?(count: number): void;
+  /** Whether somebody writes on the card now. */
+  onWriting?(isWriting: boolean): void;
+}
+
+export interface InkCardPreview {
+  setView(view: Required<InkCardPresentation>): void;
+  /** How many rows the card has room for. */
+  visibleRows(): number;
+  destroy(): void;
+}
 
 /** Shows the page of an ink note, where handwriting is installed. */
-export type MountInkPreview = (host: HTMLElement, noteId: string) => { destroy(): void };
+export type MountInkPreview = (host: HTMLElement, noteId: string, options: InkCardPreviewOptions) => InkCardPreview;
 
 let installed: MountInkPreview | null = null;
 
@@ -13,8 +30,12 @@ export function installInkCardPreview(mount: MountInkPreview): () => void {
   };
 }
 
-export function mountInkCardPreview(host: HTMLElement, noteId: string): { destroy(): void } {
-  if (installed) return installed(host, noteId);
+export function mountInkCardPreview(
+  host: HTMLElement,
+  noteId: string,
+  options: InkCardPreviewOptions = {},
+): InkCardPreview {
+  if (installed) return installed(host, noteId, options);
   host.replaceChildren(buildElement("p", { class: "quimbel-item-card-note", text: "Ink preview unavailable" }));
-  return { destroy: () => host.replaceChildren() };
+  return { setView() {}, visibleRows: () => 0, destroy: () => host.replaceChildren() };
 }

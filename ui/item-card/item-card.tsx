@@ -5,7 +5,7 @@ import type { PreviewContentSource } from "../editor/surfaces/preview/markdown-p
 import { getPropertyDefinitionStore, propertyFieldContext } from "../note/properties/services";
 import { itemTypePresentation } from "../note/types/presentation";
 import { fileKindLabel, useItemCardData } from "./card-data";
-import { ClampedMarkdownPreview, ItemCardPreview } from "./card-preview";
+import { ClampedMarkdownPreview, ItemCardPreview, type ItemCardPreviewProps } from "./card-preview";
 import type { ItemCardData, ItemCardDataApi } from "./contracts";
 import { CardProperties } from "./property-value";
 import { cardPropertyRows } from "./records/card-properties";
@@ -23,10 +23,12 @@ export interface ItemCardProps {
   /** The text of a note that is open, in place of what its file holds. */
   readonly contentSource?: PreviewContentSource | null;
   readonly onHoverLink?: HoverCallback | null;
+  /** What can be done with handwriting on the card. Nothing when left out. */
+  readonly ink?: ItemCardPreviewProps["ink"];
 }
 
 /** A note or file of the vault on a board or in a drawing: its name, and what the card's settings show of it. */
-export function ItemCard({ card, api, isVisible = true, actions, contentSource, onHoverLink }: ItemCardProps) {
+export function ItemCard({ card, api, isVisible = true, actions, contentSource, onHoverLink, ink }: ItemCardProps) {
   const { target, displayMode, backgroundColor, previewParagraphs } = card;
   const data = useItemCardData(card, api, isVisible);
   const { meta, note } = data;
@@ -49,7 +51,7 @@ export function ItemCard({ card, api, isVisible = true, actions, contentSource, 
         {actions && <span className="quimbel-item-card-actions">{actions(data)}</span>}
       </header>
       {displayMode === "preview" ? (
-        <ItemCardPreview {...preview} {...{ data, target, title }} contentSource={contentSource ?? null} />
+        <ItemCardPreview {...preview} {...{ data, target, title, ink }} contentSource={contentSource ?? null} />
       ) : (
         <div className="quimbel-item-card-body nowheel">
           {target?.kind === "asset" && (

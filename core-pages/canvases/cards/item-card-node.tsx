@@ -77,6 +77,13 @@ export function ItemCardNode({ id, data, width = 0, height = 0 }: CanvasNodeComp
           card={card}
           api={api}
           onHoverLink={data.onHoverWikilink}
+          ink={{
+            editable: !data.locked,
+            presentation: card["inkPresentation"],
+            onPresentationChange: data.locked
+              ? undefined
+              : (next) => data.onNodePropsChange(id, { inkPresentation: next ?? undefined }),
+          }}
           actions={(loaded) => <CardSettingsButton {...{ id, card, data, loaded }} />}
         />
       )}

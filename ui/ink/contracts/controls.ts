@@ -13,6 +13,8 @@ export interface InkToolbarOptions {
   onFingerDrawing?(on: boolean): void;
   /** Groups that don't fit are hidden, and the surface offers `overflowItems` in its own menu. */
   readonly foldIntoMenu?: boolean;
+  /** The surface begins or ceases to need that menu. */
+  onOverflowChange?(): void;
 }
 
 export interface InkToolbar extends InkControls {

@@ -1,28 +1,51 @@
+import type { InkCardPreview, InkCardPreviewOptions } from "../../item-card/ink-preview";
 import { pageScale } from "../previews/page-geometry";
 import type { InkPage } from "../records/types";
 import { mountInkNoteSurface } from "../surface/note-surface";
 
-/** Shows the first rows of a handwritten page, as many as the card has room for. */
-export function mountInkCard(host: HTMLElement, noteId: string): { destroy(): void } {
+const FIRST_ROWS = 6;
+
+/** Shows as many rows of a handwritten page as the card has room for. */
+export function mountInkCard(
+  host: HTMLElement,
+  noteId: string,
+  { editable = false, onRows, onWriting }: InkCardPreviewOptions,
+): InkCardPreview {
   let page: InkPage | null = null;
-  const fit = () => {
-    if (!page || host.clientWidth === 0) return;
-    surface.setRows(Math.max(1, Math.ceil(host.clientHeight / (page.lineHeight * pageScale(page)))));
+  let zoom = 1;
+  let rows = FIRST_ROWS;
+  const fillCard = () => {
+    if (host.clientWidth === 0) return;
+    const controls = surface.element.querySelector<HTMLElement>(".ink-surface-controls")?.offsetHeight ?? 0;
+    const height = host.clientHeight - controls;
+    surface.setEditHeight(height);
+    if (!page) return;
+    rows = Math.max(1, Math.ceil(height / (page.lineHeight * pageScale(page, zoom))));
+    surface.setRows(rows);
   };
   const surface = mountInkNoteSurface(host, noteId, {
-    rows: 6,
-    editable: false,
+    rows: FIRST_ROWS,
+    editable,
+    hoverToEdit: editable,
     openLinksOnTap: false,
-    onState({ sheet }) {
+    onState({ mode, sheet, rowCount }) {
+      if (rowCount !== null) onRows?.(rowCount);
+      onWriting?.(mode !== "preview");
       if (!sheet || sheet.page === page) return;
       page = sheet.page;
       // The first report comes before the surface is there.
-      queueMicrotask(fit);
+      queueMicrotask(fillCard);
     },
   });
-  const sizes = new ResizeObserver(fit);
+  const sizes = new ResizeObserver(fillCard);
   sizes.observe(host);
   return {
+    setView(view) {
+      ({ zoom } = view);
+      surface.setView(view);
+      fillCard();
+    },
+    visibleRows: () => rows,
     destroy() {
       sizes.disconnect();
       surface.destroy();

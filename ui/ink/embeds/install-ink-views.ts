@@ -1,5 +1,5 @@
 import { installEmbeddedPage, type MountEmbeddedPage } from "../../editor/surfaces/transclusion/embedded-pages";
-import { installInkCardPreview, type MountInkPreview } from "../../item-card/ink-preview";
+import { type InkCardPreview, installInkCardPreview, type MountInkPreview } from "../../item-card/ink-preview";
 import { buildElement } from "../../shell/kit/build-element";
 
 /** Lets notes and cards show handwriting. What draws it is loaded when some is first seen. */
@@ -16,11 +16,26 @@ const mountEmbed: MountEmbeddedPage = (container, options) =>
     return () => mountInkEmbed(container, { ...options, rowsKey: options.noteId });
   });
 
-const mountCard: MountInkPreview = (host, noteId) =>
-  mountLater(host, async () => {
+const mountCard: MountInkPreview = (host, noteId, options) => {
+  let view: Parameters<InkCardPreview["setView"]>[0] | null = null;
+  let mounted: InkCardPreview | null = null;
+  const { destroy } = mountLater(host, async () => {
     const { mountInkCard } = await import("./ink-card");
-    return () => mountInkCard(host, noteId);
+    return () => {
+      mounted = mountInkCard(host, noteId, options);
+      if (view) mounted.setView(view);
+      return mounted;
+    };
   });
+  return {
+    setView(next) {
+      view = next;
+      mounted?.setView(next);
+    },
+    visibleRows: () => mounted?.visibleRows() ?? 0,
+    destroy,
+  };
+};
 
 function mountLater(container: HTMLElement, load: () => Promise<() => { destroy(): void }>): { destroy(): void } {
   const note = buildElement("p", { class: "quimbel-item-card-note", text: "Loading ink…" });

@@ -15,6 +15,8 @@ export interface ControlsState {
   readonly canKeep: boolean;
   readonly canDiscard: boolean;
   readonly canRetry: boolean;
+  /** Whether there is anything in the menu. */
+  readonly hasMenu: boolean;
 }
 
 export interface ControlsPorts {
@@ -26,8 +28,7 @@ export interface ControlsPorts {
   keep(): void;
   discard(): void;
   retry(): void;
-  /** Absent without a menu. */
-  openMenu?: ((button: HTMLElement) => void) | undefined;
+  openMenu(button: HTMLElement): void;
 }
 
 const BRIEF = 10;
@@ -56,27 +57,33 @@ export class SurfaceControls {
   private readonly edit = createButton({ label: "Write", icon: "edit", small: true, onClick: () => this.ports.edit() });
   private readonly done = createButton({ label: "Done", icon: "check", small: true, onClick: () => this.ports.done() });
   private readonly reading: HTMLButtonElement | null;
+  private readonly menu = createIconButton({
+    label: "More",
+    icon: "more",
+    onClick: ({ currentTarget }) => this.ports.openMenu(currentTarget as HTMLElement),
+    attributes: { "aria-haspopup": "menu" },
+  });
 
   constructor(private readonly ports: ControlsPorts) {
-    const { reading, openMenu } = ports;
+    const { reading } = ports;
     this.reading = reading
       ? createIconButton({ label: "Reading mode", icon: "show", pressed: false, onClick: () => ports.toggleReading() })
       : null;
-    const menu =
-      openMenu &&
-      createIconButton({
-        label: "More",
-        icon: "more",
-        onClick: ({ currentTarget }) => openMenu(currentTarget as HTMLElement),
-        attributes: { "aria-haspopup": "menu" },
-      });
     this.element = buildElement(
       "div",
       { class: "ink-surface-controls" },
       this.tools,
       this.status,
       this.choices,
-      buildElement("span", { class: "ink-surface-actions" }, this.edit, this.done, this.bookmarks, this.reading, menu),
+      buildElement(
+        "span",
+        { class: "ink-surface-actions" },
+        this.edit,
+        this.done,
+        this.bookmarks,
+        this.reading,
+        this.menu,
+      ),
     );
   }
 
@@ -105,6 +112,7 @@ export class SurfaceControls {
     this.edit.disabled = !state.hasSheet;
     this.done.hidden = !isEditing || this.reading !== null;
     this.bookmarks.hidden = !state.hasBookmarks && !isEditing;
+    this.menu.hidden = !state.hasMenu;
     if (this.reading) {
       this.reading.setAttribute("aria-pressed", String(isReading));
       name(this.reading, isReading ? "Turn off reading mode" : "Reading mode");

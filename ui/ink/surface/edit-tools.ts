@@ -65,6 +65,10 @@ export class EditTools {
     return this.parts?.toolbar.overflowItems() ?? [];
   }
 
+  hasOverflow(): boolean {
+    return this.parts?.toolbar.hasOverflow() ?? false;
+  }
+
   /** Editing has begun. */
   begin(): void {
     this.parts ??= this.create();
@@ -170,7 +174,8 @@ export class EditTools {
       controller,
       getSheet,
       onFingerDrawing: (on) => input.setFingerDrawing(on),
-      foldIntoMenu: options.openMenu !== undefined,
+      foldIntoMenu: true,
+      onOverflowChange: () => this.parts && onChange(),
     });
     this.listenToKeys(controller);
     return { controller, input, toolbar };

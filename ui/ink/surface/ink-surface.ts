@@ -1,6 +1,7 @@
 import { messageOf } from "../../../shared/error-message";
 import { inSlices } from "../../../shared/slices";
 import { buildElement } from "../../shell/kit/build-element";
+import { openMenu } from "../../shell/kit/menu";
 import { showToast } from "../../shell/kit/toast";
 import type { InkPreviewHandle, InkPreviewState } from "../contracts/previews";
 import type { InkEditingSession, InkSessionState } from "../contracts/session";
@@ -53,7 +54,7 @@ class Surface implements InkSurface {
     container: HTMLElement,
     private readonly options: InkSurfaceOptions,
   ) {
-    const { reading, openMenu } = options;
+    const { reading } = options;
     this.view = new SurfaceView({
       content: () => ({
         mode: this.mode,
@@ -79,7 +80,7 @@ class Surface implements InkSurface {
       keep: () => void this.settleConflict("keep"),
       discard: () => void this.settleConflict("discard"),
       retry: () => void this.retry(),
-      openMenu: openMenu && ((button) => openMenu(button, this.tools.overflowItems())),
+      openMenu: (button) => this.openMenu(button),
     });
     this.tools = new EditTools({
       options,
@@ -441,10 +442,17 @@ class Surface implements InkSurface {
       canKeep: state?.status === "conflict" && state.choices.includes("keep"),
       canDiscard: state?.status === "conflict" && state.choices.includes("discard"),
       canRetry: state?.status === "read-only" || this.message !== null,
+      hasMenu: options.openMenu !== undefined || (mode === "editing" && this.tools.hasOverflow()),
     });
     this.tools.update();
     this.view.schedule();
     this.report();
+  }
+
+  private openMenu(anchor: HTMLElement): void {
+    const entries = this.tools.overflowItems();
+    if (this.options.openMenu) this.options.openMenu(anchor, entries);
+    else openMenu({ anchor, label: "More", entries, align: "end" });
   }
 
   private report(): void {

@@ -242,11 +242,12 @@ class Toolbar implements InkToolbar {
     const key = `${available} ${this.gap.hidden}`;
     if (key === this.fitted) return;
     this.fitted = key;
+    const had = this.hasOverflow();
     for (const name of FOLDING) groups.get(name)!.hidden = false;
-    if (available === 0) return;
-    for (const name of FOLDING) {
-      if (element.scrollWidth <= available) return;
+    for (const name of available === 0 ? [] : FOLDING) {
+      if (element.scrollWidth <= available) break;
       groups.get(name)!.hidden = true;
     }
+    if (this.hasOverflow() !== had) this.options.onOverflowChange?.();
   }
 }
