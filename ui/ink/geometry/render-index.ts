@@ -75,7 +75,9 @@ export function buildInkRenderIndex(
         before.origin.x === origin.x &&
         before.origin.y === origin.y &&
         known!.styles === sheet.styles;
-      const ink = isSame ? before : placeOwner(sheet, placements, origin, group, before);
+      // One highlight may lie over several words, and looks like one.
+      const last = entries.at(-1) ?? null;
+      const ink = isSame ? before : placeOwner(sheet, placements, origin, { group, last, before });
       found += 1;
       for (const entry of ink.entries) {
         entries.push(entry);
@@ -123,14 +125,21 @@ function placementsOf(placements: readonly InkPlacement[], tool: InkTool): reado
   return lists[tool];
 }
 
+interface Neighbours {
+  /** The first number that belongs to no mask. */
+  readonly group: number;
+  /** What is drawn just before. */
+  readonly last: InkRenderEntry | null;
+  readonly before: OwnerInk | undefined;
+}
+
 function placeOwner(
   sheet: InkSheet,
   placements: readonly InkPlacement[],
   origin: InkPoint,
-  group: number,
-  before: OwnerInk | undefined,
+  neighbours: Neighbours,
 ): OwnerInk {
-  const entries = placeStrokes(sheet, placements, origin, group, before);
+  const entries = placeStrokes(sheet, placements, origin, neighbours);
   let { bounds } = entries[0]!;
   for (const entry of entries) bounds = uniteBounds(bounds, entry.bounds);
   return { placements, origin, entries, bounds };
@@ -141,16 +150,20 @@ export function inkOwnerBounds(index: InkRenderIndex): ReadonlyMap<string, InkBo
   return memories.get(index)!.ownerBounds;
 }
 
+/** What the writing of a word or drawing covers, without highlights. Null when there is none. */
+export function inkWritingBounds(index: InkRenderIndex, ownerId: string): InkBounds | null {
+  return memories.get(index)?.owners.pen.get(ownerId)?.bounds ?? null;
+}
+
 function placeStrokes(
   { strokes, styles }: InkSheet,
   placements: readonly InkPlacement[],
   owner: InkPoint,
-  freeGroup: number,
-  before: OwnerInk | undefined,
+  { group: freeGroup, last: lastBefore, before }: Neighbours,
 ): readonly InkRenderEntry[] {
   let nextGroup = freeGroup;
   const usedGroups = new Set<number>();
-  let last: InkRenderEntry | null = null;
+  let last = lastBefore;
   let cursor = 0;
   return placements.map((placement) => {
     const { id, translation } = placement;

@@ -1,6 +1,7 @@
 import type { InkLayout } from "../contracts/layout";
 import type { InkLinkDecoration, InkLinkSegment } from "../contracts/links";
 import { uniteBounds } from "../geometry/bounds";
+import { inkWritingBounds } from "../geometry/render-index";
 import type { InkLink, InkSheet } from "../records/types";
 
 /** How far below the writing the line of a link runs, in rows. */
@@ -46,7 +47,8 @@ function decorate(
 }
 
 function segmentOf(sheet: InkSheet, layout: InkLayout, ownerId: string, row: number | undefined): InkLinkSegment {
-  const box = layout.ownerBounds.get(ownerId)!;
+  // A highlight may reach beyond the word that is linked.
+  const box = inkWritingBounds(layout.renderIndex, ownerId) ?? layout.ownerBounds.get(ownerId)!;
   const { minX, maxX, minY, maxY } = box;
   const offset = sheet.page.lineHeight * UNDERLINE_OFFSET;
   const line = row === undefined ? undefined : layout.rows[row];

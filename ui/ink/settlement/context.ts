@@ -102,7 +102,9 @@ function inkOf({ strokes, styles }: InkSheet, placements: readonly InkPlacement[
   let ink = knownInk.get(placements);
   if (!ink) {
     let bounds: InkBounds | null = null;
-    for (const { id, translation } of placements) {
+    // A highlight may reach beyond its word. What is written beside it is another one all the same.
+    const written = placements.filter(({ tool }) => tool === "pen");
+    for (const { id, translation } of written.length > 0 ? written : placements) {
       bounds = uniteBounds(bounds, moveBounds(inkSampleBounds(strokes[id]!), translation));
     }
     const editable = placements.every(({ styleId }) => resolveInkBrush(styles[styleId]!.brush).editable);

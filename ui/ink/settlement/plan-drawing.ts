@@ -1,7 +1,7 @@
 import type { InkBounds, InkPoint } from "../contracts/geometry";
 import { boundsMeet, growBounds } from "../geometry/bounds";
 import { inkSheetOrder } from "../records/sheet-order";
-import type { InkFigure } from "../records/types";
+import type { InkFigure, InkPointSample } from "../records/types";
 import type { InkSettlementContext, InkSettlementWord } from "./context";
 import type { InkIdAllocator } from "./indentation";
 import { keysBefore } from "./new-word";
@@ -35,8 +35,36 @@ export function planDrawnStroke(
   return { id, origin, figure: { id, orderKey, anchor } };
 }
 
-/** The word that a highlight covers most, which takes it along. */
-export function planHighlight(context: InkSettlementContext, bounds: InkBounds): InkSettlementWord | null {
+/** A part of a highlight, and the word that takes it along. */
+export interface HighlightPart {
+  readonly word: InkSettlementWord;
+  readonly samples: readonly InkPointSample[];
+}
+
+/** How much of a word a highlight has to cover to be its, too. */
+const HIGHLIGHTED = 0.3;
+
+/** Cuts a highlight between the words that it covers, so that each keeps its part wherever it goes. */
+export function planHighlight(
+  context: InkSettlementContext,
+  bounds: InkBounds,
+  samples: readonly InkPointSample[],
+): readonly HighlightPart[] {
+  const main = findHighlighted(context, bounds);
+  if (!main) return [];
+  const { itemIds } = context.layout.rows[main.row]!;
+  const isHighlighted = (word: InkSettlementWord) =>
+    word.id === main.id || overlap(word.bounds, bounds) >= HIGHLIGHTED * (word.bounds.maxX - word.bounds.minX);
+  const words = itemIds
+    .flatMap((id) => context.word(id) ?? [])
+    .filter(isHighlighted)
+    .sort((a, b) => a.bounds.minX - b.bounds.minX);
+  const edges = words.slice(1).map((word, at) => (words[at]!.bounds.maxX + word.bounds.minX) / 2);
+  return cutAt(samples, edges).map(({ zone, samples: part }) => ({ word: words[zone]!, samples: part }));
+}
+
+/** The word that a highlight covers most. */
+function findHighlighted(context: InkSettlementContext, bounds: InkBounds): InkSettlementWord | null {
   const { layout, page } = context;
   const rowAt = (y: number) => Math.max(0, Math.floor(y / page.lineHeight));
   let best: InkSettlementWord | null = null;
@@ -45,8 +73,8 @@ export function planHighlight(context: InkSettlementContext, bounds: InkBounds):
     for (const id of layout.rows[row]!.itemIds) {
       const candidate = context.word(id);
       if (!candidate) continue;
-      const { minX, minY, maxX, maxY } = candidate.bounds;
-      const width = Math.min(maxX, bounds.maxX) - Math.max(minX, bounds.minX);
+      const { minY, maxY } = candidate.bounds;
+      const width = overlap(candidate.bounds, bounds);
       const height = Math.min(maxY, bounds.maxY) - Math.max(minY, bounds.minY);
       if (width < 0 || height < 0 || (best && width <= most)) continue;
       best = candidate;
@@ -54,4 +82,44 @@ export function planHighlight(context: InkSettlementContext, bounds: InkBounds):
     }
   }
   return best;
+}
+
+/** Below 0 for what stands beside each other. */
+function overlap(a: InkBounds, b: InkBounds): number {
+  return Math.min(a.maxX, b.maxX) - Math.max(a.minX, b.minX);
+}
+
+/** The runs of samples between upright lines. Where the pen crosses one, both runs have a sample. */
+function cutAt(
+  samples: readonly InkPointSample[],
+  edges: readonly number[],
+): readonly { readonly zone: number; readonly samples: readonly InkPointSample[] }[] {
+  const zoneOf = (x: number) => edges.filter((edge) => edge <= x).length;
+  let part = { zone: zoneOf(samples[0]!.x), samples: [samples[0]!] };
+  const parts = [part];
+  for (let at = 1; at < samples.length; at++) {
+    const [from, to] = [samples[at - 1]!, samples[at]!];
+    const zone = zoneOf(to.x);
+    while (part.zone !== zone) {
+      const next = part.zone < zone ? part.zone + 1 : part.zone - 1;
+      const edge = edges[Math.min(part.zone, next)]!;
+      const crossing = between(from, to, (edge - from.x) / (to.x - from.x));
+      part.samples.push(crossing);
+      part = { zone: next, samples: [crossing] };
+      parts.push(part);
+    }
+    part.samples.push(to);
+  }
+  return parts;
+}
+
+function between(from: InkPointSample, to: InkPointSample, share: number): InkPointSample {
+  const mix = (a: number, b: number) => a + (b - a) * share;
+  return {
+    ...from,
+    x: mix(from.x, to.x),
+    y: mix(from.y, to.y),
+    pressure: mix(from.pressure, to.pressure),
+    timeMs: mix(from.timeMs, to.timeMs),
+  };
 }

@@ -91,9 +91,20 @@ class StrokePlan {
   }
 
   highlight(): boolean {
-    const owner = planHighlight(this.context, this.trajectory.bounds);
-    if (owner) this.edit([this.addInk({ kind: "word", id: owner.id }, owner.origin)]);
-    return owner !== null;
+    const { channels, samples } = this.request;
+    const parts = planHighlight(this.context, this.trajectory.bounds, samples);
+    if (parts.length === 0) return false;
+    const words = [...new Set(parts.map(({ word }) => word.id))];
+    const keys = new Map(words.map((id) => [id, this.allocateKeys(id, parts.length)]));
+    const strokes: InkStroke[] = [];
+    const placements = parts.map(({ word, samples: part }, at) => {
+      const { points, origin, startMs } = encodeInkPoints(part, channels);
+      const id = at === 0 ? this.stroke.id : `${this.stroke.id}${at}`;
+      strokes.push({ ...this.stroke, id, points, capture: { ...this.stroke.capture, startMs } });
+      return this.place(id, keys.get(word.id)![at]!, { kind: "word", id: word.id }, origin, word.origin);
+    });
+    this.edit([{ kind: "addInk", strokes, placements }]);
+    return true;
   }
 
   draw(): void {
@@ -254,25 +265,35 @@ class StrokePlan {
 
   private addInk(
     owner: InkPlacement["owner"],
-    { x, y }: InkPoint,
+    ownerOrigin: InkPoint,
     more: Partial<InkCommandFields["addInk"]> = {},
   ): InkCommand {
-    const { styleId } = this.request;
-    const { id } = this.stroke;
-    const tool: InkTool = inkRecord(this.sheet.styles, styleId)?.brush.base ?? "pen";
-    const translation = { x: this.origin.x - x, y: this.origin.y - y };
-    const placement = { id, orderKey: this.allocateKey(owner.id), owner, styleId, tool, translation };
+    const [orderKey] = this.allocateKeys(owner.id, 1);
+    const placement = this.place(this.stroke.id, orderKey!, owner, this.origin, ownerOrigin);
     return { kind: "addInk", ...more, strokes: [this.stroke], placements: [placement] };
   }
 
-  private allocateKey(ownerId: string): string {
+  private place(
+    id: string,
+    orderKey: string,
+    owner: InkPlacement["owner"],
+    origin: InkPoint,
+    ownerOrigin: InkPoint,
+  ): InkPlacement {
+    const { styleId } = this.request;
+    const tool: InkTool = inkRecord(this.sheet.styles, styleId)?.brush.base ?? "pen";
+    const translation = { x: origin.x - ownerOrigin.x, y: origin.y - ownerOrigin.y };
+    return { id, orderKey, owner, styleId, tool, translation };
+  }
+
+  private allocateKeys(ownerId: string, count: number): readonly string[] {
     const siblings = () => inkSheetOrder(this.sheet).placements(ownerId);
-    const keys = keysBefore(siblings(), null, 1);
-    if (keys) return keys[0]!;
+    const keys = keysBefore(siblings(), null, count);
+    if (keys) return keys;
     const spread = spreadOrderKeys(siblings().length);
     const rekeys = siblings().map(({ id }, at) => ({ id, orderKey: spread[at]! }));
     this.edit([{ kind: "rekey", scope: { kind: "placements", ownerId }, keys: rekeys }]);
-    return keysBefore(siblings(), null, 1)![0]!;
+    return keysBefore(siblings(), null, count)!;
   }
 
   private readonly allocateId = (label = "i"): string => `${this.request.gestureId}:${label}${this.ids++}`;

@@ -99,6 +99,22 @@ describe("writing", () => {
     expect(pen.sheet.figures[drawing]!.anchor).toMatchObject({ kind: "flow", target: { kind: "item" } });
   });
 
+  it("cuts a highlight between the words under it, which keep their parts when they wrap", () => {
+    const pen = new TestPen();
+    const words = [50, 300, 550].map((x) => pen.word(0, x));
+    pen.settle();
+    pen.stroke(60, 75, 630, { intent: "highlighter", height: 0 });
+    const { strokes, placements } = pen.sheet;
+    const parts = Object.keys(strokes).filter((id) => strokes[id]!.capture.gestureId === "g9");
+    expect(parts.map((id) => placements[id]!.owner.id)).toEqual(words);
+    const { renderIndex, origins } = layoutInkSheet(pen.sheet, 600);
+    for (const { id, bounds, placement } of renderIndex.entries) {
+      if (parts.includes(id)) expect(bounds.maxY).toBeGreaterThan(origins.get(placement.owner.id)!.y - 60);
+    }
+    // What is written beside the highlight is no part of the word under it.
+    expect(pen.word(0, 760)).not.toBe(words[2]);
+  });
+
   it("is undone and done again stroke by stroke", () => {
     const pen = new TestPen();
     const empty = pen.sheet;
@@ -157,7 +173,8 @@ describe("writing", () => {
         pen.stroke(x, y, width, options);
         if (settles) pen.settle();
       }
-      expect(Object.keys(pen.sheet.strokes)).toHaveLength(strokes.length);
+      const gestures = new Set(Object.values(pen.sheet.strokes).map(({ capture }) => capture.gestureId));
+      expect(gestures.size).toBe(strokes.length);
       const { stats: _, dirtyBounds: __, ...layout } = layoutInkSheet(pen.sheet);
       const { stats: ___, dirtyBounds: ____, ...fresh } = buildInkLayout(structuredClone(pen.sheet), 1000);
       expect(plainLayout(layout)).toEqual(plainLayout(fresh));
