@@ -59,7 +59,7 @@ export interface LlamaBackendOptions {
 
 /** Runs models with llama.cpp. Opens the model file it is given, and nothing else. */
 export class LlamaBackend implements LlmBackend {
-  private loaded: { readonly path: string; readonly model: LlamaModel; context: LlamaContext } | null = null;
+  private loaded: LoadedLlama | null = null;
   /** Without weights: enough to count tokens. */
   private vocabulary: { readonly path: string; readonly model: LlamaModel } | null = null;
 
@@ -67,61 +67,26 @@ export class LlamaBackend implements LlmBackend {
 
   async load({ path, contextTokens, signal, onProgress }: LoadOptions): Promise<LoadedModel> {
     const { gpuLayers, threads } = this.options;
-    const classified = (error: unknown) => (signal.aborted ? error : classifyLoadError(error));
-    const { llama, library } = await sharedEngine().catch((error: unknown) => {
-      throw classified(error);
-    });
-    const model = await llama
-      .loadModel({
+    try {
+      const engine = await sharedEngine();
+      const model = await engine.llama.loadModel({
         modelPath: path,
         useMmap: true,
         loadSignal: signal,
         onLoadProgress: onProgress,
         ...(gpuLayers !== undefined && { gpuLayers }),
-      })
-      .catch((error: unknown) => {
-        throw classified(error);
       });
-    const createContext = (contextSize: number) =>
-      model.createContext({ contextSize, sequences: 1, ...(threads !== undefined && { threads }) });
-    const context = await createContext(contextTokens).catch(async (error: unknown) => {
-      await disposeQuietly(model);
-      throw classified(error);
-    });
-    const loaded = { path, model, context };
-    this.loaded = loaded;
-    const takeSequence = async () => {
-      try {
-        return loaded.context.getSequence();
-      } catch {
-        // Some models can't use a sequence twice. A new context brings a new one.
-        const { contextSize } = loaded.context;
-        await disposeQuietly(loaded.context);
-        loaded.context = await createContext(contextSize);
-        return loaded.context.getSequence();
-      }
-    };
-    let template: ChatWrapper | null = null;
-    let leaving: Promise<void> = Promise.resolve();
-    return {
-      contextTokens: context.contextSize,
-      tokenizePrompt: (system, messages) => {
-        template ??= library.resolveChatWrapper(model, {
-          warningLogs: false,
-          fallbackToOtherWrappersOnJinjaError: true,
-          // Models that can think aloud would spend their answer on it.
-          customWrapperSettings: { qwen: { thoughts: "discourage" } },
-        });
-        const { contextText } = template.generateContextState({ chatHistory: toChatHistory(system, messages) });
-        return contextText.tokenize(model.tokenizer, "trimLeadingSpace");
-      },
-      createSequence: () => {
-        const obtained = leaving.then(takeSequence);
-        const sequence = new LlamaSequence({ llama, library }, model, obtained);
-        leaving = sequence.left;
-        return sequence;
-      },
-    };
+      const createContext = (contextSize: number) =>
+        model.createContext({ contextSize, sequences: 1, ...(threads !== undefined && { threads }) });
+      const context = await createContext(contextTokens).catch(async (error: unknown) => {
+        await disposeQuietly(model);
+        throw error;
+      });
+      this.loaded = new LoadedLlama(path, engine, model, context, createContext);
+      return this.loaded;
+    } catch (error) {
+      throw signal.aborted ? error : classifyLoadError(error);
+    }
   }
 
   async countTokens(path: string, texts: readonly string[]): Promise<readonly number[]> {
@@ -133,8 +98,7 @@ export class LlamaBackend implements LlmBackend {
     const { loaded, vocabulary } = this;
     this.loaded = null;
     this.vocabulary = null;
-    await disposeQuietly(loaded?.context);
-    await disposeQuietly(loaded?.model);
+    await loaded?.dispose();
     await disposeQuietly(vocabulary?.model);
   }
 
@@ -147,6 +111,56 @@ export class LlamaBackend implements LlmBackend {
     const model = await llama.loadModel({ modelPath: path, vocabOnly: true });
     this.vocabulary = { path, model };
     return model;
+  }
+}
+
+class LoadedLlama implements LoadedModel {
+  readonly contextTokens: number;
+  private template: ChatWrapper | null = null;
+  private lastSequence: LlamaSequence | null = null;
+
+  constructor(
+    readonly path: string,
+    private readonly engine: Engine,
+    readonly model: LlamaModel,
+    private context: LlamaContext,
+    private readonly createContext: (contextSize: number) => Promise<LlamaContext>,
+  ) {
+    this.contextTokens = context.contextSize;
+  }
+
+  tokenizePrompt(system: string | undefined, messages: readonly NeutralMessage[]): readonly number[] {
+    this.template ??= this.engine.library.resolveChatWrapper(this.model, {
+      warningLogs: false,
+      fallbackToOtherWrappersOnJinjaError: true,
+      // A model that can think aloud would spend its answer on it.
+      customWrapperSettings: { qwen: { thoughts: "discourage" } },
+    });
+    const { contextText } = this.template.generateContextState({ chatHistory: toChatHistory(system, messages) });
+    return contextText.tokenize(this.model.tokenizer, "trimLeadingSpace");
+  }
+
+  createSequence(): LlmSequence {
+    const obtained = this.obtainSequence(this.lastSequence?.left);
+    this.lastSequence = new LlamaSequence(this.engine, this.model, obtained);
+    return this.lastSequence;
+  }
+
+  async dispose(): Promise<void> {
+    await disposeQuietly(this.context);
+    await disposeQuietly(this.model);
+  }
+
+  private async obtainSequence(previousLeft: Promise<void> | undefined): Promise<LlamaContextSequence> {
+    await previousLeft;
+    try {
+      return this.context.getSequence();
+    } catch {
+      // Some models can't use a sequence twice. A new context brings a new one.
+      await disposeQuietly(this.context);
+      this.context = await this.createContext(this.contextTokens);
+      return this.context.getSequence();
+    }
   }
 }
 
@@ -163,6 +177,7 @@ class LlamaSequence implements LlmSequence {
     const disposed = new Promise<void>((resolve) => {
       this.leave = resolve;
     });
+    obtained.catch(() => {});
     this.left = disposed.then(async () => disposeQuietly(await obtained.catch(() => null)));
   }
 
