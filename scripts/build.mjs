@@ -28,7 +28,7 @@ async function buildHost() {
   const common = { bundle: true, sourcemap: true, logLevel: "warning", absWorkingDir: root };
   await esbuild({
     ...common,
-    entryPoints: { main: "host/main.ts" },
+    entryPoints: { main: "host/main.ts", "local-llm-child": "host/local-model/local-llm-child.ts" },
     outdir: "build/host",
     outExtension: { ".js": ".mjs" },
     platform: "node",

@@ -2,6 +2,7 @@ import type { WebSocket } from "ws";
 import { messageOf } from "../../shared/error-message";
 import { APP_ORIGIN } from "./origin";
 import type { ChannelEvent, ChannelHandler, HostChannels, HostPort, WindowContents } from "./ports";
+import { RelayedPort } from "./relayed-port";
 import { createDecoder, encodeMessage, type WireMessage } from "./wire";
 
 type MessageListener = (event: ChannelEvent, ...args: unknown[]) => void;
@@ -95,7 +96,7 @@ export class PageConnection implements WindowContents {
     this.socket = socket;
     const heard = new Set<string>();
     this.heard = heard;
-    const ports = new Map<number, PagePort>();
+    const ports = new Map<number, RelayedPort>();
     // Only the script injected into the window's top-level page knows the socket's address.
     const event: ChannelEvent = { sender: this, frame: { url: `${APP_ORIGIN}/`, isTopLevel: true } };
 
@@ -115,7 +116,7 @@ export class PageConnection implements WindowContents {
           else heard.delete(message.channel);
           break;
         case "open-port": {
-          const port = new PagePort(
+          const port = new RelayedPort(
             (out) => post(socket, out),
             message.port,
             () => ports.delete(message.port),
@@ -156,53 +157,6 @@ export class PageConnection implements WindowContents {
   destroy(): void {
     this.destroyed = true;
     this.socket?.terminate();
-  }
-}
-
-class PagePort implements HostPort {
-  private readonly messageListeners = new Set<(message: unknown) => void>();
-  private readonly closeListeners = new Set<() => void>();
-  /** What arrived before anybody listened. */
-  private early: unknown[] = [];
-  private open = true;
-
-  constructor(
-    private readonly post: (message: WireMessage) => void,
-    private readonly id: number,
-    private readonly forget: () => void,
-  ) {}
-
-  postMessage(data: unknown): void {
-    if (this.open) this.post({ kind: "port", port: this.id, data });
-  }
-
-  onMessage(listener: (message: unknown) => void): () => void {
-    this.messageListeners.add(listener);
-    for (const message of this.early.splice(0)) listener(message);
-    return () => this.messageListeners.delete(listener);
-  }
-
-  onClose(listener: () => void): () => void {
-    this.closeListeners.add(listener);
-    return () => this.closeListeners.delete(listener);
-  }
-
-  close(): void {
-    if (!this.open) return;
-    this.post({ kind: "close-port", port: this.id });
-    this.closed();
-  }
-
-  receive(message: unknown): void {
-    if (this.messageListeners.size === 0) this.early.push(message);
-    for (const listener of [...this.messageListeners]) listener(message);
-  }
-
-  closed(): void {
-    if (!this.open) return;
-    this.open = false;
-    this.forget();
-    for (const listener of [...this.closeListeners]) listener();
   }
 }
 

@@ -1,3 +1,5 @@
+import type { PortMessage } from "./relayed-port";
+
 /**
  * How messages cross the socket between the page and the host. A message is one text frame of JSON. Byte
  * arrays are lifted out of it and follow in binary frames, so that a large file is never turned into text.
@@ -13,8 +15,7 @@ export type WireMessage =
   /** The page hears a channel from now on, or no longer does. */
   | { readonly kind: "hearing"; readonly channel: string; readonly on: boolean }
   | { readonly kind: "open-port"; readonly port: number; readonly channel: string; readonly message?: unknown }
-  | { readonly kind: "port"; readonly port: number; readonly data?: unknown }
-  | { readonly kind: "close-port"; readonly port: number };
+  | PortMessage;
 
 /** Where a byte array belongs in the message, and how long it is. */
 type Lifted = readonly [path: readonly (string | number)[], length: number];
