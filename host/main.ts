@@ -6,7 +6,10 @@ import { installAppMenu } from "./app-menu";
 import { registerAppProtocol } from "./application-scheme";
 import { registerDeepLIpc } from "./deepl";
 import { createFileLogger, type FileLogger } from "./file-logger";
+import { createLocalModelManager } from "./local-model/create-local-model-manager";
 import { findDeviceSupport } from "./local-model/device-support";
+import { registerLocalModelsIpc } from "./local-model/local-model-ipc";
+import type { LocalModelManager } from "./local-model/local-model-manager";
 import { NativeFetch } from "./native-fetch/native-fetch";
 import { registerNativeFetchIpc } from "./native-fetch/native-fetch-ipc";
 import { readCaptionSettings, YouTubeNativeClient } from "./native-fetch/youtube-client";
@@ -47,11 +50,14 @@ interface Services {
   readonly reminders: ReminderNotificationScheduler;
   /** Null where the application can't replace itself. */
   readonly updates: UpdateService | null;
+  /** Null where the device has no language models of its own. */
+  readonly localModels: LocalModelManager | null;
 }
 
 let mainWindow: AppWindow | null = null;
 let vaultIpcController: VaultIpcController | null = null;
 let nativeFetchIpc: { dispose(): void } | null = null;
+let localModelsIpc: { dispose(): void } | null = null;
 let stopUpdateIpc = () => {};
 
 /** Only the application's own page in the main window may call the host. */
@@ -90,7 +96,10 @@ async function startApplication(): Promise<void> {
     prepareToQuit: () => saveInterface(desktop),
     openExternal: (url) => desktop.shell.openExternal(url),
   });
-  const services = { desktop, logger, vaultHost, nativeFetch, reminders, updates };
+  const localModels =
+    deviceSupport &&
+    createLocalModelManager({ support: deviceSupport, userData, appVersion: version, logger, standIn });
+  const services = { desktop, logger, vaultHost, nativeFetch, reminders, updates, localModels };
   if (await vaultHost.restore()) logger.info("vault_selection_restored");
 
   registerAppProtocol(desktop.scheme, path.join(here, "../app"), logger, standIn);
@@ -139,7 +148,7 @@ function windowOptions(): WindowOptions {
 }
 
 async function createMainWindow(services: Services): Promise<void> {
-  const { desktop, logger, vaultHost, nativeFetch, updates } = services;
+  const { desktop, logger, vaultHost, nativeFetch, updates, localModels } = services;
   const window = await desktop.createWindow(windowOptions());
   mainWindow = window;
   configureNavigation(window, desktop.shell);
@@ -160,6 +169,15 @@ async function createMainWindow(services: Services): Promise<void> {
     youtube: new YouTubeNativeClient({ nativeFetch, standIn, ...readCaptionSettings(process.env) }),
     isTrustedSender: isTrustedIpcSender,
   });
+  if (localModels) {
+    localModelsIpc?.dispose();
+    localModelsIpc = registerLocalModelsIpc({
+      channels: desktop.channels,
+      manager: localModels,
+      window: window.contents,
+      isTrustedSender: isTrustedIpcSender,
+    });
+  }
   if (updates) {
     stopUpdateIpc();
     const { channels } = desktop;
@@ -178,6 +196,8 @@ async function createMainWindow(services: Services): Promise<void> {
   window.on("readyToShow", () => {
     console.log("ready");
     updates?.start();
+    // It may have whole models to hash, which no window should wait for.
+    localModels?.init().catch(() => logger.error("local_models_init_failed"));
   });
   window.on("loadFailed", () => logger.error("renderer_load_failed"));
   window.on("processGone", () => {
@@ -208,6 +228,7 @@ async function quit({ desktop, vaultHost, reminders, updates }: Services, code: 
   quitting = true;
   vaultIpcController?.dispose();
   nativeFetchIpc?.dispose();
+  localModelsIpc?.dispose();
   reminders.dispose();
   stopUpdateIpc();
   updates?.dispose();

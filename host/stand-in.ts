@@ -19,10 +19,10 @@ export function standInPorts(origin: string): NativeFetchPorts {
   return {
     // Any public address will do: nothing connects to it.
     resolveHost: async () => [{ address: "1.1.1.1", family: 4 }],
-    request: (url, { accept, signal }) =>
+    request: (url, { accept, headers: further, signal }) =>
       new Promise((resolve, reject) => {
         const outgoing = request(outsideAddress(url, origin), {
-          headers: { Accept: accept },
+          headers: { Accept: accept, ...further },
           ...(signal && { signal }),
         });
         outgoing.on("error", reject);

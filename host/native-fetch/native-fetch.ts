@@ -34,7 +34,7 @@ export interface NativeFetchPorts {
 
 const DEFAULT_REDIRECT_LIMIT = 5;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
-const USER_AGENT = "Mozilla/5.0 (compatible; Quimbel)";
+export const USER_AGENT = "Mozilla/5.0 (compatible; Quimbel)";
 
 /**
  * Fetches from the public web alone. Each address is looked up, tested and then held for the connection, redirects

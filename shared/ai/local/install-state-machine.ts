@@ -19,6 +19,8 @@ export type InstallAction =
       readonly type:
         | "install"
         | "retry"
+        /** A paused download waits for its turn. */
+        | "requeue"
         | "start"
         | "resume"
         | "pause"
@@ -52,7 +54,7 @@ const TRANSITIONS: {
     error: "failed",
     cancel: "not-installed",
   },
-  paused: { resume: "downloading", cancel: "not-installed" },
+  paused: { requeue: "queued", resume: "downloading", cancel: "not-installed" },
   verifying: {
     verified: "installed",
     "verification-failed": "failed",
@@ -109,6 +111,7 @@ function consequences(record: InstallRecord, action: InstallAction): Consequence
     case "start":
     case "resume":
       return { effects: ["start-download"] };
+    case "requeue":
     case "pause":
       return {};
     case "progress":
