@@ -23,7 +23,7 @@ export interface TypedNote {
 
 /** What a backfill needs of the open vault. */
 export interface BackfillData {
-  get(noteId: string): Promise<object | null>;
+  get(noteId: string, options?: { readonly backgroundIo?: boolean }): Promise<object | null>;
   listNotesByDeclaredType?(type: string): readonly TypedNote[] | Promise<readonly TypedNote[]>;
   listNotesByDeclaredTypes?(types: readonly string[]): readonly TypedNote[] | Promise<readonly TypedNote[]>;
   commitNoteTypeChange?(noteId: string, plan: unknown, options: unknown): Promise<{ readonly status: string }>;
@@ -334,7 +334,7 @@ async function prepareBackfill(
     candidateIds,
     candidateTypes: listed ? listed.map(noteTypeOf) : candidateIds.map(() => "note"),
     async planFor(noteId) {
-      const note = await data.get(noteId);
+      const note = await data.get(noteId, { backgroundIo: true });
       if (!note) return null;
       const frontmatter = noteFrontmatterRecord(note);
       const type = declaredTypeOf(frontmatter, noteTypeOf(note));

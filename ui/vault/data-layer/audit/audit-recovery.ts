@@ -89,9 +89,9 @@ export class AuditRecovery {
 
   /** What an unfinished change of the note was going to do; null when there is none. */
   async read(noteId: string): Promise<AuditRecoveryJournal | null> {
-    const { fs } = this.data;
+    const { fs, backgroundFs } = this.data;
     const path = propertyAuditJournalPath(noteId);
-    const stat = await fs.stat(path);
+    const stat = await backgroundFs.stat(path);
     if (!stat) return null;
     const { maxSerializedBytes } = PROPERTY_AUDIT_LIMITS.note;
     if (stat.kind !== "file" || stat.size > maxSerializedBytes) {

@@ -19,7 +19,7 @@ import { normalizePropertyAuditValue } from "../../audit/records/value";
 import { createIndexChangeBatch } from "../../index/change-batch";
 import type { IndexChangeBatch } from "../../index/changes";
 import type { DataLayerInternals } from "../internals";
-import { parseNoteFile, readNoteFile } from "../notes/note-files";
+import { parseNoteFile } from "../notes/note-files";
 import { joinedBody } from "../notes/open-bodies";
 import type {
   AuditedBodyChange,
@@ -103,6 +103,7 @@ async function changeNote(
     if (!callersBatch) await data.index.commitAndSaveIndexChanges(batch, { deferSave: true });
   };
   let hasBegun = false;
+  let written = new Uint8Array();
   try {
     const fields = Object.fromEntries(changes.map(({ property }) => [property, ownValue(edits, property)]));
     const { changeOrigin, changeRunId } = audit;
@@ -117,6 +118,7 @@ async function changeNote(
       {
         ...(changeRunId !== undefined && { changeRunId }),
         linkBindingRewrites: bodyChange?.bindingRewrites ?? [],
+        preloadedNote: { meta, path, note: file },
         precondition(_meta, current, content) {
           const replacesOtherBody = newBody !== undefined && content !== file.content;
           if (replacesOtherBody || !jsonEqual(current, frontmatter)) throw new StaleNoteError();
@@ -126,6 +128,9 @@ async function changeNote(
         },
         onFileChanged() {
           hasBegun = false;
+        },
+        onWritten(bytes) {
+          written = bytes;
         },
       },
     );
@@ -142,10 +147,9 @@ async function changeNote(
   await (journal ? journal.finish(publish) : publish());
 
   const after = data.index.getNoteMeta(noteId) ?? meta;
-  const written = await readNoteFile(data.fs, path);
   return {
     status: "updated",
-    propertiesRevision: audit.propertiesRevision(after, written.frontmatter),
+    propertiesRevision: audit.propertiesRevision(after, parseNoteFile(written).frontmatter),
     changedProperties: changes.map(({ property }) => property),
   };
 }

@@ -42,7 +42,7 @@ export async function readAuditedNote(
     if (!isAudited(parseNoteFile(live).frontmatter)) ambiguous("The live note no longer has the audited identity.");
     await saveLiveNote(data, noteId, path, live);
   }
-  const file = await readNoteFile(data.fs, path).catch((error) =>
+  const file = await readNoteFile(data.backgroundFs, path).catch((error) =>
     ambiguous("The audited note cannot be read at its recorded recovery path.", error),
   );
   if (!isAudited(file.frontmatter)) ambiguous("The recorded recovery path no longer contains the audited note.");

@@ -165,6 +165,7 @@ export async function doUpdate(
     const condition = await ifStill(file.rawText);
     const isIndexed = data.index.getSourceFingerprint(path)?.hash === condition.replaces.sha256;
     const written = await writeNote(data, noteId, path, bytes, options, condition);
+    options.onWritten?.(bytes);
     return { file, change, frontmatter, body, written, isIndexed };
   });
   if (!result) return;

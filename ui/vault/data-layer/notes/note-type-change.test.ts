@@ -138,3 +138,20 @@ it("makes an active habit of a finished task", async () => {
   expect(await data.commitNoteTypeChange("a", change, OPTIONS)).toMatchObject({ status: "committed", changed: true });
   expect(data.getDerivedReadableMetaById("a")).toMatchObject({ status: "active" });
 });
+
+it("gives a note what it lacks with one version and one write, without reading it again", async () => {
+  const { data, fs, text } = await open("---\nid: a\ntitle: A\ntype: book\nauthor: Ada\n---\nText");
+  const change = plan("book", { id: "a", title: "A", type: "book", author: "Ada" });
+  const steps: string[] = [];
+  fs.beforeStep = ({ operation, path }) => {
+    const isCounted = ["read", "writeNew", "rename"].includes(operation) && !path.includes("file-references");
+    if (isCounted) steps.push(`${operation} ${path.replace(/\.tmp-.*|\/a\/.*/, "")}`);
+  };
+  const result = await data.commitNoteTypeChange("a", change, { ...OPTIONS, mode: "additions-only" });
+  fs.beforeStep = null;
+  expect(result).toMatchObject({ status: "committed", changedProperties: ["pages"] });
+  expect(steps).toEqual(["read A.md", "read .quimbel/note-types.json", "writeNew .quimbel/versions", "rename .A.md"]);
+  const { frontmatter } = (await data.get("a"))!;
+  expect(result).toMatchObject({ propertiesRevision: revision(null, frontmatter) });
+  expect(await text("A.md")).toMatch(/pages:/);
+});

@@ -72,7 +72,8 @@ export async function commitNoteTypeChange(
       undefined,
       {
         allowTypeMutation: true,
-        recoverAllChanges: true,
+        // Without another type, the note's file alone tells what became of the change.
+        recoverAllChanges: options.mode !== "additions-only",
         allowPrivate: true,
         async guard(meta, frontmatter) {
           isApplied = isAlreadyApplied(frontmatter, plan, edits);
@@ -203,7 +204,7 @@ function checkNote(revision: string, frontmatter: NoteFrontmatter, plan: NoteTyp
   return frontmatterMatchesTypeChangeEvidence(frontmatter, plan, {}) ? null : conflict("note-snapshot");
 }
 
-async function readNoteTypes({ fs }: DataLayerInternals): Promise<NoteTypeFileSnapshot> {
+async function readNoteTypes({ backgroundFs: fs }: DataLayerInternals): Promise<NoteTypeFileSnapshot> {
   try {
     return parseNoteTypeRegistryDocument(await fs.read(NOTE_TYPE_REGISTRY_PATH)).snapshot;
   } catch (error) {

@@ -79,6 +79,8 @@ export interface UpdateOptions {
   readonly beforeWrite?: () => void;
   /** The write after `beforeWrite` has not happened: another program came first. */
   readonly onFileChanged?: () => void;
+  /** What the file holds now, before anybody else hears of it. */
+  readonly onWritten?: (bytes: Uint8Array<ArrayBuffer>) => void;
   readonly syncCommitOptions?: SyncCommitOptions;
   /** Links of the note that were rewritten, so that their bindings follow. */
   readonly linkBindingRewrites?: readonly LinkBindingRewrite[];
