@@ -14,6 +14,8 @@ export interface InkAcquisition {
   acquire(identity: InkIdentity, options?: { readonly signal?: AbortSignal }): Promise<InkEditingSession>;
   /** Null when nobody edits the sheet. */
   peek(identity: InkIdentity): InkSessionState | null;
+  /** Whether this device keeps handwriting of the sheet that nobody edits and that isn't in the note's file. */
+  hasUnsaved(identity: InkIdentity): Promise<boolean>;
   /** Whether an editor holds the sheet, whose unsaved handwriting is then its own matter. */
   isOpen(storageKey: string, sheetId: string): boolean;
   /** The sheets whose handwriting isn't all in their files yet. */

@@ -36,6 +36,8 @@ export interface InkSurfaceOptions {
   acquirePreview(): InkPreviewHandle;
   /** Rejects when the note can't be edited. The signal ends an acquisition that nobody waits for any more. */
   acquireSession(request: { readonly signal: AbortSignal }): Promise<InkEditingSession>;
+  /** Whether writing waits to be saved that an earlier session has left. */
+  hasUnsaved?(): Promise<boolean>;
   /** False: the sheet is only ever shown. */
   readonly editable?: boolean;
   /** Ruled rows that are shown outside editing. */

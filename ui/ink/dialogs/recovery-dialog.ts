@@ -5,8 +5,10 @@ import { showConfirmDialog, showPromptDialog } from "../../shell/kit/dialogs";
 import { buildElement, createModalShell } from "../../shell/kit/modal-shell";
 import { showToast } from "../../shell/kit/toast";
 import { getWorkspaceScope } from "../../vault/data-layer/workspace-scope";
+import type { NoteMeta } from "../../vault/index/records";
 import type { InkPendingPreview, InkPendingSheet, InkRecoveryCatalogue } from "../contracts/recovery-catalogue";
 import type { InkSurface } from "../contracts/surface";
+import { inkSheetId } from "../records/note-paths";
 import { createInkSurface } from "../surface/ink-surface";
 import { fixedInkPreview } from "./fixed-preview";
 import "./dialogs.css";
@@ -25,14 +27,12 @@ export function openInkRecovery(options: InkRecoveryOptions): void {
   void new RecoveryDialog(options).show();
 }
 
-interface NoteInfo {
-  readonly title: string;
-  readonly isInk: boolean;
-}
-
-function noteOf(sheetId: string): NoteInfo | null {
-  const meta = getWorkspaceScope().dataLayer?.getDerivedReadableMetaById(sheetId);
-  return meta ? { title: meta.title || "Untitled", isInk: meta.type === "ink" } : null;
+/** The ink note that a sheet belongs to. Ids of other programs' making are no names of sheets. */
+function noteOf(entry: string): NoteMeta | null {
+  // What was kept aside names its checkpoint, too.
+  const [sheetId] = entry.split("\0");
+  const notes = getWorkspaceScope().dataLayer?.listNotesByDeclaredType("ink") ?? [];
+  return notes.find(({ id }) => inkSheetId(id) === sheetId) ?? null;
 }
 
 class RecoveryDialog {
@@ -76,15 +76,18 @@ class RecoveryDialog {
       createButton({ label, kind, small: true, onClick: () => void this.attempt(act) });
     return buildElement("li", { class: "ink-recovery-entry" }, [
       buildElement("div", { class: "ink-recovery-head" }, [
-        buildElement("strong", { class: "ink-recovery-title", text: note?.title ?? "Handwriting without a note" }),
+        buildElement("strong", {
+          class: "ink-recovery-title",
+          text: note ? note.title || "Untitled" : "Handwriting without a note",
+        }),
         buildElement("span", { class: "ink-recovery-status", text: `${statusOf(entry, note)} · ${saved}` }),
       ]),
       pane,
       buildElement("div", { class: "ink-recovery-actions" }, [
-        note?.isInk && button("Open note", () => this.openNote(sheetId)),
+        note && button("Open note", () => this.openNote(note.id)),
         isReadable && !open && button("Keep as a new note…", () => this.recover(sheetId, note)),
         button("Export…", () => this.exportEvidence(sheetId)),
-        !open && button("Discard…", () => this.discard(sheetId, preview), "danger"),
+        !open && button("Discard…", () => this.discard(sheetId, preview, note), "danger"),
       ]),
     ]);
   }
@@ -106,20 +109,21 @@ class RecoveryDialog {
     return read;
   }
 
-  private openNote(sheetId: string): void {
+  private openNote(noteId: string): void {
     this.shell.cancel();
-    this.options.onOpenNote(sheetId);
+    this.options.onOpenNote(noteId);
   }
 
-  private async recover(sheetId: string, note: NoteInfo | null): Promise<void> {
+  private async recover(sheetId: string, note: NoteMeta | null): Promise<void> {
     const title = await showPromptDialog({
       heading: "Keep as a new note",
-      defaultValue: note ? `${note.title} (recovered)` : "Recovered handwriting",
+      defaultValue: note ? `${note.title || "Untitled"} (recovered)` : "Recovered handwriting",
       confirmText: "Create",
       validate: (text) => (text.trim() === "" ? "Give the note a name" : null),
     });
     if (title === null || this.shell.isClosed()) return;
-    const result = await this.options.catalogue.recoverAsNew(sheetId, { title: title.trim() });
+    const subdir = note?.subdir ?? "";
+    const result = await this.options.catalogue.recoverAsNew(sheetId, { title: title.trim(), subdir });
     if (result.status === "blocked") {
       showToast({ message: result.message });
       return;
@@ -142,7 +146,7 @@ class RecoveryDialog {
     if (result === "saved") showToast({ message: "The unsaved ink was exported." });
   }
 
-  private async discard(sheetId: string, preview: InkPendingPreview | null): Promise<void> {
+  private async discard(sheetId: string, preview: InkPendingPreview | null, note: NoteMeta | null): Promise<void> {
     const isWanted = await showConfirmDialog({
       heading: "Discard unsaved ink?",
       message: "It is in no note, and can't be brought back.",
@@ -152,7 +156,7 @@ class RecoveryDialog {
     if (!isWanted || this.shell.isClosed()) return;
     const isGone = await this.options.catalogue.discard(sheetId, preview);
     showToast({ message: isGone ? "Unsaved ink discarded." : "This ink has changed meanwhile. It was kept." });
-    if (isGone) this.options.onDiscarded(sheetId);
+    if (isGone && note) this.options.onDiscarded(note.id);
     await this.show();
   }
 
@@ -170,8 +174,8 @@ class RecoveryDialog {
   }
 }
 
-function statusOf({ open, checkpointId }: InkPendingSheet, note: NoteInfo | null): string {
+function statusOf({ open, checkpointId }: InkPendingSheet, note: NoteMeta | null): string {
   if (open) return "Open in an editor — resolve it there";
   if (checkpointId === null) return "Cannot be read";
-  return note?.isInk ? "Not saved to this note" : "Its note is gone";
+  return note ? "Not saved to this note" : "Its note is gone";
 }

@@ -112,6 +112,17 @@ class Acquisition implements InkAcquisition {
     return this.entries.get(key)?.session?.state() ?? null;
   }
 
+  async hasUnsaved(identity: InkIdentity): Promise<boolean> {
+    const captured = this.capturedOf(identity);
+    if (this.entries.has(captured.key)) return false;
+    const port = this.openPort(captured);
+    try {
+      return (await port.recovery.read(inkSheetId(identity.sheetId))).status === "ready";
+    } finally {
+      await port.close();
+    }
+  }
+
   isOpen(storageKey: string, sheetId: string): boolean {
     return [...this.entries.values()].some(
       ({ captured, identity }) =>

@@ -19,10 +19,10 @@ async function openPage(vault: Awaited<ReturnType<typeof openInkVault>>): Promis
 }
 
 /** A word of one stroke on a ruled row. */
-function writeWord(session: InkEditingSession, x: number, row: number): void {
+function writeWord(session: InkEditingSession, x: number, row: number, wrapWidth = 1000): void {
   const { lineHeight } = session.state().sheet.page;
   const token = session.takeInput();
-  session.beginStroke(token, { styleId: "pen", intent: "write", channels: "xypt" });
+  session.beginStroke(token, { styleId: "pen", intent: "write", channels: "xypt", wrapWidth });
   const y = (row + 0.4) * lineHeight;
   const samples = [0, 20, 40, 60].map((way, index) => ({
     x: x + way,
@@ -35,8 +35,8 @@ function writeWord(session: InkEditingSession, x: number, row: number): void {
 }
 
 /** Where the words of a page stand. */
-function placesOf({ sheet }: Pick<ReturnType<InkEditingSession["state"]>, "sheet">): number[][] {
-  const { origins } = layoutInkSheet(sheet);
+function placesOf({ sheet }: Pick<ReturnType<InkEditingSession["state"]>, "sheet">, wrapWidth = 1000): number[][] {
+  const { origins } = layoutInkSheet(sheet, wrapWidth);
   const words = Object.values(sheet.items).filter(({ kind }) => kind === "word");
   return words.map(({ id }) => [Math.round(origins.get(id)!.x), Math.round(origins.get(id)!.y)]);
 }
@@ -60,5 +60,19 @@ it("keeps written words where the pen put them, when they are saved, after a kil
   expect(placesOf(await readReadyInk(later))).toEqual(written);
   recovered.undo(recovered.takeInput());
   expect(placesOf(recovered.state())).toEqual(written.slice(0, 2));
+  recovered.release();
+});
+
+it("keeps a word after a kill that was written beyond the page's own width", async () => {
+  const vault = await openInkVault();
+  await vault.data.createInk(inkRequest());
+  const session = await openPage(vault);
+  for (const x of [100, 300, 940]) writeWord(session, x, 0, 3000);
+  const written = placesOf(session.state(), 3000);
+  await new Promise<void>((resolve) => {
+    session.subscribe(({ isSafe }) => isSafe && resolve());
+  });
+  const recovered = await openPage(await openInkVault(vault.fs.restart()));
+  expect(placesOf(recovered.state(), 3000)).toEqual(written);
   recovered.release();
 });

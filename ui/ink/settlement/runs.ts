@@ -123,9 +123,10 @@ export function toInkRunRecord(state: InkRunState | null): InkRunRecord | null {
   return { version: 1, sheetId: state.sheetId, active, gaps: state.gaps };
 }
 
-/** The width at which a run was written that a checkpoint kept, if it still matters. */
-export function inkRunWrapWidth({ active: { pending } }: InkRunRecord, { marginRight }: InkPage): number | undefined {
-  return pending && Number.isFinite(pending.pageRight) ? pending.pageRight + marginRight : undefined;
+/** A width at which a run that a checkpoint kept stands as it was written. */
+export function inkRunWrapWidth({ active: { pending } }: InkRunRecord, { marginRight }: InkPage): number {
+  // A word that went on with its row has no other place, however wide the page was.
+  return pending && Number.isFinite(pending.pageRight) ? pending.pageRight + marginRight : INK_LIMITS.coordinate;
 }
 
 /** Takes up a run that a checkpoint kept. It is over: the pen left the page when the session ended. */

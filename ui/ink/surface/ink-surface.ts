@@ -49,6 +49,7 @@ class Surface implements InkSurface {
   private unsaved: { readonly sheet: InkSheet; over: InkSheet | null } | null = null;
   private entering: { readonly done: Promise<boolean>; readonly abort: AbortController } | null = null;
   private leaving: Promise<boolean> | null = null;
+  private isTakenUp = false;
 
   constructor(
     container: HTMLElement,
@@ -371,7 +372,28 @@ class Surface implements InkSurface {
       return;
     }
     if (this.wantsEditing()) void this.enter();
-    else this.showPreview();
+    else {
+      this.showPreview();
+      void this.takeUpUnsaved();
+    }
+  }
+
+  /** What an earlier session could not save is saved now, also for whoever only reads. */
+  private async takeUpUnsaved(): Promise<void> {
+    const { editable, hasUnsaved, acquireSession } = this.options;
+    if (this.isTakenUp || !editable || !hasUnsaved) return;
+    this.isTakenUp = true;
+    try {
+      if (!(await hasUnsaved()) || this.isDestroyed || this.mode !== "preview") return;
+      const session = await acquireSession({ signal: new AbortController().signal });
+      const { status, sheet } = await session.flush().finally(() => session.release());
+      if (status === "saved" || this.isDestroyed || this.mode !== "preview") return;
+      this.unsaved = { sheet, over: null };
+      if (this.sheet) this.sheet = this.withUnsaved(this.sheet);
+      this.notify("The latest writing isn't in the note yet. It is kept on this device.");
+    } catch (error) {
+      console.warn("Unsaved handwriting could not be taken up", error);
+    }
   }
 
   private wantsEditing(): boolean {

@@ -7,7 +7,7 @@ import { createInkSurface } from "./ink-surface";
 import { inkNotePreviews } from "./note-previews";
 
 /** What is given here instead of the sheet. */
-export type NoteSurfaceOptions = Omit<InkSurfaceOptions, "acquirePreview" | "acquireSession">;
+export type NoteSurfaceOptions = Omit<InkSurfaceOptions, "acquirePreview" | "acquireSession" | "hasUnsaved">;
 
 /** Shows an ink note of the open vault, and lets people write on it if `editable`. */
 export function mountInkNoteSurface(
@@ -40,6 +40,10 @@ export function mountInkNoteSurface(
     acquirePreview() {
       assertWorkspaceScopeCurrent(scope);
       return inkNotePreviews.acquire(noteId);
+    },
+    hasUnsaved() {
+      assertWorkspaceScopeCurrent(scope);
+      return inkAcquisition.hasUnsaved(inkAcquisition.capture(noteId));
     },
     acquireSession({ signal }) {
       assertWorkspaceScopeCurrent(scope);
